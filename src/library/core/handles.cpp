@@ -1,0 +1,121 @@
+#include "core/handles.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/log.h"
+
+namespace DoRir {
+namespace detail {
+
+HandleTable handleTables[32];
+
+}  // namespace detail
+
+namespace {
+
+using detail::HandleSlot;
+
+struct TypeState {
+    std::vector<HandleSlot> slots;
+    std::vector<int*> notified;  // by slot
+    uint32_t maximum = 0;        // 0: not set up
+    uint32_t firstFree = 0;      // no slot below it is free
+    int serial = 0;              // 0 to 254
+    std::string name;
+    void* (*make)() = nullptr;
+    void (*destroy)(void*) = nullptr;
+};
+TypeState types[32];
+
+constexpr uint32_t SlotMask = 0x3FFFF;
+constexpr int SerialCount = 255;
+
+void Publish(int type) { detail::handleTables[type] = {types[type].slots.data(), uint32_t(types[type].slots.size())}; }
+
+}  // namespace
+
+int detail::InitHandleType(HandleType type, int maximum, std::string_view name, void* (*make)(),
+                           void (*destroy)(void*)) {
+    TypeState& state = types[int(type)];
+    if (state.maximum) return -1;
+    state.maximum = uint32_t(std::clamp(maximum, 1, int(SlotMask) + 1));
+    state.name = name;
+    state.make = make;
+    state.destroy = destroy;
+    return 0;
+}
+
+int TerminateHandleType(HandleType type) {
+    TypeState& state = types[int(type)];
+    if (!state.maximum) return -1;
+    DeleteHandlesOfType(type);
+    state = {.serial = state.serial};
+    Publish(int(type));
+    return 0;
+}
+
+int AllocateHandle(HandleType type, int wanted) {
+    TypeState& state = types[int(type)];
+    if (!state.maximum) return -1;
+    void* record = state.make();  // before a slot is chosen: it may allocate handles of its own type
+    uint32_t slot = uint32_t(wanted) & SlotMask;
+    const bool wantedIsFree = wanted >= 0 && wanted >> 26 == int(type) && slot < state.maximum &&
+                              (slot >= state.slots.size() || state.slots[slot].handle == -1);
+    int handle = wanted;
+    if (!wantedIsFree) {
+        slot = state.firstFree;
+        while (slot < state.slots.size() && state.slots[slot].handle != -1) ++slot;
+        state.firstFree = slot;
+        if (slot >= state.maximum) {
+            LogFormat("%sハンドルの数が限界数( %d )に達していて新たなハンドルを作成できません", state.name,
+                      state.maximum);
+            state.destroy(record);
+            return -1;
+        }
+        handle = int(type) << 26 | state.serial << 18 | int(slot);
+        state.serial = (state.serial + 1) % SerialCount;
+    }
+    if (slot >= state.slots.size()) {
+        state.slots.resize(slot + 1);
+        state.notified.resize(slot + 1);
+        Publish(int(type));
+    }
+    state.slots[slot] = {handle, record};
+    return handle;
+}
+
+int DeleteHandle(int handle) {
+    if (handle < 0) return -1;
+    TypeState& state = types[handle >> 26];
+    const uint32_t slot = uint32_t(handle) & SlotMask;
+    if (slot >= state.slots.size() || state.slots[slot].handle != handle) return -1;
+    // Out of the table first: a destructor that comes back to its own handle finds nothing.
+    void* record = std::exchange(state.slots[slot], {}).record;
+    int* notified = std::exchange(state.notified[slot], nullptr);
+    state.destroy(record);
+    state.firstFree = std::min(state.firstFree, slot);
+    if (notified) *notified = -1;
+    return 0;
+}
+
+int DeleteHandlesOfType(HandleType type, bool (*keep)(int handle)) {
+    TypeState& state = types[int(type)];
+    if (!state.maximum) return -1;
+    for (uint32_t slot = 0; slot < state.slots.size(); ++slot)
+        if (const int handle = state.slots[slot].handle; handle != -1 && !(keep && keep(handle))) DeleteHandle(handle);
+    return 0;
+}
+
+int SetHandleDeleteNotify(int handle, int* notified) {
+    if (handle < 0) return -1;
+    TypeState& state = types[handle >> 26];
+    const uint32_t slot = uint32_t(handle) & SlotMask;
+    if (slot >= state.slots.size() || state.slots[slot].handle != handle) return -1;
+    state.notified[slot] = notified;
+    return 0;
+}
+
+}  // namespace DoRir

@@ -1,0 +1,96 @@
+// Handles: ints that name the library's resources. A handle goes stale when its resource is deleted: it never names the
+// next one that takes the place, so a lookup is always safe.
+//
+// Bits 0 to 17 are the slot in the type's table, 18 to 25 a serial that changes with every handle, 26 to 30 the type;
+// bit 31 is clear. Handles belong to the game's thread.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+namespace DoRir {
+
+enum class HandleType : int {
+    Graph = 1,
+    SoftImage,
+    Sound,
+    SoftSound,
+    Music,
+    Movie,
+    Mask,
+    Font,
+    TextInput,
+    Network,
+    Light,
+    Shader,
+    ModelBase,
+    Model,
+    VertexBuffer,
+    IndexBuffer,
+    File,
+    ShadowMap,
+    ShaderConstantBuffer,
+    Live2DModel
+};
+
+namespace detail {
+
+struct HandleSlot {
+    int handle = -1;  // -1: free
+    void* record = nullptr;
+};
+struct HandleTable {
+    HandleSlot* slots = nullptr;  // up to the highest slot that was ever taken
+    uint32_t size = 0;
+};
+extern HandleTable handleTables[32];
+
+int InitHandleType(HandleType type, int maximum, std::string_view name, void* (*make)(), void (*destroy)(void*));
+
+}  // namespace detail
+
+// Sets up the type's table; -1 when it is set up already. The record's constructor and destructor run when a handle is
+// made and deleted.
+template <class Record>
+int InitHandleType(HandleType type, int maximum, std::string_view name) {
+    return type != Record::Type ? -1
+                                : detail::InitHandleType(
+                                      type, maximum, name, []() -> void* { return new Record(); },
+                                      [](void* record) { delete static_cast<Record*>(record); });
+}
+
+// Deletes all handles of the type and its table; -1 when there is none. Serials go on counting.
+int TerminateHandleType(HandleType type);
+
+// New handle with a fresh record, -1 when the table is full (logged). A wanted handle whose slot is free comes back
+// with its slot and serial.
+int AllocateHandle(HandleType type, int wanted = -1);
+
+// The handle's record, null for a stale or foreign handle: the one check before every operation on a handle. Every
+// record names its type as `static constexpr HandleType Type`; no two types share a record.
+template <class Record>
+inline Record* LookupHandle(int handle) {
+    const detail::HandleTable& table = detail::handleTables[int(Record::Type)];
+    const uint32_t slot = uint32_t(handle) & 0x3FFFF;
+    if (slot >= table.size || table.slots[slot].handle != handle) return nullptr;
+    return static_cast<Record*>(table.slots[slot].record);
+}
+
+int DeleteHandle(int handle);  // of any type; -1 when it names nothing
+
+// Deletes every handle of the type that `keep` does not hold back.
+int DeleteHandlesOfType(HandleType type, bool (*keep)(int handle) = nullptr);
+
+// The int becomes -1 when the handle is deleted. One int a handle: the last one counts, null takes it back.
+int SetHandleDeleteNotify(int handle, int* notified);
+
+// Calls visit(handle, record) for every handle of the record's type, by slot. The visitor may delete handles.
+template <class Record, class Visit>
+void ForEachHandle(Visit visit) {
+    const detail::HandleTable& table = detail::handleTables[int(Record::Type)];
+    for (uint32_t slot = 0; slot < table.size; ++slot)
+        if (const int handle = table.slots[slot].handle; handle != -1)
+            visit(handle, *static_cast<Record*>(table.slots[slot].record));
+}
+
+}  // namespace DoRir

@@ -1,0 +1,35 @@
+// The log "Log.txt" beside the program, for authors in test play. Each line carries the milliseconds since the start
+// and is indented by nesting. Serves every thread.
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "core/text.h"
+
+namespace DoRir {
+
+void SetLogFileOutput(bool on);              // off at first
+void SetLogFilePath(std::string_view path);  // another place; the next line starts the file anew
+
+// Appends the text unchanged: it carries its own line breaks. -1 when the file can't be written.
+int LogWrite(std::string_view text);
+
+// Formats and appends one line.
+int LogFormat(std::string_view format, const auto&... values) {
+    std::string line = FormatText(format, values...);
+    if (!line.ends_with('\n')) line += '\n';
+    return LogWrite(line);
+}
+
+// Logs, keeps both as the library's last error, returns -1.
+int LogWriteError(int code, std::string_view text);
+struct LibraryError {
+    int code = 0;
+    std::string text;
+};
+LibraryError GetLastLibraryError();
+
+void LogIndentIn();  // following lines one level deeper
+void LogIndentOut();
+
+}  // namespace DoRir

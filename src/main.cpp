@@ -1,0 +1,7 @@
+#include "library.h"
+#include "platform/system.h"
+
+int main(int, char** arguments) {
+    platform::SetProgramPath(arguments[0]);
+    return DoRir::LibraryStartUp() == 0 ? 0 : 1;
+}

@@ -1,0 +1,19 @@
+// Time: a steady clock that never goes back, exact waits, and the wall clock for file names and logs.
+#pragma once
+#include <cstdint>
+
+namespace platform {
+
+int64_t NowNanoseconds();  // steady, since some fixed moment before the program started
+
+// Sleeps, and spins through the last part of a millisecond, so that it returns on time.
+void SleepUntil(int64_t nanoseconds);
+void SleepFor(int64_t nanoseconds);
+
+struct LocalTime {
+    int year, month, day, hour, minute, second;  // month and day from 1
+};
+LocalTime GetLocalTime();
+LocalTime ToLocalTime(int64_t secondsSince1970);  // of a file's date
+
+}  // namespace platform

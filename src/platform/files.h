@@ -1,0 +1,64 @@
+// Files and folders, by UTF-8 names, as games name them: "\\" is "/", letter case counts for nothing, and a name may be
+// stored in CP932 or with decomposed kana. An exact match always wins; a folder is listed only when the exact name
+// fails. Every function here resolves its paths itself. Relative paths start at the current folder.
+// Serves every thread.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace platform {
+
+// The path under which the system knows the file. Parts that don't exist come back as they were asked for.
+std::string ResolvePath(std::string_view path);
+
+struct FolderEntry {
+    std::string name;  // UTF-8
+    bool isFolder = false;
+    int64_t size = 0;      // bytes
+    int64_t modified = 0;  // seconds since 1970
+};
+std::optional<FolderEntry> FindEntry(std::string_view path);
+std::vector<FolderEntry> ListFolder(std::string_view path);  // by name, letter case aside; without "." and ".."
+inline bool FileExists(std::string_view path) {
+    auto entry = FindEntry(path);
+    return entry && !entry->isFolder;
+}
+inline bool FolderExists(std::string_view path) {
+    auto entry = FindEntry(path);
+    return entry && entry->isFolder;
+}
+
+// An open file. Reads need no position of their own, so threads can share it.
+class File {
+public:
+    static std::shared_ptr<File> Open(std::string_view path);  // null when it can't be read
+    ~File();
+    int64_t Size() const { return size; }
+    size_t ReadAt(int64_t position, std::span<std::byte> bytes) const;  // less than asked at the end or after an error
+    // The whole file as memory, empty when it can't be mapped. A file that shrinks while it is mapped can't be read
+    // this way: map only what the game ships.
+    std::span<const std::byte> Map() const;
+
+private:
+    File(int descriptor, int64_t size) : descriptor(descriptor), size(size) {}
+    int descriptor;
+    int64_t size;
+    mutable std::span<const std::byte> mapped;
+};
+
+// Writes a temporary file beside the target, checks and flushes it, then renames it over the old one: whatever fails,
+// the old file is whole.
+bool WriteFile(std::string_view path, std::span<const std::byte> bytes);
+bool AppendToFile(std::string_view path, std::span<const std::byte> bytes);
+bool DeleteFile(std::string_view path);
+bool RenameNoReplace(std::string_view from, std::string_view to);  // fails when the new name exists
+bool MakeFolders(std::string_view path);                           // with all above it; true when it exists already
+int64_t FreeSpace(std::string_view folder);                        // bytes
+
+}  // namespace platform

@@ -1,0 +1,57 @@
+#include "platform/system.h"
+
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+extern char** environ;
+
+namespace platform {
+namespace {
+
+std::string& StartedAs() {
+    static std::string path = std::filesystem::read_symlink("/proc/self/exe");
+    return path;
+}
+
+}  // namespace
+
+bool IsSystemJapanese() {
+    for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
+        if (const char* value = std::getenv(name); value && *value) return std::string_view(value).starts_with("ja");
+    return false;
+}
+
+int64_t FreeMemory() {
+    std::ifstream file("/proc/meminfo");
+    for (std::string word; file >> word;)
+        if (int64_t kilobytes = 0; word == "MemAvailable:" && file >> kilobytes) return kilobytes * 1024;
+    return 0;
+}
+
+std::string ProgramPath() { return StartedAs(); }
+
+void SetProgramPath(std::string_view argument0) {
+    std::error_code error;
+    // A bare name was found in PATH: /proc knows where.
+    if (argument0.find('/') == argument0.npos) return;
+    const auto path = std::filesystem::absolute(argument0, error).lexically_normal();
+    if (!error && std::filesystem::exists(path, error)) StartedAs() = path;
+}
+
+bool OpenWithDesktop(std::string_view target) {
+    std::string program = "xdg-open", argument(target);
+    if (argument.starts_with('-')) argument.insert(0, "./");
+    char* const command[] = {program.data(), argument.data(), nullptr};
+    pid_t child = 0;
+    if (posix_spawnp(&child, command[0], nullptr, nullptr, command, environ) != 0) return false;
+    std::thread([child] { waitpid(child, nullptr, 0); }).detach();
+    return true;
+}
+
+}  // namespace platform

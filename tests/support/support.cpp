@@ -1,0 +1,29 @@
+#include "support/support.h"
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+namespace support {
+
+static std::string MakeFolder() {
+    std::string path = std::filesystem::temp_directory_path() / "varn-test-XXXXXX";
+    if (!mkdtemp(path.data())) std::abort();
+    return path;
+}
+
+TemporaryFolder::TemporaryFolder() : path(MakeFolder()) {}
+TemporaryFolder::~TemporaryFolder() { std::filesystem::remove_all(path); }
+
+void WriteText(const std::string& path, std::string_view text) {
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path());
+    std::ofstream(path, std::ios::binary) << text;
+}
+
+std::string ReadText(const std::string& path) {
+    std::ostringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    return text.str();
+}
+
+}  // namespace support
