@@ -119,7 +119,7 @@ void AppendCharCode(std::string& text, char32_t code) {
         return;
     }
     const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
-    text += char((0xF00 >> more) | (code >> (6 * more)));
+    text += char((0xFF00 >> (more + 1)) | (code >> (6 * more)));
     for (int i = more - 1; i >= 0; --i) text += char(0x80 | ((code >> (6 * i)) & 0x3F));
 }
 

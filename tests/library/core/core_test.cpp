@@ -1,0 +1,135 @@
+#include <numbers>
+
+#include "core/handles.h"
+#include "core/log.h"
+#include "core/math.h"
+#include "core/text.h"
+#include "support/support.h"
+
+using namespace DoRir;
+
+namespace {
+
+struct Lamp {
+    static constexpr HandleType Type = HandleType::Light;
+    int brightness = 7;
+    static inline int alive = 0;
+    Lamp() { ++alive; }
+    ~Lamp() { --alive; }
+};
+
+struct Lamps : testing::Test {
+    void SetUp() override { ASSERT_EQ(InitHandleType<Lamp>(Lamp::Type, 3, "Light"), 0); }
+    void TearDown() override {
+        TerminateHandleType(Lamp::Type);
+        EXPECT_EQ(Lamp::alive, 0);
+    }
+};
+
+}  // namespace
+
+TEST_F(Lamps, AStaleHandleNeverNamesItsSuccessor) {
+    const int first = AllocateHandle(Lamp::Type);
+    ASSERT_TRUE(LookupHandle<Lamp>(first));
+    LookupHandle<Lamp>(first)->brightness = 1;
+    int notified = 0;
+    SetHandleDeleteNotify(first, &notified);
+    EXPECT_EQ(DeleteHandle(first), 0);
+    EXPECT_EQ(notified, -1);
+    const int second = AllocateHandle(Lamp::Type);
+    EXPECT_EQ(second & 0x3FFFF, first & 0x3FFFF);
+    EXPECT_FALSE(LookupHandle<Lamp>(first));
+    EXPECT_EQ(LookupHandle<Lamp>(second)->brightness, 7);
+    for (const int handle : {first, -1, 0, second ^ 1 << 26, second | 1 << 17}) EXPECT_EQ(DeleteHandle(handle), -1);
+}
+
+TEST_F(Lamps, FullTablesRefuseAndWantedHandlesComeBack) {
+    int lamps[3];
+    for (int& lamp : lamps) lamp = AllocateHandle(Lamp::Type);
+    EXPECT_EQ(AllocateHandle(Lamp::Type), -1);
+    EXPECT_EQ(Lamp::alive, 3);
+    DeleteHandle(lamps[1]);
+    EXPECT_EQ(AllocateHandle(Lamp::Type, lamps[1]), lamps[1]);
+    static int kept;
+    kept = lamps[2];
+    DeleteHandlesOfType(Lamp::Type, [](int handle) { return handle == kept; });
+    std::vector<int> left;
+    ForEachHandle<Lamp>([&](int handle, Lamp&) { left.push_back(handle); });
+    EXPECT_EQ(left, std::vector{lamps[2]});
+}
+
+TEST(Text, FormatsLikePrintf) {
+    EXPECT_EQ(FormatText("%d %5.1f|%-4s|%04d|%x %%", -3, 2.25, "ab", 42, -1), "-3   2.2|ab  |0042|ffffffff %");
+    EXPECT_EQ(FormatText("%I64d %ld %c", int64_t(1) << 40, 5, U'あ'), "1099511627776 5 あ");
+    // Formats of game data may be wrong in every way.
+    EXPECT_EQ(FormatText("%s %s %", "one"), "one  ");
+    EXPECT_EQ(FormatText("%n%d", "7"), "7");
+    EXPECT_EQ(FormatText("%d %s", "12", 3), "12 3");
+    EXPECT_EQ(FormatText("%999999999d", 1).size(), 4096U);
+}
+
+TEST(Text, PassesThroughEveryEncoding) {
+    const std::string text = "Aé漢字ｶﾅ";
+    for (const auto encoding :
+         {TextEncoding::Utf16LE, TextEncoding::Utf16BE, TextEncoding::Utf32LE, TextEncoding::Utf32BE})
+        EXPECT_EQ(
+            ConvertTextEncoding(ConvertTextEncoding(text, TextEncoding::Utf8, encoding), encoding, TextEncoding::Utf8),
+            text);
+    const struct {
+        TextEncoding encoding;
+        const char *bytes, *text;
+    } cases[] = {
+        {TextEncoding::ShiftJIS, "\x8A\xBF\x8E\x9A\\~", "漢字\\~"},
+        {TextEncoding::ShiftJIS, "\x87\x40\xFA\x40", "①ⅰ"},  // the vendors' extensions
+        {TextEncoding::ShiftJIS, "a\x81", "a?"},
+        {TextEncoding::Iso8859_15, "\xA4\xE9", "€é"},
+        {TextEncoding::Windows1252, "\x80", "€"},
+        {TextEncoding::Ascii, "a\xE9", "a?"},
+        {TextEncoding::UHC, "\xC7\xD1", "한"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(ConvertTextEncoding(c.bytes, c.encoding, TextEncoding::Utf8), c.text);
+    EXPECT_EQ(ConvertTextEncoding("a한b", TextEncoding::Utf8, TextEncoding::ShiftJIS), "a?b");
+    EXPECT_EQ(WideToUtf8(Utf8ToWide("𠮟る")), "𠮟る");
+    EXPECT_EQ(Utf8ToWide("𠮟").size(), 2U);
+}
+
+TEST(Text, BrokenBytesAreOneCharacterEach) {
+    std::u32string codes;
+    constexpr std::string_view text = "a\x80\xE3\x81z\xC0\xAF\xED\xA0\x80";
+    for (size_t at = 0; at < text.size();) codes += ReadCharCode(text, at);
+    EXPECT_EQ(codes, U"a\uFFFD\uFFFD\uFFFDz\uFFFD\uFFFD\uFFFD\uFFFD\uFFFD");
+}
+
+TEST(Log, StampsAndIndentsItsLines) {
+    support::TemporaryFolder folder;
+    SetLogFilePath(folder / "Log.txt");
+    LogWrite("nothing yet\n");
+    SetLogFileOutput(true);
+    LogWrite("start... ");
+    LogWrite("done\n");
+    LogIndentIn();
+    EXPECT_EQ(LogWriteError(5, "inner"), -1);
+    LogIndentOut();
+    SetLogFileOutput(false);
+    const std::string log = support::ReadText(folder / "Log.txt");
+    EXPECT_TRUE(log.starts_with("\xEF\xBB\xBF"));
+    EXPECT_EQ(log.find("nothing"), log.npos);
+    EXPECT_NE(log.find(": start... done\n"), log.npos);
+    EXPECT_NE(log.find(":     inner\n"), log.npos);
+    EXPECT_EQ(GetLastLibraryError().code, 5);
+}
+
+TEST(Math, TurnsFollowTheTableAndTheSine) {
+    for (const float angle : {0.0F, 1.0F, -2.5F, 9.99F, 50.0F, -1000.0F}) {
+        float sine, cosine;
+        FastSinCos(angle, sine, cosine);
+        EXPECT_NEAR(sine, std::sin(angle), 1e-4);
+        EXPECT_NEAR(cosine, std::cos(angle), 1e-4);
+    }
+    float sine, cosine;
+    FastSinCos(float(std::numbers::pi / 2), sine, cosine);
+    EXPECT_EQ(sine, 1.0F);
+    EXPECT_EQ(TruncateToInt(-2.9), -2);
+    EXPECT_EQ(TruncateToInt(1e10), std::numeric_limits<int>::min());
+    EXPECT_EQ(TruncateToInt(std::nan("")), std::numeric_limits<int>::min());
+}
