@@ -1,0 +1,52 @@
+// The service and its screen: one picture of fixed size that everything is drawn on, and its way into the window.
+//
+// The screen's size is the game's, whatever the window measures. A new size keeps every graph and calls the restore
+// callback; window and full screen change nothing here.
+#pragma once
+#include <string_view>
+
+#include "core/geometry.h"
+
+namespace DoRir {
+
+struct Color;
+struct ImageView;
+
+enum class GraphicsApiType : int { Software, Direct3D9, Direct3D11 };
+
+// What the way to draw can do; all of it is settled when the service starts.
+struct DeviceCaps {
+    bool shaders = false;
+    bool subtractBlend = true;
+    bool separateAlphaBlend = true;
+    bool noHalfPixelOffset = true;  // pixel centres lie where Direct3D 11 has them
+    bool powerOfTwoOnly = false;
+    int maxTextureSize = 16384;
+};
+
+int SelectGraphicsApi(int choice);  // before the start: 0 software, 1 and 2 Direct3D 9, 3 the best there is
+int InitGraphics();                 // the window exists by then; falls back to software drawing
+int TerminateGraphics();
+GraphicsApiType GetGraphicsApiType();
+bool IsGpuRenderingActive();  // a hardware back end draws
+const DeviceCaps& GetDeviceCaps();
+
+int ChangeScreenMode(int width, int height, int depth, int refreshRate);  // before or after the start
+Size QueryScreenSize();                                                   // 640 x 480 before it is set
+void SetPresentFilter(int filter);  // 1: the picture is scaled to the window by nearest pixel, else smoothly
+void SetGraphicsRestoreCallback(void (*restore)());  // makes again what depends on the screen's size
+
+// Shows the draw screen. A frame that equals the last one is not drawn or shown again.
+int PresentFrame();
+void RefreshWindowScreen();  // the window was uncovered: the last picture once more
+
+// Pixels of the draw screen. Areas are cut at its edges.
+int ReadDrawScreenToBaseImage(Rect area, ImageView& image);
+int SaveDrawScreenRegionAsPng(Rect area, std::string_view path, int level);
+int SaveDrawScreenRegionAsJpeg(Rect area, std::string_view path, int quality);
+
+// The pixels of the draw screen or of a graph, in their own format, until UnlockDrawScreenPixels: one lock at a time.
+int LockDrawScreenPixels(Rect area, ImageView& view, int graph = -1);
+void UnlockDrawScreenPixels();
+
+}  // namespace DoRir
