@@ -1,0 +1,78 @@
+// Images in memory, rows from the top down, and the plain work on them.
+//
+// An ImageView is any pixels that somebody else keeps: a locked screen, a movie frame, a part of an image. A BASEIMAGE
+// owns its pixels. Functions that take an area clip it to the image; an area that lies outside is no error unless said.
+// Results: 0 done, -1 refused.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <utility>
+
+#include "core/geometry.h"
+#include "image/color_format.h"
+
+namespace DoRir {
+
+struct ImageView {
+    COLORFORMAT format;
+    int width = 0, height = 0;
+    int pitch = 0;  // bytes from one row to the next; 0 for blocks
+    uint8_t* pixels = nullptr;
+
+    template <class Pixel = uint8_t>
+    Pixel* Row(int y) const {
+        return reinterpret_cast<Pixel*>(pixels + ptrdiff_t(y) * pitch);
+    }
+    uint8_t* At(int x, int y) const { return Row(y) + ptrdiff_t(x) * format.bytesPerPixel; }
+    Rect Bounds() const { return {0, 0, width, height}; }
+    ImageView Part(Rect area) const;  // clipped; shares the pixels
+};
+
+struct BASEIMAGE : ImageView {
+    std::unique_ptr<uint8_t[]> pixelMemory;
+    std::unique_ptr<Palette> ownPalette;  // `format.palette` points here
+    // What only some files bring: smaller levels behind the first, and six faces one after another.
+    int mipMapCount = 0;  // 0 and 1: one level
+    bool cubeMap = false;
+
+    BASEIMAGE() = default;
+    BASEIMAGE(BASEIMAGE&& other) noexcept { *this = std::move(other); }
+    BASEIMAGE& operator=(BASEIMAGE&& other) noexcept {
+        static_cast<ImageView&>(*this) = std::exchange(static_cast<ImageView&>(other), {});
+        pixelMemory = std::move(other.pixelMemory);
+        ownPalette = std::move(other.ownPalette);
+        mipMapCount = std::exchange(other.mipMapCount, 0);
+        cubeMap = std::exchange(other.cubeMap, false);
+        return *this;
+    }
+    explicit operator bool() const { return pixels != nullptr; }
+};
+
+// Rows are padded to 4 bytes; the pixels are not cleared, a palette is copied. Empty (false) when memory is short or
+// the size can't be: negative, or more bytes than an int counts.
+BASEIMAGE MakeBaseImage(int width, int height, const COLORFORMAT& format);
+BASEIMAGE CopyBaseImage(const ImageView& source);
+
+// Bytes of the pixels with all their levels, of one face.
+size_t GetBaseImageDataSize(const ImageView& image, int mipMapCount = 0);
+
+// Copies an area between images, converting the format. Blocks are decoded on the way; they can't be a target.
+int BltBaseImage(const ImageView& source, Rect area, ImageView& target, Point position);
+int BltWholeBaseImage(const ImageView& source, ImageView& target, Point position = {});
+
+int PaintBaseImage(ImageView& image, Color color);
+int FillRectBaseImage(ImageView& image, Rect area, Color color);  // -1 when nothing of it lies inside
+int ClearRectBaseImage(ImageView& image, Rect area);              // to zero bytes; -1 as above
+int DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill);
+int MirrorBaseImage(BASEIMAGE& image);         // left-right
+int DecompressBaseImageDXT(BASEIMAGE& image);  // DXT1 to DXT5 become ARGB32, only their largest level; -1 for BC7
+
+// The 2 x 2 average for the next mip level: 16 or 32 bits a pixel, each side even or 1. The target has the same format
+// and at least half the size.
+int HalfScaleBlt(const ImageView& source, ImageView& target);
+
+// Colours become colour x alpha / 255; the image ends as ARGB32. Nothing happens without alpha.
+int PremultiplyAlphaBaseImage(BASEIMAGE& image);
+
+}  // namespace DoRir

@@ -1,0 +1,126 @@
+// Colours and the layouts of pixels in memory.
+//
+// A pixel format is data: whoever touches pixels reads the COLORFORMAT. There are three kinds, told apart in this
+// order:
+// - blocks:   `blockType` is not 0; 4 x 4 pixels are stored as one block, `DecompressBaseImageDXT` makes pixels of it;
+// - channels: `channelCount` is not 0; whole integers or floats one after another, red first;
+// - masks:    the pixel is a little-endian number, each channel a run of its bits. With a palette the number is an
+//             index, and the masks describe the entries.
+#pragma once
+#include <array>
+#include <bit>
+#include <cstdint>
+
+namespace DoRir {
+
+struct Color {
+    uint8_t red = 0, green = 0, blue = 0, alpha = 255;
+    bool operator==(const Color&) const = default;
+};
+
+constexpr uint32_t ToARGB(Color c) { return uint32_t(c.alpha) << 24 | c.red << 16 | c.green << 8 | c.blue; }
+constexpr Color FromARGB(uint32_t argb) {
+    return {uint8_t(argb >> 16), uint8_t(argb >> 8), uint8_t(argb), uint8_t(argb >> 24)};
+}
+
+using Palette = std::array<uint32_t, 256>;  // 0xAARRGGBB
+
+struct ColorChannel {
+    uint32_t mask = 0;
+    uint8_t shift = 0, width = 0;  // lowest bit and number of bits; 0 bits: the format has no such channel
+    bool operator==(const ColorChannel&) const = default;
+
+    static constexpr ColorChannel FromMask(uint32_t mask) {
+        if (!mask) return {};
+        const int shift = std::countr_zero(mask);
+        return {mask, uint8_t(shift), uint8_t(std::countr_one(mask >> shift))};
+    }
+    constexpr uint32_t Full() const { return mask >> shift; }
+    constexpr uint32_t Of(uint32_t pixel) const { return (pixel & mask) >> shift; }
+};
+
+struct COLORFORMAT {
+    uint8_t blockType = 0;       // 1 to 5 DXT1 to DXT5, 6 BC7, 7 BC7 with sRGB colours
+    uint8_t channelCount = 0;    // 1 to 4
+    uint8_t channelBits = 0;     // 8, 16, 32
+    bool floatChannels = false;  // half or single floats
+    uint8_t bitsPerPixel = 0;    // 0 for channels
+    uint8_t bytesPerPixel = 0;
+    ColorChannel red, green, blue, alpha;
+    uint32_t unusedMask = 0;           // bits of no channel; they are set in written pixels
+    const Palette* palette = nullptr;  // not owned: an image owns its palette
+
+    constexpr bool HasAlpha() const { return alpha.width != 0 || channelCount == 4; }
+    // Equal layouts; the palettes' colours may differ.
+    constexpr bool SameLayout(const COLORFORMAT& other) const {
+        return blockType == other.blockType && channelCount == other.channelCount && channelBits == other.channelBits &&
+               floatChannels == other.floatChannels && bitsPerPixel == other.bitsPerPixel && red == other.red &&
+               green == other.green && blue == other.blue && alpha == other.alpha && !palette == !other.palette;
+    }
+};
+
+constexpr COLORFORMAT SetupColorFormat(int bits, uint32_t red, uint32_t green, uint32_t blue, uint32_t alpha) {
+    COLORFORMAT format;
+    format.bitsPerPixel = uint8_t(bits);
+    format.bytesPerPixel = uint8_t(bits / 8);
+    format.red = ColorChannel::FromMask(red);
+    format.green = ColorChannel::FromMask(green);
+    format.blue = ColorChannel::FromMask(blue);
+    format.alpha = ColorChannel::FromMask(alpha);
+    format.unusedMask = (bits == 32 ? ~0u : (1u << bits) - 1) & ~(red | green | blue | alpha);
+    return format;
+}
+
+constexpr COLORFORMAT SetupChannelFormat(int count, int bits, bool floats = false) {
+    COLORFORMAT format;
+    format.channelCount = uint8_t(count);
+    format.channelBits = uint8_t(bits);
+    format.floatChannels = floats;
+    format.bytesPerPixel = uint8_t(count * bits / 8);
+    return format;
+}
+
+// 8 bits a pixel, each the number of a colour. With `alpha` the entries' alpha counts.
+constexpr COLORFORMAT SetupPaletteFormat(const Palette& palette, bool alpha = false) {
+    COLORFORMAT format = SetupColorFormat(32, 0xFF0000, 0xFF00, 0xFF, alpha ? 0xFF000000 : 0);
+    format.bitsPerPixel = 8;
+    format.bytesPerPixel = 1;
+    format.palette = &palette;
+    return format;
+}
+
+inline constexpr Palette GrayRamp = [] {
+    Palette palette{};
+    for (uint32_t i = 0; i < 256; ++i) palette[i] = i * 0x010101;
+    return palette;
+}();
+inline constexpr Palette RGB332Ramp = [] {  // red in the low bits
+    Palette palette{};
+    for (uint32_t i = 0; i < 256; ++i)
+        palette[i] = (i & 7) * 255 / 7 << 16 | (i >> 3 & 7) * 255 / 7 << 8 | (i >> 6) * 85;
+    return palette;
+}();
+
+inline constexpr COLORFORMAT ARGB32 = SetupColorFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000);
+inline constexpr COLORFORMAT XRGB32 = SetupColorFormat(32, 0xFF0000, 0xFF00, 0xFF, 0);
+inline constexpr COLORFORMAT ABGR32 = SetupColorFormat(32, 0xFF, 0xFF00, 0xFF0000, 0xFF000000);  // red first in memory
+inline constexpr COLORFORMAT RGB24 = SetupColorFormat(24, 0xFF0000, 0xFF00, 0xFF, 0);
+inline constexpr COLORFORMAT R5G6B5 = SetupColorFormat(16, 0xF800, 0x07E0, 0x001F, 0);
+inline constexpr COLORFORMAT X1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0);
+inline constexpr COLORFORMAT R8 = SetupChannelFormat(1, 8);
+inline constexpr COLORFORMAT RG8 = SetupChannelFormat(2, 8);
+inline constexpr COLORFORMAT GrayPalette = SetupPaletteFormat(GrayRamp);
+inline constexpr COLORFORMAT RGB332Palette = SetupPaletteFormat(RGB332Ramp);
+
+// The colour value that draw calls take: 0xFFRRGGBB.
+constexpr int MakeColorCode(int red, int green, int blue) {
+    return int(0xFF000000 | (red & 0xFF) << 16 | (green & 0xFF) << 8 | (blue & 0xFF));
+}
+constexpr Color SplitColorCode(int code) { return FromARGB(uint32_t(code) | 0xFF000000); }
+
+// A pixel of the format, and back. Channels lose their low bits; the way back widens them to the full range. With a
+// palette it is the number of the nearest colour, alpha aside. A missing alpha reads as 255.
+uint32_t MakeColorCodeForFormat(const COLORFORMAT& format, Color color);
+Color SplitColorCodeForFormat(const COLORFORMAT& format, uint32_t pixel);
+
+}  // namespace DoRir
