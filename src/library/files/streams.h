@@ -9,17 +9,14 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/byte_source.h"
+
 namespace DoRir {
 
 // An open file or block of memory.
-class StreamSource {
+class StreamSource : public platform::ByteSource {
 public:
-    virtual ~StreamSource() = default;
-    virtual int64_t Tell() const = 0;
-    virtual int Seek(int64_t offset, int origin) = 0;  // 0 start, 1 current, 2 end; clamped to the content; 0 done
-    virtual size_t Read(std::span<std::byte> bytes) = 0;
     virtual bool AtEnd() const = 0;
-    virtual int64_t Size() const = 0;
 };
 
 std::unique_ptr<StreamSource> OpenFileStream(std::string_view path);               // null when it can't be opened

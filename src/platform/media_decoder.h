@@ -1,0 +1,51 @@
+// Compressed sound and movies of nearly every kind: MP3, AAC, WMA, FLAC ...; Theora, MPEG, H.264 ...
+// Null means that nothing here can read the bytes. The source must outlive its decoder. One thread at a time may use a
+// decoder; different ones are independent.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "platform/byte_source.h"
+
+namespace platform {
+
+// The first sound track, as 16-bit samples at its own rate. Nothing is trimmed at its start or end, and the length is
+// exact: loop points count from the first decoded sample.
+class SoundDecoder {
+public:
+    static std::unique_ptr<SoundDecoder> Open(ByteSource& source);
+    virtual ~SoundDecoder() = default;
+
+    int rate = 0;        // frames a second
+    int channels = 0;    // 1 or more, interleaved
+    int64_t frames = 0;  // length
+
+    virtual size_t Read(std::span<int16_t> samples) = 0;  // frames read; less than asked only at the end
+    virtual void Seek(int64_t frame) = 0;                 // exact; beyond the end there is nothing to read
+};
+
+// A picture as a plane of brightness and one of colour at half the size, U and V side by side; studio range, BT.601.
+struct MovieFrame {
+    int64_t number = -1;  // place in the movie at its steady rate
+    std::vector<uint8_t> luma, chroma;
+};
+
+// The first video track.
+class MovieDecoder {
+public:
+    static std::unique_ptr<MovieDecoder> Open(ByteSource& source);
+    virtual ~MovieDecoder() = default;
+
+    int width = 0, height = 0;  // pixels; the colour plane has (width + 1) / 2 by (height + 1) / 2 pairs
+    double rate = 0;            // frames a second
+    int64_t frames = 0;         // length
+    bool isTheora = false;
+
+    virtual bool Read(
+        MovieFrame& frame) = 0;            // the next picture, into the memory that the frame brings; false at the end
+    virtual bool Seek(int64_t frame) = 0;  // the next read gives the picture that shows at this frame
+};
+
+}  // namespace platform
