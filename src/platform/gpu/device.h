@@ -16,11 +16,15 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/box.h"
+
 namespace platform {
 class Window;
 }
 
 namespace platform::gpu {
+
+using platform::Box;
 
 enum class Format : uint8_t {
     None,
@@ -63,11 +67,6 @@ struct TextureDesc {
     int samples = 1;
     unsigned usage = Sampled;
     bool operator==(const TextureDesc&) const = default;
-};
-
-struct Box {  // excludes right and bottom
-    int left = 0, top = 0, right = 0, bottom = 0;
-    bool operator==(const Box&) const = default;
 };
 
 struct Texture {

@@ -1,0 +1,103 @@
+// The one window of the program, with its displays, clipboard and message boxes.
+//
+// - Lengths are real pixels, also where the desktop scales what it shows. A window's place and size are those of its
+//   inside, without the frame.
+// - Window::PumpEvents brings State() and all of input.h up to date; nothing changes between two calls.
+// - The screen saver is held off while the window is active.
+// - Everything here belongs to the thread that opened the window, message boxes aside.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/box.h"
+
+namespace platform {
+
+struct WindowOptions {
+    std::string title;
+    int width = 640, height = 480;
+    struct Place {
+        int x, y;
+    };
+    std::optional<Place> place;  // none: the middle of the display
+    int display = 0;             // as in ListDisplays
+    bool frame = true;
+    bool resizable = false;
+    bool fullScreen = false;
+};
+
+struct WindowState {
+    bool closeRequested = false;  // by the player or the system; stays true
+    bool active = true;           // has the keyboard; true until it is first taken away
+    bool minimized = false, maximized = false, fullScreen = false;
+    Box inside;            // on the desktop; where the desktop tells no places, it starts at 0, 0
+    int display = 0;       // that shows the most of it
+    unsigned exposed = 0;  // counts how often something of the picture has to be shown again
+};
+
+class Window {
+public:
+    // Null when there is no display, or no window can be made on it; the reason is in `error`.
+    static std::unique_ptr<Window> Open(const WindowOptions& options, std::string* error = nullptr);
+    ~Window();
+
+    void PumpEvents();
+    const WindowState& State() const { return state; }
+    // Widths of the frame on each side, 0 until the desktop has made one.
+    Box FrameWidths() const;
+
+    void SetTitle(const std::string& title);
+    void SetIcon(int width, int height, std::span<const uint32_t> pixels);  // 0xAARRGGBB
+    void SetSize(int width, int height);
+    void SetPlace(int x, int y);
+    void SetFrame(bool frame);
+    void SetResizable(bool resizable);
+    void SetFullScreen(bool fullScreen);  // the desktop's own mode, never another one
+    void Maximize();
+    void Minimize();
+    void Restore();
+
+    void ShowCursor(bool shown);                // over the inside
+    void MoveMouse(int x, int y);               // in the inside
+    void KeepMouseIn(std::optional<Box> area);  // of the inside
+
+    // Shows a picture without any graphics device: rows of 0x??RRGGBB, `pitch` bytes apart, scaled into `place`, black
+    // around it. Not for a window that a device draws to.
+    bool ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Box& place, bool smooth);
+
+    void* Handle() const { return handle; }  // for the platform's own files
+
+private:
+    Window() = default;
+    void ReadState();
+    int ToPoints(int pixels) const;
+
+    void* handle = nullptr;
+    double scale = 1;  // real pixels for one of the desktop's own units
+    WindowState state;
+    bool cursorShown = true;
+};
+
+struct Display {
+    std::string name;
+    Box area, workArea;  // on the desktop; the work area is what panels leave free
+    double scale = 1;    // as the user has set it for texts and pictures
+    int framesPerSecond = 60;
+};
+std::vector<Display> ListDisplays();  // the first is the main one; empty without a display
+
+std::string ReadClipboard();
+void WriteClipboard(const std::string& text);
+
+// Also before there is a window, and from any thread. Without a display the text goes to the standard error output.
+void ShowMessageBox(const std::string& title, const std::string& text);
+
+// Windows that no display shows, although graphics devices draw into them: for tests. Before the first window.
+void UseHiddenDisplay();
+
+}  // namespace platform
