@@ -1,0 +1,33 @@
+// Movies: a graph that shows one is drawn like any other, and its picture follows the clock. The sound track is a sound
+// handle of its own. LoadGraphFromFile opens movies by itself once the movie system has started.
+#pragma once
+#include <cstdint>
+#include <string_view>
+
+#include "core/geometry.h"
+
+namespace DoRir {
+
+int InitMovieSystem();
+int TerminateMovieSystem();
+
+// The Movie handle whose picture the graph shows, stopped at its first frame; -1 when the file is no movie.
+int OpenMovie(int graph, std::string_view path, Size& size);
+int UpdateMovieFrame(int movie);  // brings the picture to the frame due now
+
+// The movie behind a graph. All answer 0 for a graph without a movie, -1 for a bad handle.
+int PlayGraphMovie(int graph, int type);  // 1 once, 3 over and over
+int PauseGraphMovie(int graph);
+int SeekGraphMovie(int graph, int ms);                // -1 at or beyond the end
+int SetGraphMovieVolume(int volume, int graph);       // 0 to 10000
+int SetGraphMoviePlaySpeed(int graph, double speed);  // 1.0 normal
+int GetGraphMovieTime(int graph);                     // ms
+int GetGraphMoviePlayState(int graph);                // 1 playing
+int GetGraphMovieFrameCount(int graph);
+int64_t GetGraphMovieFramePeriodUs(int graph);  // microseconds
+
+// What plays waits while the window is not active.
+int PauseMoviesOnDeactivate();
+int ResumeMoviesAfterActivate();
+
+}  // namespace DoRir
