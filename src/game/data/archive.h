@@ -1,0 +1,198 @@
+// Records as bytes. A record names its fields once, in a function Fields(archive, record); the SaveWriter turns them
+// into bytes, the SaveReader back. All numbers are little-endian, a text or list is its count and its content.
+// The first short read makes every later read fail, so callers look at `good` once, at the end.
+#pragma once
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <concepts>
+#include <cstdint>
+#include <cstring>
+#include <limits>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+namespace varn {
+
+static_assert(std::endian::native == std::endian::little, "numbers are copied as they lie in memory");
+
+constexpr int FormatVersion = 138;  // of everything the program writes: saves and data files
+
+template <class T>
+concept Plain = std::is_arithmetic_v<T> || std::is_enum_v<T>;
+
+class SaveWriter {
+public:
+    std::vector<uint8_t> bytes;
+
+    template <class... T>
+    void operator()(const T&... values) {
+        (Put(values), ...);
+    }
+    // Fields that files older than `version` lack.
+    template <class... T>
+    void Since(int /*version*/, const T&... values) {
+        (Put(values), ...);
+    }
+    static constexpr bool Reading = false;
+    static constexpr int version = FormatVersion;
+
+    // The text of saves: i16 or i32 length with the closing 0, the bytes, the 0.
+    void Text16(const std::string& text) { PutText<int16_t>(text); }
+    void Text32(const std::string& text) { PutText<int32_t>(text); }
+    // A list without its count, which stands elsewhere in the record.
+    template <class T>
+    void Run(const std::vector<T>& list, size_t /*count*/) {
+        Raw(list.data(), list.size() * sizeof(T));
+    }
+    void Raw(const void* data, size_t size) {
+        const size_t end = bytes.size();
+        bytes.resize(end + size);
+        if (size) std::memcpy(bytes.data() + end, data, size);
+    }
+
+private:
+    template <class Length>
+    void PutText(const std::string& text) {
+        size_t size = std::min<size_t>(text.size(), std::numeric_limits<Length>::max() - 1);
+        while (size && size < text.size() && (text[size] & 0xC0) == 0x80) --size;  // cut between characters only
+        Put(Length(size + 1));
+        Raw(text.data(), size);
+        Put(uint8_t(0));
+    }
+    template <class T>
+    void Put(const T& value) {
+        if constexpr (Plain<T>)
+            Raw(&value, sizeof value);
+        else
+            Fields(*this, const_cast<T&>(value));  // one Fields serves both directions; writing changes nothing
+    }
+    void Put(const std::string& text) {
+        Put(uint32_t(text.size()));
+        Raw(text.data(), text.size());
+    }
+    template <class T>
+    void Put(const std::vector<T>& list) {
+        Put(uint32_t(list.size()));
+        if constexpr (Plain<T>)
+            Raw(list.data(), list.size() * sizeof(T));
+        else
+            for (const T& item : list) Put(item);
+    }
+    template <class T, size_t N>
+    void Put(const std::array<T, N>& list) {
+        for (const T& item : list) Put(item);
+    }
+    template <class T>
+    void Put(const std::optional<T>& value) {
+        Put(value.has_value());
+        if (value) Put(*value);
+    }
+    template <class T>
+    void Put(const std::shared_ptr<const T>& value) {
+        Put(value ? *value : T());
+    }
+};
+
+class SaveReader {
+public:
+    explicit SaveReader(std::span<const uint8_t> bytes, int version = FormatVersion) : rest(bytes), version(version) {}
+
+    std::span<const uint8_t> rest;  // what has not been read yet
+    int version;                    // of the file
+    bool good = true;
+    std::string (*decode)(std::string) = nullptr;  // for files whose texts are not in today's form
+
+    template <class... T>
+    void operator()(T&... values) {
+        (Get(values), ...);
+    }
+    template <class... T>
+    void Since(int first, T&... values) {
+        if (version >= first) (Get(values), ...);
+    }
+    static constexpr bool Reading = true;
+
+    void Text16(std::string& text) { GetText<int16_t>(text); }
+    void Text32(std::string& text) { GetText<int32_t>(text); }
+    template <class T>
+    void Run(std::vector<T>& list, size_t count) {
+        if (count > rest.size() / sizeof(T)) return Fail();
+        list.resize(count);
+        Raw(list.data(), count * sizeof(T));
+    }
+    void Fail() {
+        good = false;
+        rest = {};
+    }
+    void Raw(void* to, size_t size) {
+        if (size > rest.size()) return Fail();
+        if (size) std::memcpy(to, rest.data(), size);
+        rest = rest.subspan(size);
+    }
+
+private:
+    template <class Length>
+    void GetText(std::string& text) {
+        Length size = 0;
+        Get(size);
+        if (size < 1 || size_t(size) > rest.size()) return Fail();
+        text.resize(size_t(size));
+        Raw(text.data(), text.size());
+        text.resize(std::strlen(text.c_str()));
+        if (decode) text = decode(std::move(text));
+    }
+    template <class T>
+    void Get(T& value) {
+        if constexpr (Plain<T>)
+            Raw(&value, sizeof value);
+        else
+            Fields(*this, value);
+    }
+    void Get(bool& value) {
+        uint8_t byte = value;
+        Get(byte);
+        value = byte != 0;
+    }
+    void Get(std::string& text) {
+        uint32_t size = 0;
+        Get(size);
+        if (size > rest.size()) return Fail();
+        text.resize(size);
+        Raw(text.data(), size);
+        if (decode) text = decode(std::move(text));
+    }
+    template <class T>
+    void Get(std::vector<T>& list) {
+        uint32_t count = 0;
+        Get(count);
+        list.clear();
+        if constexpr (Plain<T>)
+            Run(list, count);
+        else
+            for (; count > 0 && good; --count) Get(list.emplace_back());  // a false count cannot ask for memory
+    }
+    template <class T, size_t N>
+    void Get(std::array<T, N>& list) {
+        for (T& item : list) Get(item);
+    }
+    template <class T>
+    void Get(std::optional<T>& value) {
+        bool given = false;
+        Get(given);
+        value.reset();
+        if (given) Get(value.emplace());
+    }
+    template <class T>
+    void Get(std::shared_ptr<const T>& value) {
+        T read;
+        Get(read);
+        value = std::make_shared<const T>(std::move(read));
+    }
+};
+
+}  // namespace varn

@@ -1,0 +1,129 @@
+// The three databases of a game: tables that authors fill and event commands read. The user database holds what the
+// game knows, the changeable one what has happened and is saved, the system database what the program itself needs.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "data/archive.h"
+
+namespace varn {
+
+struct GameData;
+
+// One entry: its values, by their places in the type's field codes.
+struct DBData {
+    std::vector<int> numbers;
+    std::vector<std::string> texts;
+};
+template <class Archive>
+void Fields(Archive& a, DBData& data) {
+    a(data.numbers, data.texts);
+}
+
+// The contents of one type.
+struct DBType {
+    static constexpr int NumberField = 1000, TextField = 2000;  // plus the place in `numbers` or `texts`
+
+    std::vector<int> fields;  // a code for each field
+    std::vector<DBData> data;
+};
+template <class Archive>
+void Fields(Archive& a, DBType& type) {
+    a(type.fields, type.data);
+}
+
+struct DBFieldDef {
+    std::string name;
+    int initial = 0;  // number in a new entry; texts start empty
+};
+template <class Archive>
+void Fields(Archive& a, DBFieldDef& field) {
+    a(field.name, field.initial);
+}
+
+// The names of one type.
+struct DBTypeDef {
+    enum Naming : uint8_t { OwnNames, FirstText, AsUserType, AsChangeableType, AsSystemType };
+
+    std::string name;
+    uint8_t naming = OwnNames;      // where the names of the entries come from
+    int namingType = 0;             // the type that lends them
+    std::vector<std::string> data;  // own names
+    std::vector<DBFieldDef> fields;
+};
+template <class Archive>
+void Fields(Archive& a, DBTypeDef& def) {
+    a(def.name, def.naming, def.namingType, def.data, def.fields);
+}
+
+struct Database {
+    enum Kind : uint8_t { User, Changeable, System };
+    static constexpr int MaxTypes = 100, MaxData = 10000, MaxFields = 100;  // as far as variable ids reach
+
+    Kind kind = User;
+    std::vector<DBType> types;
+    std::vector<DBTypeDef> defs;  // as long as `types`
+};
+
+// What the system database's types are for.
+namespace sys {
+enum Type {
+    Maps = 0,
+    Music = 1,
+    AmbientSounds = 2,
+    SoundEffects = 3,
+    StringNames = 4,
+    SystemStringNames = 5,
+    SystemVariableNames = 6,
+    Start = 7,
+    CharacterImages = 8,
+    UnderChips = 9,
+    WindowImages = 10,
+    TransitionRules = 11,
+    TextColors = 12,
+    Backdrops = 13,
+    Variables = 14,          // the normal ones; 15 to 23 are the spare sets
+    SpareSoundEntries = 10,  // at the end of types 1 to 3: sounds that are played by file name
+};
+}
+
+// The value of a field. A field of the other kind gives 0 or "<<ERROR>>", an address that does not exist is shown to
+// the player first.
+int GetDBInt(const Database& database, int type, int data, int field);
+std::string GetDBString(const Database& database, int type, int data, int field);
+
+// The same for cells that a game may leave out: nothing is shown.
+int NumberOr(const Database& database, int type, int data, int field, int otherwise);
+std::string_view TextOr(const Database& database, int type, int data, int field, std::string_view otherwise = {});
+
+bool SetDBInt(Database& database, int type, int data, int field, int value);  // false: no such number field
+bool SetDBString(Database& database, int type, int data, int field, std::string_view text);
+
+int GetDBDataCount(const Database& database, int type);  // 0 for a missing type
+int GetDBFieldCount(const Database& database, int type);
+bool IsDBTextField(const Database& database, int type, int field);
+bool IsDBNumberField(const Database& database, int type, int field);
+void ResizeDBData(Database& database, int type, int count);  // new entries start with the fields' initial values
+
+// Names; "×NoData" when there is none. Entries may take theirs from a type of any database.
+std::string GetDBTypeName(const Database& database, int type);
+std::string GetDBFieldName(const Database& database, int type, int field);
+std::string GetDBDataName(const GameData& game, const Database& database, int type, int data);
+
+// Numbers by name; the last one of that name, -1 when there is none.
+int FindDBType(const Database& database, std::string_view name);
+int FindDBField(const Database& database, int type, std::string_view name);
+int FindDBData(const GameData& game, const Database& database, int type, std::string_view name);
+
+// Entries with their own names. Each returns false when the type is missing or the place lies outside.
+bool InsertDBData(Database& database, int type, int data, int count);   // new entries before `data`
+bool ExtractDBData(Database& database, int type, int data, int count);  // takes entries out
+bool ResetDBData(Database& database, int type, int data, int count);    // initial values again
+
+// The changeable database of a save: its types are read and fitted to the definitions that `database` holds.
+bool ReadVarDBSave(SaveReader& reader, Database& database);
+void WriteVarDBSave(SaveWriter& writer, const Database& database);
+
+}  // namespace varn

@@ -1,0 +1,30 @@
+// The one way in which the running game tells the player that something is wrong: each report goes to
+// "Game_ErrorLog.txt" beside the program and to the presenter, which shows it and returns when it was seen.
+// Texts pass the message table before they come here.
+#pragma once
+#include <functional>
+#include <string>
+#include <string_view>
+
+namespace varn {
+
+struct ErrorReport {
+    std::string caption;  // empty for the reports of a running script
+    std::string text;     // lines, "\n" between them
+    bool ends = false;    // the program can't go on and must be left, with exit code 1
+};
+using ErrorPresenter = std::function<void(const ErrorReport&)>;
+void SetErrorPresenter(ErrorPresenter presenter);  // without one, reports go to standard error
+
+void ShowErrorBox(std::string_view line1, std::string_view line2 = {}, std::string_view line3 = {});
+
+// A file that could not be read or written. Works before there is a window.
+void ReportFile(std::string_view caption, std::string_view text, bool ends = false);
+
+// Where the running script stands, as the last line of a report; empty when none runs. The interpreter answers.
+std::string GetErrorLocationText();
+void SetErrorLocator(std::function<std::string()> locator);
+
+std::string GetLastErrorText();  // what ShowErrorBox showed last
+
+}  // namespace varn

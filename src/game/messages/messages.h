@@ -1,0 +1,16 @@
+// System texts. The program's own texts are Japanese and pass TranslateMsg on their way to the player, so that the
+// language is chosen in one place. Constant data: serves every thread.
+#pragma once
+#include <array>
+#include <atomic>
+#include <string_view>
+
+namespace varn {
+
+inline std::atomic<int> DisplayLanguage = 1;  // 0 Japanese, 1 English
+inline std::atomic<int> CharSetIndex = 1;     // the game's character set, as "Game.dat" names it
+
+// The text in the language of display. Formats keep their placeholders.
+std::string_view TranslateMsg(std::string_view japanese);
+
+}  // namespace varn
