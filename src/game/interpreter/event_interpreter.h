@@ -1,0 +1,85 @@
+// Runs scripts, the command lists of events. Three kinds of interpreters share this record: the main one, which stops
+// the hero while it runs, one in each parallel map event, and one in each parallel common event.
+//
+// A script is compiled once and never changes; a running one keeps the list it began with, whatever is reloaded around
+// it. An interpreter holds plain values and may be copied; a copy that never runs costs nothing.
+#pragma once
+#include <array>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "data/records.h"
+#include "interpreter/variable_store.h"
+
+namespace varn {
+
+struct Script;  // a compiled command list
+
+// Where a command stands.
+struct ScriptLocation {
+    int map = -1;
+    int event = -1;        // -1: not the script of a map event
+    int commonEvent = -1;  // -1: none
+    int line = -1;         // counts from 0
+};
+
+// What a script asks of the message or the choice window, and the answer. The window does not know the script: a script
+// keeps the number of its request, and one that has ended leaves nothing behind.
+struct WindowRequest {
+    int number = 0;     // grows with every request
+    bool open = false;  // asked and not answered
+    int result = 0;     // the case that the player chose
+
+    int Ask() {
+        open = true;
+        return ++number;
+    }
+    void Answer(int chosen = 0) {
+        open = false;
+        result = chosen;
+    }
+};
+
+struct Game_EventInterpreter {
+    // A list that runs: the script itself, then each event that it has called.
+    struct Call {
+        std::shared_ptr<const Script> script;
+        int position = 0;        // of the next step in the compiled script
+        int mapId = -1;          // where the script began
+        int eventId = -1;        // "this event"; a called common event has that of its caller
+        int commonEventId = -1;  // -1: a page of a map event
+        VariableId result = 0;   // of the caller: takes what the list returns
+        std::array<int, EventCommand::MaxIndent + 1> results{};  // by indent: passes left of a loop, answer of a window
+        std::array<int, EventCommand::MaxIndent + 1> passes{};   // by indent: passes that a loop has begun
+    };
+    struct Wait {
+        int kind = 0;    // 0: none; what it waits for
+        int frames = 0;  // left, in 60ths of a second
+        int a = 0, b = 0;
+    };
+
+    std::vector<Call> calls;  // empty when idle
+    Wait wait;
+    int textInput = -1;  // the text field that the script has open
+    int lastFound = -1;  // of the search for a pressed key
+    bool main = false;
+
+    bool Running() const { return !calls.empty(); }
+    ScriptLocation Location() const;  // of the command that runs or ran last
+
+    // Ready for the first script. The main interpreter also makes the parallel common events anew.
+    void Setup(Game& game, bool main);
+    // Ends the script; its open windows and text field close.
+    void Clear(Game& game);
+    // Begins a script. `event` is the map event that runs it, `commonEvent` the common event whose list it is, or -1.
+    void Start(Game& game, const CommandList& commands, int map, int event, int commonEvent = -1);
+    // Goes on until a command waits or the script ends. The main interpreter then looks for the next event to start.
+    void RunFrame(Game& game);
+    void UpdateTextInputColors(Game& game);  // draws the open text field
+};
+
+// The scripts that run now, from the innermost call outward, one a line: for error reports and the debug pages.
+std::string GetScriptChain(Game& game);
+
+}  // namespace varn

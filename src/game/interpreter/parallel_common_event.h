@@ -1,0 +1,21 @@
+// A common event that runs beside the game, for as long as its condition holds. The current map has one record for each
+// of them; they go on when the hero changes the map.
+#pragma once
+#include <optional>
+
+#include "interpreter/event_interpreter.h"
+
+namespace varn {
+
+struct ParallelCommonEvent {
+    int commonEvent = 0;
+    std::optional<Game_EventInterpreter> interpreter;  // while the condition holds
+
+    void RefreshStart(Game& game);  // starts or stops by the condition
+    void RunFrame(Game& game);      // one frame; a list that has ended begins again
+};
+
+// Whether a page of this map event may start, or, with event -1, a common event.
+bool CheckEventPageConditions(Game& game, const StartCondition& start, int event);
+
+}  // namespace varn
