@@ -1,0 +1,64 @@
+// Font faces and the pictures of their glyphs.
+//
+// Games name the faces of another system. A face is found by its family or full name in any language, letter case
+// aside; for one that is missing a stand-in of the same look serves, and a character that a face lacks comes from
+// another one that has it: any text can be shown while any font is installed.
+// The lists of fonts are read when the first face is asked for. Everything here belongs to the game's thread.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace platform {
+
+void AddFontFile(std::string_view path);  // a game's own font; its faces win over the system's
+
+bool IsFaceInstalled(std::string_view name);  // the face itself, or one that looks like it
+
+struct FaceMetrics {  // in units of the face, `unitsPerEm` to the side of its square
+    int unitsPerEm = 1;
+    int ascent = 0;  // height of a line above and below the base line
+    int descent = 0;
+    int lineGap = 0;  // more room that the face asks for between lines
+    bool operator==(const FaceMetrics&) const = default;
+};
+
+// Sizes are counted in steps, a whole number of them to the pixel. Outlines lie on steps, so that text has finer places
+// than pixels without losing its sharp left sides.
+struct GlyphSize {
+    int stepsPerPixel = 1;
+    int em = 16;         // side of the face's square
+    int baseLine = 14;   // below the top of the line
+    bool smooth = true;  // else a pixel is covered or not
+};
+
+struct GlyphPicture {
+    int left = 0;     // steps from the pen to the first column
+    int top = 0;      // pixels from the top of the line to the first row
+    int advance = 0;  // steps to the next pen
+    int width = 0, height = 0;
+    std::vector<uint8_t> coverage;  // 0 to 255, row by row
+};
+
+class FontFace {
+public:
+    virtual ~FontFace() = default;
+    const std::string& Name() const { return name; }  // as the system calls it
+    const FaceMetrics& Metrics() const { return metrics; }
+
+    // `selector` is the variation selector that follows the character, or 0. False when there is nothing to show.
+    virtual bool Render(char32_t code, char32_t selector, const GlyphSize& size, GlyphPicture& picture) = 0;
+    // Units of the face that the second character moves when it follows the first.
+    virtual int Kerning(char32_t first, char32_t second) = 0;
+
+protected:
+    std::string name;
+    FaceMetrics metrics;
+};
+
+// The weight is 100 to 900, 400 a regular one; from 700 on the face is bold. Null when no font is installed at all.
+std::shared_ptr<FontFace> OpenFontFace(std::string_view name, int weight = 400, bool italic = false);
+
+}  // namespace platform
