@@ -10,10 +10,9 @@
 #include <string_view>
 
 #include "core/geometry.h"
+#include "image/base_image.h"
 
 namespace DoRir {
-
-struct ImageView;
 
 constexpr int BackScreen = -2, FrontScreen = -4;  // both name the one screen; drawing on the front shows it at once
 

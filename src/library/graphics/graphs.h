@@ -6,11 +6,9 @@
 #include <string_view>
 
 #include "core/geometry.h"
+#include "image/base_image.h"
 
 namespace DoRir {
-
-struct Color;
-struct ImageView;
 
 enum class GraphFormat : unsigned char {
     ARGB8,  // colour and alpha

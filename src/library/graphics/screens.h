@@ -6,11 +6,9 @@
 #include <string_view>
 
 #include "core/geometry.h"
+#include "image/base_image.h"
 
 namespace DoRir {
-
-struct Color;
-struct ImageView;
 
 enum class GraphicsApiType : int { Software, Direct3D9, Direct3D11 };
 

@@ -1,0 +1,11 @@
+// Filters over whole graphs: on the graphics device where there is one, else on the processor, with the same result.
+#pragma once
+#include "image/filter.h"
+
+namespace DoRir {
+
+// The second form writes the filtered source into the top left of the target. -1 for a stale graph or chroma graph.
+int ApplyGraphFilter(int graph, const GraphFilter& filter);
+int ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter);
+
+}  // namespace DoRir
