@@ -1,8 +1,43 @@
 // All that plays, in one value. Module headers only declare `struct Game;`, their .cpp files include this.
 #pragma once
+#include <string>
+
+#include "data/game_data.h"
+#include "interpreter/variable_store.h"
+#include "presentation/system_state.h"
+#include "presentation/transient_state.h"
 
 namespace varn {
 
-struct Game {};
+// What is settled at the start and stays so while the program runs.
+struct StartValues {
+    bool testPlay = false;
+    std::string dataFolder = "Data/";           // with "/" at its end
+    int screenScale = 1;                        // window pixels for one pixel of the base size
+    int screenWidth = 640, screenHeight = 480;  // base size x scale
+    int tileSize = 32;                          // 16, 32, 40 or 48
+    int frameStep = 1;                          // 60 / frames per second
+    bool softMode = false;                      // drawn in software
+    int windowMode = 0;                         // 0 window, 1 full screen
+    int soundMask = 3;                          // 1 music, 2 effects
+    bool midiEnabled = false;
+    int drawSampling = 0;  // 0 nearest pixel, 1 smooth
+    bool posErrorSuppressed = false;
+};
+
+// All that a save holds: plain values. Pictures share their images, no handle is owned here.
+struct Game_SaveSnapshot {
+    Game_SystemState system;
+    Game_VariableStore variables;
+    Database varDB;
+};
+
+struct Game {
+    GameData* data = nullptr;  // what the files hold: basic info, databases, common events, tilesets
+    StartValues start;
+    Game_SaveSnapshot state;                         // a snapshot is a copy of it
+    Game_TransientState transient;                   // also owns captures, filter screen, transition buffers
+    const Game_EventInterpreter* running = nullptr;  // set and restored by RunFrame
+};
 
 }  // namespace varn
