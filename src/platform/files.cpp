@@ -53,22 +53,6 @@ char32_t JoinKana(char32_t kana, char32_t mark) {
     return 0;
 }
 
-// What two names must have in common to be one file.
-std::u32string Fold(std::string_view name) {
-    static const locale_t anyLanguage = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-    auto text = Decode(name);
-    if (!text) text = Decode(CodePageToUtf8(932, name));
-    std::u32string result;
-    if (!text) return result;
-    for (const char32_t c : *text) {
-        if (const char32_t joined = result.empty() ? 0 : JoinKana(result.back(), c))
-            result.back() = joined;
-        else
-            result += anyLanguage ? towupper_l(wint_t(c), anyLanguage) : towupper(wint_t(c));
-    }
-    return result;
-}
-
 // The names of one folder by their folded form. A listing is kept until the folder's date changes.
 class FolderNames {
 public:
@@ -86,11 +70,12 @@ public:
             listing.settled = now.tv_sec * 1'000'000'000 + now.tv_nsec - date > 50'000'000;
             listing.names.clear();
             if (DIR* files = opendir(folder.c_str())) {
-                while (const dirent* entry = readdir(files)) listing.names.emplace(Fold(entry->d_name), entry->d_name);
+                while (const dirent* entry = readdir(files))
+                    listing.names.emplace(FoldName(entry->d_name), entry->d_name);
                 closedir(files);
             }
         }
-        const auto found = listing.names.find(Fold(name));
+        const auto found = listing.names.find(FoldName(name));
         return found == listing.names.end() ? std::string() : found->second;
     }
 
@@ -134,6 +119,21 @@ void FlushFolderOf(const std::string& path) {
 
 }  // namespace
 
+std::u32string FoldName(std::string_view name) {
+    static const locale_t anyLanguage = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    auto text = Decode(name);
+    if (!text) text = Decode(CodePageToUtf8(932, name));
+    std::u32string result;
+    if (!text) return result;
+    for (const char32_t c : *text) {
+        if (const char32_t joined = result.empty() ? 0 : JoinKana(result.back(), c))
+            result.back() = joined;
+        else
+            result += anyLanguage ? towupper_l(wint_t(c), anyLanguage) : towupper(wint_t(c));
+    }
+    return result;
+}
+
 std::string ResolvePath(std::string_view asked) {
     std::string path(asked);
     std::ranges::replace(path, '\\', '/');
@@ -173,7 +173,7 @@ std::vector<FolderEntry> ListFolder(std::string_view path) {
             const std::string name = entry->d_name;
             struct stat status;
             if (name == "." || name == ".." || fstatat(dirfd(files), name.c_str(), &status, 0) != 0) continue;
-            found.push_back({Fold(name),
+            found.push_back({FoldName(name),
                              {Decode(name) ? name : CodePageToUtf8(932, name), S_ISDIR(status.st_mode), status.st_size,
                               status.st_mtim.tv_sec}});
         }

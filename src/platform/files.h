@@ -17,6 +17,9 @@ namespace platform {
 // The path under which the system knows the file. Parts that don't exist come back as they were asked for.
 std::string ResolvePath(std::string_view path);
 
+// What all spellings of a name or path have in common. "\\" is left as it is.
+std::u32string FoldName(std::string_view name);
+
 struct FolderEntry {
     std::string name;  // UTF-8
     bool isFolder = false;

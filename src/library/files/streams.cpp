@@ -2,12 +2,13 @@
 
 #include <algorithm>
 
+#include "files/archive.h"
 #include "platform/files.h"
 
 namespace DoRir {
 namespace {
 
-class MemoryStream final : public StreamSource {
+class MemoryStream : public StreamSource {
 public:
     explicit MemoryStream(std::span<const std::byte> bytes) : bytes(bytes) {}
     int64_t Tell() const override { return int64_t(position); }
@@ -52,9 +53,28 @@ private:
     int64_t position = 0;
 };
 
+// A member of an archive: in place when it is stored as it is, else unpacked once.
+class MemberStream final : public MemoryStream {
+public:
+    explicit MemberStream(ArchivePlace place) : MemoryStream(place.archive->Stored(*place.member)), place(place) {}
+    MemberStream(ArchivePlace place, std::vector<std::byte> content)
+        : MemoryStream(content), place(place), unpacked(std::move(content)) {}
+
+private:
+    ArchivePlace place;
+    std::vector<std::byte> unpacked;
+};
+
+std::unique_ptr<StreamSource> OpenMember(const ArchivePlace& place) {
+    if (!place.member->Compressed()) return std::make_unique<MemberStream>(place);
+    auto content = place.archive->Load(*place.member);
+    return content ? std::make_unique<MemberStream>(place, std::move(*content)) : nullptr;
+}
+
 }  // namespace
 
 std::unique_ptr<StreamSource> OpenFileStream(std::string_view path) {
+    if (const auto place = FindInArchives(path)) return OpenMember(*place);
     auto file = platform::File::Open(path);
     return file ? std::make_unique<DiskStream>(std::move(file)) : nullptr;
 }
@@ -64,16 +84,18 @@ std::unique_ptr<StreamSource> OpenMemoryStream(std::span<const std::byte> bytes)
 }
 
 std::optional<std::vector<std::byte>> LoadWholeFile(std::string_view path) {
-    const auto stream = OpenFileStream(path);
-    if (!stream) return std::nullopt;
-    std::vector<std::byte> bytes(size_t(stream->Size()));
-    bytes.resize(stream->Read(bytes));
+    if (const auto place = FindInArchives(path)) return place->archive->Load(*place->member);
+    const auto file = platform::File::Open(path);
+    if (!file) return std::nullopt;
+    std::vector<std::byte> bytes(size_t(file->Size()));
+    bytes.resize(file->ReadAt(0, bytes));
     return bytes;
 }
 
 int64_t GetFileSizeByPath(std::string_view path) {
-    const auto stream = OpenFileStream(path);
-    return stream ? stream->Size() : -1;
+    if (const auto place = FindInArchives(path)) return int64_t(place->member->size);
+    const auto entry = platform::FindEntry(path);
+    return entry && !entry->isFolder ? entry->size : -1;
 }
 
 int WriteWholeFile(std::string_view path, std::span<const std::byte> bytes) {

@@ -1,0 +1,270 @@
+#include "files/archive.h"
+
+#include <libdeflate.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "core/log.h"
+#include "platform/files.h"
+
+namespace DoRir {
+namespace {
+
+constexpr size_t HeadSize = 64, PageSize = 4096;
+constexpr uint16_t Version = 8;
+constexpr uint64_t HighestRatio = 1032;  // zlib never shrinks by more
+
+template <class Number>
+Number ReadNumberAt(std::span<const std::byte> bytes, size_t offset) {
+    Number number = 0;
+    std::memcpy(&number, &bytes[offset], sizeof number);
+    return number;
+}
+
+template <class Number>
+void Append(std::vector<std::byte>& bytes, Number number) {
+    const auto raw = std::as_bytes(std::span(&number, 1));
+    bytes.insert(bytes.end(), raw.begin(), raw.end());
+}
+
+std::optional<std::vector<std::byte>> Unpack(std::span<const std::byte> packed, uint64_t size) {
+    if (size > packed.size() * HighestRatio) return std::nullopt;
+    std::vector<std::byte> result(size);
+    const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> unpacker(
+        libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
+    if (libdeflate_zlib_decompress(unpacker.get(), packed.data(), packed.size(), result.data(), size, nullptr) !=
+        LIBDEFLATE_SUCCESS)
+        return std::nullopt;
+    return result;
+}
+
+std::vector<std::byte> Pack(std::span<const std::byte> bytes) {
+    const std::unique_ptr<libdeflate_compressor, decltype(&libdeflate_free_compressor)> packer(
+        libdeflate_alloc_compressor(9), libdeflate_free_compressor);
+    std::vector<std::byte> result(libdeflate_zlib_compress_bound(packer.get(), bytes.size()));
+    result.resize(libdeflate_zlib_compress(packer.get(), bytes.data(), bytes.size(), result.data(), result.size()));
+    return result;
+}
+
+// "Data\\Map/./Town.mps" -> "Data/Map/Town.mps"
+std::string Normalize(std::string_view path) {
+    std::string result;
+    for (size_t at = 0; at <= path.size();) {
+        const size_t end = std::min(path.find_first_of("/\\", at), path.size());
+        const std::string_view part = path.substr(at, end - at);
+        if (part == ".." && !result.empty() && !result.ends_with("../")) {
+            result.pop_back();
+            result.resize(result.rfind('/') + 1);
+        } else if ((!part.empty() && part != ".") || (at == 0 && end == 0)) {
+            result.append(part) += '/';
+        }
+        at = end + 1;
+    }
+    if (!result.empty()) result.pop_back();
+    return result;
+}
+
+void CollectFiles(const std::string& folder, const std::string& prefix, std::vector<std::string>& found) {
+    for (const auto& entry : platform::ListFolder(folder + "/" + prefix)) {
+        if (entry.isFolder)
+            CollectFiles(folder, prefix + entry.name + "/", found);
+        else
+            found.push_back(prefix + entry.name);
+    }
+}
+
+// The archives that stand for folders. Whether a folder has one is asked once.
+class Archives {
+public:
+    std::mutex mutex;
+    bool on = false, diskFirst = false;
+    std::string extension = "varn";
+
+    std::shared_ptr<const PackArchive> OfFolder(const std::string& folder) {
+        const std::lock_guard lock(mutex);
+        const auto [known, isNew] = opened.try_emplace(folder);
+        if (isNew) known->second = PackArchive::Open(folder + "." + extension);
+        return known->second;
+    }
+    void Forget() { opened.clear(); }
+
+    // An archive that comes into memory on a thread of its own.
+    struct Ahead {
+        std::shared_ptr<const PackArchive> archive;
+        std::atomic<bool> loaded = false;
+        std::jthread thread;
+        explicit Ahead(std::shared_ptr<const PackArchive> opened)
+            : archive(std::move(opened)), thread([this] {
+                  archive->ReadAhead();
+                  loaded = true;
+              }) {}
+    };
+    std::map<std::string, Ahead> ahead;
+
+private:
+    std::map<std::string, std::shared_ptr<const PackArchive>> opened;
+};
+
+Archives& TheArchives() {
+    static Archives archives;
+    return archives;
+}
+
+}  // namespace
+
+std::shared_ptr<const PackArchive> PackArchive::Open(std::string_view path) {
+    auto archive = std::make_shared<PackArchive>();
+    archive->file = platform::File::Open(path);
+    if (!archive->file) return nullptr;
+    archive->bytes = archive->file->Map();
+    if (archive->ReadIndex()) return archive;
+    LogFormat("%s is no archive of this program, or it is damaged.", path);
+    return nullptr;
+}
+
+bool PackArchive::ReadIndex() {
+    if (bytes.size() < HeadSize || std::memcmp(bytes.data(), "DX", 2) != 0 ||
+        ReadNumberAt<uint16_t>(bytes, 2) != Version || std::memcmp(&bytes[4], "VARN", 4) != 0)
+        return false;
+    const auto isInside = [&](uint64_t offset, uint64_t size) {
+        return offset <= bytes.size() && size <= bytes.size() - offset;
+    };
+    const auto offset = ReadNumberAt<uint64_t>(bytes, 8), storedSize = ReadNumberAt<uint64_t>(bytes, 16);
+    if (!isInside(offset, storedSize)) return false;
+    const auto index = Unpack(bytes.subspan(offset, storedSize), ReadNumberAt<uint64_t>(bytes, 24));
+    if (!index) return false;
+    for (std::span<const std::byte> rest = *index; !rest.empty();) {
+        constexpr size_t Numbers = 32;
+        if (rest.size() < 4) return false;
+        const size_t length = ReadNumberAt<uint32_t>(rest, 0);
+        if (rest.size() - 4 < length || rest.size() - 4 - length < Numbers) return false;
+        const std::string_view path(reinterpret_cast<const char*>(&rest[4]), length);
+        rest = rest.subspan(4 + length);
+        const Member member = {ReadNumberAt<uint64_t>(rest, 0), ReadNumberAt<uint64_t>(rest, 8),
+                               ReadNumberAt<uint64_t>(rest, 16), ReadNumberAt<int64_t>(rest, 24)};
+        rest = rest.subspan(Numbers);
+        if (!isInside(member.offset, member.storedSize)) return false;
+        members.emplace(platform::FoldName(path), member);
+    }
+    return true;
+}
+
+int PackArchive::Write(std::string_view folder, std::string_view path) {
+    std::vector<std::string> files;
+    CollectFiles(std::string(folder), "", files);
+    std::vector<std::byte> archive(HeadSize), index;
+    for (const std::string& name : files) {
+        const std::string full = std::string(folder) + "/" + name;
+        const auto file = platform::File::Open(full);
+        if (!file) return -1;
+        std::vector<std::byte> content(size_t(file->Size()));
+        if (file->ReadAt(0, content) != content.size()) return -1;
+        const std::vector<std::byte> packed = Pack(content);
+        const bool gains = packed.size() < content.size() - content.size() / 16;
+        const std::vector<std::byte>& stored = gains ? packed : content;
+        Append(index, uint32_t(name.size()));
+        const auto nameBytes = std::as_bytes(std::span(name));
+        index.insert(index.end(), nameBytes.begin(), nameBytes.end());
+        Append(index, uint64_t(archive.size()));
+        Append(index, uint64_t(stored.size()));
+        Append(index, uint64_t(content.size()));
+        Append(index, platform::FindEntry(full)->modified);
+        archive.insert(archive.end(), stored.begin(), stored.end());
+    }
+    const std::vector<std::byte> packed = Pack(index);
+    std::vector<std::byte> head;
+    for (const char c : {'D', 'X'}) Append(head, c);
+    Append(head, Version);
+    for (const char c : {'V', 'A', 'R', 'N'}) Append(head, c);
+    for (const size_t number : {archive.size(), packed.size(), index.size()}) Append(head, uint64_t(number));
+    std::ranges::copy(head, archive.begin());
+    archive.insert(archive.end(), packed.begin(), packed.end());
+    return platform::WriteFile(path, archive) ? 0 : -1;
+}
+
+const PackArchive::Member* PackArchive::Find(std::string_view path) const {
+    const auto found = members.find(platform::FoldName(Normalize(path)));
+    return found == members.end() ? nullptr : &found->second;
+}
+
+std::span<const std::byte> PackArchive::Stored(const Member& member) const {
+    return bytes.subspan(member.offset, member.storedSize);
+}
+
+std::optional<std::vector<std::byte>> PackArchive::Load(const Member& member) const {
+    const auto stored = Stored(member);
+    if (member.Compressed()) return Unpack(stored, member.size);
+    return std::vector(stored.begin(), stored.end());
+}
+
+void PackArchive::ReadAhead() const {
+    uint8_t sum = 0;
+    for (size_t at = 0; at < bytes.size(); at += PageSize) sum ^= uint8_t(bytes[at]);
+    static std::atomic<uint8_t> sink;  // so that the reads happen
+    sink = sum;
+}
+
+void EnableArchiveLookup(bool on) {
+    Archives& archives = TheArchives();
+    const std::lock_guard lock(archives.mutex);
+    archives.on = on;
+    archives.Forget();
+}
+
+void SetArchiveExtension(std::string_view extension) {
+    Archives& archives = TheArchives();
+    const std::lock_guard lock(archives.mutex);
+    archives.extension = extension;
+    archives.Forget();
+}
+
+void SetDiskFilesFirst(bool first) {
+    Archives& archives = TheArchives();
+    const std::lock_guard lock(archives.mutex);
+    archives.diskFirst = first;
+}
+
+int LoadArchiveAhead(std::string_view path) {
+    Archives& archives = TheArchives();
+    auto archive = PackArchive::Open(path);
+    if (!archive) return -1;
+    const std::lock_guard lock(archives.mutex);
+    archives.ahead.try_emplace(std::string(path), std::move(archive));
+    return 0;
+}
+
+bool IsArchiveLoadedByPath(std::string_view path) {
+    Archives& archives = TheArchives();
+    const std::lock_guard lock(archives.mutex);
+    const auto found = archives.ahead.find(std::string(path));
+    return found != archives.ahead.end() && found->second.loaded;
+}
+
+void DropArchiveReference(std::string_view path) {
+    Archives& archives = TheArchives();
+    const std::lock_guard lock(archives.mutex);
+    archives.ahead.erase(std::string(path));
+}
+
+std::optional<ArchivePlace> FindInArchives(std::string_view path) {
+    Archives& archives = TheArchives();
+    {
+        const std::lock_guard lock(archives.mutex);
+        if (!archives.on || (archives.diskFirst && platform::FileExists(path))) return std::nullopt;
+    }
+    const std::string whole = Normalize(path);
+    for (size_t slash = whole.find('/', 1); slash != whole.npos; slash = whole.find('/', slash + 1)) {
+        const auto archive = archives.OfFolder(whole.substr(0, slash));
+        if (!archive) continue;
+        if (const auto* member = archive->Find(std::string_view(whole).substr(slash + 1)))
+            return ArchivePlace{archive, member};
+    }
+    return std::nullopt;
+}
+
+}  // namespace DoRir

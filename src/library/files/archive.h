@@ -1,0 +1,73 @@
+// Archives: one file that stands for a folder of a game, "Data.varn" for "Data/". Games are played from them without
+// being unpacked: a path is looked up in the archives of its folders, outermost first, then on the disk.
+//
+// Layout, little-endian. The head has 64 bytes:
+//   0  "DX"     2  u16 version, 8     4  "VARN"
+//   8  u64 offset of the index     16  u64 its stored size     24  u64 its size     44  u32 kind, 0
+// Then the members' bytes one behind another, then the index, compressed with zlib. For each member it holds
+//   u32 length of the path, the path in UTF-8 with "/", u64 offset, u64 stored size, u64 size, i64 seconds since 1970
+// A member is compressed with zlib when its two sizes differ. Nothing in an archive is trusted: a damaged one is
+// refused or gives no member, and the log says why.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "files/streams.h"
+
+namespace platform {
+class File;
+}
+
+namespace DoRir {
+
+class PackArchive {
+public:
+    struct Member {
+        uint64_t offset = 0, storedSize = 0, size = 0;
+        int64_t modified = 0;  // seconds since 1970
+        bool Compressed() const { return storedSize != size; }
+    };
+
+    // Null when there is no such file, or when it is no sound archive.
+    static std::shared_ptr<const PackArchive> Open(std::string_view path);
+    // Packs all files below a folder, those that gain by it compressed. The same files give the same archive.
+    static int Write(std::string_view folder, std::string_view path);
+
+    const Member* Find(std::string_view path) const;                // whatever its letter case; null when absent
+    std::span<const std::byte> Stored(const Member& member) const;  // in place
+    std::optional<std::vector<std::byte>> Load(const Member& member) const;
+
+    // Brings the whole file into memory; another thread may read meanwhile.
+    void ReadAhead() const;
+
+private:
+    std::shared_ptr<platform::File> file;
+    std::span<const std::byte> bytes;
+    std::unordered_map<std::u32string, Member> members;  // by folded path
+    bool ReadIndex();
+};
+
+void EnableArchiveLookup(bool on);                     // off at first: only the disk
+void SetArchiveExtension(std::string_view extension);  // without its dot
+void SetDiskFilesFirst(bool first);                    // else the archives
+
+// Opens an archive ahead of use and brings it into memory in the background. -1 when it can't be opened.
+int LoadArchiveAhead(std::string_view path);
+bool IsArchiveLoadedByPath(std::string_view path);  // it is there completely
+void DropArchiveReference(std::string_view path);   // ends that
+
+// Where a path lies in the archives.
+struct ArchivePlace {
+    std::shared_ptr<const PackArchive> archive;
+    const PackArchive::Member* member = nullptr;
+};
+std::optional<ArchivePlace> FindInArchives(std::string_view path);
+
+}  // namespace DoRir
