@@ -54,14 +54,18 @@ struct BASEIMAGE : ImageView {
 BASEIMAGE MakeBaseImage(int width, int height, const COLORFORMAT& format);
 BASEIMAGE CopyBaseImage(const ImageView& source);
 
-// Bytes of the pixels with all their levels, of one face.
+// Bytes of one face with all its levels.
 size_t GetBaseImageDataSize(const ImageView& image, int mipMapCount = 0);
+
+// Cuts the area of a copy so that it lies inside the source and, moved to the position, inside the target. False when
+// nothing is left.
+bool ClipCopy(Rect& area, Point& position, const ImageView& source, const ImageView& target);
 
 // Copies an area between images, converting the format. Blocks are decoded on the way; they can't be a target.
 int BltBaseImage(const ImageView& source, Rect area, ImageView& target, Point position);
 int BltWholeBaseImage(const ImageView& source, ImageView& target, Point position = {});
 
-int PaintBaseImage(ImageView& image, Color color);
+int PaintBaseImage(ImageView& image, Color color);                // pixels of one byte become `color.red` itself
 int FillRectBaseImage(ImageView& image, Rect area, Color color);  // -1 when nothing of it lies inside
 int ClearRectBaseImage(ImageView& image, Rect area);              // to zero bytes; -1 as above
 int DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill);

@@ -1,0 +1,224 @@
+#include "image/base_image.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <new>
+#include <span>
+
+#include "image/convert.h"
+
+namespace DoRir {
+
+namespace {
+
+std::unique_ptr<uint8_t[]> AllocatePixels(size_t bytes) {
+    try {
+        return std::make_unique_for_overwrite<uint8_t[]>(std::max<size_t>(bytes, 1));
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+}
+
+size_t LevelSize(const COLORFORMAT& format, size_t width, size_t height, size_t pitch) {
+    return format.blockType ? (width + 3) / 4 * ((height + 3) / 4) * (format.blockType == 1 ? 8 : 16) : pitch * height;
+}
+
+// Writes the lowest bytes of a pixel value over a run of pixels.
+void FillRow(uint8_t* row, int count, int bytesPerPixel, uint32_t pixel) {
+    switch (bytesPerPixel) {
+        case 1: std::fill_n(row, count, uint8_t(pixel)); break;
+        case 2: std::fill_n(reinterpret_cast<uint16_t*>(row), count, uint16_t(pixel)); break;
+        case 4: std::fill_n(reinterpret_cast<uint32_t*>(row), count, pixel); break;
+        case 3:
+            for (int x = 0; x < count; ++x) std::memcpy(row + 3 * x, &pixel, 3);
+    }
+}
+
+template <int Bytes>
+void MirrorRows(const ImageView& image) {
+    struct Pixel {
+        uint8_t bytes[Bytes];
+    };
+    for (int y = 0; y < image.height; ++y) std::reverse(image.Row<Pixel>(y), image.Row<Pixel>(y) + image.width);
+}
+
+}  // namespace
+
+ImageView ImageView::Part(Rect area) const {
+    ClipRectToRect(area, Bounds());
+    ImageView part = *this;
+    part.width = area.Width();
+    part.height = area.Height();
+    part.pixels = At(area.left, area.top);
+    return part;
+}
+
+BASEIMAGE MakeBaseImage(int width, int height, const COLORFORMAT& format) {
+    BASEIMAGE image;
+    image.format = format;
+    if (width < 0 || height < 0) return image;
+    const int64_t pitch = format.blockType ? 0 : (int64_t(width) * format.bytesPerPixel + 3) / 4 * 4;
+    if (pitch > INT_MAX || (pitch && height > INT_MAX / pitch)) return image;
+    image.pixelMemory = AllocatePixels(LevelSize(format, width, height, pitch));
+    image.pixels = image.pixelMemory.get();
+    if (!image.pixels) return image;
+    image.width = width;
+    image.height = height;
+    image.pitch = int(pitch);
+    if (format.palette) {
+        image.ownPalette = std::make_unique<Palette>(*format.palette);
+        image.format.palette = image.ownPalette.get();
+    }
+    return image;
+}
+
+BASEIMAGE CopyBaseImage(const ImageView& source) {
+    BASEIMAGE copy = MakeBaseImage(source.width, source.height, source.format);
+    if (!copy) return copy;
+    if (source.format.blockType) std::memcpy(copy.pixels, source.pixels, GetBaseImageDataSize(source));
+    for (int y = 0; y < source.height && !source.format.blockType; ++y)
+        std::memcpy(copy.Row(y), source.Row(y), size_t(source.width) * source.format.bytesPerPixel);
+    return copy;
+}
+
+size_t GetBaseImageDataSize(const ImageView& image, int mipMapCount) {
+    size_t bytes = LevelSize(image.format, image.width, image.height, image.pitch);
+    size_t width = image.width, height = image.height;
+    for (int level = 1; level < mipMapCount; ++level) {
+        width = std::max<size_t>(width / 2, 1);
+        height = std::max<size_t>(height / 2, 1);
+        bytes += LevelSize(image.format, width, height, width * image.format.bytesPerPixel);
+    }
+    return bytes;
+}
+
+bool ClipCopy(Rect& area, Point& position, const ImageView& source, const ImageView& target) {
+    // The target's sides as the source sees them.
+    const int64_t dx = int64_t(position.x) - area.left, dy = int64_t(position.y) - area.top;
+    const int64_t left = std::max({int64_t(area.left), int64_t(0), -dx});
+    const int64_t top = std::max({int64_t(area.top), int64_t(0), -dy});
+    const int64_t right = std::min({int64_t(area.right), int64_t(source.width), target.width - dx});
+    const int64_t bottom = std::min({int64_t(area.bottom), int64_t(source.height), target.height - dy});
+    if (right <= left || bottom <= top) return false;
+    area = {int(left), int(top), int(right), int(bottom)};
+    position = {int(left + dx), int(top + dy)};
+    return true;
+}
+
+int BltBaseImage(const ImageView& source, Rect area, ImageView& target, Point position) {
+    if (target.format.blockType) return -1;
+    if (source.format.blockType) {
+        BASEIMAGE decoded = CopyBaseImage(source);
+        return decoded && DecompressBaseImageDXT(decoded) == 0 ? BltBaseImage(decoded, area, target, position) : -1;
+    }
+    if (!ClipCopy(area, position, source, target)) return 0;
+    return ConvertPixelFormatBlt(
+               {.source = source, .target = target, .area = area, .position = position, .remapPalette = true}) < 0
+               ? -1
+               : 0;
+}
+
+int BltWholeBaseImage(const ImageView& source, ImageView& target, Point position) {
+    return BltBaseImage(source, source.Bounds(), target, position);
+}
+
+int PaintBaseImage(ImageView& image, Color color) {
+    const uint32_t pixel = image.format.bytesPerPixel == 1 ? color.red : MakeColorCodeForFormat(image.format, color);
+    for (int y = 0; y < image.height; ++y) FillRow(image.Row(y), image.width, image.format.bytesPerPixel, pixel);
+    return 0;
+}
+
+int FillRectBaseImage(ImageView& image, Rect area, Color color) {
+    ImageView part = image.Part(area);
+    return part.width && part.height ? PaintBaseImage(part, color) : -1;
+}
+
+int ClearRectBaseImage(ImageView& image, Rect area) {
+    const ImageView part = image.Part(area);
+    if (!part.width || !part.height) return -1;
+    for (int y = 0; y < part.height; ++y) std::memset(part.Row(y), 0, size_t(part.width) * part.format.bytesPerPixel);
+    return 0;
+}
+
+int DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill) {
+    const uint32_t pixel = MakeColorCodeForFormat(image.format, color);
+    const auto span = [&](int left, int right, int y) {
+        const ImageView part = image.Part({left, y, right + 1, y + 1});
+        if (part.height) FillRow(part.pixels, part.width, part.format.bytesPerPixel, pixel);
+    };
+    const auto rows = [&](int halfWidth, int dy) {  // the two rows at this distance, or their ends
+        for (int y : {centre.y - dy, centre.y + dy}) {
+            if (fill) {
+                span(centre.x - halfWidth, centre.x + halfWidth, y);
+            } else {
+                span(centre.x - halfWidth, centre.x - halfWidth, y);
+                span(centre.x + halfWidth, centre.x + halfWidth, y);
+            }
+        }
+    };
+    for (int x = 0, y = radius, d = 3 - 2 * radius; x <= y; ++x) {
+        rows(y, x);
+        rows(x, y);
+        d += d < 0 ? 4 * x + 6 : 4 * (x - y--) + 10;
+    }
+    return 0;
+}
+
+int MirrorBaseImage(BASEIMAGE& image) {
+    if (!image.width || !image.height || DecompressBaseImageDXT(image) != 0) return -1;
+    switch (image.format.bytesPerPixel) {
+        case 1: MirrorRows<1>(image); break;
+        case 2: MirrorRows<2>(image); break;
+        case 3: MirrorRows<3>(image); break;
+        case 4: MirrorRows<4>(image); break;
+        case 8: MirrorRows<8>(image); break;
+        case 16: MirrorRows<16>(image); break;
+        default: return -1;
+    }
+    return 0;
+}
+
+int PremultiplyAlphaBaseImage(BASEIMAGE& image) {
+    if (!image.format.HasAlpha()) return 0;
+    if (DecompressBaseImageDXT(image) != 0) return -1;
+    if (!image.format.SameLayout(ARGB32)) {
+        BASEIMAGE converted = MakeBaseImage(image.width, image.height, ARGB32);
+        if (!converted || BltWholeBaseImage(image, converted) != 0) return -1;
+        image = std::move(converted);
+    }
+    for (int y = 0; y < image.height; ++y)
+        for (uint32_t& pixel : std::span(image.Row<uint32_t>(y), image.width)) {
+            const Color c = FromARGB(pixel);
+            const auto times = [&c](uint8_t channel) { return uint8_t(channel * c.alpha / 255); };
+            pixel = ToARGB({times(c.red), times(c.green), times(c.blue), c.alpha});
+        }
+    return 0;
+}
+
+int HalfScaleBlt(const ImageView& source, ImageView& target) {
+    const COLORFORMAT& format = source.format;
+    const int width = source.width, height = source.height;
+    if ((width % 2 && width != 1) || (height % 2 && height != 1) || !width || !height) return -1;
+    if ((format.bitsPerPixel != 16 && format.bitsPerPixel != 32) || !format.SameLayout(target.format)) return -1;
+    if (target.width < (width + 1) / 2 || target.height < (height + 1) / 2) return -1;
+
+    const int right = width > 1, below = height > 1;
+    const auto average = [&]<class Pixel>(Pixel) {
+        for (int y = 0; y < (height + 1) / 2; ++y) {
+            const Pixel *upper = source.Row<Pixel>(2 * y), *lower = source.Row<Pixel>(2 * y + below);
+            for (int x = 0; x < (width + 1) / 2; ++x) {
+                const int second = 2 * x + right;
+                uint32_t pixel = 0;
+                for (const ColorChannel& c : {format.red, format.green, format.blue, format.alpha})
+                    pixel |= (c.Of(upper[2 * x]) + c.Of(upper[second]) + c.Of(lower[2 * x]) + c.Of(lower[second])) / 4
+                             << c.shift;
+                target.Row<Pixel>(y)[x] = Pixel(pixel);
+            }
+        }
+    };
+    format.bitsPerPixel == 16 ? average(uint16_t()) : average(uint32_t());
+    return 0;
+}
+
+}  // namespace DoRir

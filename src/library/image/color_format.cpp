@@ -1,0 +1,50 @@
+#include "image/color_format.h"
+
+#include <climits>
+
+namespace DoRir {
+
+namespace {
+
+uint32_t NearestPaletteIndex(const Palette& palette, Color color) {
+    uint32_t best = 0;
+    for (int i = 0, smallest = INT_MAX; i < 256; ++i) {
+        const Color entry = FromARGB(palette[i]);
+        const int red = entry.red - color.red, green = entry.green - color.green, blue = entry.blue - color.blue;
+        const int distance = red * red + green * green + blue * blue;
+        if (distance < smallest) smallest = distance, best = uint32_t(i);
+    }
+    return best;
+}
+
+}  // namespace
+
+uint32_t MakeColorCodeForFormat(const COLORFORMAT& format, Color color) {
+    if (format.palette) return NearestPaletteIndex(*format.palette, color);
+    if (format.channelCount) {
+        const uint32_t all = uint32_t(color.alpha) << 24 | color.blue << 16 | color.green << 8 | color.red;
+        return format.channelBits == 8 ? all & ~0u >> (32 - 8 * format.channelCount) : 0;
+    }
+    const auto place = [](ColorChannel channel, uint32_t value) {
+        const uint32_t fitting = channel.width > 8 ? value << (channel.width - 8) : value >> (8 - channel.width);
+        return fitting << channel.shift;
+    };
+    return place(format.red, color.red) | place(format.green, color.green) | place(format.blue, color.blue) |
+           place(format.alpha, color.alpha) | format.unusedMask;
+}
+
+Color SplitColorCodeForFormat(const COLORFORMAT& format, uint32_t pixel) {
+    if (format.palette) {
+        const Color entry = FromARGB((*format.palette)[pixel & 0xFF]);
+        return {entry.red, entry.green, entry.blue, format.alpha.width ? entry.alpha : uint8_t(255)};
+    }
+    if (format.channelCount)
+        return {uint8_t(pixel), uint8_t(pixel >> 8), uint8_t(pixel >> 16),
+                format.channelCount == 4 ? uint8_t(pixel >> 24) : uint8_t(255)};
+    const auto value = [pixel](ColorChannel channel, uint8_t missing) {
+        return channel.width ? uint8_t(uint64_t(channel.Of(pixel)) * 255 / channel.Full()) : missing;
+    };
+    return {value(format.red, 0), value(format.green, 0), value(format.blue, 0), value(format.alpha, 255)};
+}
+
+}  // namespace DoRir

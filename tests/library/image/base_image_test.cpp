@@ -1,0 +1,154 @@
+#include "image/base_image.h"
+
+#include <climits>
+
+#include "pictures.h"
+
+namespace DoRir {
+namespace {
+
+TEST(BaseImage, RowsArePaddedToFourBytes) {
+    EXPECT_EQ(MakeBaseImage(5, 1, RGB24).pitch, 16);
+    EXPECT_EQ(MakeBaseImage(4, 1, RGB24).pitch, 12);
+}
+
+TEST(BaseImage, ImpossibleSizesAreRefused) {
+    EXPECT_FALSE(MakeBaseImage(-1, 1, ARGB32));
+    EXPECT_FALSE(MakeBaseImage(INT_MAX, 1, ARGB32));
+    EXPECT_FALSE(MakeBaseImage(40000, 40000, ARGB32));
+    EXPECT_TRUE(MakeBaseImage(0, 0, ARGB32));
+}
+
+TEST(BaseImage, OwnsItsPalette) {
+    Palette colors = {1, 2, 3};
+    const BASEIMAGE image = MakeBaseImage(1, 1, SetupPaletteFormat(colors));
+    colors = {};
+    EXPECT_EQ((*image.format.palette)[2], 3u);
+}
+
+TEST(BaseImage, CopiesAreClippedOnBothSides) {
+    const BASEIMAGE source = MakePicture(3, ARGB32, {1, 2, 3, 4, 5, 6});
+    const struct {
+        Rect area;
+        Point position;
+        Pixels expected;
+    } cases[] = {
+        {{0, 0, 3, 2}, {0, 0}, {1, 2, 4, 5}},
+        {{-1, 0, 3, 1}, {0, 0}, {0, 1, 0, 0}},
+        {{0, 0, 3, 2}, {-2, -1}, {6, 0, 0, 0}},
+        {{1, 1, INT_MAX, INT_MAX}, {0, 0}, {5, 6, 0, 0}},
+        {{0, 0, 3, 2}, {INT_MIN, INT_MAX}, {0, 0, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        BASEIMAGE target = MakePicture(2, ARGB32, {0, 0, 0, 0});
+        EXPECT_EQ(BltBaseImage(source, c.area, target, c.position), 0);
+        EXPECT_EQ(ReadPixels(target), c.expected);
+    }
+}
+
+TEST(BaseImage, FillsAndClearsAreas) {
+    BASEIMAGE image = MakePicture(2, RGB24, {9, 9, 9, 9});
+    EXPECT_EQ(FillRectBaseImage(image, {1, 0, 9, 1}, {1, 2, 3}), 0);
+    EXPECT_EQ(ClearRectBaseImage(image, {-2, 1, 1, 2}), 0);
+    EXPECT_EQ(ReadPixels(image), (Pixels{9, 0x010203, 0, 9}));
+    EXPECT_EQ(FillRectBaseImage(image, {2, 0, 9, 1}, {}), -1);
+}
+
+TEST(BaseImage, DrawsCircles) {
+    const auto draw = [](int radius, bool fill) {
+        BASEIMAGE image = MakePicture(5, R8, Pixels(25));
+        DrawCircleBaseImage(image, {2, 2}, radius, {1, 0, 0}, fill);
+        return ReadPixels(image);
+    };
+    EXPECT_EQ(draw(2, false), (Pixels{0, 1, 1, 1, 0,  //
+                                      1, 0, 0, 0, 1,  //
+                                      1, 0, 0, 0, 1,  //
+                                      1, 0, 0, 0, 1,  //
+                                      0, 1, 1, 1, 0}));
+    EXPECT_EQ(draw(2, true), (Pixels{0, 1, 1, 1, 0,  //
+                                     1, 1, 1, 1, 1,  //
+                                     1, 1, 1, 1, 1,  //
+                                     1, 1, 1, 1, 1,  //
+                                     0, 1, 1, 1, 0}));
+    EXPECT_EQ(std::ranges::count(draw(0, true), 1u), 1);
+}
+
+TEST(BaseImage, MirrorsRows) {
+    for (const COLORFORMAT& format : {R8, R5G6B5, RGB24, ARGB32}) {
+        BASEIMAGE image = MakePicture(3, format, {1, 2, 3});
+        EXPECT_EQ(MirrorBaseImage(image), 0);
+        EXPECT_EQ(ReadPixels(image), (Pixels{3, 2, 1}));
+    }
+}
+
+TEST(BaseImage, HalvesForMipLevels) {
+    BASEIMAGE target = MakeBaseImage(1, 1, XRGB32);
+    EXPECT_EQ(HalfScaleBlt(MakePicture(2, XRGB32, {0xFF010000, 0x020000, 0x030000, 0x040000}), target), 0);
+    EXPECT_EQ(ReadPixels(target), Pixels{0x020000});
+    EXPECT_EQ(HalfScaleBlt(MakePicture(1, XRGB32, {1, 4}), target), 0);
+    EXPECT_EQ(ReadPixels(target), Pixels{2});
+    EXPECT_EQ(HalfScaleBlt(MakeBaseImage(3, 2, XRGB32), target), -1);
+}
+
+TEST(BaseImage, MultipliesColoursByTheirAlpha) {
+    BASEIMAGE image = MakePicture(1, ARGB32, {0x80C86432});
+    EXPECT_EQ(PremultiplyAlphaBaseImage(image), 0);
+    EXPECT_EQ(ReadPixels(image), Pixels{0x80643219});
+}
+
+// ---- blocks ----
+
+BASEIMAGE MakeBlocks(int width, int height, int type, const std::vector<uint8_t>& bytes) {
+    COLORFORMAT format;
+    format.blockType = uint8_t(type);
+    BASEIMAGE image = MakeBaseImage(width, height, format);
+    std::copy_n(bytes.begin(), std::min(bytes.size(), GetBaseImageDataSize(image)), image.pixels);
+    return image;
+}
+
+TEST(Blocks, DecodeToPixels) {
+    const std::vector<uint8_t> redBlue = {0x00, 0xF8, 0x1F, 0x00}, white = {0xFF, 0xFF, 0xFF, 0xFF};
+    const struct {
+        const char* name;
+        int type;
+        std::vector<uint8_t> alpha, colors;
+        uint8_t numbers;
+        Pixels firstPixels;
+    } cases[] = {
+        {"two thirds", 1, {}, redBlue, 0b10, {0xFFAA0055, 0xFFFF0000}},
+        {"transparent keeps its colour", 1, {}, white, 0b11, {0x00FFFFFF, 0xFFFFFFFF}},
+        {"alpha of 4 bits", 3, {0x1F, 0, 0, 0, 0, 0, 0, 0}, redBlue, 0, {0xFFFF0000, 0x11FF0000}},
+        {"mixed alpha", 5, {255, 0, 0b111010, 0, 0, 0, 0, 0}, redBlue, 0, {0xDAFF0000, 0x24FF0000}},
+        {"mixed alpha with ends", 5, {0, 255, 0b111110, 0, 0, 0, 0, 0}, redBlue, 0, {0x00FF0000, 0xFFFF0000}},
+        {"colours times alpha", 2, {0x08, 0, 0, 0, 0, 0, 0, 0}, {0x00, 0x60, 0, 0}, 0, {0x88B70000, 0}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::vector<uint8_t> bytes = c.alpha;
+        bytes.insert(bytes.end(), c.colors.begin(), c.colors.end());
+        bytes.insert(bytes.end(), {c.numbers, 0, 0, 0});
+        BASEIMAGE image = MakeBlocks(4, 4, c.type, bytes);
+        ASSERT_EQ(DecompressBaseImageDXT(image), 0);
+        const Pixels pixels = ReadPixels(image);
+        EXPECT_EQ(Pixels(pixels.begin(), pixels.begin() + 2), c.firstPixels);
+    }
+}
+
+TEST(Blocks, SizesNeedNotBeWholeBlocks) {
+    std::vector<uint8_t> bytes;
+    for (uint8_t blue : {1, 2, 3, 4}) bytes.insert(bytes.end(), {blue, 0, blue, 0, 0, 0, 0, 0});
+    BASEIMAGE image = MakeBlocks(5, 5, 1, bytes);
+    EXPECT_EQ(GetBaseImageDataSize(image), 32u);
+    ASSERT_EQ(DecompressBaseImageDXT(image), 0);
+    EXPECT_EQ(image.Row<uint32_t>(0)[4], 0xFF000010);
+    EXPECT_EQ(image.Row<uint32_t>(4)[0], 0xFF000018);
+    EXPECT_EQ(image.Row<uint32_t>(4)[4], 0xFF000020);
+}
+
+TEST(Blocks, LevelsAddUp) {
+    EXPECT_EQ(GetBaseImageDataSize(MakeBlocks(8, 8, 5, {}), 4), 112u);
+    EXPECT_EQ(GetBaseImageDataSize(MakeBlocks(8, 8, 1, {}), 4), 56u);
+}
+
+}  // namespace
+}  // namespace DoRir

@@ -1,0 +1,113 @@
+#include "image/convert.h"
+
+#include <bit>
+#include <cmath>
+
+#include "pictures.h"
+
+namespace DoRir {
+namespace {
+
+constexpr COLORFORMAT A1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x8000);
+constexpr COLORFORMAT Floats = SetupChannelFormat(4, 32, true);
+constexpr Palette Colors = {0x102030, 0x40FF00FF};
+constexpr uint32_t Untouched = 0x55555555;
+
+TEST(ColorFormats, FollowFromMasks) {
+    EXPECT_EQ(R5G6B5.green.width, 6);
+    EXPECT_EQ(R5G6B5.green.shift, 5);
+    EXPECT_EQ(X1R5G5B5.unusedMask, 0x8000u);
+    EXPECT_EQ(XRGB32.unusedMask, 0xFF000000u);
+    EXPECT_EQ(SetupChannelFormat(4, 16, true).bytesPerPixel, 8);
+    EXPECT_EQ(RGB332Ramp[7], 0xFF0000u);
+    EXPECT_EQ(RGB332Ramp[0xC0], 0xFFu);
+}
+
+TEST(ColorFormats, MakeAndSplitPixels) {
+    EXPECT_EQ(MakeColorCodeForFormat(R5G6B5, {255, 128, 0}), 0xFC00u);
+    EXPECT_EQ(SplitColorCodeForFormat(R5G6B5, 0xFC00), (Color{255, 129, 0}));
+    EXPECT_EQ(MakeColorCodeForFormat(X1R5G5B5, {255, 255, 255, 0}), 0xFFFFu);
+    EXPECT_EQ(MakeColorCodeForFormat(GrayPalette, {10, 20, 30}), 20u);
+    EXPECT_EQ(uint32_t(MakeColorCode(255, 128, 0)), 0xFFFF8000u);
+}
+
+TEST(Convert, ChangesPixelsByTheirFormats) {
+    const struct {
+        const char* name;
+        COLORFORMAT source, target;
+        uint32_t pixel, expected;
+    } cases[] = {
+        {"full colours to more bits", RGB24, ARGB32, 0x123456, 0xFF123456},
+        {"red and blue change places", ARGB32, ABGR32, 0x80112233, 0x80332211},
+        {"the screen keeps an unused alpha", ARGB32, XRGB32, 0x80112233, 0x80112233},
+        {"missing alpha is full", XRGB32, ARGB32, 0x00112233, 0xFF112233},
+        {"white of old pictures", R5G6B5, XRGB32, 0xFFFF, 0x00F8FCF8},
+        {"white with alpha", R5G6B5, ARGB32, 0xFFFF, 0xFFFFFFFF},
+        {"16 of 31", X1R5G5B5, XRGB32, 16 << 10, 0xFF830000},
+        {"one bit of alpha", A1R5G5B5, ARGB32, 0x7FFF, 0x00FFFFFF},
+        {"fewer bits", XRGB32, R5G6B5, 0x00FF8408, 0xFC21},
+        {"a palette's colour", SetupPaletteFormat(Colors), ARGB32, 1, 0xFFFF00FF},
+        {"a palette's colour with alpha", SetupPaletteFormat(Colors, true), ARGB32, 1, 0x40FF00FF},
+        {"the nearest colour", XRGB32, SetupPaletteFormat(Colors), 0xF010F0, 1},
+        {"one channel", R8, ARGB32, 7, 0x07070707},
+        {"two channels", RG8, ARGB32, 0x0201, 0x02010201},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const BASEIMAGE source = MakePicture(1, c.source, {c.pixel});
+        BASEIMAGE target = MakePicture(1, c.target, {Untouched});
+        EXPECT_EQ(BltWholeBaseImage(source, target), 0);
+        EXPECT_EQ(ReadPixels(target), Pixels{c.expected});
+    }
+}
+
+TEST(Convert, FloatsAreCutToBytes) {
+    BASEIMAGE source = MakeBaseImage(1, 1, Floats), target = MakeBaseImage(1, 1, ARGB32);
+    const float values[] = {1.5, 0.5, -1, NAN};
+    std::copy_n(values, 4, source.Row<float>(0));
+    BltWholeBaseImage(source, target);
+    EXPECT_EQ(ReadPixels(target), Pixels{0x00FF7F00});
+}
+
+TEST(Convert, OptionsDecideTheAlpha) {
+    const BASEIMAGE source = MakePicture(2, XRGB32, {0xFF00FF, 0x112233});
+    BASEIMAGE target = MakeBaseImage(2, 1, ARGB32);
+    PixelConversion conversion{.source = source, .target = target, .area = source.Bounds()};
+
+    conversion.keyToAlpha = true;
+    conversion.keyColor = 0xFF00FF;
+    ConvertPixelFormatBlt(conversion);
+    EXPECT_EQ(ReadPixels(target), (Pixels{0x00FF00FF, 0xFF112233}));
+
+    conversion.keyToAlpha = false;
+    conversion.redToAlpha = conversion.alphaOnly = true;
+    ConvertPixelFormatBlt(conversion);
+    EXPECT_EQ(ReadPixels(target), (Pixels{0xFF000000, 0x11000000}));
+}
+
+TEST(Convert, PalettesCopyTheirIndexesOrFindTheNearestColour) {
+    constexpr Palette swapped = {0xFF00FF, 0x102030};
+    const BASEIMAGE source = MakePicture(2, SetupPaletteFormat(Colors), {1, 0});
+    BASEIMAGE target = MakeBaseImage(2, 1, SetupPaletteFormat(swapped));
+    EXPECT_EQ(ConvertPixelFormatBlt({.source = source, .target = target, .area = source.Bounds()}), 1);
+    EXPECT_EQ(ReadPixels(target), (Pixels{1, 0}));
+    BltWholeBaseImage(source, target);
+    EXPECT_EQ(ReadPixels(target), (Pixels{0, 1}));
+}
+
+// Whole rows take faster roads than one pixel does.
+TEST(Convert, RowsGiveWhatSinglePixelsGive) {
+    for (const COLORFORMAT& from : {ARGB32, XRGB32, ABGR32, RGB24, R5G6B5, GrayPalette})
+        for (const COLORFORMAT& to : {ARGB32, XRGB32, ABGR32, RGB24})
+            for (int width : {1, 15, 16, 17, 18, 19, 50}) {
+                const BASEIMAGE source = MakeNoise(width, 2, from);
+                BASEIMAGE rows = MakeBaseImage(width, 2, to), single = MakeBaseImage(width, 2, to);
+                BltWholeBaseImage(source, rows);
+                for (int y = 0; y < 2; ++y)
+                    for (int x = 0; x < width; ++x) BltBaseImage(source, {x, y, x + 1, y + 1}, single, {x, y});
+                EXPECT_EQ(ReadPixels(rows), ReadPixels(single)) << int(from.bitsPerPixel) << " bits, width " << width;
+            }
+}
+
+}  // namespace
+}  // namespace DoRir

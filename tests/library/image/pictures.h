@@ -1,0 +1,50 @@
+// Small images as tests write them down.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "image/base_image.h"
+
+namespace DoRir {
+
+using Pixels = std::vector<uint32_t>;
+
+// Each pixel as the little-endian number of its bytes.
+inline Pixels ReadPixels(const ImageView& image) {
+    Pixels pixels;
+    for (int y = 0; y < image.height; ++y)
+        for (int x = 0; x < image.width; ++x) {
+            uint32_t pixel = 0;
+            std::copy_n(image.At(x, y), std::min<int>(image.format.bytesPerPixel, 4),
+                        reinterpret_cast<uint8_t*>(&pixel));
+            pixels.push_back(pixel);
+        }
+    return pixels;
+}
+
+inline BASEIMAGE MakePicture(int width, const COLORFORMAT& format, const Pixels& pixels) {
+    BASEIMAGE image = MakeBaseImage(width, int(pixels.size()) / width, format);
+    for (size_t i = 0; i < pixels.size(); ++i)
+        std::copy_n(reinterpret_cast<const uint8_t*>(&pixels[i]), format.bytesPerPixel,
+                    image.At(int(i) % width, int(i) / width));
+    return image;
+}
+
+struct Noise {
+    uint32_t state = 12345;
+    uint32_t operator()() {
+        state ^= state << 13;
+        state ^= state >> 17;
+        return state ^= state << 5;
+    }
+};
+
+inline BASEIMAGE MakeNoise(int width, int height, const COLORFORMAT& format) {
+    Pixels pixels(size_t(width) * height);
+    std::ranges::generate(pixels, Noise());
+    return MakePicture(width, format, pixels);
+}
+
+}  // namespace DoRir
