@@ -2,6 +2,8 @@
 #pragma once
 #include <string>
 
+#include "app/input_replay.h"
+#include "app/input_state.h"
 #include "data/game_data.h"
 #include "interpreter/variable_store.h"
 #include "presentation/system_state.h"
@@ -19,7 +21,7 @@ struct StartValues {
     int frameStep = 1;                          // 60 / frames per second
     bool softMode = false;                      // drawn in software
     int windowMode = 0;                         // 0 window, 1 full screen
-    int soundMask = 3;                          // 1 music, 2 effects
+    int soundMask = 3;                          // 1 sound effects, 2 music
     bool midiEnabled = false;
     int drawSampling = 0;  // 0 nearest pixel, 1 smooth
     bool posErrorSuppressed = false;
@@ -30,13 +32,15 @@ struct Game_SaveSnapshot {
     Game_SystemState system;
     Game_VariableStore variables;
     Database varDB;
+    Game_InputReplay replay;
 };
 
 struct Game {
     GameData* data = nullptr;  // what the files hold: basic info, databases, common events, tilesets
     StartValues start;
-    Game_SaveSnapshot state;                         // a snapshot is a copy of it
-    Game_TransientState transient;                   // also owns captures, filter screen, transition buffers
+    Game_SaveSnapshot state;        // a snapshot is a copy of it
+    Game_TransientState transient;  // also owns captures, filter screen, transition buffers
+    Game_InputState input;
     const Game_EventInterpreter* running = nullptr;  // set and restored by RunFrame
 };
 

@@ -1,0 +1,81 @@
+#include "app/game_ini.h"
+
+#include <algorithm>
+
+#include "core/text.h"
+#include "data/error_report.h"
+#include "data/paths.h"
+#include "data/text.h"
+#include "files/streams.h"
+#include "messages/messages.h"
+
+namespace varn {
+namespace {
+
+// Every key with its place in the record, in the order of the file. A number takes so many characters; 0: all.
+struct NumberKey {
+    const char* name;
+    int GameIni::*value;
+    size_t characters;
+};
+constexpr NumberKey NumberKeys[] = {
+    {"Start=", &GameIni::start, 0},
+    {"SoftModeFlag=", &GameIni::softMode, 1},
+    {"WindowModeFlag=", &GameIni::windowMode, 2},
+    {"SEandBGM=", &GameIni::soundMask, 1},
+    {"FrameSkip=", &GameIni::frameSkip, 1},
+    {"ScreenShotFlag=", &GameIni::screenShot, 1},
+    {"F12_Reset=", &GameIni::f12Reset, 1},
+    {"Display_Number=", &GameIni::display, 1},
+    {"Old_DirectX_Use=", &GameIni::oldDirectX, 1},
+    {"ClipBoard_Use=", &GameIni::clipboard, 1},
+    {"MainText_to_ClipBoard=", &GameIni::messagesToClipboard, 1},
+};
+
+}  // namespace
+
+GameIni ParseGameIni(std::string_view file) {
+    std::string text(file);
+    std::erase(text, ' ');
+    const auto valueOf = [&](std::string_view key) -> std::string_view {  // null data when the key is absent
+        const size_t at = text.find(key);
+        if (at == text.npos) return {};
+        const std::string_view rest = std::string_view(text).substr(at + key.size());
+        const std::string_view line = rest.substr(0, rest.find('\n'));
+        return line.substr(0, line.size() - line.ends_with('\r'));
+    };
+    GameIni ini;
+    for (const NumberKey& key : NumberKeys)
+        if (const auto value = valueOf(key.name); value.data())
+            ini.*key.value = ReadNumber(value.substr(0, key.characters ? key.characters : value.npos));
+    ini.proxy = valueOf("Proxy=");
+    ini.proxyPort = valueOf("ProxyPort=");
+    return ini;
+}
+
+std::string FormatGameIni(const GameIni& ini) {
+    const std::string_view format = TranslateMsg(
+        "Start=%d\nSoftModeFlag=%d\nWindowModeFlag=%d\nSEandBGM=%d  # 0:SE･BGMなし 1:SEのみ 2:BGMのみ "
+        "3:SE+BGMあり\nFrameSkip=%d\nProxy=%s\nProxyPort=%s\nScreenShotFlag=%d\nF12_Reset=%d\nDisplay_Number=%d\nOld_"
+        "DirectX_Use=%d\nClipBoard_Use=%d\nMainText_to_ClipBoard=%d\n");
+    return DoRir::FormatText(format, ini.start, ini.softMode, ini.windowMode, ini.soundMask, ini.frameSkip, ini.proxy,
+                             ini.proxyPort, ini.screenShot, ini.f12Reset, ini.display, ini.oldDirectX, ini.clipboard,
+                             ini.messagesToClipboard);
+}
+
+GameIni ReadGameIni() {
+    const auto bytes = DoRir::LoadWholeFile(GetExeFolderUtf8() + "Game.ini");
+    if (!bytes) return {};
+    return ParseGameIni({reinterpret_cast<const char*>(bytes->data()), bytes->size()});
+}
+
+bool WriteGameIni(const GameIni& ini) {
+    std::string text = FormatGameIni(ini);
+    for (size_t at = text.find('\n'); at != text.npos; at = text.find('\n', at + 2)) text.insert(at, "\r");
+    if (DoRir::WriteWholeFile(GetExeFolderUtf8() + "Game.ini", std::as_bytes(std::span(text))) == 0) return true;
+    ReportFile(TranslateMsg("書き込みエラー"),
+               TranslateMsg("Game.iniに書き込めませんでした。\r\nアクセス権限などをご確認下さい。"));
+    return false;
+}
+
+}  // namespace varn

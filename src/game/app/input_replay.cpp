@@ -1,0 +1,51 @@
+#include "app/input_replay.h"
+
+#include "core/text.h"
+#include "messages/messages.h"
+
+namespace varn {
+
+void Game_InputReplay::Record(uint8_t bits) {
+    if (bits == pendingBits && ++pendingRun < LongestRun) return;
+    if (pendingRun) entries.push_back({uint8_t(pendingRun), pendingBits});
+    pendingRun = bits == pendingBits ? 0 : 1;
+    pendingBits = bits;
+}
+
+Game_InputReplay::Played Game_InputReplay::Step(int randomState) {
+    constexpr int FirstCompared = 10;
+    std::string report;
+    ++playFrame;
+    for (; playIndex < int(entries.size()); ++playIndex) {
+        Entry& entry = entries[size_t(playIndex)];
+        if (entry.code == CheckedSeed && playIndex >= FirstCompared && entry.value != randomState)
+            report = DoRir::FormatText(TranslateMsg("乱数シードが違います 保存=%d 現在=%d"), entry.value, randomState);
+        if (entry.code == 0 || entry.code >= FirstRunless) continue;
+        --entry.code;
+        return {uint8_t(entry.value), report};
+    }
+    stopRequested = true;
+    return {0, std::string(TranslateMsg("リプレイデータが終了しました"))};
+}
+
+void Fields(SaveReader& a, Game_InputReplay& replay) {
+    uint8_t given = 0;
+    a(given);
+    if (given != 1) return;
+    int count = 0;
+    a(count);
+    Game_InputReplay read;
+    for (int i = 0; i < count && a.good; ++i) {
+        Game_InputReplay::Entry entry;
+        uint8_t bits = 0;
+        a(entry.code);
+        if (entry.code < Game_InputReplay::FirstRunless)
+            a(bits), entry.value = bits;
+        else
+            a(entry.value);
+        read.entries.push_back(entry);
+    }
+    if (a.good) replay = std::move(read);
+}
+
+}  // namespace varn

@@ -1,0 +1,142 @@
+// The player's input as the game sees it: keyboard, pad 1 and mouse become eight virtual buttons and directions, with
+// what went down in this frame, what repeats, and which of two directions counts. Scripts simulate and forbid input
+// here. One poll a frame; everything else reads this record and never the devices.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "core/geometry.h"
+
+namespace varn {
+
+struct Game;
+struct Game_SystemState;
+
+// The virtual buttons as one byte: the unit of recordings.
+enum ButtonBit : uint8_t {
+    UpBit = 1,
+    DownBit = 2,
+    LeftBit = 4,
+    RightBit = 8,
+    DecideBit = 0x10,
+    CancelBit = 0x20,
+    SubBit = 0x40,
+    Pad11Bit = 0x80
+};
+
+// Keyboard codes that the game itself asks for.
+namespace Key {
+constexpr int Esc = 0x01, Back = 0x0E, Enter = 0x1C, LeftCtrl = 0x1D, LeftShift = 0x2A, RightShift = 0x36, Space = 0x39,
+              CapsLock = 0x3A, F3 = 0x3D, F4 = 0x3E, F5 = 0x3F, F7 = 0x41, F8 = 0x42, F9 = 0x43, Scroll = 0x46,
+              Num8 = 0x48, Num4 = 0x4B, Num6 = 0x4D, Num2 = 0x50, Num0 = 0x52, F11 = 0x57, F12 = 0x58, Kana = 0x70,
+              Kanji = 0x94, NumEnter = 0x9C, RightCtrl = 0x9D, Print = 0xB7, Pause = 0xC5, Up = 0xC8, Left = 0xCB,
+              Right = 0xCD, Down = 0xD0, Insert = 0xD2, LeftWin = 0xDB, RightWin = 0xDC;
+}
+
+using KeyTable = std::array<uint8_t, 256>;  // 1: down
+
+// What the devices say at one moment.
+struct InputDevices {
+    bool active = false;  // the window has the focus
+    KeyTable keys{};
+    uint32_t padButtons = 0;  // 1 down, 2 left, 4 right, 8 up, buttons from 0x10
+    int hat = -1;             // in 1/100 degree, -1 centred
+    int stickX = 0, stickY = 0, stickZ = 0, stickRx = 0, stickRy = 0;  // -1000 to 1000
+    int leftTrigger = -1, rightTrigger = -1;                           // 0 to 255, -1: the pad has none
+    DoRir::Point mouse;                                                // in pixels of the window's picture
+    int mouseButtons = 0;                                              // 1 left, 2 right, 4 middle
+    int wheel = 0;                                                     // notches
+};
+InputDevices ReadInputDevices();
+
+struct InputButton {
+    bool held = false, pressed = false, repeats = false;  // pressed: went down in this frame
+    int frames = 0;                                       // polls for which it has been held
+
+    void Update(bool down) {
+        pressed = down && !held;
+        frames = down ? frames + 1 : 0;
+        held = down;
+    }
+};
+
+struct Game_InputState {
+    enum Side { Up, Down, Left, Right };
+
+    // Directions are keypad digits, 0 none. A repeating one is 0 but in the frames that start or repeat it.
+    std::array<InputButton, 4> sides;  // by Side
+    int dir8 = 0, dir8Repeat = 0;
+    int dir4 = 0, dir4Pressed = 0, dir4Repeat = 0;  // of several sides the one that was pressed last
+    int dirVertical = 0, dirVerticalRepeat = 0;
+    int dirHorizontal = 0, dirHorizontalRepeat = 0;
+
+    InputButton decide, cancel, sub, pad11;  // as played: live, or from a recording
+    uint8_t liveBits = 0;                    // as the devices have them, whatever is played
+
+    KeyTable keys{}, previousKeys{};        // after what scripts forbid and simulate; none while the window is inactive
+    KeyTable rawKeys{}, previousRawKeys{};  // as the device has them
+    bool KeyDown(int key) const { return keys[size_t(key)] != 0; }
+    bool KeyPressed(int key) const { return keys[size_t(key)] && !previousKeys[size_t(key)]; }
+
+    std::array<InputButton, 3> mouseButtons;  // left, right, middle
+    int mouseX = 0, mouseY = 0;               // in pixels of the game's base size
+    int mouseMoveX = 0, mouseMoveY = 0;       // since the last poll
+    int mouseWheel = 0;                       // notches
+
+    uint32_t padButtons = 0;  // triggers count as buttons 11 and 12
+    int hat = -1;
+    int stickX = 0, stickY = 0, stickZ = 0, stickRx = 0, stickRy = 0;
+    int leftTrigger = -1, rightTrigger = -1;
+    bool hatTrusted = true;  // a hat that is stuck off its centre never steers
+
+    // What scripts simulate: acts on the next poll only.
+    struct Simulated {
+        std::array<bool, 7> buttons{};  // decide, cancel, sub, up, down, left, right
+        KeyTable keys{};
+        std::array<bool, 3> mouseButtons{};
+        std::optional<int> mouseX, mouseY, wheel;
+    } simulated;
+    bool simulatedEnter = false;  // the last poll had a simulated Enter
+
+    // What scripts allow: stays until it is changed.
+    struct Allowed {
+        std::array<bool, 7> buttons = {true, true, true, true, true, true, true};  // in the order above
+        std::array<bool, 7> hero = {true, true, true, true, true, true, true};     // for the hero's steps and actions
+        std::array<bool, 256> keys;
+        bool mouse = true, pad = true;
+        Allowed() { keys.fill(true); }
+    } allowed;
+
+    // One frame of input, recorded, or taken from the recording that plays.
+    void Poll(Game& game);
+    void Poll(Game& game, const InputDevices& devices);
+
+    // The same for a page that stands still over the game, such as an error report: nothing is recorded or played.
+    void PollLive(const Game& game, const InputDevices& devices);
+
+private:
+    int previousDir8 = 0, dir8Frames = 0;
+    std::array<bool, 2> wasActive{};   // in the last two polls
+    std::array<bool, 4> lastOfAxis{};  // by Side: of two opposite sides the one that was pressed last
+    std::array<bool, 4> lastOfAll{};
+
+    uint8_t ReadLive(const Game& game, const InputDevices& devices, bool replaying);
+    void ReadMouse(const Game& game, const InputDevices& devices);
+    void Play(const Game& game, uint8_t bits);
+};
+
+// Key configuration: slot 0 decide, 1 cancel, 2 sub. Keyboard codes are key codes + 100; pad codes are 301 up. A code
+// that another slot has changes places with it.
+void SetKeyConfig(Game& game, Game_SystemState& system, int code, int slot, bool keyboard);
+int GetKeyConfig(const Game_SystemState& system, int slot, bool keyboard);  // 0: no such code
+std::string GetKeyConfigName(const Game_SystemState& system, int slot, bool keyboard);
+std::string GetKeyCodeName(int key);
+
+// For scripts that ask for any key: 0 when none is down. A new key is one that was not down in the last poll and is not
+// the one found last, which the caller keeps.
+int FindPressedKeyCode(const Game_InputState& input, bool remember, bool newOnly, int& lastFound, int code);
+int FindPressedPadCode(const Game_InputState& input, bool remember, bool newOnly, int& lastFound, int padCode);
+
+}  // namespace varn
