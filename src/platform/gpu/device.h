@@ -5,7 +5,8 @@
 // - State is compared by the device: setting what is set already costs nothing in the driver.
 // - Shaders are GLSL 3.30 without a #version line. They find their slots by name: samplers `texture0` to `texture15`,
 //   std140 uniform blocks `Constants0` to `Constants7`; vertex inputs by `layout(location = N)`.
-// - Every call belongs to the thread that opened the device. Objects may outlive the device; they are dead then.
+// - Every call belongs to the thread that opened the device. Objects may outlive the device; they are dead then. The
+//   window outlives the device.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -122,7 +123,7 @@ struct BlendState {
 
 enum class Comparison : uint8_t { Never, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always };
 struct DepthState {
-    bool test = false, write = false;
+    bool test = false, write = false;  // without the test nothing is written
     Comparison comparison = Comparison::LessEqual;
     bool operator==(const DepthState&) const = default;
 };
@@ -186,11 +187,13 @@ public:
     virtual std::shared_ptr<Program> CreateProgram(std::string_view vertexSource, std::string_view fragmentSource) = 0;
     std::string messages;
 
-    // Pixels are rows of the texture's own format, `pitch` bytes apart.
+    // Pixels are rows of the texture's own format, `pitch` bytes apart: a whole number of pixels. Compressed ones are
+    // rows of blocks.
     virtual void Update(const Surface& target, const Box& area, const void* pixels, int pitch) = 0;
     virtual bool Read(const Surface& source, const Box& area, void* pixels, int pitch) = 0;
-    virtual void Copy(const Surface& source, const Box& from, const Surface& target, const Box& to,
-                      Filter filter = Filter::Point) = 0;  // scales when the sizes differ; resolves samples
+    virtual void Copy(
+        const Surface& source, const Box& from, const Surface& target, const Box& to,
+        Filter filter = Filter::Point) = 0;  // scales when the sizes differ; resolves samples. Not within one Surface
     virtual void Clear(const Surface& target, const std::array<float, 4>& rgba, const Box* area = nullptr) = 0;
     virtual void ClearDepth(Texture& depth, float z) = 0;
 
@@ -205,7 +208,7 @@ public:
     virtual void SetBlend(const BlendState& state) = 0;
     virtual void SetDepth(const DepthState& state) = 0;
     virtual void SetRaster(const RasterState& state) = 0;
-    virtual void SetProgram(Program* program) = 0;
+    virtual void SetProgram(Program* program) = 0;  // never null
     virtual void SetTexture(int unit, Texture* texture, const Sampler& sampler = {}) = 0;
     virtual void SetConstants(int slot, Buffer* buffer) = 0;
     virtual void SetVertexBuffer(Buffer* buffer, const VertexLayout& layout) = 0;

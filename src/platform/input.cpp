@@ -1,0 +1,396 @@
+#include "platform/input.h"
+
+#include <SDL.h>
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "platform/window.h"
+
+namespace platform {
+namespace {
+
+struct KeyRow {
+    SDL_Scancode position;
+    uint8_t code;
+};
+constexpr KeyRow Keys[] = {
+    {SDL_SCANCODE_ESCAPE, 0x01},
+    {SDL_SCANCODE_1, 0x02},
+    {SDL_SCANCODE_2, 0x03},
+    {SDL_SCANCODE_3, 0x04},
+    {SDL_SCANCODE_4, 0x05},
+    {SDL_SCANCODE_5, 0x06},
+    {SDL_SCANCODE_6, 0x07},
+    {SDL_SCANCODE_7, 0x08},
+    {SDL_SCANCODE_8, 0x09},
+    {SDL_SCANCODE_9, 0x0A},
+    {SDL_SCANCODE_0, 0x0B},
+    {SDL_SCANCODE_MINUS, 0x0C},
+    {SDL_SCANCODE_EQUALS, 0x0D},
+    {SDL_SCANCODE_BACKSPACE, 0x0E},
+    {SDL_SCANCODE_TAB, 0x0F},
+    {SDL_SCANCODE_Q, 0x10},
+    {SDL_SCANCODE_W, 0x11},
+    {SDL_SCANCODE_E, 0x12},
+    {SDL_SCANCODE_R, 0x13},
+    {SDL_SCANCODE_T, 0x14},
+    {SDL_SCANCODE_Y, 0x15},
+    {SDL_SCANCODE_U, 0x16},
+    {SDL_SCANCODE_I, 0x17},
+    {SDL_SCANCODE_O, 0x18},
+    {SDL_SCANCODE_P, 0x19},
+    {SDL_SCANCODE_LEFTBRACKET, 0x1A},
+    {SDL_SCANCODE_RIGHTBRACKET, 0x1B},
+    {SDL_SCANCODE_RETURN, 0x1C},
+    {SDL_SCANCODE_LCTRL, 0x1D},
+    {SDL_SCANCODE_A, 0x1E},
+    {SDL_SCANCODE_S, 0x1F},
+    {SDL_SCANCODE_D, 0x20},
+    {SDL_SCANCODE_F, 0x21},
+    {SDL_SCANCODE_G, 0x22},
+    {SDL_SCANCODE_H, 0x23},
+    {SDL_SCANCODE_J, 0x24},
+    {SDL_SCANCODE_K, 0x25},
+    {SDL_SCANCODE_L, 0x26},
+    {SDL_SCANCODE_SEMICOLON, 0x27},
+    {SDL_SCANCODE_APOSTROPHE, 0x28},
+    {SDL_SCANCODE_GRAVE, 0x29},
+    {SDL_SCANCODE_LSHIFT, 0x2A},
+    {SDL_SCANCODE_BACKSLASH, 0x2B},
+    {SDL_SCANCODE_NONUSHASH, 0x2B},
+    {SDL_SCANCODE_Z, 0x2C},
+    {SDL_SCANCODE_X, 0x2D},
+    {SDL_SCANCODE_C, 0x2E},
+    {SDL_SCANCODE_V, 0x2F},
+    {SDL_SCANCODE_B, 0x30},
+    {SDL_SCANCODE_N, 0x31},
+    {SDL_SCANCODE_M, 0x32},
+    {SDL_SCANCODE_COMMA, 0x33},
+    {SDL_SCANCODE_PERIOD, 0x34},
+    {SDL_SCANCODE_SLASH, 0x35},
+    {SDL_SCANCODE_RSHIFT, 0x36},
+    {SDL_SCANCODE_KP_MULTIPLY, 0x37},
+    {SDL_SCANCODE_LALT, 0x38},
+    {SDL_SCANCODE_SPACE, 0x39},
+    {SDL_SCANCODE_CAPSLOCK, 0x3A},
+    {SDL_SCANCODE_F1, 0x3B},
+    {SDL_SCANCODE_F2, 0x3C},
+    {SDL_SCANCODE_F3, 0x3D},
+    {SDL_SCANCODE_F4, 0x3E},
+    {SDL_SCANCODE_F5, 0x3F},
+    {SDL_SCANCODE_F6, 0x40},
+    {SDL_SCANCODE_F7, 0x41},
+    {SDL_SCANCODE_F8, 0x42},
+    {SDL_SCANCODE_F9, 0x43},
+    {SDL_SCANCODE_F10, 0x44},
+    {SDL_SCANCODE_NUMLOCKCLEAR, 0x45},
+    {SDL_SCANCODE_SCROLLLOCK, 0x46},
+    {SDL_SCANCODE_KP_7, 0x47},
+    {SDL_SCANCODE_KP_8, 0x48},
+    {SDL_SCANCODE_KP_9, 0x49},
+    {SDL_SCANCODE_KP_MINUS, 0x4A},
+    {SDL_SCANCODE_KP_4, 0x4B},
+    {SDL_SCANCODE_KP_5, 0x4C},
+    {SDL_SCANCODE_KP_6, 0x4D},
+    {SDL_SCANCODE_KP_PLUS, 0x4E},
+    {SDL_SCANCODE_KP_1, 0x4F},
+    {SDL_SCANCODE_KP_2, 0x50},
+    {SDL_SCANCODE_KP_3, 0x51},
+    {SDL_SCANCODE_KP_0, 0x52},
+    {SDL_SCANCODE_KP_PERIOD, 0x53},
+    {SDL_SCANCODE_NONUSBACKSLASH, 0x56},
+    {SDL_SCANCODE_F11, 0x57},
+    {SDL_SCANCODE_F12, 0x58},
+    {SDL_SCANCODE_F13, 0x64},
+    {SDL_SCANCODE_F14, 0x65},
+    {SDL_SCANCODE_F15, 0x66},
+    {SDL_SCANCODE_INTERNATIONAL2, 0x70},
+    {SDL_SCANCODE_INTERNATIONAL1, 0x73},
+    {SDL_SCANCODE_INTERNATIONAL4, 0x79},
+    {SDL_SCANCODE_INTERNATIONAL5, 0x7B},
+    {SDL_SCANCODE_INTERNATIONAL3, 0x7D},
+    {SDL_SCANCODE_KP_EQUALS, 0x8D},
+    {SDL_SCANCODE_LANG5, 0x94},
+    {SDL_SCANCODE_KP_ENTER, 0x9C},
+    {SDL_SCANCODE_RCTRL, 0x9D},
+    {SDL_SCANCODE_KP_COMMA, 0xB3},
+    {SDL_SCANCODE_KP_DIVIDE, 0xB5},
+    {SDL_SCANCODE_PRINTSCREEN, 0xB7},
+    {SDL_SCANCODE_RALT, 0xB8},
+    {SDL_SCANCODE_PAUSE, 0xC5},
+    {SDL_SCANCODE_HOME, 0xC7},
+    {SDL_SCANCODE_UP, 0xC8},
+    {SDL_SCANCODE_PAGEUP, 0xC9},
+    {SDL_SCANCODE_LEFT, 0xCB},
+    {SDL_SCANCODE_RIGHT, 0xCD},
+    {SDL_SCANCODE_END, 0xCF},
+    {SDL_SCANCODE_DOWN, 0xD0},
+    {SDL_SCANCODE_PAGEDOWN, 0xD1},
+    {SDL_SCANCODE_INSERT, 0xD2},
+    {SDL_SCANCODE_DELETE, 0xD3},
+    {SDL_SCANCODE_LGUI, 0xDB},
+    {SDL_SCANCODE_RGUI, 0xDC},
+    {SDL_SCANCODE_APPLICATION, 0xDD},
+};
+
+struct EditRow {
+    SDL_Keycode key;
+    EditKey edit;
+    enum When { Always, WithControl, WithoutNumLock } when = Always;
+};
+constexpr EditRow EditKeys[] = {
+    {SDLK_BACKSPACE, EditKey::Backspace},
+    {SDLK_DELETE, EditKey::Delete},
+    {SDLK_LEFT, EditKey::Left},
+    {SDLK_RIGHT, EditKey::Right},
+    {SDLK_UP, EditKey::Up},
+    {SDLK_DOWN, EditKey::Down},
+    {SDLK_HOME, EditKey::Home},
+    {SDLK_END, EditKey::End},
+    {SDLK_PAGEUP, EditKey::PageUp},
+    {SDLK_PAGEDOWN, EditKey::PageDown},
+    {SDLK_TAB, EditKey::Tab},
+    {SDLK_RETURN, EditKey::Enter},
+    {SDLK_KP_ENTER, EditKey::Enter},
+    {SDLK_ESCAPE, EditKey::Escape},
+    {SDLK_a, EditKey::SelectAll, EditRow::WithControl},
+    {SDLK_c, EditKey::Copy, EditRow::WithControl},
+    {SDLK_x, EditKey::Cut, EditRow::WithControl},
+    {SDLK_v, EditKey::Paste, EditRow::WithControl},
+    {SDLK_KP_PERIOD, EditKey::Delete, EditRow::WithoutNumLock},
+    {SDLK_KP_4, EditKey::Left, EditRow::WithoutNumLock},
+    {SDLK_KP_6, EditKey::Right, EditRow::WithoutNumLock},
+    {SDLK_KP_8, EditKey::Up, EditRow::WithoutNumLock},
+    {SDLK_KP_2, EditKey::Down, EditRow::WithoutNumLock},
+    {SDLK_KP_7, EditKey::Home, EditRow::WithoutNumLock},
+    {SDLK_KP_1, EditKey::End, EditRow::WithoutNumLock},
+    {SDLK_KP_9, EditKey::PageUp, EditRow::WithoutNumLock},
+    {SDLK_KP_3, EditKey::PageDown, EditRow::WithoutNumLock},
+};
+
+EditKey FindEditKey(const SDL_Keysym& key) {
+    for (const EditRow& row : EditKeys) {
+        if (row.key != key.sym) continue;
+        if (row.when == EditRow::WithControl && !(key.mod & KMOD_CTRL)) continue;
+        if (row.when == EditRow::WithoutNumLock && key.mod & KMOD_NUM) continue;
+        return row.edit;
+    }
+    return EditKey::None;
+}
+
+constexpr struct {
+    SDL_GameControllerButton button;
+    GamepadButton bit;
+} GamepadButtons[] = {
+    {SDL_CONTROLLER_BUTTON_DPAD_UP, GamepadUp},
+    {SDL_CONTROLLER_BUTTON_DPAD_DOWN, GamepadDown},
+    {SDL_CONTROLLER_BUTTON_DPAD_LEFT, GamepadLeft},
+    {SDL_CONTROLLER_BUTTON_DPAD_RIGHT, GamepadRight},
+    {SDL_CONTROLLER_BUTTON_START, GamepadStart},
+    {SDL_CONTROLLER_BUTTON_BACK, GamepadBack},
+    {SDL_CONTROLLER_BUTTON_LEFTSTICK, GamepadLeftStick},
+    {SDL_CONTROLLER_BUTTON_RIGHTSTICK, GamepadRightStick},
+    {SDL_CONTROLLER_BUTTON_LEFTSHOULDER, GamepadLeftShoulder},
+    {SDL_CONTROLLER_BUTTON_RIGHTSHOULDER, GamepadRightShoulder},
+    {SDL_CONTROLLER_BUTTON_A, GamepadSouth},
+    {SDL_CONTROLLER_BUTTON_B, GamepadEast},
+    {SDL_CONTROLLER_BUTTON_X, GamepadWest},
+    {SDL_CONTROLLER_BUTTON_Y, GamepadNorth},
+};
+
+// What stands behind a pad's number. It stays when the pad goes away, so that it gets the number again.
+struct PadDevice {
+    SDL_JoystickID id = -1;
+    SDL_Joystick* joystick = nullptr;
+    SDL_GameController* controller = nullptr;
+    std::string identity;
+};
+
+struct {
+    std::array<uint8_t, 256> keys = {};
+    Mouse mouse;
+    int wheel = 0;
+    std::vector<Touch> touches;
+    std::vector<Typed> typed;
+    Composition composition;
+    std::vector<Pad> pads;
+    std::vector<PadDevice> devices;  // one for each pad
+    bool padsStarted = false;
+} input;
+
+std::string Identity(SDL_Joystick* joystick) {
+    char guid[33];
+    SDL_JoystickGetGUIDString(SDL_JoystickGetGUID(joystick), guid, sizeof guid);
+    const char* serial = SDL_JoystickGetSerial(joystick);
+    return std::string(guid) + (serial ? serial : "");
+}
+
+void AddPad(int index) {
+    PadDevice device;
+    if (SDL_IsGameController(index)) device.controller = SDL_GameControllerOpen(index);
+    device.joystick = device.controller ? SDL_GameControllerGetJoystick(device.controller) : SDL_JoystickOpen(index);
+    if (!device.joystick) return;
+    device.id = SDL_JoystickInstanceID(device.joystick);
+    const bool known = std::ranges::find(input.devices, device.id, &PadDevice::id) != input.devices.end();
+    if (known || SDL_JoystickNumButtons(device.joystick) < 1) {
+        device.controller ? SDL_GameControllerClose(device.controller) : SDL_JoystickClose(device.joystick);
+        return;
+    }
+    device.identity = Identity(device.joystick);
+
+    const auto isFree = [](const PadDevice& place) { return !place.joystick; };
+    auto place = std::ranges::find_if(
+        input.devices, [&](const PadDevice& other) { return isFree(other) && other.identity == device.identity; });
+    if (place == input.devices.end()) place = std::ranges::find_if(input.devices, isFree);
+    const size_t number = size_t(place - input.devices.begin());
+    if (place == input.devices.end()) {
+        input.devices.emplace_back();
+        input.pads.emplace_back();
+    }
+    input.devices[number] = device;
+    const char* name = SDL_JoystickName(device.joystick);
+    input.pads[number] = {.name = name ? name : "",
+                          .connected = true,
+                          .gamepad = device.controller != nullptr,
+                          .buttonCount = SDL_JoystickNumButtons(device.joystick)};
+}
+
+void RemovePad(SDL_JoystickID id) {
+    const auto device = std::ranges::find(input.devices, id, &PadDevice::id);
+    if (device == input.devices.end()) return;
+    device->controller ? SDL_GameControllerClose(device->controller) : SDL_JoystickClose(device->joystick);
+    *device = {.identity = device->identity};
+    Pad& pad = input.pads[size_t(device - input.devices.begin())];
+    pad = {.name = pad.name};
+}
+
+void ReadPad(const PadDevice& device, Pad& pad) {
+    pad.buttons = 0;
+    if (device.controller) {
+        for (int i = 0; i < SDL_CONTROLLER_AXIS_MAX; ++i)
+            pad.axes[size_t(i)] = SDL_GameControllerGetAxis(device.controller, SDL_GameControllerAxis(i));
+        for (const auto& row : GamepadButtons)
+            if (SDL_GameControllerGetButton(device.controller, row.button)) pad.buttons |= row.bit;
+        return;
+    }
+    for (size_t i = 0; i < pad.axes.size(); ++i) pad.axes[i] = SDL_JoystickGetAxis(device.joystick, int(i));
+    for (int i = 0; i < std::min(32, pad.buttonCount); ++i)
+        if (SDL_JoystickGetButton(device.joystick, i)) pad.buttons |= 1u << i;
+    for (size_t i = 0; i < pad.hats.size(); ++i) pad.hats[i] = SDL_JoystickGetHat(device.joystick, int(i));
+}
+
+void UpdatePads(std::vector<int> arrived) {
+    // Of pads that arrive together those with a known layout take the first numbers.
+    std::ranges::stable_partition(arrived, [](int index) { return SDL_IsGameController(index); });
+    for (const int index : arrived) AddPad(index);
+    for (size_t i = 0; i < input.pads.size(); ++i)
+        if (input.devices[i].joystick) ReadPad(input.devices[i], input.pads[i]);
+}
+
+void MoveTouch(const SDL_TouchFingerEvent& finger, const Box& inside) {
+    const Touch now = {finger.touchId, finger.fingerId, int(finger.x * float(inside.Width())),
+                       int(finger.y * float(inside.Height()))};
+    const auto same = [&](const Touch& touch) { return touch.device == now.device && touch.finger == now.finger; };
+    const auto known = std::ranges::find_if(input.touches, same);
+    if (finger.type == SDL_FINGERUP)
+        std::erase_if(input.touches, same);
+    else if (known == input.touches.end())
+        input.touches.push_back(now);
+    else
+        *known = now;
+}
+
+void Compose(const char* text, int start, int length) { input.composition = {text, start, start, length}; }
+
+void ReadMouse(const WindowState& window, unsigned clicked) {
+    int x = 0, y = 0;
+    const unsigned buttons = SDL_GetMouseState(&x, &y) | clicked;
+    double scale = 1;
+    if (SDL_Window* focus = SDL_GetMouseFocus()) {
+        int points = 1;
+        SDL_GetWindowSize(focus, &points, nullptr);
+        scale = double(window.inside.Width()) / std::max(1, points);
+    } else if (std::string_view(SDL_GetCurrentVideoDriver()) == "x11") {  // elsewhere nobody tells
+        SDL_GetGlobalMouseState(&x, &y);
+        x -= window.inside.left;
+        y -= window.inside.top;
+    }
+    input.mouse = {int(x * scale), int(y * scale), 0};
+    constexpr int Order[] = {SDL_BUTTON_LEFT, SDL_BUTTON_RIGHT, SDL_BUTTON_MIDDLE, SDL_BUTTON_X1, SDL_BUTTON_X2};
+    for (size_t i = 0; i < std::size(Order); ++i)
+        if (buttons & unsigned(SDL_BUTTON(Order[i]))) input.mouse.buttons |= 1u << i;
+}
+
+}  // namespace
+
+void UpdateInput(const Window& window) {
+    std::array<bool, SDL_NUM_SCANCODES> struck = {};
+    unsigned clicked = 0;
+    std::vector<int> arrivedPads;
+    SDL_Event event;
+    while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_KEYDOWN, SDL_LASTEVENT) > 0) {
+        switch (event.type) {
+            case SDL_KEYDOWN:
+                if (!event.key.repeat) struck[event.key.keysym.scancode] = true;
+                if (SDL_IsTextInputActive() && input.composition.text.empty())
+                    if (const EditKey key = FindEditKey(event.key.keysym); key != EditKey::None)
+                        input.typed.push_back({key, {}});
+                break;
+            case SDL_TEXTINPUT: input.typed.push_back({EditKey::None, event.text.text}); break;
+            case SDL_TEXTEDITING: Compose(event.edit.text, event.edit.start, event.edit.length); break;
+            case SDL_TEXTEDITING_EXT:
+                Compose(event.editExt.text, event.editExt.start, event.editExt.length);
+                SDL_free(event.editExt.text);
+                break;
+            case SDL_MOUSEBUTTONDOWN: clicked |= unsigned(SDL_BUTTON(event.button.button)); break;
+            case SDL_MOUSEWHEEL: {
+                const int turned = int(std::lround(event.wheel.preciseY * 120));
+                input.wheel = (turned < 0) == (input.wheel < 0) ? input.wheel + turned : turned;
+                break;
+            }
+            case SDL_FINGERDOWN:
+            case SDL_FINGERMOTION:
+            case SDL_FINGERUP: MoveTouch(event.tfinger, window.State().inside); break;
+            case SDL_JOYDEVICEADDED: arrivedPads.push_back(event.jdevice.which); break;
+            case SDL_JOYDEVICEREMOVED: RemovePad(event.jdevice.which); break;
+        }
+    }
+    const uint8_t* held = SDL_GetKeyboardState(nullptr);
+    input.keys = {};
+    for (const KeyRow& row : Keys) input.keys[row.code] |= held[row.position] || struck[row.position];
+    ReadMouse(window.State(), clicked);
+    if (!window.State().active) input.touches.clear();
+    if (input.padsStarted) UpdatePads(std::move(arrivedPads));
+}
+
+const std::array<uint8_t, 256>& KeysDown() { return input.keys; }
+const Mouse& GetMouse() { return input.mouse; }
+int WheelRotation() { return input.wheel; }
+void TakeWheelRotation(int amount) { input.wheel -= amount; }
+const std::vector<Touch>& Touches() { return input.touches; }
+
+void StartTextInput() { SDL_StartTextInput(); }
+void StopTextInput() {
+    SDL_StopTextInput();
+    input.composition = {};
+}
+void SetTextInputArea(const Box& area) {
+    SDL_Rect place = {area.left, area.top, area.Width(), area.Height()};
+    SDL_SetTextInputRect(&place);
+}
+std::vector<Typed> TakeTyped() { return std::exchange(input.typed, {}); }
+const Composition& GetComposition() { return input.composition; }
+
+std::span<const Pad> Pads() {
+    if (!input.padsStarted) {
+        input.padsStarted = SDL_InitSubSystem(SDL_INIT_JOYSTICK | SDL_INIT_GAMECONTROLLER) == 0;
+        std::vector<int> present(size_t(std::max(0, SDL_NumJoysticks())));
+        for (size_t i = 0; i < present.size(); ++i) present[i] = int(i);
+        UpdatePads(std::move(present));
+    }
+    return input.pads;
+}
+
+}  // namespace platform

@@ -1,0 +1,216 @@
+#include "platform/window.h"
+
+#include <SDL.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+
+#include "platform/input.h"
+
+namespace platform {
+namespace {
+
+bool hiddenDisplay = false;
+
+bool IsSet(const char* name) {
+    const char* value = std::getenv(name);
+    return value && *value;
+}
+
+// Displays, clipboard and windows need it; the first one starts it.
+bool StartVideo(std::string* error = nullptr) {
+    if (SDL_WasInit(SDL_INIT_VIDEO)) return true;
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, hiddenDisplay ? "offscreen" : std::getenv("SDL_VIDEODRIVER"));
+    SDL_SetHint(SDL_HINT_APP_NAME, "varn");
+    SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // the window decides
+    SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
+    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+    SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
+        if (error) *error = SDL_GetError();
+        return false;
+    }
+    // Without a display SDL is content with windows that nobody sees.
+    const std::string_view driver = SDL_GetCurrentVideoDriver();
+    if (!hiddenDisplay && !IsSet("SDL_VIDEODRIVER") && (driver == "offscreen" || driver == "dummy")) {
+        SDL_QuitSubSystem(SDL_INIT_VIDEO);
+        if (error) *error = "There is no display";
+        return false;
+    }
+    SDL_StopTextInput();
+    return true;
+}
+
+SDL_Window* Native(void* handle) { return static_cast<SDL_Window*>(handle); }
+
+Box ToBox(const SDL_Rect& area) { return {area.x, area.y, area.x + area.w, area.y + area.h}; }
+
+std::string TakeText(char* text) {  // of SDL's own memory
+    std::string result = text ? text : "";
+    SDL_free(text);
+    return result;
+}
+
+}  // namespace
+
+std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* error) {
+    if (!StartVideo(error)) return nullptr;
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
+    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);
+
+    const int display = std::clamp(options.display, 0, std::max(0, SDL_GetNumVideoDisplays() - 1));
+    const int centered = int(SDL_WINDOWPOS_CENTERED_DISPLAY(unsigned(display)));
+    unsigned flags = SDL_WINDOW_ALLOW_HIGHDPI;
+    if (!options.frame) flags |= SDL_WINDOW_BORDERLESS;
+    if (options.resizable) flags |= SDL_WINDOW_RESIZABLE;
+    if (options.fullScreen) flags |= SDL_WINDOW_FULLSCREEN_DESKTOP;
+    void* handle = nullptr;
+    for (const unsigned drawing : {unsigned(SDL_WINDOW_OPENGL), 0u})  // where OpenGL is missing, pictures still show
+        if (!handle)
+            handle = SDL_CreateWindow(options.title.c_str(), options.place ? options.place->x : centered,
+                                      options.place ? options.place->y : centered, options.width, options.height,
+                                      flags | drawing);
+    if (!handle) {
+        if (error) *error = SDL_GetError();
+        return nullptr;
+    }
+    std::unique_ptr<Window> window(new Window);
+    window->handle = handle;
+    window->ReadState();
+    if (window->scale != 1 && !options.fullScreen) window->SetSize(options.width, options.height);
+    return window;
+}
+
+Window::~Window() {
+    SDL_DestroyWindow(Native(handle));
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);
+}
+
+void Window::PumpEvents() {
+    SDL_PumpEvents();
+    SDL_Event event;
+    while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_SYSWMEVENT) > 0) {
+        if (event.type == SDL_QUIT) state.closeRequested = true;
+        if (event.type != SDL_WINDOWEVENT) continue;
+        switch (event.window.event) {
+            case SDL_WINDOWEVENT_CLOSE: state.closeRequested = true; break;
+            case SDL_WINDOWEVENT_FOCUS_GAINED: state.active = true; break;
+            case SDL_WINDOWEVENT_FOCUS_LOST: state.active = false; break;
+            case SDL_WINDOWEVENT_EXPOSED:
+            case SDL_WINDOWEVENT_SIZE_CHANGED: ++state.exposed; break;
+        }
+    }
+    ReadState();
+    if (bool(SDL_IsScreenSaverEnabled()) == state.active)
+        state.active ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
+    UpdateInput(*this);
+}
+
+void Window::ReadState() {
+    int width = 1, height = 1, pointWidth = 1, left = 0, top = 0;
+    SDL_GetWindowSizeInPixels(Native(handle), &width, &height);
+    SDL_GetWindowSize(Native(handle), &pointWidth, nullptr);
+    SDL_GetWindowPosition(Native(handle), &left, &top);
+    scale = double(width) / std::max(1, pointWidth);
+    left = int(std::lround(left * scale));
+    top = int(std::lround(top * scale));
+    state.inside = {left, top, left + width, top + height};
+    state.display = std::max(0, SDL_GetWindowDisplayIndex(Native(handle)));
+    const unsigned flags = SDL_GetWindowFlags(Native(handle));
+    state.minimized = flags & SDL_WINDOW_MINIMIZED;
+    state.maximized = flags & SDL_WINDOW_MAXIMIZED;
+    state.fullScreen = flags & SDL_WINDOW_FULLSCREEN;
+}
+
+int Window::ToPoints(int pixels) const { return int(std::lround(pixels / scale)); }
+
+Box Window::FrameWidths() const {
+    Box frame;
+    SDL_GetWindowBordersSize(Native(handle), &frame.top, &frame.left, &frame.bottom, &frame.right);
+    return frame;
+}
+
+void Window::SetTitle(const std::string& title) { SDL_SetWindowTitle(Native(handle), title.c_str()); }
+
+void Window::SetIcon(int width, int height, std::span<const uint32_t> pixels) {
+    if (pixels.size() < size_t(width) * size_t(height)) return;
+    SDL_Surface* icon = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<uint32_t*>(pixels.data()), width, height, 32,
+                                                           width * 4, SDL_PIXELFORMAT_ARGB8888);
+    SDL_SetWindowIcon(Native(handle), icon);
+    SDL_FreeSurface(icon);
+}
+
+void Window::SetSize(int width, int height) {
+    SDL_SetWindowSize(Native(handle), std::max(1, ToPoints(width)), std::max(1, ToPoints(height)));
+}
+void Window::SetPlace(int x, int y) { SDL_SetWindowPosition(Native(handle), ToPoints(x), ToPoints(y)); }
+void Window::SetFrame(bool frame) { SDL_SetWindowBordered(Native(handle), SDL_bool(frame)); }
+void Window::SetResizable(bool resizable) { SDL_SetWindowResizable(Native(handle), SDL_bool(resizable)); }
+void Window::SetFullScreen(bool fullScreen) {
+    SDL_SetWindowFullscreen(Native(handle), fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+}
+void Window::Maximize() { SDL_MaximizeWindow(Native(handle)); }
+void Window::Minimize() { SDL_MinimizeWindow(Native(handle)); }
+void Window::Restore() { SDL_RestoreWindow(Native(handle)); }
+
+void Window::ShowCursor(bool shown) { SDL_ShowCursor(shown ? SDL_ENABLE : SDL_DISABLE); }
+void Window::MoveMouse(int x, int y) { SDL_WarpMouseInWindow(Native(handle), ToPoints(x), ToPoints(y)); }
+void Window::KeepMouseIn(std::optional<Box> area) {
+    if (!area) {
+        SDL_SetWindowMouseRect(Native(handle), nullptr);
+        return;
+    }
+    const SDL_Rect place = {ToPoints(area->left), ToPoints(area->top), ToPoints(area->Width()),
+                            ToPoints(area->Height())};
+    SDL_SetWindowMouseRect(Native(handle), &place);
+}
+
+bool Window::ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Box& place, bool smooth) {
+    SDL_Surface* screen = SDL_GetWindowSurface(Native(handle));
+    if (!screen) return false;
+    SDL_Surface* picture = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<uint32_t*>(pixels), width, height, 32, pitch,
+                                                              SDL_PIXELFORMAT_RGB888);
+    SDL_Rect target = {place.left, place.top, place.Width(), place.Height()};
+    if (place.left > 0 || place.top > 0 || place.right < screen->w || place.bottom < screen->h)
+        SDL_FillRect(screen, nullptr, 0);
+    const bool inside = place.left >= 0 && place.top >= 0 && place.right <= screen->w && place.bottom <= screen->h;
+    const bool done = smooth && inside && screen->format->format == SDL_PIXELFORMAT_RGB888
+                          ? SDL_SoftStretchLinear(picture, nullptr, screen, &target) == 0
+                          : SDL_BlitScaled(picture, nullptr, screen, &target) == 0;
+    SDL_FreeSurface(picture);
+    return done && SDL_UpdateWindowSurface(Native(handle)) == 0;
+}
+
+std::vector<Display> ListDisplays() {
+    std::vector<Display> displays;
+    if (!StartVideo()) return displays;
+    for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
+        SDL_Rect area = {}, work = {};
+        SDL_DisplayMode mode = {};
+        SDL_GetDisplayBounds(i, &area);
+        if (SDL_GetDisplayUsableBounds(i, &work) != 0) work = area;
+        SDL_GetDesktopDisplayMode(i, &mode);
+        const char* name = SDL_GetDisplayName(i);
+        displays.push_back({name ? name : "", ToBox(area), ToBox(work), 1, mode.refresh_rate ? mode.refresh_rate : 60});
+    }
+    return displays;
+}
+
+std::string ReadClipboard() { return StartVideo() ? TakeText(SDL_GetClipboardText()) : ""; }
+void WriteClipboard(const std::string& text) {
+    if (StartVideo()) SDL_SetClipboardText(text.c_str());
+}
+
+void ShowMessageBox(const std::string& title, const std::string& text) {
+    if (hiddenDisplay || (!IsSet("DISPLAY") && !IsSet("WAYLAND_DISPLAY")) ||
+        SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_INFORMATION, title.c_str(), text.c_str(), nullptr) != 0)
+        std::fprintf(stderr, "%s: %s\n", title.c_str(), text.c_str());
+}
+
+void UseHiddenDisplay(bool hidden) { hiddenDisplay = hidden; }
+
+}  // namespace platform

@@ -1,0 +1,110 @@
+#include "support/screen.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+extern char** environ;
+
+namespace support {
+namespace {
+
+pid_t Spawn(std::vector<std::string> words, const posix_spawn_file_actions_t* files) {
+    std::vector<char*> command;
+    for (std::string& word : words) command.push_back(word.data());
+    command.push_back(nullptr);
+    pid_t child = -1;
+    return posix_spawnp(&child, command[0], files, nullptr, command.data(), environ) == 0 ? child : -1;
+}
+
+}  // namespace
+
+bool Eventually(const std::function<bool()>& isTrue) {
+    for (int i = 0; i < 1000; ++i) {
+        if (isTrue()) return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return false;
+}
+
+void VirtualScreen::Start(std::vector<std::string> command) {
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_addopen(&files, 0, "/dev/null", O_RDONLY, 0);
+    const std::string log = folder / (std::filesystem::path(command[0]).filename().string() + ".log");
+    posix_spawn_file_actions_addopen(&files, 1, log.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
+    posix_spawn_file_actions_adddup2(&files, 1, 2);
+    if (const pid_t child = Spawn(std::move(command), &files); child > 0) programs.push_back(child);
+    posix_spawn_file_actions_destroy(&files);
+}
+
+VirtualScreen::VirtualScreen(Kind kind) {
+    for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR", "SDL_VIDEODRIVER"}) {
+        const char* value = std::getenv(name);
+        environmentBefore.emplace_back(name, value ? value : "");
+        if (std::string_view(name) != "XDG_RUNTIME_DIR") unsetenv(name);
+    }
+    const std::string size = std::to_string(Width) + "x" + std::to_string(Height);
+    const std::string answer = folder / "Xvfb.log";
+    Start({"Xvfb", "-displayfd", "1", "-screen", "0", size + "x24", "-fbdir", folder.path, "+extension", "GLX",
+           "-nolisten", "tcp", "-noreset"});
+    std::string number;
+    works = Eventually([&] { return std::getline(std::ifstream(answer), number) && !number.empty(); });
+    if (!works) return;
+    while (!std::isdigit(static_cast<unsigned char>(number[0]))) number.erase(0, 1);
+    setenv("DISPLAY", (":" + number).c_str(), 1);
+    if (kind == X11) {
+        Start({"openbox"});
+        return;
+    }
+    setenv("XDG_RUNTIME_DIR", folder.path.c_str(), 1);
+    Start({"weston", "--backend=x11-backend.so", "--width=" + std::to_string(Width),
+           "--height=" + std::to_string(Height), "--socket=screen", "--idle-time=0"});
+    works = Eventually([&] { return std::filesystem::exists(folder / "screen"); });
+    setenv("WAYLAND_DISPLAY", "screen", 1);
+    setenv("SDL_VIDEODRIVER", "wayland", 1);
+}
+
+VirtualScreen::~VirtualScreen() {
+    while (!programs.empty()) {  // the last one first
+        kill(programs.back(), SIGTERM);
+        waitpid(programs.back(), nullptr, 0);
+        programs.pop_back();
+    }
+    for (const auto& [name, value] : environmentBefore)
+        value.empty() ? unsetenv(name.c_str()) : setenv(name.c_str(), value.c_str(), 1);
+}
+
+void VirtualScreen::Do(const std::string& actions) {
+    std::istringstream text("xdotool " + actions);
+    std::vector<std::string> words;
+    for (std::string word; text >> word;) words.push_back(word);
+    int status = -1;
+    const pid_t child = Spawn(words, nullptr);
+    if (child > 0) waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0) << actions;
+}
+
+// The server keeps its screen in a file of the format "xwd": big-endian numbers, then rows of pixels.
+uint32_t VirtualScreen::PixelAt(int x, int y) const {
+    const std::string file = ReadText(folder / "Xvfb_screen0");
+    const auto number = [&](size_t index) {
+        uint32_t value = 0;
+        for (size_t i = 0; i < 4; ++i) value = value << 8 | uint8_t(file.at(index * 4 + i));
+        return value;
+    };
+    const size_t headerBytes = number(0), rowBytes = number(12), colors = number(19);
+    const size_t at = headerBytes + colors * 12 + size_t(y) * rowBytes + size_t(x) * 4;
+    return uint8_t(file.at(at + 2)) << 16 | uint8_t(file.at(at + 1)) << 8 | uint8_t(file.at(at));
+}
+
+}  // namespace support
