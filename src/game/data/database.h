@@ -34,6 +34,8 @@ void Fields(Archive& a, DBType& type) {
     a(type.fields, type.data);
 }
 
+bool Valid(const std::vector<DBType>& types);
+
 struct DBFieldDef {
     std::string name;
     int initial = 0;  // number in a new entry; texts start empty
@@ -107,6 +109,8 @@ bool IsDBTextField(const Database& database, int type, int field);
 bool IsDBNumberField(const Database& database, int type, int field);
 void ResizeDBData(Database& database, int type, int count);  // new entries start with the fields' initial values
 
+void CompleteEntry(const Database& database, int type, DBData& entry);  // adds the values that it lacks
+
 // Names; "×NoData" when there is none. Entries may take theirs from a type of any database.
 std::string GetDBTypeName(const Database& database, int type);
 std::string GetDBFieldName(const Database& database, int type, int field);
@@ -117,12 +121,16 @@ int FindDBType(const Database& database, std::string_view name);
 int FindDBField(const Database& database, int type, std::string_view name);
 int FindDBData(const GameData& game, const Database& database, int type, std::string_view name);
 
-// Entries with their own names. Each returns false when the type is missing or the place lies outside.
+// Entries move with their own names. False: no such type, or a place outside of it.
 bool InsertDBData(Database& database, int type, int data, int count);   // new entries before `data`
 bool ExtractDBData(Database& database, int type, int data, int count);  // takes entries out
-bool ResetDBData(Database& database, int type, int data, int count);    // initial values again
+// Copies field by field, as far as both sides have entries; fields of another kind are left out.
+bool CopyDBData(const Database& from, int fromType, int fromData, Database& to, int toType, int toData, int count);
+// Back to what the files hold. -1 means all types, all entries.
+bool ResetDBData(Database& database, const Database& loaded, int type, int data, int count);
 
-// The changeable database of a save: its types are read and fitted to the definitions that `database` holds.
+// The changeable database of a save. What is read is fitted to the game as it is now: `database` holds the one that a
+// new game begins with. False: the save is damaged, and nothing has changed.
 bool ReadVarDBSave(SaveReader& reader, Database& database);
 void WriteVarDBSave(SaveWriter& writer, const Database& database);
 

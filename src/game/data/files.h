@@ -1,5 +1,5 @@
 // Data files: a header of 16 bytes, then one record, scrambled and with a check sum. A file is read whole, checked, and
-// only then handed out; it is written to a temporary name and renamed.
+// only then handed out; it is written to a temporary name, then renamed.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -11,59 +11,53 @@
 
 namespace varn {
 
-enum class FileFault {
-    None,
-    Missing,
-    Foreign,  // not a data file of this kind
-    Newer,    // made for a newer program
-    Damaged,
-    Reported,  // damaged, and the player has been told: nothing more to say
+// What the player is told when a file can't be used; "%s" is its path. Empty texts say nothing.
+struct FileTexts {
+    std::string_view caption;
+    std::string_view missing;
+    std::string_view damaged;
+    std::string_view newer = damaged;   // made for a newer program
+    std::string_view record = damaged;  // a file of this kind, but its content is none
 };
 
 // The clear body of a data file.
 struct FileBody {
-    FileFault fault = FileFault::None;
-    int version = FormatVersion;
-    bool utf8 = true;
     std::vector<uint8_t> bytes;
+    int version = FormatVersion;
+    std::string (*decode)(std::string) = nullptr;  // for texts that are not UTF-8
 };
-FileBody ReadFileBody(std::string_view path, char kind);
-std::vector<uint8_t> EncodeFileBody(char kind, const std::vector<uint8_t>& body);
-SaveReader ReadBody(const FileBody& body);  // decodes the texts of files that are not in UTF-8
+std::optional<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts);
+bool WriteFileBody(std::string_view path, char kind, const std::vector<uint8_t>& bytes);
+void ReportFileText(std::string_view path, const FileTexts& texts, std::string_view text);
 
-// In test play an editor may be writing a file at this moment: damaged files then keep their names.
+// A file whose check sum is wrong gets the name "....broken" and can't be played. In test play an editor may be writing
+// it at this moment: it then keeps its name.
 void SetKeepDamagedFiles(bool keep);
 
-// A record counts only if it is valid. Records that can break a rule have a Valid of their own.
+// Records that can break a rule have a Valid of their own beside them.
 template <class T>
 bool Valid(const T&) {
     return true;
 }
 
 template <class T>
-std::optional<T> LoadRecord(std::string_view path, char kind, FileFault* fault = nullptr) {
-    const FileBody body = ReadFileBody(path, kind);
-    FileFault found = body.fault;
-    std::optional<T> record;
-    if (found == FileFault::None) {
-        SaveReader reader = ReadBody(body);
-        reader(record.emplace());
-        if (!reader.good || !reader.rest.empty() || !Valid(*record)) {
-            record.reset();
-            found = FileFault::Damaged;
-        }
-    }
-    if (fault) *fault = found;
-    return record;
+std::optional<T> LoadRecord(std::string_view path, char kind, const FileTexts& texts = {}) {
+    const auto body = ReadFileBody(path, kind, texts);
+    if (!body) return {};
+    SaveReader reader(body->bytes, body->version);
+    reader.decode = body->decode;
+    std::optional<T> record(std::in_place);
+    reader(*record);
+    if (reader.good && reader.rest.empty() && Valid(*record)) return record;
+    ReportFileText(path, texts, texts.record);
+    return {};
 }
-
-bool WriteFileBytes(std::string_view path, const std::vector<uint8_t>& bytes);
 
 template <class T>
 bool SaveRecord(std::string_view path, char kind, const T& record) {
     SaveWriter writer;
     writer(record);
-    return WriteFileBytes(path, EncodeFileBody(kind, writer.bytes));
+    return WriteFileBody(path, kind, writer.bytes);
 }
 
 }  // namespace varn

@@ -1,8 +1,10 @@
-// All that the files of a game hold, and the functions that read it. Nothing here changes while the game is played,
-// except the user and system database, which scripts may write to.
+// All that the files of a game hold, and the functions that read it. While the game is played only scripts change it,
+// when they write to the user or the system database.
 #pragma once
+#include <array>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,21 +18,25 @@ namespace varn {
 struct GameData {
     std::string folder;  // the data folder, with "/" at its end
     BasicInfoData basic;
-    Database userDB, sysDB;
-    Database varDB;  // the changeable database as a new game begins with it; the running one is saved with the game
+    Database userDB, sysDB;  // the changeable database is part of the running game and saved with it
+    std::array<std::shared_ptr<const Database>, 3> loaded;  // as the files hold them, by Database::Kind
     CommonEventList commonEvents;
     std::map<std::string, int> commonEventFiles;  // ".common" files read while the game runs, with their ids
-    std::vector<std::shared_ptr<const TileSet>> tileSets;
+    TileSetList tileSets;
 };
 
 // Each of these reads its files whole and checks them before anything changes. 0: done. -1: the old contents stand,
 // and what is wrong has been shown.
-int LoadDatabases(GameData& data, bool keepChangeable);
+int LoadDatabases(GameData& data, bool keepChangeable);  // keeps what `loaded` has of the changeable one
 int LoadCommonEvents(GameData& data);
 int LoadTileSets(GameData& data);
 
 // The id of the event in a ".common" file, which joins the common events at the first call; -1 when it can't be read.
 int LoadCommonEventFile(GameData& data, std::string_view path);
+
+std::shared_ptr<const TileSet> GetTileSet(const GameData& data, int number);  // an empty one when missing: reported
+
+std::optional<std::vector<MapPlace>> LoadMapTree(const GameData& data);  // for editors; the game itself needs none
 
 int FindCommonEvent(const GameData& data, std::string_view name);  // the last one of that name, -1 when there is none
 

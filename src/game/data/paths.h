@@ -9,14 +9,25 @@ namespace varn {
 std::string GetExeFolderUtf8();  // ends with "/"
 
 bool IsMovieFileName(std::string_view name);
-bool IsSafeRelativePath(std::string_view path);  // stays within the game's folder, links followed
-bool MayScriptsWrite(std::string_view path);     // safe, no data file, nothing that a desktop would run
+
+// Stays within the game's folder, which is the program's: relative, no "." or "..", links followed.
+bool IsSafeRelativePath(std::string_view path);
+
+// What event commands may write.
+enum class WriteFault {
+    None,
+    Outside,    // not a safe relative path
+    DataFile,   // a data file of the game
+    Dangerous,  // something that a desktop would run
+};
+WriteFault FindWriteFault(std::string_view path);
+inline bool MayScriptsWrite(std::string_view path) { return FindWriteFault(path) == WriteFault::None; }
 
 // Makes the folders in front of the last "/" of `name` below `base`; returns what stands behind it.
 std::string MakeFolders(std::string_view name, std::string_view base);
 void ClearNetDownloadFolder();  // "_NetDownloadData" beside the program
 
-// A text file: UTF-8, lines end with CR LF on disk. A failure has been shown when false or nothing comes back.
+// Text files: UTF-8, with CR LF on disk and "\n" in memory. A failure has been shown when false or nothing comes back.
 bool WriteTextFile(std::string_view path, std::string_view text);
 std::optional<std::string> ReadTextFile(std::string_view path);
 

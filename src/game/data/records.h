@@ -174,6 +174,7 @@ template <class Archive>
 void Fields(Archive& a, MapData& map) {
     a(map.name, map.tileset, map.width, map.height, map.layers, map.events);
 }
+bool Valid(const MapData& map);
 
 struct TileSet {
     enum Flag : int {
@@ -200,6 +201,8 @@ template <class Archive>
 void Fields(Archive& a, TileSet& set) {
     a(set.name, set.images, set.tags, set.flags);
 }
+using TileSetList = std::vector<std::shared_ptr<const TileSet>>;
+bool Valid(const TileSetList& sets);
 
 struct CommonEvent {
     std::string name;
@@ -211,6 +214,8 @@ void Fields(Archive& a, CommonEvent& event) {
     a(event.name, event.start, event.commands);
 }
 using CommonEventList = std::vector<CommonEvent>;  // index = id
+bool Valid(const CommonEvent& event);
+bool Valid(const CommonEventList& events);
 
 // Where a map stands in the editor's tree.
 struct MapPlace {

@@ -1,0 +1,127 @@
+#include "data/basic_info.h"
+
+#include "core/text.h"
+#include "data/error_report.h"
+#include "data/files.h"
+#include "files/streams.h"
+#include "messages/messages.h"
+
+namespace varn {
+
+struct Rule {
+    int first, low, high;
+};
+static constexpr Rule SettingRules[] = {
+    {32, 16, 48},                                                                          // TileSize
+    {8, 4, 8},                                                                             // Facings
+    {8, 0, 8},                                                                             // MoveDirections
+    {1, 0, 1},                                                                             // Midi
+    {60, 1, 60},                                                                           // FramesPerSecond
+    {1, 0, 1},                                                                             // UnderChips
+    {0, 0, 127},                                                                           // MidiDevice
+    {3, 3, 5},                                                                             // Patterns
+    {0, 0, 1},                                                                             // WholeTileSteps
+    {0, 0, 1},                                                                             // TallCollision
+    {1, 1, 127},                                                                           // CharacterSet
+    {0, 0, 1},                                                                             // Language
+    {0, 0, 2},                                                                             // TextSmoothing
+    {0, -100, 100},                                                                        // LetterSpacing
+    {6, -128, 127},                                                                        // MessageLineSpacing
+    {4, 4, 127},    {4, 4, 127},                                                           // free
+    {6, -128, 127},                                                                        // ChoiceLineSpacing
+    {0, 0, 1},                                                                             // Smoothing
+    {1, 0, 1},                                                                             // RunInBackground
+    {0, -128, 127},                                                                        // free
+    {0, 0, 1},                                                                             // DoubleSmallScreen
+    {1, 0, 1},      {1, 0, 1},      {1, 0, 1},      {1, 0, 1},      {1, 0, 1}, {1, 0, 1},  // AllowF4 to AllowScreenshot
+    {0, -128, 127}, {0, -128, 127}, {0, -128, 127}, {0, -128, 127},                        // free
+    {1, 1, 8},                                                                             // ScreenScale
+    {1, 0, 3},                                                                             // LoadingFades
+    {0, 0, 1},                                                                             // LoopPatterns
+};
+static_assert(std::size(SettingRules) == BasicInfoData::SettingCount);
+
+BasicInfoData::BasicInfoData() {
+    std::ranges::transform(SettingRules, settings.begin(), &Rule::first);
+    strings[Title] = "新規ゲーム名";
+}
+
+struct Number {
+    int& value;
+    int low, high;
+};
+
+// A list of numbers, each Wire wide. A shorter list in a file leaves the rest as it was, a longer one is read past.
+template <class Wire, class Archive>
+static void Numbers(Archive& a, std::span<const Number> numbers) {
+    std::vector<Wire> list;
+    for (const Number& number : numbers) list.push_back(Wire(number.value));
+    a(list);
+    for (size_t i = 0; i < std::min(numbers.size(), list.size()); ++i)
+        numbers[i].value = std::clamp<int>(list[i], numbers[i].low, numbers[i].high);
+}
+
+template <class Archive>
+static void BasicFields(Archive& a, BasicInfoData& basic) {
+    constexpr int any = 32767;
+    const Number first[] = {{basic.versionWord, -any, any},
+                            {basic.screenWidth, 160, 4096},
+                            {basic.screenHeight, 160, 4096},
+                            {basic.gaugeX, -any, any},
+                            {basic.gaugeY, -any, any}};
+    std::vector<Number> second = {{basic.dataVersion, 0, any}};
+    for (size_t speed = 0; speed < basic.partyStep.size(); ++speed) {
+        second.push_back({basic.partyStep[speed], 1, any});
+        second.push_back({basic.eventStep[speed], 1, any});
+    }
+    std::vector<Number> settings;
+    for (size_t i = 0; i < basic.settings.size(); ++i)
+        settings.push_back({basic.settings[i], SettingRules[i].low, SettingRules[i].high});
+    int customTitle = basic.customTitle ? 1 : -1;
+    const Number ints[] = {{customTitle, -1, 1}};
+    std::vector<std::string> strings(basic.strings.begin(), basic.strings.end());
+
+    Numbers<int16_t>(a, first);
+    Numbers<int16_t>(a, second);
+    Numbers<int8_t>(a, settings);
+    Numbers<int>(a, ints);
+    a(strings);
+
+    basic.customTitle = customTitle == 1;
+    std::ranges::copy_n(strings.begin(), std::min(strings.size(), basic.strings.size()), basic.strings.begin());
+    int& tileSize = basic.settings[basic.TileSize];
+    if (tileSize != 16 && tileSize != 40 && tileSize != 48) tileSize = 32;
+    int& patterns = basic.settings[basic.Patterns];
+    if (patterns != 5) patterns = 3;
+}
+void Fields(SaveReader& a, BasicInfoData& basic) { BasicFields(a, basic); }
+void Fields(SaveWriter& a, BasicInfoData& basic) { BasicFields(a, basic); }
+
+int BasicInfoData::LoadFile(std::string_view path, bool report) {
+    const FileTexts texts = {"エラー",
+                             "基本情報データ %s が見つかりません。\r\n\r\n以下のどちらかの理由が考えられます。\r\n\r\n"
+                             "・ファイルが存在しない。\r\n・暗号化ファイルとRunner.exeのバージョンが異なる。",
+                             "基本情報データ Game.dat が破損しているか、この実行ファイルが古くて読み込めません"};
+    *this = {};
+    if (DoRir::GetFileSizeByPath(path) < 0) {
+        if (report) ReportFileText(path, texts, texts.missing);
+        return 0;
+    }
+    auto read = LoadRecord<BasicInfoData>(path, 'G', texts);
+    if (!read) return -1;
+    *this = std::move(*read);
+    CharSetIndex = settings[CharacterSet];
+    DisplayLanguage = settings[CharacterSet] >= 2 ? 1 : settings[Language];
+    if (report && dataVersion > RuntimeVersion) {
+        const auto name = [](int version) { return DoRir::FormatText("%d.%02d", version / 100, version % 100); };
+        const auto format = TranslateMsg(
+            "編集されたゲームデータのバージョンよりRunner."
+            "exeのバージョンの方が\r\n古いため、クラッシュする可能性があります。"
+            "\r\nその場合は新しいRunner.exeを使用してください。\r\n\r\nゲームデータのバージョン:%s\r\nRunner.exeの"
+            "バージョン:%s");
+        ReportFile(TranslateMsg("エラー"), DoRir::FormatText(format, name(dataVersion), name(RuntimeVersion)));
+    }
+    return 1;
+}
+
+}  // namespace varn

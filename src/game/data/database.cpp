@@ -1,0 +1,322 @@
+#include "data/database.h"
+
+#include "core/text.h"
+#include "data/error_report.h"
+#include "data/game_data.h"
+#include "messages/messages.h"
+
+namespace varn {
+
+template <class T>
+static auto At(std::vector<T>& list, int index) {
+    return index >= 0 && size_t(index) < list.size() ? &list[size_t(index)] : nullptr;
+}
+template <class T>
+static auto At(const std::vector<T>& list, int index) {
+    return index >= 0 && size_t(index) < list.size() ? &list[size_t(index)] : nullptr;
+}
+
+// The number or text behind a field's code, null when the field is of the other kind or does not exist.
+template <class Type>
+static auto NumberAt(Type* type, int data, int field) {
+    const int* code = type ? At(type->fields, field) : nullptr;
+    auto* entry = code && *code < DBType::TextField ? At(type->data, data) : nullptr;
+    return entry ? At(entry->numbers, *code - DBType::NumberField) : nullptr;
+}
+template <class Type>
+static auto TextAt(Type* type, int data, int field) {
+    const int* code = type ? At(type->fields, field) : nullptr;
+    auto* entry = code && *code >= DBType::TextField ? At(type->data, data) : nullptr;
+    return entry ? At(entry->texts, *code - DBType::TextField) : nullptr;
+}
+
+static void ReportBadAddress(const Database& database, int type, int data, int field) {
+    static constexpr std::string_view names[] = {"ユーザDB", "可変DB", "システムDB"};
+    const auto name = TranslateMsg(names[database.kind]);
+    const std::string location = GetErrorLocationText();
+    const auto text = [](std::string_view format, const auto&... values) {
+        return DoRir::FormatText(TranslateMsg(format), values...);
+    };
+    const DBType* found = At(database.types, type);
+    if (!found)
+        ShowErrorBox(text("【%s】エラー：存在しないタイプ番号 %d を読みに行っています", name, type),
+                     text("このDBにタイプ%dは存在しません、対象DBを間違えていないかご確認下さい", type), location);
+    else if (!At(found->data, data))
+        ShowErrorBox(text("【%s】エラー：タイプ %d に存在しないデータ番号 %d を読みに行っています", name, type, data),
+                     location);
+    else
+        ShowErrorBox(
+            text("エラー：存在しない内容番号を読みに行っています"),
+            text("【%s】タイプ %d データ番号%d 項目%d(Max%d種)", name, type, data, field, found->fields.size()),
+            location);
+}
+
+static bool Exists(const Database& database, int type, int data, int field) {
+    const DBType* found = At(database.types, type);
+    return found && At(found->data, data) && At(found->fields, field);
+}
+
+int GetDBInt(const Database& database, int type, int data, int field) {
+    if (!Exists(database, type, data, field)) ReportBadAddress(database, type, data, field);
+    return NumberOr(database, type, data, field, 0);
+}
+
+std::string GetDBString(const Database& database, int type, int data, int field) {
+    if (!Exists(database, type, data, field)) ReportBadAddress(database, type, data, field);
+    return std::string(TextOr(database, type, data, field, "<<ERROR>>"));
+}
+
+int NumberOr(const Database& database, int type, int data, int field, int otherwise) {
+    const int* number = NumberAt(At(database.types, type), data, field);
+    return number ? *number : otherwise;
+}
+
+std::string_view TextOr(const Database& database, int type, int data, int field, std::string_view otherwise) {
+    const std::string* text = TextAt(At(database.types, type), data, field);
+    return text ? *text : otherwise;
+}
+
+bool SetDBInt(Database& database, int type, int data, int field, int value) {
+    int* number = NumberAt(At(database.types, type), data, field);
+    if (number) *number = value;
+    return number;
+}
+
+bool SetDBString(Database& database, int type, int data, int field, std::string_view value) {
+    std::string* text = TextAt(At(database.types, type), data, field);
+    if (text) *text = value;
+    return text;
+}
+
+int GetDBDataCount(const Database& database, int type) {
+    const DBType* found = At(database.types, type);
+    return found ? int(found->data.size()) : 0;
+}
+
+int GetDBFieldCount(const Database& database, int type) {
+    const DBType* found = At(database.types, type);
+    return found ? int(found->fields.size()) : 0;
+}
+
+bool IsDBTextField(const Database& database, int type, int field) {
+    const DBType* found = At(database.types, type);
+    const int* code = found ? At(found->fields, field) : nullptr;
+    return code && *code >= DBType::TextField;
+}
+
+bool IsDBNumberField(const Database& database, int type, int field) {
+    return field >= 0 && field < GetDBFieldCount(database, type) && !IsDBTextField(database, type, field);
+}
+
+void CompleteEntry(const Database& database, int type, DBData& entry) {
+    const DBTypeDef* def = At(database.defs, type);
+    const auto& fields = database.types[size_t(type)].fields;
+    const size_t givenNumbers = entry.numbers.size();
+    for (size_t field = 0; field < fields.size(); ++field) {
+        const bool isText = fields[field] >= DBType::TextField;
+        const size_t place = size_t(fields[field] - (isText ? DBType::TextField : DBType::NumberField));
+        if (isText) {
+            if (place >= entry.texts.size()) entry.texts.resize(place + 1);
+        } else if (place >= givenNumbers) {
+            if (place >= entry.numbers.size()) entry.numbers.resize(place + 1);
+            if (def && field < def->fields.size()) entry.numbers[place] = def->fields[field].initial;
+        }
+    }
+}
+
+static DBData NewEntry(const Database& database, int type) {
+    DBData entry;
+    CompleteEntry(database, type, entry);
+    return entry;
+}
+
+void ResizeDBData(Database& database, int type, int count) {
+    if (DBType* found = At(database.types, type))
+        found->data.resize(size_t(std::clamp(count, 0, Database::MaxData)), NewEntry(database, type));
+}
+
+// The type's own names of entries, one for each entry; null when the entries are named otherwise.
+static std::vector<std::string>* OwnNames(Database& database, int type) {
+    DBTypeDef* def = At(database.defs, type);
+    if (!def || def->naming != DBTypeDef::OwnNames) return nullptr;
+    def->data.resize(database.types[size_t(type)].data.size());
+    return &def->data;
+}
+
+bool InsertDBData(Database& database, int type, int data, int count) {
+    DBType* found = At(database.types, type);
+    if (!found || data < 0 || size_t(data) > found->data.size() || count < 0) return false;
+    const size_t added = std::min(size_t(count), Database::MaxData - found->data.size());
+    if (auto* names = OwnNames(database, type)) names->insert(names->begin() + data, added, {});
+    found->data.insert(found->data.begin() + data, added, NewEntry(database, type));
+    return true;
+}
+
+bool ExtractDBData(Database& database, int type, int data, int count) {
+    DBType* found = At(database.types, type);
+    if (!found || !At(found->data, data) || count < 0) return false;
+    const auto taken = std::min<ptrdiff_t>(count, std::ssize(found->data) - data);
+    if (auto* names = OwnNames(database, type)) names->erase(names->begin() + data, names->begin() + data + taken);
+    found->data.erase(found->data.begin() + data, found->data.begin() + data + taken);
+    return true;
+}
+
+bool CopyDBData(const Database& from, int fromType, int fromData, Database& to, int toType, int toData, int count) {
+    const DBType* source = At(from.types, fromType);
+    if (!source || !At(to.types, toType) || fromData < 0 || toData < 0) return false;
+    // The source may be the target: what is read comes from a copy.
+    const DBType values = {
+        source->fields,
+        {source->data.begin() + std::min<ptrdiff_t>(fromData, std::ssize(source->data)),
+         source->data.begin() + std::min<ptrdiff_t>(int64_t(fromData) + std::max(count, 0), std::ssize(source->data))}};
+    for (int i = 0; i < int(values.data.size()); ++i)
+        for (int field = 0; field < int(values.fields.size()); ++field) {
+            if (const int* number = NumberAt(&values, i, field)) SetDBInt(to, toType, toData + i, field, *number);
+            if (const auto* text = TextAt(&values, i, field)) SetDBString(to, toType, toData + i, field, *text);
+        }
+    return true;
+}
+
+bool ResetDBData(Database& database, const Database& loaded, int type, int data, int count) {
+    if (type == -1) {
+        database = loaded;
+        return true;
+    }
+    DBType* found = At(database.types, type);
+    const DBType* start = At(loaded.types, type);
+    if (!found || !start || data < -1) return false;
+    if (data == -1) {
+        *found = *start;
+        database.defs[size_t(type)] = loaded.defs[size_t(type)];
+        return true;
+    }
+    const int end = int(std::min<int64_t>(int64_t(data) + count, GetDBDataCount(database, type)));
+    for (int i = data; i < end; ++i) {
+        const DBData* entry = At(start->data, i);
+        found->data[size_t(i)] = entry ? *entry : NewEntry(database, type);
+    }
+    return true;
+}
+
+static std::string NameOr(const std::string* name) { return std::string(name ? *name : TranslateMsg("×NoData")); }
+
+std::string GetDBTypeName(const Database& database, int type) {
+    const DBTypeDef* def = At(database.defs, type);
+    return NameOr(def ? &def->name : nullptr);
+}
+
+std::string GetDBFieldName(const Database& database, int type, int field) {
+    const DBTypeDef* def = At(database.defs, type);
+    const DBFieldDef* found = def ? At(def->fields, field) : nullptr;
+    return NameOr(found ? &found->name : nullptr);
+}
+
+// Where the names of a type's entries stand, behind all types that borrow theirs from another one.
+struct NameSource {
+    const Database* database;
+    int type;
+    int textField;  // -1: the own names of the type
+};
+static std::optional<NameSource> FindNames(const GameData& game, const Database& database, int type) {
+    const Database* from = &database;
+    for (int steps = 0; steps <= 8; ++steps) {
+        const DBTypeDef* def = At(from->defs, type);
+        if (!def || def->naming == DBTypeDef::OwnNames) return NameSource{from, type, -1};
+        if (def->naming == DBTypeDef::FirstText) {
+            int field = 0;
+            while (IsDBNumberField(*from, type, field)) ++field;
+            return NameSource{from, type, field};
+        }
+        const auto kind = Database::Kind(def->naming - DBTypeDef::AsUserType);
+        type = def->namingType;
+        if (kind != database.kind)
+            from = kind == Database::User     ? &game.userDB
+                   : kind == Database::System ? &game.sysDB
+                                              : game.loaded[Database::Changeable].get();
+        else
+            from = &database;
+        if (!from) break;
+    }
+    return {};
+}
+
+static const std::string* NameAt(const NameSource& names, int data) {
+    if (names.textField >= 0) return TextAt(At(names.database->types, names.type), data, names.textField);
+    const DBTypeDef* def = At(names.database->defs, names.type);
+    return def ? At(def->data, data) : nullptr;
+}
+
+std::string GetDBDataName(const GameData& game, const Database& database, int type, int data) {
+    const auto names = FindNames(game, database, type);
+    if (!names) return std::string(TranslateMsg("×LoopError"));
+    return NameOr(data < GetDBDataCount(database, type) ? NameAt(*names, data) : nullptr);
+}
+
+int FindDBType(const Database& database, std::string_view name) {
+    int type = int(database.defs.size()) - 1;
+    while (type >= 0 && database.defs[size_t(type)].name != name) --type;
+    return type;
+}
+
+int FindDBField(const Database& database, int type, std::string_view name) {
+    const DBTypeDef* def = At(database.defs, type);
+    int field = def ? int(def->fields.size()) - 1 : -1;
+    while (field >= 0 && def->fields[size_t(field)].name != name) --field;
+    return field;
+}
+
+int FindDBData(const GameData& game, const Database& database, int type, std::string_view name) {
+    const auto names = FindNames(game, database, type);
+    int data = names ? GetDBDataCount(database, type) - 1 : -1;
+    for (; data >= 0; --data)
+        if (const auto* found = NameAt(*names, data); found && *found == name) break;
+    return data;
+}
+
+// The entry as the type has it now: fields that kept their kind keep their values, the others start anew.
+static DBData Convert(const Database& database, int type, const DBType& saved, int data) {
+    DBData entry = NewEntry(database, type);
+    const auto& fields = database.types[size_t(type)].fields;
+    for (int field = 0; field < int(fields.size()); ++field) {
+        const int code = fields[size_t(field)];
+        if (const int* number = NumberAt(&saved, data, field); number && code < DBType::TextField)
+            entry.numbers[size_t(code - DBType::NumberField)] = *number;
+        if (const auto* text = TextAt(&saved, data, field); text && code >= DBType::TextField)
+            entry.texts[size_t(code - DBType::TextField)] = *text;
+    }
+    return entry;
+}
+
+bool ReadVarDBSave(SaveReader& reader, Database& database) {
+    uint8_t marker = 0;
+    std::vector<DBType> saved;
+    reader(marker, saved);
+    if (!reader.good || !Valid(saved)) return false;
+    for (size_t type = 0; type < saved.size(); ++type) {
+        if (type >= database.types.size()) {  // the game no longer has it; its values stay for a game that does
+            database.types.push_back(std::move(saved[type]));
+            database.defs.emplace_back();
+            continue;
+        }
+        std::vector<DBData> data;
+        for (int i = 0; i < int(saved[type].data.size()); ++i)
+            data.push_back(Convert(database, int(type), saved[type], i));
+        database.types[type].data = std::move(data);
+    }
+    return true;
+}
+
+void WriteVarDBSave(SaveWriter& writer, const Database& database) { writer(uint8_t(111), database.types); }
+
+bool Valid(const std::vector<DBType>& types) {
+    const auto isCode = [](int code) {
+        return (code >= DBType::NumberField && code < DBType::NumberField + Database::MaxFields) ||
+               (code >= DBType::TextField && code < DBType::TextField + Database::MaxFields);
+    };
+    return types.size() <= Database::MaxTypes && std::ranges::all_of(types, [&](const DBType& type) {
+               return type.data.size() <= Database::MaxData && type.fields.size() <= Database::MaxFields &&
+                      std::ranges::all_of(type.fields, isCode);
+           });
+}
+
+}  // namespace varn

@@ -1,0 +1,45 @@
+#include "data/error_report.h"
+
+#include <cstdio>
+
+#include "data/paths.h"
+#include "data/text.h"
+#include "platform/files.h"
+
+namespace varn {
+
+static ErrorPresenter present;
+static std::function<std::string()> locate;
+static std::string lastText;
+
+void SetErrorPresenter(ErrorPresenter presenter) { present = std::move(presenter); }
+void SetErrorLocator(std::function<std::string()> locator) { locate = std::move(locator); }
+std::string GetErrorLocationText() { return locate ? locate() : std::string(); }
+std::string GetLastErrorText() { return lastText; }
+
+static void Report(const ErrorReport& report) {
+    const std::string lines = report.caption.empty() ? report.text : report.caption + "\n" + report.text;
+    const std::string log = ReplaceAll(ReplaceAll(lines, "\r", ""), "\n", "\r\n") + "\r\n\r\n";
+    platform::AppendToFile(GetExeFolderUtf8() + "Game_ErrorLog.txt", std::as_bytes(std::span(log)));
+    if (present)
+        present(report);
+    else
+        std::fprintf(stderr, "%s\n", lines.c_str());
+}
+
+void ShowErrorBox(std::string_view line1, std::string_view line2, std::string_view line3) {
+    std::string text;
+    for (const auto line : {line1, line2, line3}) {
+        if (line.empty()) continue;
+        if (!text.empty()) text += '\n';
+        text += line;
+    }
+    lastText = text;
+    Report({{}, std::move(text)});
+}
+
+void ReportFile(std::string_view caption, std::string_view text, bool ends) {
+    Report({std::string(caption), std::string(text), ends});
+}
+
+}  // namespace varn

@@ -1,0 +1,113 @@
+#include "data/files.h"
+
+#include <libdeflate.h>
+
+#include "core/text.h"
+#include "data/error_report.h"
+#include "data/mix.h"
+#include "data/text.h"
+#include "files/streams.h"
+#include "messages/messages.h"
+#include "platform/files.h"
+
+namespace varn {
+
+static constexpr char ProductWord[4] = {'V', 'A', 'R', 'N'};
+
+struct DataFileHeader {
+    std::array<char, 4> word;
+    char kind;
+    char encoding;  // 'U': texts are UTF-8; anything else: they are in the code page of the game
+    uint16_t version;
+    std::array<uint8_t, 3> seeds;
+    uint8_t unused;
+    uint32_t checkSum;  // CRC-32 of the clear body
+};
+static_assert(sizeof(DataFileHeader) == 16);
+
+static bool keepDamagedFiles = false;
+void SetKeepDamagedFiles(bool keep) { keepDamagedFiles = keep; }
+
+void ScrambleFileBuffer(std::span<std::byte> bytes, std::array<uint8_t, 3> seeds) {
+    const uint32_t key = uint32_t(seeds[0] | seeds[1] << 8 | seeds[2] << 16);
+    if (key == 0) return;
+    // Word i of the bytes (little-endian, counted from their start) is XORed with Mix(key + i * Golden).
+    const auto change = [&](size_t at, size_t size) {
+        uint32_t word = 0;
+        std::memcpy(&word, &bytes[at], size);
+        word ^= Mix(key + uint32_t(at / 4) * Golden);
+        std::memcpy(&bytes[at], &word, size);
+    };
+    const size_t tail = bytes.size() % 4, whole = bytes.size() - tail;
+    for (size_t at = 0; at < whole; at += 4) change(at, 4);
+    if (tail) change(whole, tail);
+}
+
+static uint32_t CheckSum(std::span<const uint8_t> bytes) { return libdeflate_crc32(0, bytes.data(), bytes.size()); }
+
+void ReportFileText(std::string_view path, const FileTexts& texts, std::string_view text) {
+    if (!text.empty()) ReportFile(TranslateMsg(texts.caption), DoRir::FormatText(TranslateMsg(text), path));
+}
+
+// Gives the file another name, so that it is never taken for good data again.
+static bool RenameBroken(std::string_view path) {
+    if (keepDamagedFiles || !platform::FileExists(path)) return false;
+    std::string name = std::string(path) + ".broken";
+    for (int tries = 0; tries <= 100; ++tries, name += 'x')
+        if (platform::RenameNoReplace(path, name)) return true;
+    return false;
+}
+
+enum class Fault { None, Missing, Damaged, Newer, WrongSum };
+
+static Fault ReadOnce(std::string_view path, char kind, FileBody& body) {
+    const auto file = DoRir::LoadWholeFile(path);
+    if (!file) return Fault::Missing;
+    DataFileHeader header;
+    if (file->size() < sizeof header) return Fault::Damaged;
+    std::memcpy(&header, file->data(), sizeof header);
+    if (!std::ranges::equal(header.word, ProductWord) || header.kind != kind) return Fault::Damaged;
+    if (header.version > FormatVersion) return Fault::Newer;
+    const auto* start = reinterpret_cast<const uint8_t*>(file->data());
+    body.bytes.assign(start + sizeof header, start + file->size());
+    ScrambleFileBuffer(std::as_writable_bytes(std::span(body.bytes)), header.seeds);
+    if (CheckSum(body.bytes) != header.checkSum) return Fault::WrongSum;
+    body.version = header.version;
+    if (header.encoding != 'U') body.decode = [](std::string text) { return LocaleTokenTextToUtf8(text); };
+    return Fault::None;
+}
+
+std::optional<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts) {
+    FileBody body;
+    Fault fault = ReadOnce(path, kind, body);
+    if (fault == Fault::WrongSum) fault = ReadOnce(path, kind, body);  // it may have been written at that moment
+    switch (fault) {
+        case Fault::None: return body;
+        case Fault::Missing: ReportFileText(path, texts, texts.missing); break;
+        case Fault::Damaged: ReportFileText(path, texts, texts.damaged); break;
+        case Fault::Newer: ReportFileText(path, texts, texts.newer); break;
+        case Fault::WrongSum: {
+            const bool renamed = RenameBroken(path);
+            const auto text =
+                renamed ? "ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。"
+                        : "ファイル %s が改竄されたか、破損している可能性があります。\nロードを中止します。";
+            ReportFile(TranslateMsg("ファイル読み込みエラー"), DoRir::FormatText(TranslateMsg(text), path), renamed);
+        }
+    }
+    return {};
+}
+
+bool WriteFileBody(std::string_view path, char kind, const std::vector<uint8_t>& bytes) {
+    DataFileHeader header = {{}, kind, 'U', FormatVersion, {}, 0, CheckSum(bytes)};
+    std::ranges::copy(ProductWord, header.word.begin());
+    // The seeds come from the sum, so that equal records give equal files.
+    const uint32_t seed = header.checkSum & 0xFFFFFF ? header.checkSum : 1;
+    header.seeds = {uint8_t(seed), uint8_t(seed >> 8), uint8_t(seed >> 16)};
+    std::vector<std::byte> file(sizeof header + bytes.size());
+    std::memcpy(file.data(), &header, sizeof header);
+    std::ranges::copy(std::as_bytes(std::span(bytes)), file.begin() + sizeof header);
+    ScrambleFileBuffer(std::span(file).subspan(sizeof header), header.seeds);
+    return DoRir::WriteWholeFile(path, file) == 0;
+}
+
+}  // namespace varn

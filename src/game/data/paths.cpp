@@ -1,0 +1,116 @@
+#include "data/paths.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <vector>
+
+#include "core/text.h"
+#include "data/error_report.h"
+#include "data/text.h"
+#include "files/streams.h"
+#include "messages/messages.h"
+#include "platform/files.h"
+#include "platform/system.h"
+
+namespace varn {
+
+namespace fs = std::filesystem;
+
+std::string GetExeFolderUtf8() {
+    const std::string program = platform::ProgramPath();
+    return program.substr(0, program.rfind('/') + 1);
+}
+
+static std::string Lower(std::string_view text) {
+    std::string result(text);
+    for (char& c : result)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return result;
+}
+
+static std::string_view Extension(std::string_view name) {  // without its dot
+    const size_t dot = name.rfind('.');
+    return dot == name.npos ? std::string_view() : name.substr(dot + 1);
+}
+
+// The names between "/" and "\\"; empty ones are left out.
+static std::vector<std::string_view> Components(std::string_view path) {
+    std::vector<std::string_view> parts;
+    while (!path.empty()) {
+        const size_t end = std::min(path.find_first_of("/\\"), path.size());
+        if (end > 0) parts.push_back(path.substr(0, end));
+        path.remove_prefix(std::min(end + 1, path.size()));
+    }
+    return parts;
+}
+
+static bool IsDots(std::string_view component) { return component == "." || component == ".."; }
+
+bool IsMovieFileName(std::string_view name) {
+    const std::string extension = Lower(Extension(name));
+    return extension == "mp4" || extension == "ogv" || extension == "mpg" || extension == "avi";
+}
+
+bool IsSafeRelativePath(std::string_view path) {
+    if (path.empty() || path.front() == '/' || path.front() == '\\') return false;
+    if (std::ranges::any_of(path, [](char c) { return c == ':' || uint8_t(c) < 0x20 || c == 0x7F; })) return false;
+    if (std::ranges::any_of(Components(path), IsDots)) return false;
+    std::error_code error;
+    const fs::path folder = fs::canonical(GetExeFolderUtf8(), error);
+    if (error) return false;
+    const fs::path target = fs::weakly_canonical(platform::ResolvePath(GetExeFolderUtf8() + std::string(path)), error);
+    return !error && std::ranges::mismatch(folder, target).in1 == folder.end();
+}
+
+WriteFault FindWriteFault(std::string_view path) {
+    static constexpr std::string_view dangerous[] = {
+        "exe", "com",  "scr", "pif", "bat", "cmd",     "msi",      "msp", "reg", "lnk", "url", "hta",
+        "cpl", "jar",  "dll", "sys", "drv", "ocx",     "vbs",      "vbe", "js",  "jse", "wsf", "wsh",
+        "ps1", "psm1", "sh",  "so",  "run", "desktop", "appimage", "py",  "pl",  "rb"};
+    if (!IsSafeRelativePath(path)) return WriteFault::Outside;
+    auto parts = Components(path);
+    const std::string extension = Lower(Extension(parts.back()));
+    parts.pop_back();
+    const bool inData = std::ranges::any_of(parts, [](auto part) { return Lower(part) == "basicdata"; });
+    if (inData && (extension == "dat" || extension == "project")) return WriteFault::DataFile;
+    return std::ranges::find(dangerous, extension) != std::end(dangerous) ? WriteFault::Dangerous : WriteFault::None;
+}
+
+std::string MakeFolders(std::string_view name, std::string_view base) {
+    const size_t end = name.find_last_of("/\\");
+    if (end == name.npos) return std::string(name);
+    std::string folder(base);
+    for (const auto part : Components(name.substr(0, end)))
+        if (!IsDots(part)) (folder += '/') += part;
+    platform::MakeFolders(folder);
+    return std::string(name.substr(end + 1));
+}
+
+void ClearNetDownloadFolder() {
+    const fs::path folder = GetExeFolderUtf8() + "_NetDownloadData";
+    std::error_code error;
+    if (!fs::is_directory(fs::symlink_status(folder, error))) return;  // a link leads to files of somebody else
+    for (const auto& entry : fs::directory_iterator(folder, error)) fs::remove_all(entry, error);
+}
+
+bool WriteTextFile(std::string_view path, std::string_view text) {
+    const std::string lines = ReplaceAll(ReplaceAll(text, "\r\n", "\n"), "\n", "\r\n");
+    if (platform::WriteFile(path, std::as_bytes(std::span(lines)))) return true;
+    const auto format = TranslateMsg("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。");
+    ReportFile(TranslateMsg("書き込みエラー"), DoRir::FormatText(format, path));
+    return false;
+}
+
+std::optional<std::string> ReadTextFile(std::string_view path) {
+    if (const auto bytes = DoRir::LoadWholeFile(path)) {
+        std::string_view text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
+        if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+        return ReplaceAll(text, "\r\n", "\n");
+    }
+    const auto format =
+        TranslateMsg("VARN_FileReadText処理 \r\n%sを読み込めませんでした。\r\nアクセス権限などをご確認下さい。");
+    ReportFile(TranslateMsg("読み込みエラー"), DoRir::FormatText(format, path));
+    return {};
+}
+
+}  // namespace varn

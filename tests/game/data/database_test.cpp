@@ -1,0 +1,168 @@
+#include "data/database.h"
+
+#include <filesystem>
+
+#include "data/files.h"
+#include "data/game_data.h"
+#include "reports.h"
+#include "support/support.h"
+
+namespace varn {
+namespace {
+
+// Two types: items with price, text and weight; a bag whose entries are named after the items.
+class Databases : public testing::Test {
+protected:
+    Databases() {
+        data.folder = folder.path + "/";
+        std::filesystem::create_directories(data.folder + "BasicData");
+        items.defs = {
+            {"Items", DBTypeDef::OwnNames, 0, {"Lamp oil", "Shell", "Shell"}, {{"Price", 5}, {"Text"}, {"Weight", 2}}}};
+        items.types = {{{1000, 2000, 1001}, {{{10, 1}, {"burns"}}, {{3}, {}}, {{4, 4}, {"white"}}}}};
+        bag.kind = Database::Changeable;
+        bag.defs = {{"Bag", DBTypeDef::AsUserType, 0, {}, {{"Count"}}}};
+        bag.types = {{{1000}, {{{1}, {}}, {{2}, {}}}}};
+        Save("DataBase", items);
+        Save("CDataBase", bag);
+        Database system;
+        system.types.resize(4);
+        Save("SysDataBase", system);
+    }
+    void Save(const std::string& name, const Database& database) {
+        ASSERT_TRUE(SaveRecord(data.folder + "BasicData/" + name + ".project", 'P', database.defs));
+        ASSERT_TRUE(SaveRecord(data.folder + "BasicData/" + name + ".dat", 'D', database.types));
+    }
+
+    support::TemporaryFolder folder;
+    Reports reports;
+    GameData data;
+    Database items, bag;
+};
+
+TEST_F(Databases, AreLoadedTogetherOrNotAtAll) {
+    ASSERT_EQ(LoadDatabases(data, false), 0);
+    EXPECT_EQ(GetDBInt(data.userDB, 0, 1, 2), 2);  // the entry was short
+    EXPECT_EQ(GetDBDataCount(data.sysDB, sys::Music), 10);
+    EXPECT_EQ(GetDBDataCount(data.sysDB, sys::Maps), 0);
+    EXPECT_EQ(data.loaded[Database::Changeable]->kind, Database::Changeable);
+    items.types[0].data.clear();
+    Save("DataBase", items);
+    std::filesystem::remove(data.folder + "BasicData/SysDataBase.dat");
+    EXPECT_EQ(LoadDatabases(data, true), -1);
+    EXPECT_EQ(GetDBDataCount(data.userDB, 0), 3);
+    EXPECT_EQ(reports.Take(), "データベースファイル\n" + data.folder + "BasicData/SysDataBase.datが\nありませんでした");
+    items.types[0].fields = {3000};
+    Save("DataBase", items);
+    EXPECT_EQ(LoadDatabases(data, true), -1);
+    EXPECT_TRUE(reports.Take().ends_with("破損しているか、バージョンが古い可能性があります。"));
+}
+
+TEST_F(Databases, ReportBadAddresses) {
+    SetErrorLocator([] { return std::string("行 7"); });
+    const struct {
+        int type, data, field;
+        std::string_view text;
+    } cases[] = {
+        {2, 0, 0,
+         "【ユーザDB】エラー：存在しないタイプ番号 2 を読みに行っています\n"
+         "このDBにタイプ2は存在しません、対象DBを間違えていないかご確認下さい\n行 7"},
+        {0, -1, 0, "【ユーザDB】エラー：タイプ 0 に存在しないデータ番号 -1 を読みに行っています\n行 7"},
+        {0, 2, 3,
+         "エラー：存在しない内容番号を読みに行っています\n【ユーザDB】タイプ 0 データ番号2 項目3(Max3種)\n行 7"},
+        {0, 0, 1, ""},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(GetDBInt(items, c.type, c.data, c.field), 0);
+        EXPECT_EQ(reports.Take(), c.text);
+        EXPECT_EQ(GetDBString(items, c.type, c.data, c.field), c.text.empty() ? "burns" : "<<ERROR>>");
+        EXPECT_EQ(reports.Take(), c.text);
+        EXPECT_EQ(NumberOr(items, c.type, c.data, c.field, 9), 9);
+    }
+    EXPECT_EQ(GetDBString(items, 0, 0, 0), "<<ERROR>>");  // a number, which is no mistake
+    EXPECT_EQ(reports.Take(), "");
+    SetErrorLocator({});
+}
+
+TEST_F(Databases, KeepNumbersAndTextsApart) {
+    EXPECT_TRUE(SetDBInt(items, 0, 2, 2, 7));
+    EXPECT_FALSE(SetDBInt(items, 0, 2, 1, 7));
+    EXPECT_TRUE(SetDBString(items, 0, 2, 1, "grey"));
+    EXPECT_FALSE(SetDBString(items, 0, 2, 0, "grey"));
+    EXPECT_FALSE(SetDBString(items, 0, 3, 1, "grey"));
+    EXPECT_EQ(GetDBInt(items, 0, 2, 2), 7);
+    EXPECT_EQ(GetDBString(items, 0, 2, 1), "grey");
+}
+
+TEST_F(Databases, NameTheirEntries) {
+    data.userDB = items;
+    EXPECT_EQ(GetDBTypeName(items, 0), "Items");
+    EXPECT_EQ(GetDBTypeName(items, 1), "×NoData");
+    EXPECT_EQ(GetDBFieldName(items, 0, 2), "Weight");
+    EXPECT_EQ(GetDBDataName(data, items, 0, 0), "Lamp oil");
+    EXPECT_EQ(GetDBDataName(data, bag, 0, 1), "Shell");
+    EXPECT_EQ(GetDBDataName(data, bag, 0, 2), "×NoData");  // the bag has two entries
+    EXPECT_EQ(FindDBType(items, "Items"), 0);
+    EXPECT_EQ(FindDBField(items, 0, "Text"), 1);
+    EXPECT_EQ(FindDBData(data, items, 0, "Shell"), 2);  // the last one of that name
+    EXPECT_EQ(FindDBData(data, bag, 0, "Shell"), 1);
+    EXPECT_EQ(FindDBData(data, bag, 0, "shell"), -1);
+
+    data.userDB.defs[0].naming = DBTypeDef::FirstText;
+    EXPECT_EQ(GetDBDataName(data, bag, 0, 0), "burns");
+    bag.defs[0].naming = DBTypeDef::AsChangeableType;  // itself
+    EXPECT_EQ(GetDBDataName(data, bag, 0, 0), "×LoopError");
+    EXPECT_EQ(FindDBData(data, bag, 0, "Shell"), -1);
+}
+
+TEST_F(Databases, MoveEntriesWithTheirNames) {
+    data.userDB = items;
+    const Database loaded = items;
+    ASSERT_TRUE(InsertDBData(items, 0, 1, 2));
+    EXPECT_EQ(GetDBDataCount(items, 0), 5);
+    EXPECT_EQ(GetDBInt(items, 0, 1, 0), 5);  // initial price
+    EXPECT_EQ(GetDBDataName(data, items, 0, 3), "Shell");
+    ASSERT_TRUE(ExtractDBData(items, 0, 0, 2));
+    EXPECT_EQ(GetDBDataName(data, items, 0, 1), "Shell");
+    EXPECT_FALSE(InsertDBData(items, 0, 4, 1));
+    EXPECT_FALSE(ExtractDBData(items, 1, 0, 1));
+    EXPECT_TRUE(CopyDBData(items, 0, 1, items, 0, 0, 99));
+    EXPECT_EQ(GetDBInt(items, 0, 0, 0), 3);
+    EXPECT_EQ(GetDBInt(items, 0, 1, 0), 4);
+    EXPECT_TRUE(CopyDBData(items, 0, 0, bag, 0, 1, 1));
+    EXPECT_EQ(GetDBInt(bag, 0, 1, 0), 3);
+    EXPECT_TRUE(ResetDBData(items, loaded, 0, 0, 1));
+    EXPECT_EQ(GetDBInt(items, 0, 0, 0), 10);
+    EXPECT_TRUE(ResetDBData(items, loaded, -1, -1, 1));
+    EXPECT_EQ(GetDBDataCount(items, 0), 3);
+    ResizeDBData(items, 0, 20000);
+    EXPECT_EQ(GetDBDataCount(items, 0), Database::MaxData);
+}
+
+// The game has changed since it was saved: "Count" is a text now, a field and a type are new.
+TEST_F(Databases, FitSavesToTheGameOfToday) {
+    ResizeDBData(bag, 0, 4);
+    SetDBInt(bag, 0, 3, 0, 9);
+    SaveWriter writer;
+    WriteVarDBSave(writer, bag);
+
+    Database today = {Database::Changeable,
+                      {{{1000, 1001}, {{{1, 1}, {}}}}, {{2000}, {{{}, {"new"}}}}},
+                      {{"Bag", 0, 0, {}, {{"Count"}, {"Weight", 6}}}, {"Notes"}}};
+    SaveReader reader(writer.bytes);
+    ASSERT_TRUE(ReadVarDBSave(reader, today));
+    EXPECT_EQ(GetDBDataCount(today, 0), 4);
+    EXPECT_EQ(GetDBInt(today, 0, 3, 0), 9);
+    EXPECT_EQ(GetDBInt(today, 0, 3, 1), 6);
+    EXPECT_EQ(GetDBString(today, 1, 0, 0), "new");
+
+    Database textNow = {Database::Changeable, {{{2000}, {}}}, {{"Bag", 0, 0, {}, {{"Count"}}}}};
+    SaveReader again(writer.bytes);
+    ASSERT_TRUE(ReadVarDBSave(again, textNow));
+    EXPECT_EQ(GetDBString(textNow, 0, 3, 0), "");
+    SaveReader cut{std::span(writer.bytes).first(30)};
+    EXPECT_FALSE(ReadVarDBSave(cut, textNow));
+    EXPECT_EQ(GetDBDataCount(textNow, 0), 4);
+}
+
+}  // namespace
+}  // namespace varn

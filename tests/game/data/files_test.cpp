@@ -1,0 +1,161 @@
+#include "data/files.h"
+
+#include <filesystem>
+
+#include "data/game_data.h"
+#include "platform/files.h"
+#include "reports.h"
+#include "support/support.h"
+
+namespace varn {
+namespace {
+
+class DataFiles : public testing::Test {
+protected:
+    DataFiles() {
+        data.folder = folder.path + "/Data/";
+        std::filesystem::create_directories(data.folder + "BasicData");
+    }
+    std::string Path(std::string_view name) const { return data.folder + "BasicData/" + std::string(name); }
+
+    support::TemporaryFolder folder;
+    Reports reports;
+    GameData data;
+};
+
+const std::vector<MapPlace> Tree = {{0, -1}, {1, 0}};
+
+TEST_F(DataFiles, AreTheSameByteForByte) {
+    ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', Tree));
+    const unsigned char expected[] = {0x56, 0x41, 0x52, 0x4E, 0x52, 0x55, 0x8A, 0x00, 0x0F, 0xD4, 0x9B, 0x00,
+                                      0x0F, 0xD4, 0x9B, 0x8D, 0xF7, 0x13, 0x28, 0x90, 0x8B, 0xB0, 0x62, 0x03,
+                                      0x88, 0xDA, 0x32, 0x26, 0xC4, 0xCE, 0xCF, 0x88, 0xD3, 0x76, 0x79, 0xDF};
+    EXPECT_EQ(support::ReadText(Path("MapTree.dat")),
+              std::string(reinterpret_cast<const char*>(expected), sizeof expected));
+    const auto read = LoadMapTree(data);
+    ASSERT_TRUE(read && read->size() == 2);
+    EXPECT_EQ((*read)[1].parent, 0);
+    EXPECT_EQ(reports.Take(), "");
+}
+
+TEST_F(DataFiles, ThatAreNoneAreRefused) {
+    ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', Tree));
+    const std::string good = support::ReadText(Path("MapTree.dat"));
+    const std::string start = "BasicData\\MapTree.datのファイルが破損しています/Start";
+    const std::string end = "BasicData\\MapTree.datのファイルが破損しています/End";
+    std::string foreign = good, kind = good, newer = good;
+    foreign[0] = 'X';
+    kind[4] = 'M';
+    newer[6] = char(139);
+    for (const auto& bytes : {std::string(), good.substr(0, 15), foreign, kind, newer}) {
+        support::WriteText(Path("MapTree.dat"), bytes);
+        EXPECT_FALSE(LoadMapTree(data));
+        EXPECT_EQ(reports.Take(), start);
+    }
+    ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', std::pair{0, 0}.first));  // a list of no places ...
+    EXPECT_TRUE(LoadMapTree(data));
+    ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', int64_t(0)));  // ... and four bytes more
+    EXPECT_FALSE(LoadMapTree(data));
+    EXPECT_EQ(reports.Take(), end);
+}
+
+TEST_F(DataFiles, ThatWereAlteredGetAnotherName) {
+    const std::string path = Path("CommonEvent.dat");
+    ASSERT_TRUE(SaveRecord(path, 'C', CommonEventList(3)));
+    ASSERT_EQ(LoadCommonEvents(data), 0);
+    std::string bytes = support::ReadText(path);
+    bytes.back() ^= 1;
+    support::WriteText(path, bytes);
+    support::WriteText(path + ".broken", "an older one");
+
+    SetKeepDamagedFiles(true);
+    EXPECT_EQ(LoadCommonEvents(data), -1);
+    SetKeepDamagedFiles(false);
+    ASSERT_EQ(reports.all.size(), 1u);
+    EXPECT_FALSE(reports.all[0].ends);
+    EXPECT_EQ(reports.Take(),
+              "ファイル " + path + " が改竄されたか、破損している可能性があります。\nロードを中止します。");
+
+    EXPECT_EQ(LoadCommonEvents(data), -1);
+    ASSERT_EQ(reports.all.size(), 1u);
+    EXPECT_TRUE(reports.all[0].ends);
+    EXPECT_FALSE(platform::FileExists(path));
+    EXPECT_EQ(support::ReadText(path + ".broken"), "an older one");
+    EXPECT_EQ(support::ReadText(path + ".brokenx"), bytes);
+    EXPECT_EQ(data.commonEvents.size(), 3u);  // the old list stands
+}
+
+TEST_F(DataFiles, InOtherCodePagesAreConverted) {
+    CharSetIndex = 1;
+    ASSERT_TRUE(SaveRecord(Path("CommonEvent.dat"), 'C', CommonEventList{{"\x93\xFA\x96\x7B \x01\x02\x05", {}, {}}}));
+    std::string bytes = support::ReadText(Path("CommonEvent.dat"));
+    bytes[5] = 0;
+    support::WriteText(Path("CommonEvent.dat"), bytes);
+    ASSERT_EQ(LoadCommonEvents(data), 0);
+    EXPECT_EQ(data.commonEvents[0].name, "日本 \x01\x02\x05");
+}
+
+TEST_F(DataFiles, OfMapsSayWhatIsWrong) {
+    MapData map;
+    map.name = "before";
+    EXPECT_FALSE(map.LoadFile(data.folder));
+    EXPECT_EQ(reports.Take(), "マップファイル名が設定されていないマップに移動しようとしました。");
+    EXPECT_FALSE(map.LoadFile(Path("a.map")));
+    EXPECT_EQ(reports.Take(), "マップファイル " + Path("a.map") + " がありません");
+    MapData bad;
+    bad.width = 7;
+    SaveRecord(Path("a.map"), 'M', bad);
+    EXPECT_FALSE(map.LoadFile(Path("a.map")));
+    EXPECT_EQ(reports.all[0].caption, "マップ移動エラー");
+    EXPECT_EQ(map.name, "before");
+    SaveRecord(Path("a.map"), 'M', MapData{.name = "after"});
+    EXPECT_TRUE(map.LoadFile(Path("a.map")));
+    EXPECT_EQ(map.name, "after");
+}
+
+TEST_F(DataFiles, OfSingleCommonEventsJoinTheListOnce) {
+    SaveRecord(Path("CommonEvent.dat"), 'C', CommonEventList{});
+    ASSERT_EQ(LoadCommonEvents(data), 0);
+    SaveRecord(Path("a.common"), 'E', CommonEvent{"A", {}, {}});
+    EXPECT_EQ(LoadCommonEventFile(data, Path("a.common")), 1);
+    EXPECT_EQ(LoadCommonEventFile(data, Path("a.common")), 1);
+    EXPECT_EQ(FindCommonEvent(data, "A"), 1);
+    EXPECT_EQ(FindCommonEvent(data, ""), -1);
+    EXPECT_EQ(LoadCommonEventFile(data, Path("b.common")), -1);
+    ASSERT_EQ(LoadCommonEvents(data), 0);
+    EXPECT_EQ(data.commonEvents.size(), 1u);
+}
+
+TEST_F(DataFiles, OfBasicInfoSetLanguageAndCharacters) {
+    BasicInfoData basic;
+    EXPECT_EQ(basic.LoadFile(Path("Game.dat"), false), 0);
+    EXPECT_EQ(basic.dataVersion, 10000);
+    EXPECT_EQ(reports.Take(), "");
+    EXPECT_EQ(basic.LoadFile(Path("Game.dat"), true), 0);
+    EXPECT_TRUE(reports.Take().starts_with("基本情報データ " + Path("Game.dat") + " が見つかりません。"));
+
+    const struct {
+        int characterSet, language, shown, index;
+    } cases[] = {{1, 0, 0, 1}, {1, 1, 1, 1}, {5, 0, 1, 5}, {-3, 0, 0, 1}, {1, 9, 1, 1}};
+    for (const auto& c : cases) {
+        basic.dataVersion = 306;
+        basic.settings[basic.CharacterSet] = c.characterSet;
+        basic.settings[basic.Language] = c.language;
+        ASSERT_TRUE(SaveRecord(Path("Game.dat"), 'G', basic));
+        ASSERT_EQ(basic.LoadFile(Path("Game.dat"), true), 1);
+        EXPECT_EQ(DisplayLanguage, c.shown);
+        EXPECT_EQ(CharSetIndex, c.index);
+    }
+    EXPECT_EQ(reports.Take(), "");
+    basic.dataVersion = 312;
+    SaveRecord(Path("Game.dat"), 'G', basic);
+    DisplayLanguage = 0;
+    EXPECT_EQ(basic.LoadFile(Path("Game.dat"), true), 1);
+    EXPECT_TRUE(reports.Take().ends_with("3.12\r\nRunner.exe version:3.06"));
+    support::WriteText(Path("Game.dat"), "nonsense");
+    EXPECT_EQ(basic.LoadFile(Path("Game.dat"), false), -1);
+    EXPECT_FALSE(reports.Take().empty());
+}
+
+}  // namespace
+}  // namespace varn

@@ -1,0 +1,38 @@
+// What the player is told while a test runs, in place of boxes. The program's folder is one of the test's own.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "data/error_report.h"
+#include "messages/messages.h"
+#include "platform/system.h"
+#include "support/support.h"
+
+namespace varn {
+
+struct Reports {
+    const support::TemporaryFolder home;
+    const std::string program = platform::ProgramPath();
+    std::vector<ErrorReport> all;
+
+    Reports() {
+        support::WriteText(home / "varn", "");
+        platform::SetProgramPath(home / "varn");
+        DisplayLanguage = 0;
+        SetErrorPresenter([this](const ErrorReport& report) { all.push_back(report); });
+    }
+    ~Reports() {
+        platform::SetProgramPath(program);
+        SetErrorPresenter({});
+        DisplayLanguage = 1;
+        CharSetIndex = 1;
+    }
+    std::string Take() {  // the texts so far, "|" between them
+        std::string texts;
+        for (const auto& report : all) texts += (texts.empty() ? "" : "|") + report.text;
+        all.clear();
+        return texts;
+    }
+};
+
+}  // namespace varn
