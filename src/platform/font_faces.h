@@ -19,19 +19,18 @@ bool IsFaceInstalled(std::string_view name);  // the face itself, or one that lo
 
 struct FaceMetrics {  // in units of the face, `unitsPerEm` to the side of its square
     int unitsPerEm = 1;
-    int ascent = 0;  // height of a line above and below the base line
+    int ascent = 0;  // of a line, above and below the base line
     int descent = 0;
     int lineGap = 0;  // more room that the face asks for between lines
-    bool operator==(const FaceMetrics&) const = default;
 };
 
-// Sizes are counted in steps, a whole number of them to the pixel. Outlines lie on steps, so that text has finer places
-// than pixels without losing its sharp left sides.
+// Sizes are counted in steps, a whole number of them to the pixel: a glyph's left side and the base line lie on steps.
+// So text has finer places than pixels, and upright strokes begin with a sharp side.
 struct GlyphSize {
-    int stepsPerPixel = 1;
-    int em = 16;         // side of the face's square
-    int baseLine = 14;   // below the top of the line
-    bool smooth = true;  // else a pixel is covered or not
+    int stepsPerPixel = 1;  // up to 16
+    int em = 16;            // side of the face's square
+    int baseLine = 14;      // below the top of the line
+    bool smooth = true;     // else each pixel is covered or not; needs one step a pixel
 };
 
 struct GlyphPicture {
@@ -44,21 +43,23 @@ struct GlyphPicture {
 
 class FontFace {
 public:
-    virtual ~FontFace() = default;
-    const std::string& Name() const { return name; }  // as the system calls it
-    const FaceMetrics& Metrics() const { return metrics; }
+    const std::string name;  // as the system calls it
+    const bool isStandIn;    // for the face that was asked for
+    const FaceMetrics metrics;
 
+    virtual ~FontFace() = default;
     // `selector` is the variation selector that follows the character, or 0. False when there is nothing to show.
     virtual bool Render(char32_t code, char32_t selector, const GlyphSize& size, GlyphPicture& picture) = 0;
     // Units of the face that the second character moves when it follows the first.
     virtual int Kerning(char32_t first, char32_t second) = 0;
 
 protected:
-    std::string name;
-    FaceMetrics metrics;
+    FontFace(std::string name, bool isStandIn, const FaceMetrics& metrics)
+        : name(std::move(name)), isStandIn(isStandIn), metrics(metrics) {}
 };
 
-// The weight is 100 to 900, 400 a regular one; from 700 on the face is bold. Null when no font is installed at all.
+// An empty name: the face that games expect where they name none. The weight is 100 to 900; from 700 on the face is
+// bold. Null when no font is installed at all.
 std::shared_ptr<FontFace> OpenFontFace(std::string_view name, int weight = 400, bool italic = false);
 
 }  // namespace platform

@@ -1,0 +1,347 @@
+#include "platform/font_faces.h"
+
+#include <fontconfig/fontconfig.h>
+#include <ft2build.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <map>
+#include <ranges>
+#include <utility>
+
+#include "platform/files.h"
+#include FT_FREETYPE_H
+#include FT_OUTLINE_H
+#include FT_TRUETYPE_TABLES_H
+
+namespace platform {
+namespace {
+
+// Faces that games name, and what looks like them here; the first one that is installed serves. Both lists are
+// separated by "|". The language decides which face gives the characters that a face lacks.
+struct StandIn {
+    std::string_view names, faces;
+    const char* language;
+};
+constexpr StandIn StandIns[] = {
+    {"MS Gothic|ＭＳ ゴシック|MS ゴシック", "IPAGothic|Noto Sans Mono CJK JP", "ja"},
+    {"MS PGothic|ＭＳ Ｐゴシック|MS Pゴシック|MS UI Gothic", "IPAPGothic|Noto Sans CJK JP|IPAGothic", "ja"},
+    {"Meiryo|メイリオ|Meiryo UI|Yu Gothic|游ゴシック|Yu Gothic UI", "Noto Sans CJK JP|IPAPGothic|IPAGothic", "ja"},
+    {"MS Mincho|ＭＳ 明朝|MS 明朝", "IPAMincho|Noto Serif CJK JP|IPAGothic|Noto Sans CJK JP", "ja"},
+    {"MS PMincho|ＭＳ Ｐ明朝|MS P明朝|Yu Mincho|游明朝", "IPAPMincho|Noto Serif CJK JP|IPAPGothic|Noto Sans CJK JP",
+     "ja"},
+    {"Malgun Gothic|맑은 고딕|Gulim|굴림|Dotum|돋움", "Noto Sans CJK KR", "ko"},
+    {"Batang|바탕|Gungsuh|궁서", "Noto Serif CJK KR|Noto Sans CJK KR", "ko"},
+    {"Microsoft JhengHei|微軟正黑體", "Noto Sans CJK TC", "zh-tw"},
+    {"PMingLiU|新細明體|MingLiU|細明體", "Noto Serif CJK TC|Noto Sans CJK TC", "zh-tw"},
+    {"Microsoft YaHei|微软雅黑|SimHei|黑体", "Noto Sans CJK SC", "zh-cn"},
+    {"SimSun|宋体|NSimSun|新宋体|SimSun-ExtB|中易宋体|KaiTi|楷体", "Noto Serif CJK SC|Noto Sans CJK SC", "zh-cn"},
+    {"Arial|Segoe UI|Tahoma|Verdana|Microsoft Sans Serif|MS Sans Serif|System",
+     "Liberation Sans|Nimbus Sans|DejaVu Sans", "ja"},
+    {"Times New Roman|MS Serif|Georgia", "Liberation Serif|Nimbus Roman|DejaVu Serif", "ja"},
+    {"Courier New|Consolas", "Liberation Mono|DejaVu Sans Mono", "ja"},
+};
+
+bool SameName(const char* a, const char* b) {
+    return FcStrCmpIgnoreCase(reinterpret_cast<const FcChar8*>(a), reinterpret_cast<const FcChar8*>(b)) == 0;
+}
+
+auto Names(std::string_view list) {
+    return list | std::views::split('|') |
+           std::views::transform([](auto name) { return std::string(name.begin(), name.end()); });
+}
+
+const StandIn* FindStandIn(const std::string& name) {
+    auto row = std::ranges::find_if(StandIns, [&](const StandIn& standIn) {
+        return std::ranges::any_of(Names(standIn.names),
+                                   [&](const std::string& one) { return SameName(one.c_str(), name.c_str()); });
+    });
+    return row == std::end(StandIns) ? nullptr : row;
+}
+
+struct Release {
+    void operator()(FcConfig* config) const { FcConfigDestroy(config); }
+    void operator()(FcPattern* pattern) const { FcPatternDestroy(pattern); }
+    void operator()(FcFontSet* fonts) const { FcFontSetDestroy(fonts); }
+};
+using Fonts = std::unique_ptr<FcFontSet, Release>;
+
+std::string Text(const FcPattern* font, const char* property, int index = 0) {
+    FcChar8* text = nullptr;
+    return FcPatternGetString(font, property, index, &text) == FcResultMatch ? reinterpret_cast<char*>(text) : "";
+}
+
+// A face of a font file. Fonts of all sizes share it.
+struct Outlines {
+    std::shared_ptr<FT_LibraryRec_> library;
+    FT_Face face = nullptr;
+    int size = 0;  // side of the square, in 1/64 pixel
+    ~Outlines() { FT_Done_Face(face); }
+};
+
+// What is installed: fontconfig's lists and the faces that are open.
+class Installed {
+public:
+    Installed() : config(FcInitLoadConfigAndFonts()) {
+        FT_Library made = nullptr;
+        FT_Init_FreeType(&made);
+        library.reset(made, FT_Done_FreeType);
+    }
+
+    void AddFile(const std::string& path) {
+        FcConfigAppFontAddFile(config.get(), reinterpret_cast<const FcChar8*>(path.c_str()));
+    }
+
+    // The font of that name which comes closest in weight and slant.
+    FcPattern* Find(const std::string& name, bool bold, bool italic) const {
+        for (FcSetName set : {FcSetApplication, FcSetSystem}) {
+            FcPattern* best = nullptr;
+            int bestDistance = 0;
+            const FcFontSet* fonts = FcConfigGetFonts(config.get(), set);
+            for (int i = 0; fonts && i < fonts->nfont; ++i) {
+                FcPattern* font = fonts->fonts[i];
+                if (!HasName(font, name.c_str())) continue;
+                const int distance = Distance(font, bold, italic);
+                if (!best || distance < bestDistance) best = font, bestDistance = distance;
+            }
+            if (best) return best;
+        }
+        return nullptr;
+    }
+
+    // All that is installed, what suits the language first, without those that add no character.
+    Fonts Sorted(const char* language) const {
+        std::unique_ptr<FcPattern, Release> wanted(FcPatternCreate());
+        FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>("sans-serif"));
+        FcPatternAddString(wanted.get(), FC_LANG, reinterpret_cast<const FcChar8*>(language));
+        FcPatternAddBool(wanted.get(), FC_OUTLINE, FcTrue);
+        FcConfigSubstitute(config.get(), wanted.get(), FcMatchPattern);
+        FcDefaultSubstitute(wanted.get());
+        FcResult result;
+        return Fonts(FcFontSort(config.get(), wanted.get(), FcTrue, nullptr, &result));
+    }
+
+    std::shared_ptr<Outlines> Open(const FcPattern* font) {
+        const std::string path = Text(font, FC_FILE);
+        int index = 0;
+        FcPatternGetInteger(font, FC_INDEX, 0, &index);
+        std::weak_ptr<Outlines>& known = open[{path, index}];
+        if (auto outlines = known.lock()) return outlines;
+        FT_Face face = nullptr;
+        if (FT_New_Face(library.get(), path.c_str(), index, &face)) return nullptr;
+        if (!FT_IS_SCALABLE(face)) {
+            FT_Done_Face(face);
+            return nullptr;
+        }
+        auto outlines = std::make_shared<Outlines>(library, face);
+        known = outlines;
+        return outlines;
+    }
+
+private:
+    static bool HasName(const FcPattern* font, const char* name) {
+        FcBool variable = FcFalse;  // their named members are listed as fonts of their own
+        if (FcPatternGetBool(font, FC_VARIABLE, 0, &variable) == FcResultMatch && variable) return false;
+        for (const char* property : {FC_FAMILY, FC_FULLNAME}) {
+            FcChar8* one = nullptr;
+            for (int i = 0; FcPatternGetString(font, property, i, &one) == FcResultMatch; ++i)
+                if (SameName(reinterpret_cast<char*>(one), name)) return true;
+        }
+        return false;
+    }
+
+    static int Distance(const FcPattern* font, bool bold, bool italic) {
+        double weight = FC_WEIGHT_REGULAR;
+        int slant = FC_SLANT_ROMAN;
+        double width = FC_WIDTH_NORMAL;
+        FcPatternGetDouble(font, FC_WEIGHT, 0, &weight);
+        FcPatternGetInteger(font, FC_SLANT, 0, &slant);
+        FcPatternGetDouble(font, FC_WIDTH, 0, &width);
+        return std::abs(int(weight) - (bold ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR)) +
+               ((slant != FC_SLANT_ROMAN) != italic ? 1000 : 0) + 10 * std::abs(int(width) - FC_WIDTH_NORMAL);
+    }
+
+    std::unique_ptr<FcConfig, Release> config;
+    std::shared_ptr<FT_LibraryRec_> library;
+    std::map<std::pair<std::string, int>, std::weak_ptr<Outlines>> open;
+};
+
+std::vector<std::string> addedFiles;  // until the lists are read
+std::unique_ptr<Installed> installed;
+
+Installed& System() {
+    if (!installed) {
+        installed = std::make_unique<Installed>();
+        for (const std::string& path : std::exchange(addedFiles, {})) installed->AddFile(path);
+    }
+    return *installed;
+}
+
+FaceMetrics ReadMetrics(FT_Face face) {
+    FaceMetrics metrics{face->units_per_EM, face->ascender, -face->descender,
+                        face->height - (face->ascender - face->descender)};
+    // Line heights that games expect come from the "win" values of the face.
+    const auto* os2 = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face, FT_SFNT_OS2));
+    if (os2 && os2->usWinAscent + os2->usWinDescent > 0) {
+        const int height = metrics.ascent + metrics.descent + metrics.lineGap;
+        metrics.ascent = os2->usWinAscent;
+        metrics.descent = os2->usWinDescent;
+        metrics.lineGap = height - metrics.ascent - metrics.descent;
+    }
+    metrics.lineGap = std::max(metrics.lineGap, 0);
+    return metrics;
+}
+
+class SystemFace : public FontFace {
+public:
+    SystemFace(std::shared_ptr<Outlines> outlines, bool isStandIn, const char* language, bool bold, bool italic)
+        : FontFace(outlines->face->family_name ? outlines->face->family_name : "", isStandIn,
+                   ReadMetrics(outlines->face)),
+          own(std::move(outlines)),
+          language(language),
+          bold(bold),
+          italic(italic) {}
+
+    bool Render(char32_t code, char32_t selector, const GlyphSize& size, GlyphPicture& picture) override {
+        if (code < ' ' || code == 0x7F) return false;
+        Outlines& outlines = Holder(code);
+        FT_Face face = outlines.face;
+        FT_UInt glyph = selector ? FT_Face_GetCharVariantIndex(face, code, selector) : 0;
+        if (!glyph) glyph = FT_Get_Char_Index(face, code);  // a character that no face has shows the face's sign for it
+        const int pixels64 = size.em * 64 / size.stepsPerPixel;
+        if (outlines.size != pixels64 && FT_Set_Char_Size(face, 0, pixels64, 72, 72)) return false;
+        outlines.size = pixels64;
+        return size.smooth ? RenderSmooth(face, glyph, size, picture) : RenderHard(face, glyph, size, picture);
+    }
+
+    int Kerning(char32_t first, char32_t second) override {
+        if (!FT_HAS_KERNING(own->face)) return 0;
+        FT_Vector distance{};
+        FT_Get_Kerning(own->face, FT_Get_Char_Index(own->face, first), FT_Get_Char_Index(own->face, second),
+                       FT_KERNING_UNSCALED, &distance);
+        return int(distance.x);
+    }
+
+private:
+    // The face that has the character: this one, else the first of the others that does.
+    Outlines& Holder(char32_t code) {
+        if (FT_Get_Char_Index(own->face, code)) return *own;
+        if (!others) others = System().Sorted(language);
+        for (int i = 0; others && i < others->nfont; ++i) {
+            FcCharSet* characters = nullptr;
+            if (FcPatternGetCharSet(others->fonts[i], FC_CHARSET, 0, &characters) != FcResultMatch ||
+                !FcCharSetHasChar(characters, code))
+                continue;
+            auto outlines = System().Open(others->fonts[i]);
+            if (!outlines || !FT_Get_Char_Index(outlines->face, code)) continue;
+            keptOpen[i] = outlines;
+            return *keptOpen[i];
+        }
+        return *own;
+    }
+
+    // Bold and italic for a face that has no such member.
+    void Style(FT_Face face, int em64) const {
+        FT_Outline& outline = face->glyph->outline;
+        if (bold && !(face->style_flags & FT_STYLE_FLAG_BOLD)) FT_Outline_EmboldenXY(&outline, em64 / 32, 0);
+        const FT_Matrix slant = {0x10000, 0x0366A, 0, 0x10000};
+        if (italic && !(face->style_flags & FT_STYLE_FLAG_ITALIC)) FT_Outline_Transform(&outline, &slant);
+    }
+
+    bool RenderSmooth(FT_Face face, FT_UInt glyph, const GlyphSize& size, GlyphPicture& picture) const {
+        if (FT_Load_Glyph(face, glyph, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) return false;
+        FT_GlyphSlot slot = face->glyph;
+        const int step = 64 / size.stepsPerPixel;  // in 1/64 pixel, as are outlines
+        Style(face, size.em * step);
+        FT_BBox box;
+        FT_Outline_Get_CBox(&slot->outline, &box);
+        const int left = int(std::floor(double(box.xMin) / step));
+        const int baseLine = size.baseLine * step;
+        FT_Outline_Translate(&slot->outline, -left * step, -(baseLine % 64));
+        if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL)) return false;
+        const FT_Bitmap& bitmap = slot->bitmap;
+        picture.left = left + slot->bitmap_left * size.stepsPerPixel;
+        picture.top = baseLine / 64 - slot->bitmap_top;
+        picture.advance = int(std::lround(slot->linearHoriAdvance / 65536.0 * size.stepsPerPixel));
+        picture.width = int(bitmap.width);
+        picture.height = int(bitmap.rows);
+        picture.coverage.resize(bitmap.width * bitmap.rows);
+        for (unsigned y = 0; y < bitmap.rows; ++y)
+            std::copy_n(bitmap.buffer + ptrdiff_t(y) * bitmap.pitch, bitmap.width, &picture.coverage[y * bitmap.width]);
+        return true;
+    }
+
+    bool RenderHard(FT_Face face, FT_UInt glyph, const GlyphSize& size, GlyphPicture& picture) const {
+        if (FT_Load_Glyph(face, glyph, FT_LOAD_TARGET_MONO)) return false;
+        FT_GlyphSlot slot = face->glyph;
+        if (slot->format == FT_GLYPH_FORMAT_OUTLINE) {
+            Style(face, size.em * 64);
+            if (FT_Render_Glyph(slot, FT_RENDER_MODE_MONO)) return false;
+        }
+        const FT_Bitmap& bitmap = slot->bitmap;
+        picture.left = slot->bitmap_left;
+        picture.top = size.baseLine - slot->bitmap_top;
+        picture.advance = int(slot->advance.x + 32) / 64;
+        picture.width = int(bitmap.width);
+        picture.height = int(bitmap.rows);
+        picture.coverage.resize(bitmap.width * bitmap.rows);
+        for (unsigned y = 0; y < bitmap.rows; ++y)
+            for (unsigned x = 0; x < bitmap.width; ++x)
+                picture.coverage[y * bitmap.width + x] =
+                    bitmap.buffer[ptrdiff_t(y) * bitmap.pitch + x / 8] & 0x80 >> x % 8 ? 255 : 0;
+        return true;
+    }
+
+    std::shared_ptr<Outlines> own;
+    const char* language;
+    bool bold, italic;
+    Fonts others;
+    std::map<int, std::shared_ptr<Outlines>> keptOpen;  // of the others
+};
+
+constexpr const char* DefaultFace = "ＭＳ ゴシック";
+
+// Names of faces for vertical text begin with "@".
+std::string PlainName(std::string_view name) { return std::string(name.substr(name.starts_with('@'))); }
+
+}  // namespace
+
+void AddFontFile(std::string_view path) {
+    if (installed)
+        installed->AddFile(ResolvePath(path));
+    else
+        addedFiles.push_back(ResolvePath(path));
+}
+
+bool IsFaceInstalled(std::string_view asked) {
+    const std::string name = PlainName(asked);
+    if (System().Find(name, false, false)) return true;
+    const StandIn* standIn = FindStandIn(name);
+    return standIn && std::ranges::any_of(Names(standIn->faces), [](const std::string& face) {
+               return System().Find(face, false, false) != nullptr;
+           });
+}
+
+std::shared_ptr<FontFace> OpenFontFace(std::string_view asked, int weight, bool italic) {
+    const bool bold = weight >= 700;
+    const bool named = !asked.empty();
+    const std::string name = named ? PlainName(asked) : DefaultFace;
+    const StandIn* standIn = FindStandIn(name);
+    const char* language = standIn ? standIn->language : "ja";
+    auto open = [&](const FcPattern* font, bool replaced) -> std::shared_ptr<FontFace> {
+        auto outlines = font ? System().Open(font) : nullptr;
+        if (!outlines) return nullptr;
+        return std::make_shared<SystemFace>(std::move(outlines), replaced && named, language, bold, italic);
+    };
+    if (auto face = open(System().Find(name, bold, italic), false)) return face;
+    if (standIn)
+        for (const std::string& one : Names(standIn->faces))
+            if (auto face = open(System().Find(one, bold, italic), true)) return face;
+    const Fonts fonts = System().Sorted(language);
+    for (int i = 0; fonts && i < fonts->nfont; ++i)
+        if (auto face = open(fonts->fonts[i], true)) return face;
+    return nullptr;
+}
+
+}  // namespace platform

@@ -1,0 +1,128 @@
+#include "platform/font_faces.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "support/support.h"
+
+namespace platform {
+namespace {
+
+constexpr GlyphSize Smooth{.stepsPerPixel = 8, .em = 24 * 8, .baseLine = 21 * 8};
+constexpr GlyphSize Hard{.em = 24, .baseLine = 21, .smooth = false};
+
+GlyphPicture Render(FontFace& face, char32_t code, char32_t selector = 0, const GlyphSize& size = Smooth) {
+    GlyphPicture picture;
+    EXPECT_TRUE(face.Render(code, selector, size, picture));
+    return picture;
+}
+
+TEST(FontFaces, DrawJapaneseGlyphs) {
+    auto face = OpenFontFace("ＭＳ ゴシック");
+    ASSERT_TRUE(face);
+    for (const GlyphSize& size : {Smooth, Hard}) {
+        SCOPED_TRACE(size.smooth);
+        const GlyphPicture one = Render(*face, U'一', 0, size);  // a single bar across the middle
+        EXPECT_EQ(one.advance, size.em);
+        EXPECT_GE(one.width, 20);
+        EXPECT_LE(one.height, 4);
+        EXPECT_NEAR(one.top + one.height / 2, 12, 2);
+        EXPECT_EQ(*std::ranges::max_element(one.coverage), 255);
+
+        const GlyphPicture forest = Render(*face, U'森', 0, size);
+        EXPECT_GE(forest.top, 0);
+        EXPECT_LE(forest.top + forest.height, 25);
+        const int ink = std::accumulate(forest.coverage.begin(), forest.coverage.end(), 0) / 255;
+        EXPECT_GT(ink, 100);
+        EXPECT_LT(ink, 350);
+    }
+    EXPECT_TRUE(std::ranges::any_of(Render(*face, U'森').coverage, [](int v) { return v > 0 && v < 255; }));
+    EXPECT_TRUE(Render(*face, U'　').coverage.empty());
+}
+
+TEST(FontFaces, AreFoundByAnyOfTheirNames) {
+    const struct {
+        const char* asked;
+        const char* found;
+        bool isStandIn;
+    } cases[] = {
+        {"IPAGothic", "IPAGothic", false},
+        {"ipaゴシック", "IPAGothic", false},
+        {"@IPAGothic", "IPAGothic", false},
+        {"NOTO SANS CJK JP", "Noto Sans CJK JP", false},
+        {"Noto Sans CJK JP Bold", "Noto Sans CJK JP", false},
+        {"ＭＳ ゴシック", "IPAGothic", true},
+        {"MS UI Gothic", "IPAPGothic", true},
+        {"メイリオ", "Noto Sans CJK JP", true},
+        {"黑体", "Noto Sans CJK SC", true},
+        {"", "IPAGothic", false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.asked);
+        auto face = OpenFontFace(c.asked);
+        ASSERT_TRUE(face);
+        EXPECT_EQ(face->name, c.found);
+        EXPECT_EQ(face->isStandIn, c.isStandIn);
+        EXPECT_TRUE(!*c.asked || IsFaceInstalled(c.asked));
+    }
+    EXPECT_FALSE(IsFaceInstalled("No Such Face"));
+    auto other = OpenFontFace("No Such Face");
+    ASSERT_TRUE(other);
+    EXPECT_TRUE(other->isStandIn);
+}
+
+TEST(FontFaces, BorrowCharactersThatTheyLack) {
+    auto face = OpenFontFace("DejaVu Sans");
+    ASSERT_EQ(face->name, "DejaVu Sans");
+    const auto missing = Render(*face, 0x10FFFD).coverage;  // the sign for characters that no face has
+    for (char32_t code : U"Aяあ漢한") {
+        if (!code) continue;
+        SCOPED_TRACE(uint32_t(code));
+        const GlyphPicture glyph = Render(*face, code);
+        EXPECT_FALSE(glyph.coverage.empty());
+        EXPECT_NE(glyph.coverage, missing);
+    }
+}
+
+TEST(FontFaces, KnowVariantsAndKerning) {
+    auto japanese = OpenFontFace("Noto Sans CJK JP");
+    EXPECT_NE(Render(*japanese, U'葛', 0xE0100).coverage, Render(*japanese, U'葛', 0xE0101).coverage);
+    EXPECT_EQ(Render(*japanese, U'あ', 0xE0105).coverage, Render(*japanese, U'あ').coverage);
+    auto latin = OpenFontFace("DejaVu Sans");
+    EXPECT_LT(latin->Kerning('A', 'V'), 0);
+    EXPECT_EQ(latin->Kerning('H', 'H'), 0);
+}
+
+TEST(FontFaces, AreBoldFromWeight700On) {
+    const auto ink = [](const char* name, int weight) {
+        auto coverage = Render(*OpenFontFace(name, weight), U'田').coverage;
+        return std::accumulate(coverage.begin(), coverage.end(), 0);
+    };
+    for (const char* name : {"Noto Sans CJK JP", "IPAGothic"}) {  // one has a bold member, the other has none
+        SCOPED_TRACE(name);
+        EXPECT_EQ(ink(name, 600), ink(name, 400));
+        EXPECT_GT(ink(name, 700), ink(name, 400) * 11 / 10);
+    }
+}
+
+TEST(FontFaces, OfTheGameItselfComeFromItsFiles) {
+    std::string font = support::ReadText("/usr/share/fonts/opentype/ipafont-gothic/ipag.ttf");
+    ASSERT_FALSE(font.empty());
+    for (const auto& [from, to] :
+         {std::pair{std::string("IPAGothic"), std::string("OwnGothic")},
+          {std::string("\0I\0P\0A\0G\0o\0t\0h\0i\0c", 18), std::string("\0O\0w\0n\0G\0o\0t\0h\0i\0c", 18)}})
+        for (size_t at = 0; (at = font.find(from, at)) != std::string::npos;) font.replace(at, from.size(), to);
+    support::TemporaryFolder folder;
+    support::WriteText(folder / "Data/Own.ttf", font);
+
+    EXPECT_FALSE(IsFaceInstalled("OwnGothic"));
+    AddFontFile(folder / "data\\own.TTF");
+    EXPECT_TRUE(IsFaceInstalled("OwnGothic"));
+    auto face = OpenFontFace("OwnGothic");
+    EXPECT_EQ(face->name, "OwnGothic");
+    EXPECT_FALSE(face->isStandIn);
+    EXPECT_FALSE(Render(*face, U'漢').coverage.empty());
+}
+
+}  // namespace
+}  // namespace platform
