@@ -1,0 +1,210 @@
+#include "font/font.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "core/handles.h"
+#include "core/log.h"
+#include "font/layout.h"
+#include "graphics/drawing.h"
+#include "graphics/screens.h"
+#include "platform/font_faces.h"
+
+namespace DoRir {
+namespace {
+
+constexpr int MaximumFonts = 40;
+constexpr size_t MaximumLooks = 64;
+
+struct FontSystem {
+    bool started = false;
+    FontHandleData defaultFont;                    // its glyphs are looked up when a text needs them
+    std::vector<std::shared_ptr<GlyphSet>> looks;  // the one asked for last at the end
+};
+FontSystem fonts;
+
+FontSettings WithoutNegatives(FontSettings font) {
+    const FontSettings defaults;
+    if (font.size < 0) font.size = defaults.size;
+    if (font.thickness < 0) font.thickness = defaults.thickness;
+    if (font.type < 0) font.type = defaults.type;
+    if (font.edge < 0) font.edge = defaults.edge;
+    return font;
+}
+
+// Glyphs stay for a while after the last font that showed them: games delete all fonts at once and make them again.
+std::shared_ptr<GlyphSet> FindGlyphSet(FontSettings look) {
+    look.space = 0;
+    if (!(look.type & 1)) look.edge = 0;
+    const bool inTexture = IsGpuRenderingActive();
+    auto& looks = fonts.looks;
+    auto found =
+        std::ranges::find_if(looks, [&](const auto& set) { return set->inTexture == inTexture && set->look == look; });
+    if (found == looks.end()) {
+        if (looks.size() >= MaximumLooks)
+            if (auto unused = std::ranges::find_if(looks, [](const auto& set) { return set.use_count() == 1; });
+                unused != looks.end())
+                looks.erase(unused);
+        looks.push_back(std::make_shared<GlyphSet>(look, inTexture));
+    } else {
+        std::rotate(found, found + 1, looks.end());
+    }
+    return looks.back();
+}
+
+FontHandleData* LookupFont(int font) {
+    if (font != DefaultFont) return LookupHandle<FontHandleData>(font);
+    if (!fonts.started) return nullptr;
+    if (!fonts.defaultFont.glyphs) fonts.defaultFont.glyphs = FindGlyphSet(fonts.defaultFont.settings);
+    return &fonts.defaultFont;
+}
+
+// Glyphs from the texture: one quad for each, and one below it for its edge.
+int DrawTextQuads(const FontHandleData& font, std::string_view text, const TextColors& colors,
+                  const TextPlacement& placement) {
+    static std::vector<TexturedQuad> quads;  // keeps its memory from text to text
+    quads.clear();
+    int graph = -1, result = 0;
+    const auto flush = [&] {
+        if (!quads.empty() && RenderTexturedQuadList({quads, graph, true}) < 0) result = -1;
+        quads.clear();
+    };
+    const TextTurn& turn = placement.turn;
+    const float cosine = float(std::cos(turn.angle)), sine = float(std::sin(turn.angle));
+    const int margin = placement.wholePixels ? 0 : 1;  // soft sides need the transparent pixels around the picture
+    const auto corner = [&](int x, int y, int u, int v) -> TexturedCorner {
+        const float textX = (float(x) - turn.centre.x) * turn.scale.x,
+                    textY = (float(y) - turn.centre.y) * turn.scale.y;
+        return {placement.position.x + textX * cosine - textY * sine,
+                placement.position.y + textX * sine + textY * cosine, float(u), float(v)};
+    };
+    LayoutText(font, text, [&](const Glyph& glyph, Point position) {
+        const int page = GetGlyphGraph(glyph.place);
+        if (page == -1) return;
+        if (page != graph) flush();
+        graph = page;
+        const int left = position.x - margin, top = position.y - margin;
+        const int right = position.x + glyph.width + margin, bottom = position.y + glyph.height + margin;
+        const auto add = [&](int u, int v, int color) {
+            const int uRight = u + glyph.width + margin, vBottom = v + glyph.height + margin;
+            u -= margin, v -= margin;
+            quads.push_back({{corner(left, top, u, v), corner(right, top, uRight, v),
+                              corner(right, bottom, uRight, vBottom), corner(left, bottom, u, vBottom)},
+                             uint32_t(color) | 0xFF000000});
+        };
+        const Point inPage = {glyph.place.position.x + 1, glyph.place.position.y + 1};
+        if (font.glyphs->HasEdge()) add(inPage.x + glyph.width + 2, inPage.y, colors.edge);
+        add(inPage.x, inPage.y, colors.text);
+    });
+    flush();
+    return result;
+}
+
+int DrawText(std::string_view text, int color, int font, int edgeColor, const TextPlacement& placement) {
+    if (text.empty()) return 0;
+    const FontHandleData* record = LookupFont(font);
+    if (!record) {
+        LogFormat("フォントハンドル値が異常です");
+        return -1;
+    }
+    const TextColors colors = {color, edgeColor};
+    return record->glyphs->inTexture ? DrawTextQuads(*record, text, colors, placement)
+                                     : DrawTextInMemory(*record, text, colors, placement);
+}
+
+}  // namespace
+
+int InitFontSystem() {
+    if (InitHandleType<FontHandleData>(HandleType::Font, MaximumFonts, "Font") < 0) return -1;
+    fonts.started = true;
+    return 0;
+}
+
+int TerminateFontSystem() {
+    if (TerminateHandleType(HandleType::Font) < 0) return -1;
+    fonts = {};
+    DeleteGlyphPages();
+    return 0;
+}
+
+int CreateFontToHandle(const FontSettings& font, int wanted) {
+    const int handle = AllocateHandle(HandleType::Font, wanted);
+    if (FontHandleData* record = LookupHandle<FontHandleData>(handle)) {
+        record->settings = WithoutNegatives(font);
+        record->glyphs = FindGlyphSet(record->settings);
+    }
+    return handle;
+}
+
+int ResetAllFontHandles() { return DeleteHandlesOfType(HandleType::Font); }
+
+int RecreateAllFontHandles() {
+    ClearGlyphPages();
+    return fonts.started ? 0 : -1;
+}
+
+bool IsFontInstalled(std::string_view face) { return platform::IsFaceInstalled(face); }
+
+bool IsFontTextureCached(int font) {
+    const FontHandleData* record = LookupFont(font);
+    return record && record->glyphs->FitsTexture();
+}
+
+int GetFontHandleSize(int font) {
+    const FontHandleData* record = LookupFont(font);
+    return record ? record->settings.size : -1;
+}
+
+FontSettings GetDefaultFont() { return fonts.defaultFont.settings; }
+
+void SetDefaultFont(const FontSettings& font) {
+    const FontSettings settings = WithoutNegatives(font);
+    if (settings != fonts.defaultFont.settings) fonts.defaultFont = {settings, nullptr};
+}
+
+void SetDefaultFontName(std::string_view face) {
+    FontSettings font = GetDefaultFont();
+    font.face = face;
+    SetDefaultFont(font);
+}
+void SetDefaultFontSize(int size) {
+    FontSettings font = GetDefaultFont();
+    font.size = size;
+    SetDefaultFont(font);
+}
+void SetDefaultFontType(int type) {
+    FontSettings font = GetDefaultFont();
+    font.type = type;
+    SetDefaultFont(font);
+}
+void SetDefaultFontThickness(int thickness) {
+    FontSettings font = GetDefaultFont();
+    font.thickness = thickness;
+    SetDefaultFont(font);
+}
+void SetDefaultFontSpace(int space) {
+    FontSettings font = GetDefaultFont();
+    font.space = space;
+    SetDefaultFont(font);
+}
+
+int DrawTextWithFont(int x, int y, std::string_view text, int color, int font, int edgeColor) {
+    return DrawText(text, color, font, edgeColor, {.position = {float(x), float(y)}, .wholePixels = true});
+}
+
+int DrawScaledTextWithFont(float x, float y, PointF scale, std::string_view text, int color, int font, int edgeColor) {
+    return DrawText(text, color, font, edgeColor, {.position = {x, y}, .turn = {.scale = scale}});
+}
+
+int DrawRotatedTextWithFont(float x, float y, const TextTurn& turn, std::string_view text, int color, int font,
+                            int edgeColor) {
+    return DrawText(text, color, font, edgeColor, {.position = {x, y}, .turn = turn});
+}
+
+int GetTextWidthWithFont(std::string_view text, int font) {
+    const FontHandleData* record = LookupFont(font);
+    return record ? LayoutText(*record, text, [](const Glyph&, Point) {}).width : -1;
+}
+
+}  // namespace DoRir

@@ -1,0 +1,24 @@
+// Textures that the glyphs of all fonts share, so that a page of text in any sizes is few draw calls.
+//
+// When all pages are full, the one that was drawn from longest ago starts anew. Its glyphs are gone then: whoever keeps
+// a place asks before each use whether it still holds, and makes the glyph again when not.
+#pragma once
+#include "core/geometry.h"
+
+namespace DoRir {
+
+struct ImageView;
+
+struct GlyphPlace {
+    int page = 0;
+    unsigned filling = 0;  // which filling of the page; 0: none
+    Point position;
+};
+
+bool GlyphFitsPage(Size size);
+GlyphPlace PlaceGlyph(const ImageView& image);  // no filling when it does not fit
+int GetGlyphGraph(const GlyphPlace& place);     // the graph to draw from; -1 when the place is gone
+void ClearGlyphPages();                         // every place is gone
+void DeleteGlyphPages();
+
+}  // namespace DoRir

@@ -1,0 +1,185 @@
+#include "font/glyphs.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+#include "core/log.h"
+#include "font/built_in_face.h"
+#include "image/base_image.h"
+
+namespace DoRir {
+namespace {
+
+constexpr int FullLevel = 64;
+
+int StepsPerPixel(int type) {
+    constexpr int steps[] = {1, 4, 8, 16};  // by the upper digit of the type
+    return steps[type >> 4 & 3];
+}
+
+// The shapes of small edges are drawn by hand; larger ones are circles.
+std::vector<int> MakeStamp(int edge) {
+    switch (edge) {
+        case 1: return {0, 1, 0};
+        case 2: return {1, 2, 2, 2, 1};
+        case 3: return {0, 2, 2, 3, 2, 2, 0};
+        case 4: return {2, 3, 4, 4, 4, 4, 4, 3, 2};
+    }
+    const int side = 2 * edge + 1;
+    BASEIMAGE image = MakeBaseImage(side, side, GrayPalette);
+    std::vector<int> stamp(side, edge);
+    if (!image) return stamp;
+    ClearRectBaseImage(image, image.Bounds());
+    DrawCircleBaseImage(image, {edge, edge}, edge, Color{255, 255, 255}, true);
+    for (int y = 0; y < side; ++y) stamp[y] = int(side - std::count(image.Row(y), image.Row(y) + side, 0)) / 2;
+    return stamp;
+}
+
+// A value for each pixel of a glyph's picture, with room for an edge around it.
+struct Plane {
+    int width, height;
+    std::vector<uint8_t> values;
+    Plane(int width, int height) : width(width), height(height), values(size_t(width) * height) {}
+    uint8_t* Row(int y) { return &values[size_t(y) * width]; }
+};
+
+template <class Convert>
+Plane ConvertCoverage(const platform::GlyphPicture& picture, int edge, Convert convert) {
+    Plane plane(picture.width + 2 * edge, picture.height + 2 * edge);
+    for (int y = 0; y < picture.height; ++y)
+        std::transform(&picture.coverage[size_t(y) * picture.width],
+                       &picture.coverage[size_t(y) * picture.width] + picture.width, plane.Row(y + edge) + edge,
+                       convert);
+    return plane;
+}
+
+// Each pixel of the glyph is combined with what the edge has at every place that the stamp covers around it.
+template <class Combine>
+Plane StampEdge(Plane& glyph, const std::vector<int>& stamp, Combine combine) {
+    Plane result(glyph.width, glyph.height);
+    const int edge = int(stamp.size()) / 2;
+    const int width = glyph.width - 2 * edge;
+    for (int y = edge; y < glyph.height - edge; ++y)
+        for (int dy = -edge; dy <= edge; ++dy)
+            for (int dx = -stamp[dy + edge]; dx <= stamp[dy + edge]; ++dx) {
+                const uint8_t* from = glyph.Row(y) + edge;
+                uint8_t* to = result.Row(y + dy) + edge + dx;
+                for (int x = 0; x < width; ++x) to[x] = uint8_t(combine(to[x], from[x]));
+            }
+    return result;
+}
+
+uint8_t LevelOf(uint8_t coverage) { return uint8_t((coverage * FullLevel + 127) / 255); }
+
+uint64_t KeyOf(char32_t first, char32_t second) { return uint64_t(first) << 32 | second; }
+
+std::shared_ptr<platform::FontFace> OpenFace(const FontSettings& look) {
+    auto face = platform::OpenFontFace(look.face, look.thickness * 100, look.italic);
+    if (!face) return MakeBuiltInFace();
+    static std::set<std::string> reported;
+    if (face->isStandIn && reported.insert(look.face).second)
+        LogFormat("フォント「%s」がないため「%s」で代用します", look.face, face->name);
+    return face;
+}
+
+}  // namespace
+
+LineMeasures MeasureLine(const platform::FaceMetrics& face, int size, int stepsPerPixel) {
+    // The whole line takes the size, unless the face keeps room in it beside the characters: then the line grows until
+    // they have the size for themselves.
+    const double steps = double(size) * stepsPerPixel;
+    const double line = std::max(face.ascent + face.descent, 1);
+    const bool grows = line + face.lineGap > face.unitsPerEm && face.lineGap < face.unitsPerEm;
+    const double scale = steps / (grows ? face.unitsPerEm - face.lineGap : line);
+    const auto pixels = [&](double value) { return int(std::floor(value / stepsPerPixel + 1e-6)); };
+    return {{.stepsPerPixel = stepsPerPixel,
+             .em = std::max(int(std::lround(face.unitsPerEm * scale)), 1),
+             .baseLine = int(std::lround(face.ascent * scale))},
+            pixels(line * scale) + 1,
+            pixels(line * scale - steps)};
+}
+
+GlyphSet::GlyphSet(const FontSettings& look, bool inTexture) : look(look), inTexture(inTexture), face(OpenFace(look)) {
+    line = MeasureLine(face->metrics, look.size, StepsPerPixel(look.type));
+    line.glyph.smooth = IsSmooth();
+    if (HasEdge()) stamp = MakeStamp(look.edge);
+    line.height += 2 * (int(stamp.size()) / 2);
+    line.height += line.height % 2;
+}
+
+bool GlyphSet::FitsTexture() const {
+    return inTexture && GlyphFitsPage({(line.height + 2) * (HasEdge() ? 2 : 1), line.height + 2});
+}
+
+const Glyph& GlyphSet::Find(char32_t code, char32_t selector) {
+    const auto [entry, isNew] = glyphs.try_emplace(KeyOf(code, selector));
+    Glyph& glyph = entry->second;
+    if (isNew || (glyph.place.filling && GetGlyphGraph(glyph.place) == -1)) glyph = Make(code, selector);
+    return glyph;
+}
+
+int GlyphSet::Kerning(char32_t first, char32_t second) const {
+    const int units = face->Kerning(first, second);
+    const int steps = line.glyph.stepsPerPixel;
+    return units ? (units * line.glyph.em / face->metrics.unitsPerEm + steps / 4) / steps : 0;
+}
+
+Glyph GlyphSet::Make(char32_t code, char32_t selector) {
+    platform::GlyphPicture picture;
+    if (!face->Render(code, selector, line.glyph, picture)) return {};
+    const int edge = int(stamp.size()) / 2;
+    const auto pixels = [steps = line.glyph.stepsPerPixel](int value) { return (value + steps / 4) / steps; };
+    Glyph glyph{.advance = int16_t(pixels(picture.advance) + 2 * edge)};
+    if (picture.coverage.empty()) return glyph;
+    glyph.x = int16_t(pixels(picture.left));
+    glyph.y = int16_t(picture.top);
+    glyph.width = int16_t(picture.width + 2 * edge);
+    glyph.height = int16_t(picture.height + 2 * edge);
+    if (inTexture)
+        MakeTexture(picture, glyph);
+    else
+        MakeLevels(picture, glyph);
+    return glyph;
+}
+
+void GlyphSet::MakeTexture(const platform::GlyphPicture& picture, Glyph& glyph) {
+    Plane levels = ConvertCoverage(picture, int(stamp.size()) / 2, LevelOf);
+    const int halfWidth = glyph.width + 2;
+    const int width = HasEdge() ? 2 * halfWidth : halfWidth;
+    std::vector<uint32_t> pixels(size_t(width) * (glyph.height + 2));
+    const auto write = [&](int left, Plane& plane, auto alpha) {
+        for (int y = 0; y < plane.height; ++y)
+            for (int x = 0; x < plane.width; ++x)
+                pixels[size_t(y + 1) * width + left + 1 + x] = uint32_t(alpha(x, y)) << 24 | 0xFFFFFF;
+    };
+    if (HasEdge()) {
+        Plane edge = StampEdge(levels, stamp, [](int e, int v) { return e + (FullLevel - e) * v / FullLevel; });
+        const auto alpha = [](int level) { return level ? 4 * level - 1 : 0; };
+        write(0, levels, [&](int x, int y) { return alpha(levels.Row(y)[x]); });
+        write(halfWidth, edge, [&](int x, int y) { return levels.Row(y)[x] == FullLevel ? 0 : alpha(edge.Row(y)[x]); });
+    } else {
+        write(0, levels, [&](int x, int y) {
+            const int level = levels.Row(y)[x];
+            return !IsSmooth() ? level ? 255 : 0 : level ? 4 * (level - 1) : 0;
+        });
+    }
+    ImageView image{ARGB32, width, glyph.height + 2, width * 4, reinterpret_cast<uint8_t*>(pixels.data())};
+    glyph.place = PlaceGlyph(image);
+}
+
+void GlyphSet::MakeLevels(const platform::GlyphPicture& picture, Glyph& glyph) {
+    const auto level = [smooth = IsSmooth()](uint8_t coverage) {
+        return uint8_t(smooth ? std::max(LevelOf(coverage) / 4 - 1, 0) : coverage ? 1 : 0);
+    };
+    Plane levels = ConvertCoverage(picture, int(stamp.size()) / 2, level);
+    if (HasEdge()) {
+        Plane edge = StampEdge(levels, stamp, [](int e, int v) { return std::max(e, v); });
+        std::ranges::transform(levels.values, edge.values, levels.values.begin(), [&](int v, int e) {
+            return uint8_t(IsSmooth() ? v | e << 4 : v ? 1 : 2 * e);
+        });
+    }
+    glyph.levels = std::move(levels.values);
+}
+
+}  // namespace DoRir

@@ -1,0 +1,64 @@
+// The glyphs of one look: a face at one size, thickness and type. Fonts of the same look share them.
+//
+// A glyph is made when it is first asked for: the face's picture becomes 64 levels of coverage, and those become alpha
+// in a texture, or 16 levels in memory for software drawing.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "font/font.h"
+#include "font/glyph_pages.h"
+#include "platform/font_faces.h"
+
+namespace DoRir {
+
+struct Glyph {
+    int16_t x = 0, y = 0;           // of its picture, from the pen and the top of the line
+    int16_t advance = 0;            // to the next pen
+    int16_t width = 0, height = 0;  // of its picture with the edge; 0: nothing to draw
+    // In the texture: the place of the picture with a transparent margin of one pixel; an edge, as large, lies to the
+    // right of the glyph.
+    GlyphPlace place;
+    // In memory: a byte for each pixel. Without an edge its level, 0 to 15, or 1 where hard pixels are set. With one
+    // the glyph's level in the low four bits and the edge's above; hard pixels 1 for the glyph, 2 for its edge.
+    std::vector<uint8_t> levels;
+};
+
+// How a face of some metrics is set: `size` is the height of its characters, without the room above and below them.
+struct LineMeasures {
+    platform::GlyphSize glyph;
+    int height = 0;     // pixels, of the whole line
+    int topOffset = 0;  // how much of that the face added to the size
+};
+LineMeasures MeasureLine(const platform::FaceMetrics& face, int size, int stepsPerPixel);
+
+class GlyphSet {
+public:
+    GlyphSet(const FontSettings& look, bool inTexture);  // resolved settings; `space` plays no part
+
+    const Glyph& Find(char32_t code, char32_t selector);
+    int Kerning(char32_t first, char32_t second) const;  // pixels
+
+    const FontSettings look;
+    const bool inTexture;
+    bool IsSmooth() const { return look.type & 2; }
+    bool HasEdge() const { return look.type & 1; }
+    int LineAdvance() const { return line.height - line.topOffset; }
+    int TopOffset() const { return line.topOffset; }
+    bool FitsTexture() const;
+
+private:
+    Glyph Make(char32_t code, char32_t selector);
+    void MakeLevels(const platform::GlyphPicture& picture, Glyph& glyph);
+    void MakeTexture(const platform::GlyphPicture& picture, Glyph& glyph);
+
+    std::shared_ptr<platform::FontFace> face;
+    LineMeasures line;
+    std::unordered_map<uint64_t, Glyph> glyphs;
+    std::vector<int> stamp;  // what an edge covers around a pixel: how far to each side, row by row
+};
+
+}  // namespace DoRir

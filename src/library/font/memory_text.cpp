@@ -1,0 +1,125 @@
+// Text without a graphics device: glyphs are written into an image in memory, straight into the screen's where that
+// gives the same picture, else into one of their own that is then drawn like any other.
+#include <cmath>
+
+#include "font/layout.h"
+#include "graphics/back_end.h"
+#include "graphics/masks.h"
+#include "software/draw.h"
+#include "software/mem_img.h"
+
+namespace DoRir {
+namespace {
+
+// The colour of each value that a glyph's picture holds.
+struct PixelTable {
+    uint32_t pixels[256];  // 0xAARRGGBB, 0: not written
+
+    PixelTable(const GlyphSet& glyphs, const TextColors& colors) {
+        const uint32_t text = uint32_t(colors.text) & 0xFFFFFF, edge = uint32_t(colors.edge) & 0xFFFFFF;
+        for (uint32_t value = 0; value < 256; ++value) {
+            if (!glyphs.IsSmooth())
+                pixels[value] = value == 1 ? 0xFF000000 | text : value == 2 ? 0xFF000000 | edge : 0;
+            else if (!glyphs.HasEdge())
+                pixels[value] = value ? 16 * value << 24 | text : 0;
+            else
+                pixels[value] = Mix(value & 15, value >> 4, text, edge);
+        }
+    }
+
+private:
+    // Both levels are 0 to 15; the edge shows as far as the glyph does not cover it.
+    static uint32_t Mix(uint32_t glyphLevel, uint32_t edgeLevel, uint32_t text, uint32_t edge) {
+        if (glyphLevel == 15) return 0xFF000000 | text;
+        const int alpha = int(glyphLevel ? 16 * glyphLevel + edgeLevel * (15 - glyphLevel) : 16 * edgeLevel);
+        if (!alpha) return 0;
+        uint32_t pixel = uint32_t(alpha) << 24;
+        for (int shift = 0; shift < 24; shift += 8) {
+            const int from = edge >> shift & 0xFF, to = text >> shift & 0xFF;
+            pixel |= uint32_t(from + (to - from) * int(16 * glyphLevel) / alpha) << shift;
+        }
+        return pixel;
+    }
+};
+
+void WriteGlyph(MEMIMG& image, Rect clip, const Glyph& glyph, Point position, const PixelTable& table) {
+    Rect area = {position.x, position.y, position.x + glyph.width, position.y + glyph.height};
+    ClipRectToRect(area, clip);
+    for (int y = area.top; y < area.bottom; ++y) {
+        const uint8_t* from = &glyph.levels[size_t(y - position.y) * glyph.width];
+        auto* to = reinterpret_cast<uint32_t*>(image.pixels + ptrdiff_t(y) * image.data->rowBytes);
+        for (int x = area.left; x < area.right; ++x)
+            if (const uint32_t pixel = table.pixels[from[x - position.x]]) to[x] = pixel;
+    }
+}
+
+int Brightened(int color, const std::array<uint8_t, 3>& bright) {
+    const Color c = SplitColorCode(color);
+    return MakeColorCode(c.red * bright[0] / 255, c.green * bright[1] / 255, c.blue * bright[2] / 255);
+}
+
+}  // namespace
+
+int DrawTextInMemory(const FontHandleData& font, std::string_view text, const TextColors& colors,
+                     const TextPlacement& placement) {
+    MEMIMG* screen = SoftDrawTarget();
+    if (!screen) return -1;
+    Rect ink;  // what the text covers, from its top left
+    LayoutText(font, text, [&](const Glyph& glyph, Point at) {
+        if (ink.IsEmpty()) ink = {at.x, at.y, at.x, at.y};
+        ink = {std::min(ink.left, at.x), std::min(ink.top, at.y), std::max(ink.right, at.x + glyph.width),
+               std::max(ink.bottom, at.y + glyph.height)};
+    });
+    if (ink.IsEmpty()) return 0;
+
+    const DrawSettings& settings = CurrentDrawSettings();
+    const PixelTable table(*font.glyphs,
+                           {Brightened(colors.text, settings.bright), Brightened(colors.edge, settings.bright)});
+    const auto write = [&](MEMIMG& image, Rect clip, Point origin) {
+        ClipRectToRect(clip, {0, 0, image.width, image.height});
+        LayoutText(font, text, [&](const Glyph& glyph, Point at) {
+            WriteGlyph(image, clip, glyph, {origin.x + at.x, origin.y + at.y}, table);
+        });
+    };
+    const TextTurn& turn = placement.turn;
+    const PointF scale = turn.scale, position = placement.position;
+    const auto placed = [&](float x, float y) {  // a point of the text on the screen, before it is turned
+        return PointF{(x - turn.centre.x) * scale.x, (y - turn.centre.y) * scale.y};
+    };
+    const PointF first = placed(float(ink.left), float(ink.top)), last = placed(float(ink.right), float(ink.bottom));
+
+    BeginMaskedDraw(settings.area);
+    const bool isCopy = settings.blend.mode == 0 || settings.blend == DrawBlendMode{1, 255};
+    if (placement.wholePixels && !font.glyphs->IsSmooth() && isCopy) {
+        write(*screen, settings.area, {int(position.x), int(position.y)});
+    } else if (MEMIMG* work = SoftTextImage(true)) {
+        const Rect area = {0, 0, std::min(ink.Width(), work->width), std::min(ink.Height(), work->height)};
+        FillMemImg(*work, area, 0);
+        write(*work, area, {-ink.left, -ink.top});
+        const MEMIMG image = DeriveMemImg(*work, area);
+        SetMemImgDrawBright(0xFFFFFF);  // the colours have it already
+        if (turn.angle != 0) {
+            const PointF middle = {(first.x + last.x) / 2, (first.y + last.y) / 2};
+            const float cosine = float(std::cos(turn.angle)), sine = float(std::sin(turn.angle));
+            MemImgBlitRotated(*screen, image,
+                              {.centre = {int(position.x + middle.x * cosine - middle.y * sine),
+                                          int(position.y + middle.x * sine + middle.y * cosine)},
+                               .angle = float(turn.angle),
+                               .scaleX = scale.x,
+                               .scaleY = scale.y},
+                              true, nullptr);
+        } else if (scale != PointF{1, 1}) {
+            MemImgBlitScaled(*screen, image,
+                             {int(position.x + first.x), int(position.y + first.y), int(position.x + last.x),
+                              int(position.y + last.y)},
+                             true, nullptr);
+        } else {
+            MemImgBlit(*screen, image, int(position.x + first.x), int(position.y + first.y), true, nullptr);
+        }
+        SetMemImgDrawBright(uint32_t(settings.bright[0]) << 16 | settings.bright[1] << 8 | settings.bright[2]);
+    }
+    EndMaskedDraw(settings.area);
+    return 0;
+}
+
+}  // namespace DoRir
