@@ -1,0 +1,54 @@
+// What the player presses: keyboard, pads, mouse and touch as plain state of the last pump.
+//
+// - Keys are named by the codes that a PC keyboard sends, plus 0x80 for keys with a prefix: Escape 0x01, Up 0xC8.
+// - Pads count from 1 to 16. Every call waits while the window is inactive, as drawing does.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "core/geometry.h"
+
+namespace DoRir {
+
+int SetupInputSystem();
+int ShutdownInputSystem();
+
+bool IsKeyDown(int key);                              // 0 to 255
+int ReadKeyboardTable(std::span<uint8_t, 256> down);  // 1 or 0 for every key code
+
+struct JoypadState {
+    int x = 0, y = 0, z = 0, rx = 0, ry = 0, rz = 0;  // -1000 to 1000, right and down positive; 0 in the dead zone
+    std::array<int, 2> sliders = {};
+    std::array<int, 4> hats = {-1, -1, -1, -1};  // 1/100 degree clockwise from up; -1 centred
+    std::array<bool, 32> buttons = {};
+};
+int GetJoypadState(int pad, JoypadState& state);  // -1 and a pad at rest when there is none of that number
+
+// 1 down, 2 left, 4 right, 8 up, buttons from 0x10. Pad + 0x1000 adds the keyboard.
+int GetJoypadButtonBits(int pad);
+
+struct XInputPadState {
+    // Up, down, left, right, start, back, left and right stick, left and right shoulder, two unused, A, B, X, Y.
+    std::array<uint8_t, 16> buttons = {};
+    uint8_t leftTrigger = 0, rightTrigger = 0;
+    int16_t leftX = 0, leftY = 0, rightX = 0, rightY = 0;  // right and up positive
+};
+int ReadXInputPadState(int pad, XInputPadState& state);  // -1 and zeros when the pad is none of that kind
+int ChangePadDeadZone(int pad, double zone);             // fraction of the half range; 0.35 at first
+
+int GetMouseButtonBits();               // 1 left, 2 right, 4 middle, 8 and 0x10 the side ones
+Point GetMousePosition();               // on the draw screen; may lie outside
+int TakeMouseWheelRotation(bool take);  // whole notches, away from the player positive; false only looks
+
+struct TouchPoint {
+    int x = 0, y = 0;  // on the draw screen
+    int id = 0, device = 0;
+};
+int GetTouchPointCount();
+int GetTouchPoint(int index, TouchPoint& point);  // -1 outside
+
+bool CheckAnyInputDown(int devices);  // 1 keys, 2 pads, 4 mouse
+void WaitForAnyKey();                 // until all is released, then until something is pressed or the program ends
+
+}  // namespace DoRir

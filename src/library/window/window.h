@@ -1,0 +1,75 @@
+// The game's window: one draw screen of fixed size, shown in a window of any size, and the pump that keeps everything
+// alive.
+//
+// - The settings can be made before the start; the window then opens with them.
+// - While the window is inactive the game rests: calls that draw, sound or read input first wait until it is active
+//   again, unless the program may run in the background.
+// - A window without a frame that is maximised covers the whole display.
+// - All of it belongs to the game's thread.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "core/geometry.h"
+
+namespace platform {
+class Window;
+}
+
+namespace DoRir {
+
+int StartUpMainWindow();  // -1, with the reason logged, when there is no display or a copy of this game runs already
+void ShutDownMainWindow();
+platform::Window* GetMainWindow();  // for what draws into it; null before the start
+
+int PumpMessages();                // one pass: window events, then every pump step; 0 while the program goes on
+void AddPumpStep(void (*step)());  // for modules above; adding one again changes nothing
+void AddActivationHook(void (*changed)(bool active));  // called unless the program runs in the background
+void RequestLibraryEnd();                              // the pump then answers non-zero and batches draw nothing
+bool GetLibraryEndRequest();
+void WaitMilliseconds(int milliseconds);  // keeps pumping; ends early with the program
+
+namespace detail {
+extern bool resting;  // inactive, and not to run in the background
+int RestUntilActive();
+}  // namespace detail
+
+// First line of every draw, sound and input call. Non-zero when the program ends meanwhile.
+inline int WaitWhileInactive() { return detail::resting ? detail::RestUntilActive() : 0; }
+
+bool IsMainWindowActive();  // has the focus and is not minimised
+void SetRunInBackgroundFlag(bool runs);
+bool GetRunInBackgroundFlag();
+
+int ChangeWindowMode(bool windowed);  // a window or the full screen
+bool IsWindowedMode();
+int SelectWindowStyle(int style);  // 0 to 11: 1, 2 and 4 have no frame, 8 opens maximised; -1 outside
+void SetWindowResizable(bool resizable, bool fitToScreen);  // fitToScreen: the size follows the draw screen's
+void SetWindowScaleRate(double x, double y);  // window pixels for one screen pixel; y of 0 or less takes x
+double GetWindowScaleRate();                  // of x; 1 in full screen
+void SetWindowScreenSize(Size size);          // the draw screen's; 640 x 480 before
+void MoveMainWindow(int x, int y);            // the frame's corner, on the desktop
+Point GetMainWindowPosition();
+void MaximizeMainWindow(bool maximized);
+bool IsWindowMaximized();
+Size GetLargestWindowSize();      // of a picture in a window with a frame, on this display
+void SelectDisplay(int display);  // for the start; -1: where the mouse is
+
+void SetMainWindowTitle(std::string_view title);
+void SetWindowIcon(Size size, std::span<const uint32_t> pixels);  // 0xAARRGGBB
+
+void SetMouseCursorVisible(bool visible);  // over the window
+bool GetMouseCursorChoice();
+void SetMousePosition(int x, int y);          // in screen pixels
+void SetMouseClip(std::optional<Rect> area);  // of the window
+
+Rect GetLetterboxRect();                     // where the draw screen appears in the window
+Point ScreenToDrawScreenPos(Point desktop);  // the pixel of the draw screen; may lie outside
+
+std::string ReadClipboardText();
+void WriteClipboardText(std::string_view text);
+
+}  // namespace DoRir
