@@ -3,7 +3,6 @@
 // The device is opened, watched and opened again on a thread of its own, so that nobody waits for it.
 #pragma once
 #include <functional>
-#include <memory>
 #include <span>
 
 namespace platform {
@@ -16,14 +15,13 @@ public:
     // allocate nor wait.
     using Fill = std::function<void(std::span<float> stereo)>;
 
-    // Any number of outputs play together, on one device.
+    // Any number of outputs play together, on one device. They begin and end on one thread.
     explicit AudioOutput(Fill fill);
     ~AudioOutput();  // the callback doesn't run any more when this returns
     AudioOutput(const AudioOutput&) = delete;
 
 private:
-    struct Source;
-    std::unique_ptr<Source> source;
+    const Fill fill;
 };
 
 }  // namespace platform

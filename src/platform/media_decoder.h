@@ -29,6 +29,7 @@ public:
 // A picture as a plane of brightness and one of colour at half the size, U and V side by side; studio range, BT.601.
 struct MovieFrame {
     int64_t number = -1;  // place in the movie at its steady rate
+    int pitch = 0;        // bytes from one row to the next, in both planes
     std::vector<uint8_t> luma, chroma;
 };
 

@@ -1,0 +1,99 @@
+#include "platform/audio_output.h"
+
+#include <SDL.h>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace platform {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int BlockFrames = 512;
+
+std::mutex fillsMutex;  // held for each block, and for a moment when an output begins or ends
+std::vector<const AudioOutput::Fill*> fills;
+
+void FillBlock(std::span<float> block) {
+    static std::array<float, BlockFrames * 2> scratch;
+    std::lock_guard lock(fillsMutex);
+    if (fills.empty())
+        std::ranges::fill(block, 0.0f);
+    else
+        (*fills[0])(block);
+    for (size_t i = 1; i < fills.size(); ++i) {
+        const auto part = std::span(scratch).first(block.size());
+        (*fills[i])(part);
+        std::ranges::transform(block, part, block.begin(), std::plus());
+    }
+}
+
+void SDLCALL FillDevice(void*, Uint8* bytes, int size) {
+    std::span stereo(reinterpret_cast<float*>(bytes), size_t(size) / sizeof(float));
+    for (; !stereo.empty(); stereo = stereo.subspan(std::min<size_t>(stereo.size(), BlockFrames * 2)))
+        FillBlock(stereo.first(std::min<size_t>(stereo.size(), BlockFrames * 2)));
+}
+
+// The driver is started anew for each device: one that lost its server doesn't find the next one. 0: there is none.
+SDL_AudioDeviceID OpenDevice(const char* driver) {
+    if (SDL_AudioInit(driver) != 0) return 0;
+    const SDL_AudioSpec wanted = {.freq = AudioOutput::Rate,
+                                  .format = AUDIO_F32SYS,
+                                  .channels = 2,
+                                  .samples = BlockFrames,
+                                  .callback = FillDevice};
+    const SDL_AudioDeviceID device = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+    if (device) SDL_PauseAudioDevice(device, 0);
+    return device;
+}
+
+// Opens the device and opens it again whenever it is lost. SDL's silent driver stands in while there is none, and the
+// search for a real one goes on, ever more rarely.
+void KeepDevice(std::stop_token stop) {
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any wake;
+    for (auto search = 1s; !stop.stop_requested();) {
+        SDL_AudioDeviceID device = OpenDevice(nullptr);
+        const bool silent = !device;
+        if (silent) device = OpenDevice("dummy");
+        const auto searchAgain = std::chrono::steady_clock::now() + search;
+        search = silent ? std::min(search * 2, 60s) : 1s;
+        do wake.wait_for(lock, stop, 200ms, [] { return false; });
+        while (!stop.stop_requested() && (silent ? std::chrono::steady_clock::now() < searchAgain
+                                                 : SDL_GetAudioDeviceStatus(device) != SDL_AUDIO_STOPPED));
+        if (device) SDL_CloseAudioDevice(device);
+        SDL_AudioQuit();
+    }
+}
+
+std::jthread keeper;  // runs while there is an output
+
+}  // namespace
+
+AudioOutput::AudioOutput(Fill fillWith) : fill(std::move(fillWith)) {
+    {
+        std::lock_guard lock(fillsMutex);
+        fills.push_back(&fill);
+    }
+    if (keeper.joinable()) return;
+    SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_ROLE, "game");
+    keeper = std::jthread(KeepDevice);
+}
+
+AudioOutput::~AudioOutput() {
+    {
+        std::lock_guard lock(fillsMutex);
+        std::erase(fills, &fill);
+        if (!fills.empty()) return;
+    }
+    keeper = {};
+}
+
+}  // namespace platform

@@ -1,0 +1,70 @@
+#include "platform/media/ffmpeg.h"
+
+namespace platform {
+namespace {
+
+constexpr int BufferSize = 64 * 1024;
+
+int ReadBytes(void* source, uint8_t* bytes, int size) {
+    const size_t count = static_cast<ByteSource*>(source)->Read(std::as_writable_bytes(std::span(bytes, size_t(size))));
+    return count ? int(count) : AVERROR_EOF;
+}
+
+int64_t SeekBytes(void* pointer, int64_t offset, int origin) {
+    auto& source = *static_cast<ByteSource*>(pointer);
+    if (origin & AVSEEK_SIZE) return source.Size();
+    source.Seek(offset, origin & 3);
+    return source.Tell();
+}
+
+}  // namespace
+
+bool Track::Open(ByteSource& source, AVMediaType type) {
+    av_log_set_level(AV_LOG_QUIET);
+    source.Seek(0, 0);
+    reader = avio_alloc_context(static_cast<uint8_t*>(av_malloc(BufferSize)), BufferSize, 0, &source, ReadBytes,
+                                nullptr, SeekBytes);
+    file = avformat_alloc_context();
+    file->pb = reader;
+    AVDictionary* options = nullptr;
+    // Loop points count from the first sample that is decoded: nothing is cut away.
+    if (type == AVMEDIA_TYPE_AUDIO) av_dict_set(&options, "ignore_editlist", "1", 0);
+    // A file that names other files or addresses is a playlist, not a sound or a movie: nothing of it is opened.
+    av_dict_set(&options, "protocol_whitelist", "none", 0);
+    const int opened = avformat_open_input(&file, nullptr, nullptr, &options);
+    av_dict_free(&options);
+    if (opened < 0 || avformat_find_stream_info(file, nullptr) < 0) return false;
+    const int index = av_find_best_stream(file, type, -1, -1, nullptr, 0);
+    if (index < 0 || file->streams[index]->disposition & AV_DISPOSITION_ATTACHED_PIC) return false;
+    for (unsigned i = 0; i < file->nb_streams; ++i)
+        if (int(i) != index) file->streams[i]->discard = AVDISCARD_ALL;
+    stream = file->streams[index];
+    return StartCodec();
+}
+
+bool Track::StartCodec() {
+    const AVRational unit = codec ? codec->pkt_timebase : stream->time_base;
+    codec.reset(avcodec_alloc_context3(avcodec_find_decoder(stream->codecpar->codec_id)));
+    if (!codec || avcodec_parameters_to_context(codec.get(), stream->codecpar) < 0) return false;
+    codec->pkt_timebase = unit;
+    codec->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
+    if (codec->codec_type == AVMEDIA_TYPE_VIDEO) codec->thread_count = 0;  // as many as there are processors
+    return avcodec_open2(codec.get(), nullptr, nullptr) >= 0;
+}
+
+Track::~Track() {
+    codec.reset();
+    avformat_close_input(&file);
+    if (reader) av_freep(&reader->buffer);
+    avio_context_free(&reader);
+}
+
+bool Track::ReadPacket() {
+    do {
+        av_packet_unref(packet.get());
+        if (av_read_frame(file, packet.get()) < 0) return false;
+    } while (packet->stream_index != stream->index);
+    return true;
+}
+
+}  // namespace platform

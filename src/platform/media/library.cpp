@@ -1,0 +1,9 @@
+#include "platform/media/parts.h"
+
+namespace platform {
+
+extern "C" {
+const MediaLibrary varnMedia = {OpenSound, OpenMovie, MakeSynth, FetchWithCurl};
+}
+
+}  // namespace platform

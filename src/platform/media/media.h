@@ -1,0 +1,32 @@
+// What the shared object `varn_media` offers: all that stands on libraries which take long to load.
+#pragma once
+#include <memory>
+#include <span>
+
+#include "platform/http.h"
+#include "platform/media_decoder.h"
+
+namespace platform {
+
+// Makes the sound of MIDI messages.
+class Synth {
+public:
+    virtual ~Synth() = default;
+    virtual void Send(uint8_t status, uint8_t a, uint8_t b) = 0;
+    virtual void Reset() = 0;  // every channel as at the start, all notes off
+    virtual void Render(std::span<float> stereo) = 0;
+};
+
+struct MediaLibrary {
+    std::unique_ptr<SoundDecoder> (*openSound)(ByteSource& source);
+    std::unique_ptr<MovieDecoder> (*openMovie)(ByteSource& source);
+    std::unique_ptr<Synth> (*makeSynth)(int rate);  // null without a sound font
+    HttpResponse (*fetchHttp)(const HttpRequest& request, HttpProgress& progress, std::stop_token stop);
+};
+
+extern "C" const MediaLibrary varnMedia;
+
+// Loads it at the first call; null when it can't be loaded. Serves every thread.
+const MediaLibrary* GetMediaLibrary();
+
+}  // namespace platform

@@ -1,0 +1,97 @@
+#include <algorithm>
+#include <cmath>
+
+#include "platform/media/ffmpeg.h"
+#include "platform/media/parts.h"
+
+namespace platform {
+namespace {
+
+class FfmpegMovie final : public MovieDecoder {
+public:
+    bool Open(ByteSource& source) {
+        if (!track.Open(source, AVMEDIA_TYPE_VIDEO)) return false;
+        const AVStream& stream = *track.stream;
+        width = track.codec->width;
+        height = track.codec->height;
+        if (width <= 0 || height <= 0) return false;
+        rate = av_q2d(av_guess_frame_rate(track.file, track.stream, nullptr));
+        if (!(rate > 0 && std::isfinite(rate))) rate = 60;
+        if (track.file->start_time != AV_NOPTS_VALUE) start = double(track.file->start_time) / AV_TIME_BASE;
+        frames = std::llround(double(stream.duration) * av_q2d(stream.time_base) * rate);
+        // Some kinds of file don't say how long they are, and a guess would cut off the end.
+        if (stream.duration <= 0 || track.file->duration_estimation_method != AVFMT_DURATION_FROM_STREAM) {
+            for (frames = 0; track.ReadPacket();) ++frames;
+            if (!Seek(0)) return false;
+        }
+        isTheora = track.codec->codec_id == AV_CODEC_ID_THEORA;
+        return true;
+    }
+
+    bool Read(MovieFrame& picture) override {
+        // On the way to a place that was sought, pictures are only decoded. The last one of all serves every place
+        // after it.
+        while (true) {
+            if (!track.Decode([this] { return track.ReadPacket() ? track.packet.get() : nullptr; })) {
+                if (!passed->buf[0]) return false;
+                av_frame_move_ref(track.frame.get(), passed.get());
+                number = wanted;
+                break;
+            }
+            number = NumberOf(*track.frame);
+            if (number >= wanted) break;
+            av_frame_unref(passed.get());
+            av_frame_move_ref(passed.get(), track.frame.get());
+        }
+        av_frame_unref(passed.get());
+        wanted = number + 1;
+        picture.number = number;
+        return Convert(*track.frame, picture);
+    }
+
+    bool Seek(int64_t frame) override {
+        const auto time = int64_t((start + double(frame) / rate) / av_q2d(track.stream->time_base));
+        if (av_seek_frame(track.file, track.stream->index, time, AVSEEK_FLAG_BACKWARD) < 0) return false;
+        avcodec_flush_buffers(track.codec.get());
+        av_frame_unref(passed.get());
+        number = frame - 1;
+        wanted = frame;
+        return true;
+    }
+
+private:
+    int64_t NumberOf(const AVFrame& frame) const {
+        const int64_t time = frame.best_effort_timestamp;
+        if (time == AV_NOPTS_VALUE) return number + 1;
+        // A quarter of a frame early is still in time.
+        return int64_t(std::floor((double(time) * av_q2d(track.stream->time_base) - start) * rate + 0.25));
+    }
+
+    bool Convert(const AVFrame& frame, MovieFrame& picture) {
+        scaler.reset(sws_getCachedContext(scaler.release(), frame.width, frame.height, AVPixelFormat(frame.format),
+                                          width, height, AV_PIX_FMT_NV12, SWS_BILINEAR, nullptr, nullptr, nullptr));
+        if (!scaler) return false;
+        picture.pitch = (width + 63) / 64 * 64;
+        picture.luma.resize(size_t(picture.pitch) * size_t(height));
+        picture.chroma.resize(size_t(picture.pitch) * size_t((height + 1) / 2));
+        uint8_t* const planes[] = {picture.luma.data(), picture.chroma.data()};
+        const int pitches[] = {picture.pitch, picture.pitch};
+        return sws_scale(scaler.get(), frame.data, frame.linesize, 0, frame.height, planes, pitches) > 0;
+    }
+
+    Track track;
+    Scaler scaler;
+    Frame passed{av_frame_alloc()};  // the last picture before the wanted one
+    double start = 0;                // seconds at which the file's time begins
+    int64_t number = -1;             // of the picture that was read last
+    int64_t wanted = 0;              // no picture before this one is given out
+};
+
+}  // namespace
+
+std::unique_ptr<MovieDecoder> OpenMovie(ByteSource& source) {
+    auto movie = std::make_unique<FfmpegMovie>();
+    return movie->Open(source) ? std::move(movie) : nullptr;
+}
+
+}  // namespace platform

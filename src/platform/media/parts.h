@@ -1,0 +1,12 @@
+// The parts of the shared object.
+#pragma once
+#include "platform/media/media.h"
+
+namespace platform {
+
+std::unique_ptr<SoundDecoder> OpenSound(ByteSource& source);
+std::unique_ptr<MovieDecoder> OpenMovie(ByteSource& source);
+std::unique_ptr<Synth> MakeSynth(int rate);
+HttpResponse FetchWithCurl(const HttpRequest& request, HttpProgress& progress, std::stop_token stop);
+
+}  // namespace platform

@@ -1,0 +1,165 @@
+#include <algorithm>
+#include <vector>
+
+#include "platform/media/ffmpeg.h"
+#include "platform/media/parts.h"
+
+namespace platform {
+namespace {
+
+// Before a place can be decoded exactly, a decoder has to see some packets that come before it.
+constexpr size_t LeadIn = 24;
+
+// The track of a sound file is held in memory, compressed: then its length and every place in it are exact. The track
+// of a movie is read as it plays; its own clock tells the places.
+class FfmpegSound final : public SoundDecoder {
+public:
+    bool Open(ByteSource& source) {
+        if (!track.Open(source, AVMEDIA_TYPE_AUDIO)) return false;
+        rate = track.codec->sample_rate;
+        channels = track.codec->ch_layout.nb_channels;
+        if (rate <= 0 || channels <= 0) return false;
+        if (IsMovie()) {
+            unit = track.stream->time_base;
+            if (track.file->start_time != AV_NOPTS_VALUE)
+                start = av_rescale_q(track.file->start_time, AV_TIME_BASE_Q, unit);
+            const int64_t length = track.stream->duration;
+            frames = length > 0 ? av_rescale_q(length, unit, {1, rate})
+                                : av_rescale_q(std::max<int64_t>(track.file->duration, 0), AV_TIME_BASE_Q, {1, rate});
+            return true;
+        }
+        unit = track.codec->pkt_timebase = {1, rate};
+        // For these only the decoder knows how much is in a packet.
+        const AVCodecID kind = track.codec->codec_id;
+        measuring = kind == AV_CODEC_ID_WMAV1 || kind == AV_CODEC_ID_WMAV2;
+        while (track.ReadPacket()) {
+            packets.emplace_back(av_packet_clone(track.packet.get()));
+            packets.back()->pts = packets.back()->dts = frames;
+            packets.back()->duration = av_get_audio_frame_duration2(track.stream->codecpar, packets.back()->size);
+            measuring |= packets.back()->duration <= 0;
+            frames += packets.back()->duration;
+        }
+        if (measuring) {
+            while (DecodeNext()) frames = position;
+            measuring = false;
+            Seek(0);
+        }
+        return !packets.empty();
+    }
+
+    size_t Read(std::span<int16_t> samples) override {
+        size_t done = 0;
+        while (done < samples.size() && (readyAt < ready.size() || DecodeNext())) {
+            const size_t count = std::min(samples.size() - done, ready.size() - readyAt);
+            std::copy_n(ready.begin() + ptrdiff_t(readyAt), count, samples.begin() + ptrdiff_t(done));
+            readyAt += count;
+            done += count;
+        }
+        return done / size_t(channels);
+    }
+
+    void Seek(int64_t frame) override {
+        if (IsMovie()) {
+            av_seek_frame(track.file, track.stream->index, start + av_rescale_q(frame, {1, rate}, unit),
+                          AVSEEK_FLAG_BACKWARD);
+        } else {
+            const auto after =
+                std::ranges::upper_bound(packets, frame, {}, [](const Packet& packet) { return packet->pts; });
+            next = size_t(after - packets.begin());
+            next -= std::min(next, LeadIn);
+        }
+        track.StartCodec();  // one that is only flushed still mixes a little of what it played into the beginning
+        ready.clear();
+        readyAt = 0;
+        position = -1;
+        wanted = frame;
+    }
+
+private:
+    bool IsMovie() const {
+        return std::ranges::any_of(std::span(track.file->streams, track.file->nb_streams), [](const AVStream* stream) {
+            return stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO &&
+                   !(stream->disposition & AV_DISPOSITION_ATTACHED_PIC);
+        });
+    }
+
+    const AVPacket* NextPacket() {
+        if (IsMovie()) return track.ReadPacket() ? track.packet.get() : nullptr;
+        if (next == packets.size()) return nullptr;
+        AVPacket* packet = packets[next++].get();
+        if (measuring) packet->pts = packet->dts = std::max<int64_t>(position, 0);
+        return packet;
+    }
+
+    // Fills `ready` with what comes next, from the wanted frame on.
+    bool DecodeNext() {
+        ready.clear();
+        readyAt = 0;
+        while (ready.empty()) {
+            if (!track.Decode([this] { return NextPacket(); })) return false;
+            const AVFrame& frame = *track.frame;
+            if (position < 0) {  // the first after a seek
+                const int64_t time = frame.best_effort_timestamp;
+                position = time == AV_NOPTS_VALUE ? wanted : av_rescale_q(time - start, unit, {1, rate});
+            }
+            Convert(frame);
+            const int64_t count = int64_t(ready.size()) / channels;
+            if (position < wanted) {
+                ready.erase(ready.begin(), ready.begin() + std::min(wanted - position, count) * channels);
+            } else if (position > wanted) {  // the sound of a movie may begin after its picture
+                const int64_t silence = std::min<int64_t>(position - wanted, rate * int64_t(60));
+                ready.insert(ready.begin(), size_t(silence * channels), 0);
+            }
+            position += count;
+            wanted = std::max(wanted, position);
+        }
+        return true;
+    }
+
+    // Into `ready`, as 16-bit samples side by side.
+    void Convert(const AVFrame& frame) {
+        const Form form = {frame.format, frame.ch_layout.nb_channels, frame.sample_rate};
+        if (!resampler || form != resamplerFrom) {
+            AVChannelLayout from = frame.ch_layout, usual;
+            av_channel_layout_default(&usual, channels);
+            SwrContext* made = nullptr;
+            swr_alloc_set_opts2(&made, form.channels == channels ? &from : &usual, AV_SAMPLE_FMT_S16, rate, &from,
+                                AVSampleFormat(form.format), form.rate, 0, nullptr);
+            resampler.reset(made);
+            resamplerFrom = form;
+            if (!made || swr_init(made) < 0) return resampler.reset();
+        }
+        ready.resize(size_t(swr_get_out_samples(resampler.get(), frame.nb_samples) * channels));
+        auto* to = reinterpret_cast<uint8_t*>(ready.data());
+        const int count = swr_convert(resampler.get(), &to, int(ready.size()) / channels,
+                                      const_cast<const uint8_t**>(frame.extended_data), frame.nb_samples);
+        ready.resize(size_t(std::max(count, 0) * channels));
+    }
+
+    struct Form {
+        int format = -1, channels = 0, rate = 0;
+        bool operator==(const Form&) const = default;
+    };
+
+    Track track;
+    Resampler resampler;
+    Form resamplerFrom;
+    std::vector<Packet> packets;  // of a sound file
+    size_t next = 0;
+    bool measuring = false;  // the first pass through them finds their places
+    AVRational unit = {};    // of the packets' times
+    int64_t start = 0;       // time at which the file begins
+    int64_t position = -1;   // frame after those that are ready; -1: the next packet tells
+    int64_t wanted = 0;      // no frame before this one is given out
+    std::vector<int16_t> ready;
+    size_t readyAt = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<SoundDecoder> OpenSound(ByteSource& source) {
+    auto sound = std::make_unique<FfmpegSound>();
+    return sound->Open(source) ? std::move(sound) : nullptr;
+}
+
+}  // namespace platform

@@ -1,0 +1,66 @@
+#include <fluidsynth.h>
+
+#include <initializer_list>
+
+#include "platform/media/parts.h"
+
+namespace platform {
+namespace {
+
+template <auto Delete>
+struct Deleter {
+    void operator()(auto* object) const { Delete(object); }
+};
+
+class FluidSynth final : public Synth {
+public:
+    explicit FluidSynth(int rate) : settings(new_fluid_settings()) {
+        for (int level : {FLUID_PANIC, FLUID_ERR, FLUID_WARN, FLUID_INFO, FLUID_DBG})
+            fluid_set_log_function(level, nullptr, nullptr);
+        fluid_settings_setnum(settings.get(), "synth.sample-rate", rate);
+        fluid_settings_setnum(settings.get(), "synth.gain", 0.5);
+        synth.reset(new_fluid_synth(settings.get()));
+    }
+
+    bool LoadFont() {
+        // The first is the one that the user chose for all programs.
+        for (const char* path : {"/usr/share/sounds/sf2/default-GM.sf2", "/usr/share/sounds/sf2/TimGM6mb.sf2"})
+            if (synth && fluid_is_soundfont(path) && fluid_synth_sfload(synth.get(), path, 1) != FLUID_FAILED)
+                return true;
+        return false;
+    }
+
+    void Send(uint8_t status, uint8_t a, uint8_t b) override {
+        fluid_synth_t* to = synth.get();
+        const int channel = status & 0x0F;
+        switch (status & 0xF0) {
+            case 0x80: fluid_synth_noteoff(to, channel, a); break;
+            case 0x90: fluid_synth_noteon(to, channel, a, b); break;  // volume 0 ends the note
+            case 0xA0: fluid_synth_key_pressure(to, channel, a, b); break;
+            case 0xB0: fluid_synth_cc(to, channel, a, b); break;
+            case 0xC0: fluid_synth_program_change(to, channel, a); break;
+            case 0xD0: fluid_synth_channel_pressure(to, channel, a); break;
+            case 0xE0: fluid_synth_pitch_bend(to, channel, a | b << 7); break;
+        }
+    }
+    void Reset() override {
+        fluid_synth_all_sounds_off(synth.get(), -1);
+        fluid_synth_system_reset(synth.get());
+    }
+    void Render(std::span<float> stereo) override {
+        fluid_synth_write_float(synth.get(), int(stereo.size() / 2), stereo.data(), 0, 2, stereo.data(), 1, 2);
+    }
+
+private:
+    std::unique_ptr<fluid_settings_t, Deleter<delete_fluid_settings>> settings;
+    std::unique_ptr<fluid_synth_t, Deleter<delete_fluid_synth>> synth;
+};
+
+}  // namespace
+
+std::unique_ptr<Synth> MakeSynth(int rate) {
+    auto synth = std::make_unique<FluidSynth>(rate);
+    return synth->LoadFont() ? std::move(synth) : nullptr;
+}
+
+}  // namespace platform

@@ -1,0 +1,27 @@
+// Hands sound, movies and downloads over to the shared object `varn_media`.
+#include "platform/media/media.h"
+#include "platform/module.h"
+
+namespace platform {
+
+const MediaLibrary* GetMediaLibrary() {
+    static const auto module = Module::Open("varn_media.so");
+    return module ? static_cast<const MediaLibrary*>(module->Find("varnMedia")) : nullptr;
+}
+
+std::unique_ptr<SoundDecoder> SoundDecoder::Open(ByteSource& source) {
+    const MediaLibrary* media = GetMediaLibrary();
+    return media ? media->openSound(source) : nullptr;
+}
+
+std::unique_ptr<MovieDecoder> MovieDecoder::Open(ByteSource& source) {
+    const MediaLibrary* media = GetMediaLibrary();
+    return media ? media->openMovie(source) : nullptr;
+}
+
+HttpResponse FetchHttp(const HttpRequest& request, HttpProgress& progress, std::stop_token stop) {
+    const MediaLibrary* media = GetMediaLibrary();
+    return media ? media->fetchHttp(request, progress, stop) : HttpResponse{.error = "varn_media.so can't be loaded"};
+}
+
+}  // namespace platform

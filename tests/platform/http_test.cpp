@@ -1,0 +1,162 @@
+#include "platform/http.h"
+
+#include <arpa/inet.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <functional>
+#include <thread>
+
+#include "support/support.h"
+
+namespace platform {
+namespace {
+
+int Listen(int& port) {
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = {.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    socklen_t size = sizeof address;
+    EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    EXPECT_EQ(listen(listener, 8), 0);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    port = ntohs(address.sin_port);
+    return listener;
+}
+
+// Answers each request with what `answer` makes of it; a connection whose answer is unfinished stays open.
+class Server {
+public:
+    explicit Server(std::function<std::string(const std::string& request)> answer)
+        : listener(Listen(port)), thread([this, answer = std::move(answer)] {
+              for (int client; (client = accept(listener, nullptr, nullptr)) >= 0;) {
+                  std::string request(65536, '\0');
+                  request.resize(size_t(std::max<ssize_t>(read(client, request.data(), request.size()), 0)));
+                  const std::string text = answer(request);
+                  EXPECT_EQ(write(client, text.data(), text.size()), ssize_t(text.size()));
+                  if (text.ends_with("..."))
+                      clients.push_back(client);
+                  else
+                      close(client);
+              }
+          }) {}
+    ~Server() {
+        shutdown(listener, SHUT_RDWR);
+        thread.join();
+        close(listener);
+        for (const int client : clients) close(client);
+    }
+    std::string Address() const { return "127.0.0.1:" + std::to_string(port); }
+
+private:
+    int port = 0, listener;
+    std::vector<int> clients;
+    std::thread thread;
+};
+
+std::string Text(const HttpResponse& response) {
+    return {reinterpret_cast<const char*>(response.body.data()), response.body.size()};
+}
+
+TEST(Http, FetchesAndSends) {
+    std::string seen;
+    const Server server([&](const std::string& request) -> std::string {
+        seen = request;
+        if (request.find(" /moved ") != request.npos) return "HTTP/1.0 302 Found\r\nLocation: /file\r\n\r\n";
+        if (request.find(" /none ") != request.npos) return "HTTP/1.0 404 Not Found\r\nContent-Length: 4\r\n\r\ngone";
+        return "HTTP/1.0 200 OK\r\nContent-Length: 7\r\n\r\ncontent";
+    });
+    const std::string address = "http://" + server.Address();
+    HttpProgress progress;
+    auto response = FetchHttp({.url = address + "/moved", .agent = "A PROGRAM"}, progress);
+    EXPECT_TRUE(response.complete);
+    EXPECT_EQ(response.status, 200);
+    EXPECT_EQ(Text(response), "content");
+    EXPECT_EQ(progress.received, 7);
+    EXPECT_EQ(progress.total, 7);
+    EXPECT_NE(seen.find("GET /file HTTP"), seen.npos);
+    EXPECT_NE(seen.find("User-Agent: A PROGRAM\r\n"), seen.npos);
+
+    response = FetchHttp({.url = address + "/form", .form = "a=1&b=%20"}, progress);
+    EXPECT_EQ(response.status, 200);
+    EXPECT_TRUE(seen.starts_with("POST /form HTTP"));
+    EXPECT_TRUE(seen.ends_with("\r\n\r\na=1&b=%20"));
+    EXPECT_NE(seen.find("application/x-www-form-urlencoded"), seen.npos);
+
+    EXPECT_EQ(FetchHttp({.url = address + "/none"}, progress).status, 404);
+
+    response = FetchHttp({.url = "http://far.invalid/x", .proxy = server.Address()}, progress);
+    EXPECT_EQ(response.status, 200);
+    EXPECT_NE(seen.find("GET http://far.invalid/x HTTP"), seen.npos);
+    setenv("http_proxy", server.Address().c_str(), 1);
+    EXPECT_EQ(FetchHttp({.url = "http://far.invalid/x"}, progress).status, 200);
+    EXPECT_EQ(FetchHttp({.url = "http://far.invalid/x", .proxy = "NO"}, progress).status, -1);
+    unsetenv("http_proxy");
+}
+
+TEST(Http, SaysWhatIsNotComplete) {
+    const Server server([](const std::string&) { return "HTTP/1.0 200 OK\r\nContent-Length: 70\r\n\r\npart"; });
+    const std::string address = "http://" + server.Address();
+    const HttpRequest requests[] = {
+        {.url = address},                    // the connection breaks
+        {.url = address, .maximumSize = 3},  // more than wanted
+        {.url = "http://127.0.0.1:1/"},      // nobody there
+        {.url = "file:///etc/hostname"},
+        {.url = ""},  // not HTTP
+    };
+    for (const HttpRequest& request : requests) {
+        SCOPED_TRACE(request.url);
+        HttpProgress progress;
+        const HttpResponse response = FetchHttp(request, progress);
+        EXPECT_FALSE(response.complete);
+        EXPECT_NE(response.error, "");
+    }
+}
+
+TEST(Http, StopsAtOnce) {
+    const Server server(
+        [](const std::string&) { return "HTTP/1.0 200 OK\r\nContent-Length: 70\r\n\r\nand so on ..."; });
+    HttpProgress progress;
+    HttpResponse response;
+    std::jthread thread(
+        [&](std::stop_token stop) { response = FetchHttp({.url = "http://" + server.Address()}, progress, stop); });
+    while (progress.received == 0) std::this_thread::yield();
+    const auto begin = std::chrono::steady_clock::now();
+    thread.request_stop();
+    thread.join();
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(500));
+    EXPECT_FALSE(response.complete);
+}
+
+TEST(Http, TrustsNoUnknownCertificate) {
+    const support::TemporaryFolder folder;
+    ASSERT_EQ(std::system(("cd " + folder.path + " && openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=localhost " +
+                           "-keyout key -out certificate 2>/dev/null")
+                              .c_str()),
+              0);
+    int port;
+    close(Listen(port));
+    const std::string portText = std::to_string(port), key = folder / "key", certificate = folder / "certificate";
+    const pid_t child = fork();
+    if (child == 0) {
+        execlp("openssl", "openssl", "s_server", "-quiet", "-www", "-accept", portText.c_str(), "-key", key.c_str(),
+               "-cert", certificate.c_str(), nullptr);
+        _exit(1);
+    }
+    HttpProgress progress;
+    HttpResponse response;
+    for (int i = 0; i < 100; ++i) {  // until the server listens
+        response = FetchHttp({.url = "https://localhost:" + portText + "/"}, progress);
+        if (response.error.find("connect") == response.error.npos) break;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    kill(child, SIGTERM);
+    waitpid(child, nullptr, 0);
+    EXPECT_FALSE(response.complete);
+    EXPECT_NE(response.error.find("certificate"), response.error.npos) << response.error;
+}
+
+}  // namespace
+}  // namespace platform

@@ -1,0 +1,122 @@
+#include "platform/media_decoder.h"
+
+#include <cmath>
+
+#include "support/media.h"
+#include "support/support.h"
+
+namespace platform {
+namespace {
+
+std::vector<int16_t> ReadAll(SoundDecoder& decoder, size_t atOnce = 1000) {
+    std::vector<int16_t> all, part(atOnce * size_t(decoder.channels));
+    while (const size_t frames = decoder.Read(part))
+        all.insert(all.end(), part.begin(), part.begin() + ptrdiff_t(frames * size_t(decoder.channels)));
+    return all;
+}
+
+TEST(SoundDecoder, ReadsEveryKindWholeAndFromAnyPlace) {
+    const struct {
+        const char *ending, *options;
+        int rate, channels;
+    } cases[] = {
+        {".mp3", "-b:a 128k", 44100, 2},
+        {".mp3", "-q:a 6", 22050, 1},  // changing bit rate, half the samples in a
+                                       // frame
+        {".m4a", "-c:a aac -aac_pns 0", 44100, 2},
+        {".wma", "", 44100, 2},
+        {".flac", "", 48000, 1},
+        {".wav", "-c:a adpcm_ms", 22050, 2},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.ending) + " " + c.options);
+        const auto music = support::MakeMusic(c.rate, c.channels, 5);
+        support::MemoryBytes file(support::EncodeSound(c.rate, c.channels, music, c.ending, c.options));
+        const auto decoder = SoundDecoder::Open(file);
+        ASSERT_TRUE(decoder);
+        EXPECT_EQ(decoder->rate, c.rate);
+        EXPECT_EQ(decoder->channels, c.channels);
+        const auto all = ReadAll(*decoder);
+        EXPECT_EQ(int64_t(all.size()), decoder->frames * c.channels);
+        EXPECT_NEAR(double(all.size()), double(music.size()), 6000.0 * c.channels);  // encoders add some at both ends
+
+        for (const int64_t place : {int64_t(0), int64_t(1), int64_t(c.rate * 2 + 77), decoder->frames - 500}) {
+            SCOPED_TRACE(place);
+            decoder->Seek(place);
+            std::vector<int16_t> part(400 * size_t(c.channels));
+            ASSERT_EQ(decoder->Read(part), 400u);
+            EXPECT_TRUE(std::equal(part.begin(), part.end(), all.begin() + place * c.channels));
+        }
+        decoder->Seek(decoder->frames + 10);
+        std::vector<int16_t> part(10);
+        EXPECT_EQ(decoder->Read(part), 0u);
+    }
+}
+
+TEST(SoundDecoder, KeepsSamplesAsTheyAre) {
+    const auto music = support::MakeMusic(44100, 2, 1);
+    support::MemoryBytes file(support::EncodeSound(44100, 2, music, ".flac"));
+    const auto decoder = SoundDecoder::Open(file);
+    ASSERT_TRUE(decoder);
+    EXPECT_EQ(ReadAll(*decoder), music);
+}
+
+TEST(SoundDecoder, RefusesWhatIsNoSound) {
+    for (const std::string& content : {std::string(), std::string("no sound at all"), std::string(5000, '\0'),
+                                       std::string("#EXTM3U\n#EXTINF:1,\nhttp://127.0.0.1:1/a.ts\n#EXT-X-ENDLIST\n")}) {
+        support::MemoryBytes file(content);
+        EXPECT_FALSE(SoundDecoder::Open(file));
+        EXPECT_FALSE(MovieDecoder::Open(file));
+    }
+}
+
+// Each picture of the movie is as bright as its number says: 16 + 4 for each.
+std::string MakeMovie(const std::string& ending, const std::string& options) {
+    const support::TemporaryFolder folder;
+    support::RunFfmpeg("-f lavfi -i \"color=black:s=50x38:r=25:d=2,format=yuv420p,geq=lum=16+4*N:cb=100:cr=150\" " +
+                       options + " " + folder / ("out" + ending));
+    return support::ReadText(folder / ("out" + ending));
+}
+
+TEST(MovieDecoder, GivesEveryPictureByItsNumber) {
+    const struct {
+        const char *ending, *options;
+        int error;  // of the brightness; a picture more or less after a seek makes 4
+    } cases[] = {
+        {".ogv", "-c:v libtheora -q:v 9 -g 12", 3},
+        {".mp4", "-c:v mpeg4 -q:v 2 -g 12", 3},
+        {".mpg", "-c:v mpeg1video -q:v 2", 5},
+        {".avi", "-c:v mjpeg -q:v 2 -pix_fmt yuvj420p", 3},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.ending);
+        support::MemoryBytes file(MakeMovie(c.ending, c.options));
+        const auto movie = MovieDecoder::Open(file);
+        ASSERT_TRUE(movie);
+        EXPECT_EQ(movie->width, 50);
+        EXPECT_EQ(movie->height, 38);
+        EXPECT_EQ(movie->rate, 25);
+        EXPECT_EQ(movie->frames, 50);
+        EXPECT_EQ(movie->isTheora, c.ending == std::string(".ogv"));
+
+        MovieFrame frame;
+        const auto expectPicture = [&](int64_t number) {
+            SCOPED_TRACE(number);
+            ASSERT_TRUE(movie->Read(frame));
+            EXPECT_EQ(frame.number, number);
+            EXPECT_NEAR(frame.luma[size_t(20 * frame.pitch + 25)], 16 + 4 * number, c.error);
+            EXPECT_NEAR(frame.chroma[size_t(10 * frame.pitch + 24)], 100, 4);
+            EXPECT_NEAR(frame.chroma[size_t(10 * frame.pitch + 25)], 150, 4);
+        };
+        for (int64_t number = 0; number < 50; ++number) expectPicture(number);
+        EXPECT_FALSE(movie->Read(frame));
+        for (const int64_t number : {30, 5, 49, 0}) {
+            ASSERT_TRUE(movie->Seek(number));
+            expectPicture(number);
+        }
+        expectPicture(1);
+    }
+}
+
+}  // namespace
+}  // namespace platform
