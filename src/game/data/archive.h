@@ -174,7 +174,12 @@ private:
         if constexpr (Plain<T>)
             Run(list, count);
         else
-            for (; count > 0 && good; --count) Get(list.emplace_back());  // a false count cannot ask for memory
+            GetItems(list, count);
+    }
+    template <class T>
+    void GetItems(std::vector<T>& list, size_t count) {
+        list.reserve(std::min(count, rest.size() / 4));  // a false count can't ask for much memory
+        for (; count > 0 && good; --count) Get(list.emplace_back());
     }
     template <class T, size_t N>
     void Get(std::array<T, N>& list) {

@@ -16,6 +16,16 @@ static auto At(const std::vector<T>& list, int index) {
     return index >= 0 && size_t(index) < list.size() ? &list[size_t(index)] : nullptr;
 }
 
+static const DBType* TypeAt(const Database& database, int type) {
+    const auto* found = At(database.types, type);
+    return found ? &**found : nullptr;
+}
+static const DBTypeDef* DefAt(const Database& database, int type) {
+    const auto* found = At(database.defs, type);
+    return found ? &**found : nullptr;
+}
+static DBType& EditType(Database& database, int type) { return database.types[size_t(type)].Edit(); }
+
 // The number or text behind a field's code, null when the field is of the other kind or does not exist.
 template <class Type>
 static auto NumberAt(Type* type, int data, int field) {
@@ -37,7 +47,7 @@ static void ReportBadAddress(const Database& database, int type, int data, int f
     const auto text = [](std::string_view format, const auto&... values) {
         return DoRir::FormatText(TranslateMsg(format), values...);
     };
-    const DBType* found = At(database.types, type);
+    const DBType* found = TypeAt(database, type);
     if (!found)
         ShowErrorBox(text("【%s】エラー：存在しないタイプ番号 %d を読みに行っています", name, type),
                      text("このDBにタイプ%dは存在しません、対象DBを間違えていないかご確認下さい", type), location);
@@ -52,7 +62,7 @@ static void ReportBadAddress(const Database& database, int type, int data, int f
 }
 
 static bool Exists(const Database& database, int type, int data, int field) {
-    const DBType* found = At(database.types, type);
+    const DBType* found = TypeAt(database, type);
     return found && At(found->data, data) && At(found->fields, field);
 }
 
@@ -67,39 +77,39 @@ std::string GetDBString(const Database& database, int type, int data, int field)
 }
 
 int NumberOr(const Database& database, int type, int data, int field, int otherwise) {
-    const int* number = NumberAt(At(database.types, type), data, field);
+    const int* number = NumberAt(TypeAt(database, type), data, field);
     return number ? *number : otherwise;
 }
 
 std::string_view TextOr(const Database& database, int type, int data, int field, std::string_view otherwise) {
-    const std::string* text = TextAt(At(database.types, type), data, field);
+    const std::string* text = TextAt(TypeAt(database, type), data, field);
     return text ? *text : otherwise;
 }
 
 bool SetDBInt(Database& database, int type, int data, int field, int value) {
-    int* number = NumberAt(At(database.types, type), data, field);
-    if (number) *number = value;
-    return number;
+    if (!NumberAt(TypeAt(database, type), data, field)) return false;
+    *NumberAt(&EditType(database, type), data, field) = value;
+    return true;
 }
 
 bool SetDBString(Database& database, int type, int data, int field, std::string_view value) {
-    std::string* text = TextAt(At(database.types, type), data, field);
-    if (text) *text = value;
-    return text;
+    if (!TextAt(TypeAt(database, type), data, field)) return false;
+    *TextAt(&EditType(database, type), data, field) = value;
+    return true;
 }
 
 int GetDBDataCount(const Database& database, int type) {
-    const DBType* found = At(database.types, type);
+    const DBType* found = TypeAt(database, type);
     return found ? int(found->data.size()) : 0;
 }
 
 int GetDBFieldCount(const Database& database, int type) {
-    const DBType* found = At(database.types, type);
+    const DBType* found = TypeAt(database, type);
     return found ? int(found->fields.size()) : 0;
 }
 
 bool IsDBTextField(const Database& database, int type, int field) {
-    const DBType* found = At(database.types, type);
+    const DBType* found = TypeAt(database, type);
     const int* code = found ? At(found->fields, field) : nullptr;
     return code && *code >= DBType::TextField;
 }
@@ -109,8 +119,8 @@ bool IsDBNumberField(const Database& database, int type, int field) {
 }
 
 void CompleteEntry(const Database& database, int type, DBData& entry) {
-    const DBTypeDef* def = At(database.defs, type);
-    const auto& fields = database.types[size_t(type)].fields;
+    const DBTypeDef* def = DefAt(database, type);
+    const auto& fields = database.types[size_t(type)]->fields;
     const size_t givenNumbers = entry.numbers.size();
     for (size_t field = 0; field < fields.size(); ++field) {
         const bool isText = fields[field] >= DBType::TextField;
@@ -131,48 +141,47 @@ static DBData NewEntry(const Database& database, int type) {
 }
 
 void ResizeDBData(Database& database, int type, int count) {
-    if (DBType* found = At(database.types, type))
-        found->data.resize(size_t(std::clamp(count, 0, Database::MaxData)), NewEntry(database, type));
+    if (TypeAt(database, type))
+        EditType(database, type).data.resize(size_t(std::clamp(count, 0, Database::MaxData)), NewEntry(database, type));
 }
 
 // The type's own names of entries, one for each entry; null when the entries are named otherwise.
-static std::vector<std::string>* OwnNames(Database& database, int type) {
-    DBTypeDef* def = At(database.defs, type);
+static std::vector<std::string>* EditOwnNames(Database& database, int type) {
+    const DBTypeDef* def = DefAt(database, type);
     if (!def || def->naming != DBTypeDef::OwnNames) return nullptr;
-    def->data.resize(database.types[size_t(type)].data.size());
-    return &def->data;
+    auto& names = database.defs[size_t(type)].Edit().data;
+    names.resize(size_t(GetDBDataCount(database, type)));
+    return &names;
 }
 
 bool InsertDBData(Database& database, int type, int data, int count) {
-    DBType* found = At(database.types, type);
-    if (!found || data < 0 || size_t(data) > found->data.size() || count < 0) return false;
-    const size_t added = std::min(size_t(count), Database::MaxData - found->data.size());
-    if (auto* names = OwnNames(database, type)) names->insert(names->begin() + data, added, {});
-    found->data.insert(found->data.begin() + data, added, NewEntry(database, type));
+    const int present = GetDBDataCount(database, type);
+    if (!TypeAt(database, type) || data < 0 || data > present || count < 0) return false;
+    const size_t added = size_t(std::min(count, Database::MaxData - present));
+    if (auto* names = EditOwnNames(database, type)) names->insert(names->begin() + data, added, {});
+    auto& entries = EditType(database, type).data;
+    entries.insert(entries.begin() + data, added, NewEntry(database, type));
     return true;
 }
 
 bool ExtractDBData(Database& database, int type, int data, int count) {
-    DBType* found = At(database.types, type);
-    if (!found || !At(found->data, data) || count < 0) return false;
-    const auto taken = std::min<ptrdiff_t>(count, std::ssize(found->data) - data);
-    if (auto* names = OwnNames(database, type)) names->erase(names->begin() + data, names->begin() + data + taken);
-    found->data.erase(found->data.begin() + data, found->data.begin() + data + taken);
+    const int present = GetDBDataCount(database, type);
+    if (data < 0 || data >= present || count < 0) return false;
+    const int end = data + std::min(count, present - data);
+    if (auto* names = EditOwnNames(database, type)) names->erase(names->begin() + data, names->begin() + end);
+    auto& entries = EditType(database, type).data;
+    entries.erase(entries.begin() + data, entries.begin() + end);
     return true;
 }
 
 bool CopyDBData(const Database& from, int fromType, int fromData, Database& to, int toType, int toData, int count) {
-    const DBType* source = At(from.types, fromType);
-    if (!source || !At(to.types, toType) || fromData < 0 || toData < 0) return false;
-    // The source may be the target: what is read comes from a copy.
-    const DBType values = {
-        source->fields,
-        {source->data.begin() + std::min<ptrdiff_t>(fromData, std::ssize(source->data)),
-         source->data.begin() + std::min<ptrdiff_t>(int64_t(fromData) + std::max(count, 0), std::ssize(source->data))}};
-    for (int i = 0; i < int(values.data.size()); ++i)
-        for (int field = 0; field < int(values.fields.size()); ++field) {
-            if (const int* number = NumberAt(&values, i, field)) SetDBInt(to, toType, toData + i, field, *number);
-            if (const auto* text = TextAt(&values, i, field)) SetDBString(to, toType, toData + i, field, *text);
+    if (!TypeAt(from, fromType) || !TypeAt(to, toType) || fromData < 0 || toData < 0) return false;
+    const Shared<DBType> source = from.types[size_t(fromType)];  // stays as it is, should it be the target too
+    const int64_t end = std::min<int64_t>(int64_t(fromData) + count, std::ssize(source->data));
+    for (int data = fromData; data < end; ++data, ++toData)
+        for (int field = 0; field < int(source->fields.size()); ++field) {
+            if (const int* number = NumberAt(&*source, data, field)) SetDBInt(to, toType, toData, field, *number);
+            if (const auto* text = TextAt(&*source, data, field)) SetDBString(to, toType, toData, field, *text);
         }
     return true;
 }
@@ -182,18 +191,17 @@ bool ResetDBData(Database& database, const Database& loaded, int type, int data,
         database = loaded;
         return true;
     }
-    DBType* found = At(database.types, type);
-    const DBType* start = At(loaded.types, type);
-    if (!found || !start || data < -1) return false;
+    const DBType* start = TypeAt(loaded, type);
+    if (!TypeAt(database, type) || !start || data < -1) return false;
     if (data == -1) {
-        *found = *start;
+        database.types[size_t(type)] = loaded.types[size_t(type)];
         database.defs[size_t(type)] = loaded.defs[size_t(type)];
         return true;
     }
-    const int end = int(std::min<int64_t>(int64_t(data) + count, GetDBDataCount(database, type)));
-    for (int i = data; i < end; ++i) {
-        const DBData* entry = At(start->data, i);
-        found->data[size_t(i)] = entry ? *entry : NewEntry(database, type);
+    const int64_t end = std::min<int64_t>(int64_t(data) + count, GetDBDataCount(database, type));
+    for (; data < end; ++data) {
+        const DBData* entry = At(start->data, data);
+        EditType(database, type).data[size_t(data)] = entry ? *entry : NewEntry(database, type);
     }
     return true;
 }
@@ -201,12 +209,12 @@ bool ResetDBData(Database& database, const Database& loaded, int type, int data,
 static std::string NameOr(const std::string* name) { return std::string(name ? *name : TranslateMsg("×NoData")); }
 
 std::string GetDBTypeName(const Database& database, int type) {
-    const DBTypeDef* def = At(database.defs, type);
+    const DBTypeDef* def = DefAt(database, type);
     return NameOr(def ? &def->name : nullptr);
 }
 
 std::string GetDBFieldName(const Database& database, int type, int field) {
-    const DBTypeDef* def = At(database.defs, type);
+    const DBTypeDef* def = DefAt(database, type);
     const DBFieldDef* found = def ? At(def->fields, field) : nullptr;
     return NameOr(found ? &found->name : nullptr);
 }
@@ -220,7 +228,7 @@ struct NameSource {
 static std::optional<NameSource> FindNames(const GameData& game, const Database& database, int type) {
     const Database* from = &database;
     for (int steps = 0; steps <= 8; ++steps) {
-        const DBTypeDef* def = At(from->defs, type);
+        const DBTypeDef* def = DefAt(*from, type);
         if (!def || def->naming == DBTypeDef::OwnNames) return NameSource{from, type, -1};
         if (def->naming == DBTypeDef::FirstText) {
             int field = 0;
@@ -241,8 +249,8 @@ static std::optional<NameSource> FindNames(const GameData& game, const Database&
 }
 
 static const std::string* NameAt(const NameSource& names, int data) {
-    if (names.textField >= 0) return TextAt(At(names.database->types, names.type), data, names.textField);
-    const DBTypeDef* def = At(names.database->defs, names.type);
+    if (names.textField >= 0) return TextAt(TypeAt(*names.database, names.type), data, names.textField);
+    const DBTypeDef* def = DefAt(*names.database, names.type);
     return def ? At(def->data, data) : nullptr;
 }
 
@@ -254,12 +262,12 @@ std::string GetDBDataName(const GameData& game, const Database& database, int ty
 
 int FindDBType(const Database& database, std::string_view name) {
     int type = int(database.defs.size()) - 1;
-    while (type >= 0 && database.defs[size_t(type)].name != name) --type;
+    while (type >= 0 && database.defs[size_t(type)]->name != name) --type;
     return type;
 }
 
 int FindDBField(const Database& database, int type, std::string_view name) {
-    const DBTypeDef* def = At(database.defs, type);
+    const DBTypeDef* def = DefAt(database, type);
     int field = def ? int(def->fields.size()) - 1 : -1;
     while (field >= 0 && def->fields[size_t(field)].name != name) --field;
     return field;
@@ -276,7 +284,7 @@ int FindDBData(const GameData& game, const Database& database, int type, std::st
 // The entry as the type has it now: fields that kept their kind keep their values, the others start anew.
 static DBData Convert(const Database& database, int type, const DBType& saved, int data) {
     DBData entry = NewEntry(database, type);
-    const auto& fields = database.types[size_t(type)].fields;
+    const auto& fields = database.types[size_t(type)]->fields;
     for (int field = 0; field < int(fields.size()); ++field) {
         const int code = fields[size_t(field)];
         if (const int* number = NumberAt(&saved, data, field); number && code < DBType::TextField)
@@ -289,7 +297,7 @@ static DBData Convert(const Database& database, int type, const DBType& saved, i
 
 bool ReadVarDBSave(SaveReader& reader, Database& database) {
     uint8_t marker = 0;
-    std::vector<DBType> saved;
+    std::vector<Shared<DBType>> saved;
     reader(marker, saved);
     if (!reader.good || !Valid(saved)) return false;
     for (size_t type = 0; type < saved.size(); ++type) {
@@ -299,23 +307,23 @@ bool ReadVarDBSave(SaveReader& reader, Database& database) {
             continue;
         }
         std::vector<DBData> data;
-        for (int i = 0; i < int(saved[type].data.size()); ++i)
-            data.push_back(Convert(database, int(type), saved[type], i));
-        database.types[type].data = std::move(data);
+        for (int i = 0; i < int(saved[type]->data.size()); ++i)
+            data.push_back(Convert(database, int(type), *saved[type], i));
+        database.types[type].Edit().data = std::move(data);
     }
     return true;
 }
 
 void WriteVarDBSave(SaveWriter& writer, const Database& database) { writer(uint8_t(111), database.types); }
 
-bool Valid(const std::vector<DBType>& types) {
+bool Valid(const std::vector<Shared<DBType>>& types) {
     const auto isCode = [](int code) {
         return (code >= DBType::NumberField && code < DBType::NumberField + Database::MaxFields) ||
                (code >= DBType::TextField && code < DBType::TextField + Database::MaxFields);
     };
-    return types.size() <= Database::MaxTypes && std::ranges::all_of(types, [&](const DBType& type) {
-               return type.data.size() <= Database::MaxData && type.fields.size() <= Database::MaxFields &&
-                      std::ranges::all_of(type.fields, isCode);
+    return types.size() <= Database::MaxTypes && std::ranges::all_of(types, [&](const Shared<DBType>& type) {
+               return type->data.size() <= Database::MaxData && type->fields.size() <= Database::MaxFields &&
+                      std::ranges::all_of(type->fields, isCode);
            });
 }
 

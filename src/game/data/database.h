@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "data/archive.h"
+#include "data/shared.h"
 
 namespace varn {
 
@@ -34,7 +35,7 @@ void Fields(Archive& a, DBType& type) {
     a(type.fields, type.data);
 }
 
-bool Valid(const std::vector<DBType>& types);
+bool Valid(const std::vector<Shared<DBType>>& types);
 
 struct DBFieldDef {
     std::string name;
@@ -65,8 +66,8 @@ struct Database {
     static constexpr int MaxTypes = 100, MaxData = 10000, MaxFields = 100;  // as far as variable ids reach
 
     Kind kind = User;
-    std::vector<DBType> types;
-    std::vector<DBTypeDef> defs;  // as long as `types`
+    std::vector<Shared<DBType>> types;
+    std::vector<Shared<DBTypeDef>> defs;  // as long as `types`
 };
 
 // What the system database's types are for.

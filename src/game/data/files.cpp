@@ -12,7 +12,7 @@
 
 namespace varn {
 
-static constexpr char ProductWord[4] = {'V', 'A', 'R', 'N'};
+static constexpr std::array<char, 4> ProductWord = {'V', 'A', 'R', 'N'};
 
 struct DataFileHeader {
     std::array<char, 4> word;
@@ -61,16 +61,17 @@ static bool RenameBroken(std::string_view path) {
 enum class Fault { None, Missing, Damaged, Newer, WrongSum };
 
 static Fault ReadOnce(std::string_view path, char kind, FileBody& body) {
-    const auto file = DoRir::LoadWholeFile(path);
+    auto file = DoRir::LoadWholeFile(path);
     if (!file) return Fault::Missing;
     DataFileHeader header;
     if (file->size() < sizeof header) return Fault::Damaged;
     std::memcpy(&header, file->data(), sizeof header);
-    if (!std::ranges::equal(header.word, ProductWord) || header.kind != kind) return Fault::Damaged;
+    if (header.word != ProductWord || header.kind != kind) return Fault::Damaged;
     if (header.version > FormatVersion) return Fault::Newer;
-    const auto* start = reinterpret_cast<const uint8_t*>(file->data());
-    body.bytes.assign(start + sizeof header, start + file->size());
-    ScrambleFileBuffer(std::as_writable_bytes(std::span(body.bytes)), header.seeds);
+    body.file = std::move(*file);
+    const auto clear = std::span(body.file).subspan(sizeof header);
+    ScrambleFileBuffer(clear, header.seeds);
+    body.bytes = {reinterpret_cast<const uint8_t*>(clear.data()), clear.size()};
     if (CheckSum(body.bytes) != header.checkSum) return Fault::WrongSum;
     body.version = header.version;
     if (header.encoding != 'U') body.decode = [](std::string text) { return LocaleTokenTextToUtf8(text); };
@@ -97,15 +98,14 @@ std::optional<FileBody> ReadFileBody(std::string_view path, char kind, const Fil
     return {};
 }
 
-bool WriteFileBody(std::string_view path, char kind, const std::vector<uint8_t>& bytes) {
-    DataFileHeader header = {{}, kind, 'U', FormatVersion, {}, 0, CheckSum(bytes)};
-    std::ranges::copy(ProductWord, header.word.begin());
+bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes) {
+    DataFileHeader header = {ProductWord, kind, 'U', FormatVersion, {}, 0, CheckSum(bytes)};
     // The seeds come from the sum, so that equal records give equal files.
     const uint32_t seed = header.checkSum & 0xFFFFFF ? header.checkSum : 1;
     header.seeds = {uint8_t(seed), uint8_t(seed >> 8), uint8_t(seed >> 16)};
     std::vector<std::byte> file(sizeof header + bytes.size());
     std::memcpy(file.data(), &header, sizeof header);
-    std::ranges::copy(std::as_bytes(std::span(bytes)), file.begin() + sizeof header);
+    std::ranges::copy(std::as_bytes(bytes), file.begin() + sizeof header);
     ScrambleFileBuffer(std::span(file).subspan(sizeof header), header.seeds);
     return DoRir::WriteWholeFile(path, file) == 0;
 }

@@ -22,12 +22,13 @@ struct FileTexts {
 
 // The clear body of a data file.
 struct FileBody {
-    std::vector<uint8_t> bytes;
+    std::vector<std::byte> file;     // header and body
+    std::span<const uint8_t> bytes;  // the body in it
     int version = FormatVersion;
     std::string (*decode)(std::string) = nullptr;  // for texts that are not UTF-8
 };
 std::optional<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts);
-bool WriteFileBody(std::string_view path, char kind, const std::vector<uint8_t>& bytes);
+bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes);
 void ReportFileText(std::string_view path, const FileTexts& texts, std::string_view text);
 
 // A file whose check sum is wrong gets the name "....broken" and can't be played. In test play an editor may be writing

@@ -73,14 +73,14 @@ static std::optional<Database> LoadDatabase(const GameData& data, Database::Kind
         first ? "データベースファイル読み込みに失敗、強制終了します。\n\r\n\r%s\r\nのファイルがあるか確認してください"
               : "データベースファイル\n%sが\nありませんでした",
         "データベースファイル\n%sが\n破損しているか、バージョンが古い可能性があります。"};
-    auto defs = LoadRecord<std::vector<DBTypeDef>>(path + ".project", 'P', texts);
+    auto defs = LoadRecord<std::vector<Shared<DBTypeDef>>>(path + ".project", 'P', texts);
     if (!defs) return {};
-    auto types = LoadRecord<std::vector<DBType>>(path + ".dat", 'D', texts);
+    auto types = LoadRecord<std::vector<Shared<DBType>>>(path + ".dat", 'D', texts);
     if (!types) return {};
     Database database = {kind, std::move(*types), std::move(*defs)};
     database.defs.resize(database.types.size());
     for (int type = 0; type < int(database.types.size()); ++type)
-        for (DBData& entry : database.types[size_t(type)].data) CompleteEntry(database, type, entry);
+        for (DBData& entry : database.types[size_t(type)].Edit().data) CompleteEntry(database, type, entry);
     return database;
 }
 

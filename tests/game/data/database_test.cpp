@@ -16,12 +16,12 @@ protected:
     Databases() {
         data.folder = folder.path + "/";
         std::filesystem::create_directories(data.folder + "BasicData");
-        items.defs = {
-            {"Items", DBTypeDef::OwnNames, 0, {"Lamp oil", "Shell", "Shell"}, {{"Price", 5}, {"Text"}, {"Weight", 2}}}};
-        items.types = {{{1000, 2000, 1001}, {{{10, 1}, {"burns"}}, {{3}, {}}, {{4, 4}, {"white"}}}}};
+        items.defs = {DBTypeDef{
+            "Items", DBTypeDef::OwnNames, 0, {"Lamp oil", "Shell", "Shell"}, {{"Price", 5}, {"Text"}, {"Weight", 2}}}};
+        items.types = {DBType{{1000, 2000, 1001}, {{{10, 1}, {"burns"}}, {{3}, {}}, {{4, 4}, {"white"}}}}};
         bag.kind = Database::Changeable;
-        bag.defs = {{"Bag", DBTypeDef::AsUserType, 0, {}, {{"Count"}}}};
-        bag.types = {{{1000}, {{{1}, {}}, {{2}, {}}}}};
+        bag.defs = {DBTypeDef{"Bag", DBTypeDef::AsUserType, 0, {}, {{"Count"}}}};
+        bag.types = {DBType{{1000}, {{{1}, {}}, {{2}, {}}}}};
         Save("DataBase", items);
         Save("CDataBase", bag);
         Database system;
@@ -45,13 +45,13 @@ TEST_F(Databases, AreLoadedTogetherOrNotAtAll) {
     EXPECT_EQ(GetDBDataCount(data.sysDB, sys::Music), 10);
     EXPECT_EQ(GetDBDataCount(data.sysDB, sys::Maps), 0);
     EXPECT_EQ(data.loaded[Database::Changeable]->kind, Database::Changeable);
-    items.types[0].data.clear();
+    items.types[0].Edit().data.clear();
     Save("DataBase", items);
     std::filesystem::remove(data.folder + "BasicData/SysDataBase.dat");
     EXPECT_EQ(LoadDatabases(data, true), -1);
     EXPECT_EQ(GetDBDataCount(data.userDB, 0), 3);
     EXPECT_EQ(reports.Take(), "データベースファイル\n" + data.folder + "BasicData/SysDataBase.datが\nありませんでした");
-    items.types[0].fields = {3000};
+    items.types[0].Edit().fields = {3000};
     Save("DataBase", items);
     EXPECT_EQ(LoadDatabases(data, true), -1);
     EXPECT_TRUE(reports.Take().ends_with("破損しているか、バージョンが古い可能性があります。"));
@@ -107,9 +107,9 @@ TEST_F(Databases, NameTheirEntries) {
     EXPECT_EQ(FindDBData(data, bag, 0, "Shell"), 1);
     EXPECT_EQ(FindDBData(data, bag, 0, "shell"), -1);
 
-    data.userDB.defs[0].naming = DBTypeDef::FirstText;
+    data.userDB.defs[0].Edit().naming = DBTypeDef::FirstText;
     EXPECT_EQ(GetDBDataName(data, bag, 0, 0), "burns");
-    bag.defs[0].naming = DBTypeDef::AsChangeableType;  // itself
+    bag.defs[0].Edit().naming = DBTypeDef::AsChangeableType;  // itself
     EXPECT_EQ(GetDBDataName(data, bag, 0, 0), "×LoopError");
     EXPECT_EQ(FindDBData(data, bag, 0, "Shell"), -1);
 }
@@ -130,6 +130,7 @@ TEST_F(Databases, MoveEntriesWithTheirNames) {
     EXPECT_EQ(GetDBInt(items, 0, 1, 0), 4);
     EXPECT_TRUE(CopyDBData(items, 0, 0, bag, 0, 1, 1));
     EXPECT_EQ(GetDBInt(bag, 0, 1, 0), 3);
+    EXPECT_EQ(GetDBInt(loaded, 0, 0, 0), 10);  // copies share their types until one is written to
     EXPECT_TRUE(ResetDBData(items, loaded, 0, 0, 1));
     EXPECT_EQ(GetDBInt(items, 0, 0, 0), 10);
     EXPECT_TRUE(ResetDBData(items, loaded, -1, -1, 1));
@@ -146,8 +147,8 @@ TEST_F(Databases, FitSavesToTheGameOfToday) {
     WriteVarDBSave(writer, bag);
 
     Database today = {Database::Changeable,
-                      {{{1000, 1001}, {{{1, 1}, {}}}}, {{2000}, {{{}, {"new"}}}}},
-                      {{"Bag", 0, 0, {}, {{"Count"}, {"Weight", 6}}}, {"Notes"}}};
+                      {DBType{{1000, 1001}, {{{1, 1}, {}}}}, DBType{{2000}, {{{}, {"new"}}}}},
+                      {DBTypeDef{"Bag", 0, 0, {}, {{"Count"}, {"Weight", 6}}}, DBTypeDef{"Notes"}}};
     SaveReader reader(writer.bytes);
     ASSERT_TRUE(ReadVarDBSave(reader, today));
     EXPECT_EQ(GetDBDataCount(today, 0), 4);
@@ -155,7 +156,7 @@ TEST_F(Databases, FitSavesToTheGameOfToday) {
     EXPECT_EQ(GetDBInt(today, 0, 3, 1), 6);
     EXPECT_EQ(GetDBString(today, 1, 0, 0), "new");
 
-    Database textNow = {Database::Changeable, {{{2000}, {}}}, {{"Bag", 0, 0, {}, {{"Count"}}}}};
+    Database textNow = {Database::Changeable, {DBType{{2000}, {}}}, {DBTypeDef{"Bag", 0, 0, {}, {{"Count"}}}}};
     SaveReader again(writer.bytes);
     ASSERT_TRUE(ReadVarDBSave(again, textNow));
     EXPECT_EQ(GetDBString(textNow, 0, 3, 0), "");

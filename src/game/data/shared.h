@@ -1,0 +1,31 @@
+// A value that copies share until one of them is edited: copies cost a pointer. For one thread at a time.
+#pragma once
+#include <memory>
+#include <utility>
+
+namespace varn {
+
+template <class T>
+class Shared {
+public:
+    Shared(T start = {}) : value(std::make_shared<T>(std::move(start))) {}
+
+    const T& operator*() const { return *value; }
+    const T* operator->() const { return value.get(); }
+    T& Edit() {
+        if (value.use_count() > 1) value = std::make_shared<T>(*value);
+        return *value;
+    }
+
+private:
+    std::shared_ptr<T> value;
+};
+template <class Archive, class T>
+void Fields(Archive& a, Shared<T>& shared) {
+    if constexpr (Archive::Reading)
+        a(shared.Edit());
+    else
+        a(*shared);
+}
+
+}  // namespace varn
