@@ -2,52 +2,65 @@
 // graphics device draws. What draws into them is in draw.h.
 //
 // A MEMIMG is a view: a size and the first pixel. Views of one image share its pixels, which live as long as the last
-// of them. Copying a MEMIMG copies the view, not the pixels. An empty view (`data` null) belongs to no image.
+// of them; copying a view copies no pixels. A view without `data` belongs to no image: nothing is drawn from it or into
+// it.
 #pragma once
-#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 
 #include "core/geometry.h"
+#include "image/base_image.h"
 
 namespace DoRir {
 
-struct COLORFORMAT;
-struct ImageView;
+struct alignas(64) MemImgBlock {  // a line of the processor's cache
+    uint8_t bytes[64];
+};
 
 struct MemImgData {
-    int rowBytes = 0;       // from one row to the next, a multiple of 16
-    int bytesPerPixel = 0;  // 1, 2 or 4
+    int rowBytes = 0;  // from one row to the next, a multiple of 16
     const COLORFORMAT* format = nullptr;
-    bool hasKeyColor = true;                 // pixels equal to keyColor count as transparent in draws that ask for it
-    uint32_t keyColor = 0;                   // as pixels are stored: a palette index, a 16-bit or a whole 32-bit pixel
-    int pixelKind = 1;                       // 0 R5G6B5, 1 XRGB32, 2 and 3 one channel of 8 and 16 bits
-    bool hasPalette = false;                 // pixels are indexes of one byte
-    bool hasAlpha = false;                   // ARGB32; with kind 0 four bytes: R5G6B5, alpha, one unused
-    std::array<uint32_t, 256> palette = {};  // colours as the kind stores them
-    std::unique_ptr<std::byte[]> buffer;
+    bool hasKeyColor = true;  // pixels equal to keyColor are transparent in draws that ask for it
+    uint32_t keyColor = 0;    // as pixels are stored: a palette index, a 16-bit or a whole 32-bit pixel
+    int pixelKind = 1;        // 0 R5G6B5, 1 XRGB32, 2 and 3 one channel of 8 and 16 bits
+    bool hasPalette = false;  // pixels are indexes of one byte
+    bool hasAlpha = false;    // ARGB32; with kind 0 four bytes: R5G6B5, alpha, one unused
+    Palette palette = {};     // the indexes' colours, as the kind stores them
+    std::unique_ptr<MemImgBlock[]> buffer;
 };
 
 struct MEMIMG {
     int width = 0, height = 0;
-    std::byte* pixels = nullptr;  // the top-left one
+    uint8_t* pixels = nullptr;  // the top-left one
     std::shared_ptr<MemImgData> data;
+
+    uint8_t* At(int x, int y) const {
+        return pixels + ptrdiff_t(y) * data->rowBytes + ptrdiff_t(x) * data->format->bytesPerPixel;
+    }
+    Rect Bounds() const { return {0, 0, width, height}; }
 };
 
-// The pixels of a new image are not cleared. -1 when the view belongs to an image already or memory is short.
+// The pixels of a new image are not cleared. -1 when the view belongs to an image already, when the size can't be, or
+// when memory is short.
 int SetupMemImg(MEMIMG& image, int width, int height, int pixelKind, bool alpha, bool palette = false);
 
 // An area that leaves the source gives an empty view.
 MEMIMG DeriveMemImg(const MEMIMG& source, Rect area);
+// The same for one draw, many times cheaper: it doesn't keep the pixels alive.
+MEMIMG BorrowMemImg(const MEMIMG& source, Rect area);
 
-// Pixels of any format, converted. Without alpha of its own the target takes the transparency of its key colour over.
+ImageView ViewOfMemImg(const MEMIMG& image);
+
+// Pixels of any format, converted and cut at the edges. One channel takes the image's red. Afterwards a target without
+// alpha has no transparent colour. -1 when nothing was copied.
 int TransferBaseImageToMemImg(const ImageView& image, Rect area, MEMIMG& target, Point position);
 int CopyMemImgRect(MEMIMG& target, const MEMIMG& source, Rect area, Point position);
 
 // One stored pixel value over the area, whatever the draw state says.
 void FillMemImg(MEMIMG& image, Rect area, uint32_t color);
 
-const COLORFORMAT& GetMemImgColorFormat(int pixelKind, bool alpha, bool palette);
+// Null for a kind that there isn't. One channel has neither alpha nor palette.
+const COLORFORMAT* GetMemImgColorFormat(int pixelKind, bool alpha, bool palette);
 
 }  // namespace DoRir

@@ -1,0 +1,118 @@
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "software/draw.h"
+#include "software/pixels.h"
+
+namespace DoRir {
+
+namespace {
+
+// The size that a draw may read: a rule image smaller than the source hides what lies outside it.
+Size ReadableSize(const MEMIMG& source, const MEMIMG* blend) {
+    if (!blend) return {source.width, source.height};
+    return {std::min(source.width, blend->width), std::min(source.height, blend->height)};
+}
+
+// One axis of a scaled draw, in 64 bits: `place` pixels of the target show `length` texels.
+struct Scale {
+    int64_t start, place, step;  // step: pixels of the target for one texel, in 1/65536
+    int length;
+    bool mirrored;
+    Scale(int64_t from, int64_t to, int length)
+        : start(std::min(from, to)),
+          place(std::max(from, to) - start),
+          step(length ? place * 65536 / length : 0),
+          length(length),
+          mirrored(from > to) {}
+    int TexelAt(int position) const {
+        const int texel = int(std::min<int64_t>((position - start) * 65536 / step, length - 1));
+        return mirrored ? length - 1 - texel : texel;
+    }
+    // The pixels between low and high that show one of the first `readable` texels.
+    std::pair<int, int> Visible(int low, int high, int readable) const {
+        int first = int(std::clamp<int64_t>(start, low, high)),
+            last = int(std::clamp<int64_t>(start + place, low, high));
+        while (first < last && TexelAt(first) >= readable) ++first;
+        while (first < last && TexelAt(last - 1) >= readable) --last;
+        return {first, last};
+    }
+};
+
+template <class Pixel>
+void Gather(void* run, const uint8_t* row, const int* columns, int count) {
+    for (int i = 0; i < count; ++i) static_cast<Pixel*>(run)[i] = reinterpret_cast<const Pixel*>(row)[columns[i]];
+}
+void Gather(void* run, const uint8_t* row, const int* columns, int count, int texelSize) {
+    switch (texelSize) {
+        case 1: return Gather<uint8_t>(run, row, columns, count);
+        case 2: return Gather<uint16_t>(run, row, columns, count);
+        default: return Gather<uint32_t>(run, row, columns, count);
+    }
+}
+
+}  // namespace
+
+void MemImgBlit(MEMIMG& target, const MEMIMG& source, int x, int y, bool trans, const MEMIMG* blend) {
+    PixelRule rule;
+    if (!ChoosePixelRule(rule, target, source, trans, blend, Walk::Blit)) return;
+    const Rect clip = GetMemImgClip(target);
+    const Size size = ReadableSize(source, blend);
+    const int left = std::max(x, clip.left), right = int(std::min(int64_t(x) + size.width, int64_t(clip.right)));
+    const int top = std::max(y, clip.top), bottom = int(std::min(int64_t(y) + size.height, int64_t(clip.bottom)));
+    if (left >= right || top >= bottom) return;
+    if (rule.area) {
+        rule.area(rule, {target.At(left, top), source.At(left - x, top - y), target.data->rowBytes,
+                         source.data->rowBytes, right - left, bottom - top});
+        return;
+    }
+    PixelRun run;
+    for (int row = top; row < bottom; ++row)
+        for (int column = left; column < right; column += rule.longestRun) {
+            const int count = std::min(right - column, rule.longestRun);
+            rule.Prepare(run, source.At(column - x, row - y), blend ? blend->At(column - x, row - y) : nullptr, count);
+            rule.Blend(target.At(column, row), run, count);
+        }
+}
+
+void MemImgBlitScaled(MEMIMG& target, const MEMIMG& source, Rect place, bool trans, const MEMIMG* blend) {
+    const Scale horizontal(place.left, place.right, source.width), vertical(place.top, place.bottom, source.height);
+    if (!horizontal.step || !vertical.step) return;
+    if (horizontal.place == source.width && vertical.place == source.height && !horizontal.mirrored &&
+        !vertical.mirrored)
+        return MemImgBlit(target, source, place.left, place.top, trans, blend);
+    PixelRule rule;
+    if (!ChoosePixelRule(rule, target, source, trans, blend, Walk::ScaledBlit)) return;
+
+    const Rect clip = GetMemImgClip(target);
+    const Size size = ReadableSize(source, blend);
+    const auto [left, right] = horizontal.Visible(clip.left, clip.right, size.width);
+    const auto [top, bottom] = vertical.Visible(clip.top, clip.bottom, size.height);
+
+    std::array<int, LongestRun> columns;
+    std::array<uint32_t, LongestRun> texels;
+    std::array<uint8_t, LongestRun> ruleImage;
+    PixelRun run;
+    // Columns in blocks, and each block down all rows: neighbours that show the same texels share the first stage.
+    const int rowsAtOnce = rule.longestRun > 1 ? bottom - top : 1;
+    for (int firstRow = top; firstRow < bottom; firstRow += rowsAtOnce)
+        for (int column = left; column < right; column += rule.longestRun) {
+            const int count = std::min(right - column, rule.longestRun);
+            for (int i = 0; i < count; ++i) columns[i] = horizontal.TexelAt(column + i);
+            int prepared = -1;
+            for (int row = firstRow; row < firstRow + rowsAtOnce; ++row) {
+                if (const int texelRow = vertical.TexelAt(row); texelRow != prepared) {
+                    Gather(texels.data(), source.At(0, texelRow), columns.data(), count,
+                           source.data->format->bytesPerPixel);
+                    if (blend) Gather(ruleImage.data(), blend->At(0, texelRow), columns.data(), count, 1);
+                    rule.Prepare(run, reinterpret_cast<uint8_t*>(texels.data()), blend ? ruleImage.data() : nullptr,
+                                 count);
+                    prepared = texelRow;
+                }
+                rule.Blend(target.At(column, row), run, count);
+            }
+        }
+}
+
+}  // namespace DoRir

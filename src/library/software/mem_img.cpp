@@ -1,0 +1,116 @@
+#include "software/mem_img.h"
+
+#include <algorithm>
+#include <climits>
+#include <new>
+
+#include "image/convert.h"
+
+namespace DoRir {
+
+namespace {
+
+constexpr COLORFORMAT PaletteOf(COLORFORMAT entries) {
+    entries.bitsPerPixel = 8;
+    entries.bytesPerPixel = 1;
+    return entries;
+}
+
+constexpr COLORFORMAT A8R5G6B5 = SetupColorFormat(32, 0xF800, 0x07E0, 0x001F, 0xFF0000);
+constexpr COLORFORMAT Formats[2][3] = {{R5G6B5, A8R5G6B5, PaletteOf(R5G6B5)}, {XRGB32, ARGB32, PaletteOf(XRGB32)}};
+constexpr COLORFORMAT OneChannel[2] = {SetupColorFormat(8, 0xFF, 0xFF, 0xFF, 0xFF),
+                                       SetupColorFormat(16, 0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF)};
+
+void TakePalette(MemImgData& data, const Palette& palette) {
+    std::ranges::transform(palette, data.palette.begin(), [&](uint32_t color) {
+        return data.pixelKind ? color & 0xFFFFFF : MakeColorCodeForFormat(R5G6B5, FromARGB(color));
+    });
+}
+
+}  // namespace
+
+const COLORFORMAT* GetMemImgColorFormat(int pixelKind, bool alpha, bool palette) {
+    if (pixelKind < 0 || pixelKind > 3) return nullptr;
+    return pixelKind < 2 ? &Formats[pixelKind][palette ? 2 : alpha] : &OneChannel[pixelKind - 2];
+}
+
+int SetupMemImg(MEMIMG& image, int width, int height, int pixelKind, bool alpha, bool palette) {
+    const COLORFORMAT* format = GetMemImgColorFormat(pixelKind, alpha, palette);
+    if (image.data || !format || width < 0 || height < 0) return -1;
+    const int64_t rowBytes = (int64_t(width) * format->bytesPerPixel + 15) / 16 * 16;
+    if (rowBytes > INT_MAX) return -1;
+    try {
+        auto data = std::make_shared<MemImgData>();
+        data->rowBytes = int(rowBytes);
+        data->format = format;
+        data->pixelKind = pixelKind;
+        data->hasPalette = palette && pixelKind < 2;
+        data->hasAlpha = alpha && !palette && pixelKind < 2;
+        data->buffer =
+            std::make_unique_for_overwrite<MemImgBlock[]>(size_t(rowBytes) * height / sizeof(MemImgBlock) + 1);
+        image = {width, height, data->buffer[0].bytes, std::move(data)};
+    } catch (const std::bad_alloc&) {
+        return -1;
+    }
+    return 0;
+}
+
+MEMIMG BorrowMemImg(const MEMIMG& source, Rect area) {
+    if (!source.data || area.left < 0 || area.top < 0 || area.right > source.width || area.bottom > source.height ||
+        area.IsEmpty())
+        return {};
+    return {area.Width(), area.Height(), source.At(area.left, area.top), {std::shared_ptr<void>(), source.data.get()}};
+}
+
+MEMIMG DeriveMemImg(const MEMIMG& source, Rect area) {
+    MEMIMG part = BorrowMemImg(source, area);
+    if (part.data) part.data = source.data;
+    return part;
+}
+
+ImageView ViewOfMemImg(const MEMIMG& image) {
+    if (!image.data) return {};
+    ImageView view{*image.data->format, image.width, image.height, image.data->rowBytes, image.pixels};
+    if (image.data->hasPalette) view.format.palette = &image.data->palette;
+    return view;
+}
+
+int TransferBaseImageToMemImg(const ImageView& image, Rect area, MEMIMG& target, Point position) {
+    ImageView view = ViewOfMemImg(target);
+    if (!target.data || !ClipCopy(area, position, image, view)) return -1;
+    MemImgData& data = *target.data;
+    if (data.hasPalette) {
+        if (!image.format.palette) return -1;
+        TakePalette(data, *image.format.palette);
+    }
+    const bool oneChannel = data.pixelKind >= 2;
+    if (ConvertPixelFormatBlt({.source = image,
+                               .target = view,
+                               .area = area,
+                               .position = position,
+                               .redToAlpha = oneChannel,
+                               .alphaOnly = oneChannel}) < 0)
+        return -1;
+    if (!data.hasAlpha) data.hasKeyColor = false;
+    return 0;
+}
+
+int CopyMemImgRect(MEMIMG& target, const MEMIMG& source, Rect area, Point position) {
+    ImageView view = ViewOfMemImg(target);
+    return BltBaseImage(ViewOfMemImg(source), area, view, position);
+}
+
+void FillMemImg(MEMIMG& image, Rect area, uint32_t color) {
+    if (!image.data) return;
+    ClipRectToRect(area, image.Bounds());
+    for (int y = area.top; y < area.bottom; ++y) {
+        uint8_t* row = image.At(area.left, y);
+        switch (image.data->format->bytesPerPixel) {
+            case 1: std::fill_n(row, area.Width(), uint8_t(color)); break;
+            case 2: std::fill_n(reinterpret_cast<uint16_t*>(row), area.Width(), uint16_t(color)); break;
+            case 4: std::fill_n(reinterpret_cast<uint32_t*>(row), area.Width(), color); break;
+        }
+    }
+}
+
+}  // namespace DoRir

@@ -1,0 +1,301 @@
+#include "software/pixels.h"
+
+#include <algorithm>
+#include <optional>
+#include <type_traits>
+
+#include "software/pixel_areas.h"
+#include "software/versions.h"
+
+namespace DoRir {
+
+namespace {
+
+constexpr uint32_t Whole = 256 * 256, Skip = ~0u;  // weights: the colour alone; the target's pixel stays as it is
+
+MemImgDrawState state;
+
+// ---- formats ----
+
+struct Channel {
+    int shift, width, bright;  // `bright`: where the brightness has its factor
+    constexpr uint32_t Of(uint32_t pixel) const { return pixel >> shift & ((1u << width) - 1); }
+};
+
+// `guards` are the lowest bits of the channels above another one: adding and subtracting whole pixels catches carries
+// there.
+struct Xrgb32 {
+    using Pixel = uint32_t;
+    static constexpr Channel blue{0, 8, 0}, green{8, 8, 8}, red{16, 8, 16}, alpha{24, 8, 0};
+    static constexpr uint32_t colors = 0xFFFFFF, guards = 0x01010100;
+    static constexpr int guardShift = 8;
+};
+struct Rgb565 {
+    using Pixel = uint16_t;
+    static constexpr Channel blue{0, 5, 0}, green{5, 6, 8}, red{11, 5, 16}, alpha{16, 8, 0};
+    static constexpr uint32_t colors = 0xFFFF, guards = 0x010820;
+    static constexpr int guardShift = 5;
+};
+
+template <class Format, class Change>
+constexpr uint32_t EachChannel(Change change) {
+    return change(Format::blue) << Format::blue.shift | change(Format::green) << Format::green.shift |
+           change(Format::red) << Format::red.shift;
+}
+
+constexpr uint32_t Over255(uint32_t product) { return (product + 1 + (product >> 8)) >> 8; }  // exact up to 255 x 255
+
+// ---- first stage ----
+
+enum class Texel { Index, Color, ColorAlpha };
+
+template <class Format, Texel texel>
+void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, const uint8_t* ruleImage, int count) {
+    using Stored = std::conditional_t<texel == Texel::Index, uint8_t,
+                                      std::conditional_t<texel == Texel::Color, typename Format::Pixel, uint32_t>>;
+    const auto* stored = reinterpret_cast<const Stored*>(texels);
+    uint32_t *colors = run.colorMemory.data(), *weights = run.weightMemory.data();
+    const uint32_t keyColor = rule.keyColor, invert = rule.invert, bright = rule.bright, *palette = rule.palette;
+    const bool trans = rule.trans, skipsEmpty = trans && rule.skipsEmpty, alphaInColor = rule.alphaInColor;
+
+    if (texel == Texel::Color && sizeof(Stored) == 4 && !trans && !ruleImage && !invert && bright == 0xFFFFFF) {
+        run.colors = reinterpret_cast<const uint32_t*>(texels);
+        return;
+    }
+    if constexpr (texel == Texel::ColorAlpha) {
+        const uint32_t full = rule.ignoresAlpha ? 0 : trans ? 255 : 256;  // alpha that takes no part
+        for (int i = 0; i < count; ++i) {
+            uint32_t alpha = Format::alpha.Of(stored[i]);
+            const bool skip = skipsEmpty && alpha == 0;
+            alpha = alpha >= full ? 256 : alpha;
+            colors[i] = sizeof(typename Format::Pixel) == 4 ? stored[i] : stored[i] & Format::colors;
+            if (alphaInColor) {
+                colors[i] = EachChannel<Format>([&](Channel c) { return c.Of(colors[i]) * alpha >> 8; });
+                alpha = 256;
+            }
+            weights[i] = skip ? Skip : alpha << 8;
+        }
+    } else {
+        for (int i = 0; i < count; ++i) {
+            weights[i] = trans && stored[i] == keyColor ? Skip : Whole;
+            colors[i] = texel == Texel::Index ? palette[stored[i]] : stored[i];
+        }
+    }
+    if (invert || bright != 0xFFFFFF)
+        for (int i = 0; i < count; ++i)
+            colors[i] = EachChannel<Format>(
+                [&](Channel c) { return Over255((bright >> c.bright & 255) * c.Of(colors[i] ^ invert)); });
+    if (ruleImage)
+        for (int i = 0; i < count; ++i)
+            weights[i] = weights[i] == Skip ? Skip : state.borderTable[ruleImage[i]] * (weights[i] >> 8);
+    run.colors = colors;
+    run.weights = weights;
+}
+
+// ---- second stage ----
+
+enum class Blending { Store, Mix, MixProduct, Multiply, Add, Subtract };
+
+template <class Format, Blending blending>
+constexpr uint32_t BlendPixel(uint32_t color, uint32_t old, uint32_t weight, uint32_t strength, bool exactGreen) {
+    constexpr bool Is32 = sizeof(typename Format::Pixel) == 4;
+    constexpr uint32_t Kept = Is32 ? ~Format::colors : 0;
+
+    if constexpr (blending == Blending::Store)
+        if (weight == Whole) return color;
+    if constexpr (blending == Blending::Store || blending == Blending::Mix || blending == Blending::MixProduct) {
+        return (old & Kept) | EachChannel<Format>([&](Channel c) {
+                   const uint32_t d = c.Of(old);
+                   uint32_t s = c.Of(color);
+                   if constexpr (blending == Blending::MixProduct) {
+                       if (!Is32 && exactGreen && weight != Whole && c.width == 6)
+                           return d + uint32_t(int32_t(((s * d >> 1) - 32 * d) * (weight >> 8) * strength) >> 21);
+                       s = s * d >> c.width;
+                   }
+                   if (!Is32 && blending != Blending::Store && weight == Whole)
+                       return s < d ? d - Over255(strength * (d - s)) : d + Over255(strength * (s - d));
+                   return ((d << 24) + (s - d) * (weight * strength)) >> 24;
+               });
+    } else if constexpr (blending == Blending::Multiply) {
+        return (old & Kept) | EachChannel<Format>([&](Channel c) {
+                   return uint32_t(c.Of(color) * c.Of(old) * weight) >> (c.width + 16);
+               });
+    } else {
+        const uint32_t amount = EachChannel<Format>([&](Channel c) {
+            const uint32_t s = c.Of(color);
+            if (!Is32) return Over255(strength * (s * weight >> 16));
+            return weight == Whole ? Over255(strength * s) : s * weight * strength >> 24;
+        });
+        constexpr uint32_t Guards = Format::guards, Low = Guards & Format::colors;
+        if constexpr (blending == Blending::Add) {
+            const uint32_t sum = (amount & Format::colors & ~Guards) + (old & Format::colors & ~Guards);
+            const uint32_t carries = sum & Guards;
+            return sum | (carries - (carries >> Format::guardShift)) | ((amount | old) & Low);
+        }
+        const uint32_t difference = (old | Guards) - (amount & ~Guards);
+        const uint32_t kept = difference & Guards;
+        return difference & (kept - (kept >> Format::guardShift));
+    }
+}
+
+template <class Format, Blending blending, bool weighted>
+void BlendRun(const PixelRule& rule, uint8_t* target, const PixelRun& run, int count) {
+    auto* pixels = reinterpret_cast<typename Format::Pixel*>(target);
+    const uint32_t *colors = run.colors, *weights = run.weights, strength = rule.strength;
+    const bool exactGreen = rule.exactGreen;
+#pragma GCC ivdep
+    for (int i = 0; i < count; ++i) {
+        const uint32_t old = pixels[i], weight = weighted ? weights[i] : Whole;
+        const uint32_t blended = BlendPixel<Format, blending>(colors[i], old, weight, strength, exactGreen);
+        pixels[i] = typename Format::Pixel(weighted && weight == Skip ? old : blended);
+    }
+}
+
+// ---- the functions of a draw ----
+
+template <class Format>
+struct Functions {
+    using PrepareVersions = Versions<void(const PixelRule&, PixelRun&, const uint8_t*, const uint8_t*, int)>;
+    using BlendVersions = std::array<Versions<void(const PixelRule&, uint8_t*, const PixelRun&, int)>, 2>;
+    template <Blending blending>
+    static constexpr BlendVersions PlainAndWeighted = {VersionsOf<BlendRun<Format, blending, false>>,
+                                                       VersionsOf<BlendRun<Format, blending, true>>};
+
+    static constexpr PrepareVersions prepare[] = {
+        VersionsOf<PrepareRun<Format, Texel::Index>>,
+        VersionsOf<PrepareRun<Format, Texel::Color>>,
+        VersionsOf<PrepareRun<Format, Texel::ColorAlpha>>,
+    };
+    static constexpr BlendVersions blend[] = {
+        PlainAndWeighted<Blending::Store>,    PlainAndWeighted<Blending::Mix>, PlainAndWeighted<Blending::MixProduct>,
+        PlainAndWeighted<Blending::Multiply>, PlainAndWeighted<Blending::Add>, PlainAndWeighted<Blending::Subtract>,
+    };
+};
+
+int version = BestVersion();
+
+// What textured and flat draws share: whether the target can be drawn into, the blend mode and its short cuts.
+std::optional<Blending> ChooseBlending(PixelRule& rule, const MEMIMG& target, bool fromPalette) {
+    if (!target.data || target.data->pixelKind > 1 || target.data->hasPalette || target.data->hasAlpha) return {};
+    const uint32_t parameter = uint32_t(state.blendParam);
+    rule.strength = parameter;
+    switch (state.blendMode) {
+        case 1:
+            if (parameter == 0) return {};
+            if (parameter < 255) return Blending::Mix;
+            [[fallthrough]];
+        case 0: rule.strength = 256; return Blending::Store;
+        case 2: return parameter ? std::optional(Blending::Add) : std::nullopt;
+        case 3: return parameter || fromPalette ? std::optional(Blending::Subtract) : std::nullopt;
+        case 4: return Blending::Multiply;
+        case 10: rule.invert = target.data->pixelKind ? Xrgb32::colors : Rgb565::colors; return Blending::Mix;
+        case 11: return Blending::MixProduct;
+        default: return {};
+    }
+}
+
+template <class Format>
+void TakeFunctions(PixelRule& rule, Texel texel, Blending blending, bool weighted) {
+    rule.prepare = Functions<Format>::prepare[int(texel)][version];
+    rule.blend = Functions<Format>::blend[int(blending)][weighted][version];
+}
+
+// Texels of 32 bits that are colours as they stand, or with no more than their transparency to look at.
+const AreaVersions* FindArea(const PixelRule& rule, Texel texel, Blending blending) {
+    const bool alpha = texel == Texel::ColorAlpha && !rule.ignoresAlpha;
+    if (texel == Texel::Index || rule.invert || rule.bright != 0xFFFFFF) return nullptr;
+    if (blending == Blending::Store) {
+        if (alpha) return rule.trans ? &CopyAlphaArea : nullptr;
+        return rule.trans ? &CopyKeyedArea : &CopyArea;
+    }
+    if (alpha || rule.trans) return nullptr;
+    if (blending == Blending::Mix) return &MixArea;
+    return blending == Blending::Add && rule.strength == 255 ? &AddArea : nullptr;
+}
+
+}  // namespace
+
+bool ChoosePixelRule(PixelRule& rule, const MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend,
+                     Walk walk) {
+    if (!source.data || (blend && (!blend->data || blend->data->format->bytesPerPixel != 1))) return false;
+    const MemImgData& data = *source.data;
+    std::optional<Blending> blending = ChooseBlending(rule, target, data.hasPalette);
+    if (!blending || data.pixelKind != target.data->pixelKind) return false;
+
+    const bool is32 = data.pixelKind == 1, bright = state.bright != 0xFFFFFF;
+    rule.trans = trans && data.hasKeyColor;
+    rule.keyColor = data.keyColor;
+    rule.palette = data.palette.data();
+    rule.bright = state.bright;
+    if (data.hasAlpha) {
+        rule.ignoresAlpha = walk == Walk::Blit && *blending == Blending::Store && !rule.trans && !blend && !bright;
+        rule.skipsEmpty = walk != Walk::Turned || *blending != Blending::Multiply;
+        rule.alphaInColor =
+            !is32 && bright && !blend && (*blending == Blending::Add || *blending == Blending::Subtract);
+        rule.exactGreen = !is32 && !bright && !blend;
+    }
+    if (is32 && bright && *blending == Blending::Store) blending = Blending::Mix;  // leaves the fourth byte alone
+
+    const Texel texel = data.hasPalette ? Texel::Index : data.hasAlpha ? Texel::ColorAlpha : Texel::Color;
+    const bool weighted = rule.trans || blend || (data.hasAlpha && !rule.ignoresAlpha);
+    is32 ? TakeFunctions<Xrgb32>(rule, texel, *blending, weighted)
+         : TakeFunctions<Rgb565>(rule, texel, *blending, weighted);
+    if (source.data.get() == target.data.get()) {
+        rule.longestRun = 1;
+    } else if (is32 && !blend) {
+        if (const AreaVersions* area = FindArea(rule, texel, *blending)) rule.area = (*area)[version];
+    }
+    return true;
+}
+
+// Triangles take brightness / 255 like textures, all other shapes / 256.
+FlatPen::FlatPen(MEMIMG& target, uint32_t color, bool exactBrightness) : clip(GetMemImgClip(target)), target(target) {
+    const std::optional<Blending> blending = ChooseBlending(rule, target, false);
+    if (!blending) return;
+    const auto take = [&]<class Format>(Format) {
+        TakeFunctions<Format>(rule, Texel::Color, *blending, false);
+        if (state.bright == 0xFFFFFF) return;
+        color = (color & ~Format::colors) | EachChannel<Format>([&](Channel c) {
+                    const uint32_t product = c.Of(color) * (state.bright >> c.bright & 255);
+                    return exactBrightness ? Over255(product) : product >> 8;
+                });
+    };
+    target.data->pixelKind == 1 ? take(Xrgb32{}) : take(Rgb565{});
+    run.colorMemory.fill(color ^ rule.invert);
+    run.colors = run.colorMemory.data();
+}
+
+void FlatPen::Span(int64_t y, int64_t x1, int64_t x2) {
+    if (y < clip.top || y >= clip.bottom) return;
+    int x = int(std::max<int64_t>(x1, clip.left));
+    const int end = int(std::min<int64_t>(x2, clip.right));
+    for (; x < end; x += LongestRun) rule.Blend(target.At(x, int(y)), run, std::min(end - x, LongestRun));
+}
+
+int LimitPixelInstructions(int highest) { return version = std::min(highest, BestVersion()); }
+
+const MemImgDrawState& GetMemImgDrawState() { return state; }
+
+void SetMemImgClipRect(Rect clip) { state.clip = clip; }
+
+void SetMemImgDrawBlendMode(int mode, int parameter) {
+    state.blendMode = mode;
+    state.blendParam = std::clamp(parameter, 0, 255);
+}
+
+void SetMemImgDrawBright(uint32_t bright) { state.bright = bright & 0xFFFFFF; }
+
+void BuildMemImgBlendBorderTable(int border, int range) {
+    state.border = std::clamp(border, 0, 255);
+    state.range = std::clamp(range, 0, 255);
+    const int width = state.range + 1, start = state.border * (65536 / width + 256) / 256;
+    for (int i = 0; i < 256; ++i) state.borderTable[i] = uint8_t(std::clamp(i * 256 / width + 256 - start, 0, 255));
+}
+
+Rect GetMemImgClip(const MEMIMG& target) {
+    Rect clip = state.clip;
+    ClipRectToRect(clip, target.Bounds());
+    return clip;
+}
+
+}  // namespace DoRir

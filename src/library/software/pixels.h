@@ -1,0 +1,86 @@
+// The pixel work below all software draws. A draw chooses its rule once; its walk over the target then hands over runs
+// of adjacent pixels, together with the texels that belong to them.
+//
+// A run passes two stages. The first turns texels into colours and weights: palette, transparency, inversion,
+// brightness, rule image. The second blends the colours into the target. Rectangles whose texels are colours as they
+// stand take a shorter way.
+//
+// A weight is the product of source alpha and the rule image's strength, each 0 to 256; 256 means "takes no part".
+#pragma once
+#include <array>
+#include <cstdint>
+
+#include "software/draw.h"
+
+namespace DoRir {
+
+constexpr int LongestRun = 512;
+
+struct PixelRun {  // ready to be blended
+    const uint32_t* colors = nullptr;
+    const uint32_t* weights = nullptr;  // null: all of them whole
+    std::array<uint32_t, LongestRun> colorMemory, weightMemory;
+};
+
+struct PixelArea {  // a rectangle of both images
+    uint8_t* target;
+    const uint8_t* source;
+    ptrdiff_t targetStep, sourceStep;  // bytes from row to row
+    int width, height;
+};
+
+struct PixelRule {
+    // `ruleImage`: one byte for each texel, or null.
+    void Prepare(PixelRun& run, const uint8_t* texels, const uint8_t* ruleImage, int count) const {
+        prepare(*this, run, texels, ruleImage, count);
+    }
+    void Blend(uint8_t* target, const PixelRun& run, int count) const { blend(*this, target, run, count); }
+
+    int longestRun = LongestRun;  // 1 for an image drawn into itself: each pixel sees what the ones before it left
+    void (*area)(const PixelRule&, const PixelArea&) = nullptr;  // the shorter way, where there is one
+    void (*prepare)(const PixelRule&, PixelRun&, const uint8_t* texels, const uint8_t* ruleImage, int count) = nullptr;
+    void (*blend)(const PixelRule&, uint8_t* target, const PixelRun&, int count) = nullptr;
+
+    // What the functions read.
+    bool trans = false;
+    bool ignoresAlpha = false;
+    bool skipsEmpty = true;     // with `trans`, texels of alpha 0 are left out
+    bool alphaInColor = false;  // alpha scales the colour before its brightness does, the weight stays whole
+    bool exactGreen = false;    // green of 16 bits multiplies with five more bits
+    uint32_t keyColor = 0;
+    uint32_t invert = 0, bright = 0xFFFFFF;
+    uint32_t strength = 256;  // the blend parameter; 256: takes no part
+    const uint32_t* palette = nullptr;
+};
+
+// Walks differ in what they make of source alpha.
+enum class Walk { Blit, ScaledBlit, Turned };
+
+// False: the draw has nothing to do.
+bool ChoosePixelRule(PixelRule& rule, const MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend,
+                     Walk walk);
+
+// One colour over any pixels: what all shapes are made of. They may lie anywhere; what the clip rectangle leaves out is
+// not drawn.
+class FlatPen {
+public:
+    FlatPen(MEMIMG& target, uint32_t color, bool exactBrightness = false);
+    explicit operator bool() const { return rule.blend; }  // false: there is nothing to draw
+    void Span(int64_t y, int64_t x1, int64_t x2);          // x2 is left out
+    void Point(int64_t x, int64_t y) { Span(y, x, x + 1); }
+    const Rect clip;
+
+private:
+    MEMIMG& target;
+    PixelRule rule;
+    PixelRun run;
+};
+
+const MemImgDrawState& GetMemImgDrawState();
+Rect GetMemImgClip(const MEMIMG& target);  // of the draw state, as far as the target has pixels
+
+// The processor's own versions of the loops: 0 plain, 1 AVX2, 2 AVX-512. All give the same pixels. Returns what is in
+// use from now on, never more than the processor can.
+int LimitPixelInstructions(int highest);
+
+}  // namespace DoRir

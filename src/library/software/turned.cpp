@@ -1,0 +1,238 @@
+// Images that don't lie straight: triangles, quads, rotated images. All walk the rows of the target and step through
+// the source in fixed point.
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "core/math.h"
+#include "software/pixels.h"
+
+namespace DoRir {
+
+namespace {
+
+// 18 fraction bits, kept in 64 bits: positions far outside stay right.
+using Fixed = int64_t;
+constexpr int FractionBits = 18;
+constexpr Fixed One = 1 << FractionBits;
+
+struct Texture {
+    const MEMIMG& image;
+    const MEMIMG* blend;
+    Fixed width = Fixed(blend ? std::min(image.width, blend->width) : image.width) * One;
+    Fixed height = Fixed(blend ? std::min(image.height, blend->height) : image.height) * One;
+};
+
+struct TexelWalk {  // along a row of the target
+    Fixed u, v, du, dv;
+    TexelWalk After(int64_t pixels) const { return {u + pixels * du, v + pixels * dv, du, dv}; }
+};
+
+// The steps during which a position stays from 0 up to `limit`.
+std::pair<int64_t, int64_t> StepsInside(Fixed position, Fixed step, Fixed limit, int64_t count) {
+    if (step < 0) position = limit - 1 - position, step = -step;
+    if (step == 0) return {0, position >= 0 && position < limit ? count : 0};
+    const auto stepsTo = [&](Fixed distance) { return distance <= 0 ? 0 : std::min((distance - 1) / step + 1, count); };
+    return {stepsTo(-position), stepsTo(limit - position)};
+}
+
+template <class Texel>
+void Gather(void* run, const MEMIMG& image, TexelWalk walk, int count) {
+    const uint8_t* pixels = image.pixels;
+    const ptrdiff_t rowBytes = image.data->rowBytes;
+    for (int i = 0; i < count; ++i, walk.u += walk.du, walk.v += walk.dv)
+        static_cast<Texel*>(run)[i] =
+            reinterpret_cast<const Texel*>(pixels + (walk.v >> FractionBits) * rowBytes)[walk.u >> FractionBits];
+}
+
+void DrawRow(const PixelRule& rule, PixelRun& run, uint8_t* target, const Texture& texture, TexelWalk walk, int count) {
+    const auto [firstU, lastU] = StepsInside(walk.u, walk.du, texture.width, count);
+    const auto [firstV, lastV] = StepsInside(walk.v, walk.dv, texture.height, count);
+    const int first = int(std::max(firstU, firstV)), last = int(std::min(lastU, lastV));
+    std::array<uint32_t, LongestRun> texels;
+    std::array<uint8_t, LongestRun> ruleImage;
+    const int pixelSize = texture.image.data->pixelKind ? 4 : 2;
+    for (int x = first; x < last; x += rule.longestRun) {
+        const int length = std::min(last - x, rule.longestRun);
+        const TexelWalk here = walk.After(x);
+        switch (texture.image.data->format->bytesPerPixel) {
+            case 1: Gather<uint8_t>(texels.data(), texture.image, here, length); break;
+            case 2: Gather<uint16_t>(texels.data(), texture.image, here, length); break;
+            default: Gather<uint32_t>(texels.data(), texture.image, here, length);
+        }
+        if (texture.blend) Gather<uint8_t>(ruleImage.data(), *texture.blend, here, length);
+        rule.Prepare(run, reinterpret_cast<uint8_t*>(texels.data()), texture.blend ? ruleImage.data() : nullptr,
+                     length);
+        rule.Blend(target + ptrdiff_t(x) * pixelSize, run, length);
+    }
+}
+
+// ---- triangles ----
+
+struct Corner {
+    Fixed x, y, u, v;  // the middle of the target's pixel, the corner of the source's
+    explicit Corner(const MemImgTriVertex& vertex)
+        : x(vertex.x * One + One / 2), y(vertex.y * One + One / 2), u(vertex.u * One), v(vertex.v * One) {}
+};
+
+// One side of a triangle: an edge, or two that meet at the middle corner.
+class Side {
+public:
+    Side(const Corner& top, const Corner& bottom) : upper(top, bottom, 0), lower(upper) {}
+    // `nudge` moves the start of the lower edge, in the smallest unit.
+    Side(const Corner& top, const Corner& middle, const Corner& bottom, Fixed nudge)
+        : upper(top, middle, 0), lower(middle, bottom, nudge) {}
+    int64_t ColumnAt(int64_t row) const {
+        const Edge& edge = row < lower.row ? upper : lower;
+        return (edge.x + (row - edge.row) * edge.step) >> FractionBits;
+    }
+
+private:
+    struct Edge {
+        Fixed x;
+        int64_t row;
+        Fixed step;
+        Edge(const Corner& from, const Corner& to, Fixed nudge)
+            : x(from.x + nudge), row(from.y >> FractionBits), step((to.x - x) / ((to.y - from.y) / One)) {}
+    };
+    Edge upper, lower;
+};
+
+std::pair<Side, Side> FindSides(const Corner& top, const Corner& middle, const Corner& bottom) {
+    if (top.y == middle.y)
+        return top.x < middle.x ? std::pair(Side(top, bottom), Side(middle, bottom))
+                                : std::pair(Side(middle, bottom), Side(top, bottom));
+    if (middle.y == bottom.y)
+        return middle.x < bottom.x ? std::pair(Side(top, middle), Side(top, bottom))
+                                   : std::pair(Side(top, bottom), Side(top, middle));
+    const auto slopeTo = [&](const Corner& end) { return double(end.x - top.x) / (double(end.y - top.y) / One); };
+    if (slopeTo(bottom) > slopeTo(middle)) return {Side(top, middle, bottom, 0), Side(top, bottom)};
+    return {Side(top, bottom), Side(top, middle, bottom, 1)};
+}
+
+}  // namespace
+
+void MemImgDrawTriangle(MEMIMG& target, const MEMIMG* source, const std::array<MemImgTriVertex, 3>& corners, bool trans,
+                        const MEMIMG* blend, uint32_t color) {
+    constexpr int Farthest = 1 << 25;  // products of differences stay within 64 bits
+    for (const MemImgTriVertex& corner : corners)
+        if (std::abs(int64_t(corner.x)) > Farthest || std::abs(int64_t(corner.y)) > Farthest) return;
+
+    // Which of several equal corners comes first decides where texels start: this order is part of the picture.
+    std::array<int, 3> byX = {0, 1, 2}, byY = {0, 1, 2};
+    for (int i = 0; i < 3; ++i)
+        for (int j = i + 1; j < 3; ++j) {
+            if (corners[byX[i]].x > corners[byX[j]].x) std::swap(byX[i], byX[j]);
+            if (corners[byY[i]].y > corners[byY[j]].y) std::swap(byY[i], byY[j]);
+        }
+    const MemImgTriVertex &a = corners[byX[0]], &b = corners[byX[1]], &c = corners[byX[2]];
+    const int64_t dx1 = b.x - a.x, dy1 = b.y - a.y, dx2 = c.x - a.x, dy2 = c.y - a.y;
+    const int64_t area = dx2 * dy1 - dx1 * dy2;
+    if (area == 0) return;
+
+    const std::array<Corner, 3> ends = {Corner(corners[byY[0]]), Corner(corners[byY[1]]), Corner(corners[byY[2]])};
+    const auto [left, right] = FindSides(ends[0], ends[1], ends[2]);
+    const auto eachRow = [&](const Rect& clip, auto draw) {
+        const int bottom = std::min(corners[byY[2]].y, clip.bottom);
+        for (int y = std::max(corners[byY[0]].y, clip.top); y < bottom; ++y) {
+            const int first = int(std::max<int64_t>(left.ColumnAt(y), clip.left));
+            const int last = int(std::min<int64_t>(right.ColumnAt(y), clip.right - 1));
+            if (first <= last) draw(y, first, last + 1);
+        }
+    };
+    if (!source) {
+        FlatPen pen(target, color, true);
+        if (pen) eachRow(pen.clip, [&](int y, int first, int last) { pen.Span(y, first, last); });
+        return;
+    }
+
+    PixelRule rule;
+    if (!ChoosePixelRule(rule, target, *source, trans, blend, Walk::Turned)) return;
+    const auto perPixel = [&](int64_t first, int64_t second) {
+        return Fixed(TruncateToInt(double(first - second) * One / double(area)));
+    };
+    const int64_t du1 = b.u - a.u, dv1 = b.v - a.v, du2 = c.u - a.u, dv2 = c.v - a.v;
+    const Fixed uByX = perPixel(du2 * dy1, du1 * dy2), uByY = perPixel(du1 * dx2, du2 * dx1);
+    const Fixed vByX = perPixel(dv2 * dy1, dv1 * dy2), vByY = perPixel(dv1 * dx2, dv2 * dx1);
+    const Texture texture{*source, blend};
+    PixelRun run;
+    eachRow(GetMemImgClip(target), [&](int y, int first, int last) {
+        const int64_t right = first - a.x, down = y - a.y;
+        DrawRow(rule, run, target.At(first, y), texture,
+                {a.u * One + right * uByX + down * uByY, a.v * One + right * vByX + down * vByY, uByX, vByX},
+                last - first);
+    });
+}
+
+void MemImgBlitQuad(MEMIMG& target, const MEMIMG& source, const std::array<Point, 4>& corners, bool trans,
+                    const MEMIMG* blend) {
+    const int width = source.width, height = source.height;
+    const MemImgTriVertex topLeft{corners[0].x, corners[0].y, 0, 0}, topRight{corners[1].x, corners[1].y, width, 0};
+    const MemImgTriVertex bottomRight{corners[2].x, corners[2].y, width, height};
+    const MemImgTriVertex bottomLeft{corners[3].x, corners[3].y, 0, height};
+    MemImgDrawTriangle(target, &source, {topLeft, topRight, bottomLeft}, trans, blend, 0);
+    MemImgDrawTriangle(target, &source, {topRight, bottomLeft, bottomRight}, trans, blend, 0);
+}
+
+void MemImgBlitRotated(MEMIMG& target, const MEMIMG& source, const MemImgRotation& rotation, bool trans,
+                       const MEMIMG* blend) {
+    const float scaleX = rotation.scaleX, scaleY = rotation.scaleY;
+    PixelRule rule;
+    if (scaleX == 0 || scaleY == 0 || !ChoosePixelRule(rule, target, source, trans, blend, Walk::Turned)) return;
+
+    // All of this is single precision, each result cut toward zero; what no position can be ends far outside.
+    const auto fixed = [](float value) {
+        constexpr float Far = 0x1p56f;
+        return Fixed(value > -Far && value < Far ? value : Far);
+    };
+    const Fixed sine = fixed(float(std::sin(double(rotation.angle))) * One);
+    const Fixed cosine = fixed(float(std::cos(double(rotation.angle))) * One);
+    const float s = float(sine), c = float(cosine);
+    const float halfWidth = float(source.width) * scaleX * 0.5f, halfHeight = float(source.height) * scaleY * 0.5f;
+    const Fixed x = rotation.centre.x * One, y = rotation.centre.y * One;
+    const Fixed a = fixed(c * halfWidth - s * halfHeight), b = fixed(c * halfHeight + s * halfWidth);
+    const Fixed d = fixed(c * halfWidth + s * halfHeight), e = fixed(c * halfHeight - s * halfWidth);
+    struct Position {
+        Fixed x, y;
+    };
+    // Clockwise from where the source's top left comes to lie.
+    std::array<Position, 4> corners = {{{x - a, y - b}, {x + d, y - e}, {x + a, y + b}, {x - d, y + e}}};
+
+    if (rotation.flip.x || rotation.flip.y) {
+        if (rotation.flip.x) std::swap(corners[0], corners[1]), std::swap(corners[2], corners[3]);
+        if (rotation.flip.y) std::swap(corners[0], corners[3]), std::swap(corners[1], corners[2]);
+        std::array<Point, 4> pixels;
+        std::ranges::transform(corners, pixels.begin(), [](const Position& corner) {
+            return Point{TruncateToInt(double(corner.x / One)), TruncateToInt(double(corner.y / One))};
+        });
+        return MemImgBlitQuad(target, source, pixels, trans, blend);
+    }
+
+    const auto [lowX, highX] = std::ranges::minmax(corners, {}, &Position::x);
+    const auto [lowY, highY] = std::ranges::minmax(corners, {}, &Position::y);
+    if (lowY.y == highY.y) return;
+    const Rect clip = GetMemImgClip(target);
+    const auto cut = [](Fixed position, int margin, int low, int high) {
+        return int(std::clamp<int64_t>(position / One + margin, low, high));
+    };
+    const int left = cut(lowX.x, -2, clip.left, clip.right), right = cut(highX.x, 4, clip.left, clip.right);
+    const int top = cut(lowY.y, -2, clip.top, clip.bottom), bottom = cut(highY.y, 4, clip.top, clip.bottom);
+    if (left >= right || top >= bottom) return;
+
+    // The source's position is worked out for two rows; the others lie evenly between.
+    const auto positionAt = [&](int row) {
+        const int64_t dx = int64_t(left) - rotation.centre.x, dy = int64_t(row) - rotation.centre.y;
+        return Position{fixed(float(dx * cosine + dy * sine) / scaleX) + (source.width >> 1) * One,
+                        fixed(float(dy * cosine - dx * sine) / scaleY) + (source.height >> 1) * One};
+    };
+    const Position first = positionAt(top), last = positionAt(bottom);
+    const Fixed uByX = fixed(c / scaleX), vByX = fixed(-s / scaleY);
+    const Fixed uByY = (last.x - first.x) / (bottom - top), vByY = (last.y - first.y) / (bottom - top);
+    const Texture texture{source, blend};
+    PixelRun run;
+    for (int row = top; row < bottom; ++row)
+        DrawRow(rule, run, target.At(left, row), texture,
+                {first.x + (row - top) * uByY, first.y + (row - top) * vByY, uByX, vByX}, right - left);
+}
+
+}  // namespace DoRir

@@ -1,0 +1,39 @@
+// One function, compiled for several generations of processors; which one runs is decided at run time.
+#pragma once
+#include <array>
+
+namespace DoRir {
+
+template <class Function>
+using Versions = std::array<Function*, 3>;  // plain, AVX2, AVX-512
+
+// Each version is compiled whole for its processor, with all that the function calls.
+template <auto function>
+struct VersionsOfFunction;
+
+template <class... Arguments, void (*function)(Arguments...)>
+struct VersionsOfFunction<function> {
+#ifdef __x86_64__
+    [[gnu::target("avx2"), gnu::flatten]] static void Avx2(Arguments... arguments) { function(arguments...); }
+    [[gnu::target("arch=x86-64-v4"), gnu::flatten]] static void Avx512(Arguments... arguments) {
+        function(arguments...);
+    }
+    static constexpr Versions<void(Arguments...)> all = {function, Avx2, Avx512};
+#else
+    static constexpr Versions<void(Arguments...)> all = {function, function, function};
+#endif
+};
+
+template <auto function>
+constexpr auto VersionsOf = VersionsOfFunction<function>::all;
+
+// What the processor can: an index of the array.
+inline int BestVersion() {
+#ifdef __x86_64__
+    return __builtin_cpu_supports("x86-64-v4") ? 2 : __builtin_cpu_supports("avx2") ? 1 : 0;
+#else
+    return 0;
+#endif
+}
+
+}  // namespace DoRir

@@ -1,0 +1,305 @@
+// Every rule for one pixel, through every kind of draw and every version of the loops.
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstring>
+#include <random>
+
+#include "core/text.h"
+#include "software/draw.h"
+#include "software/pixels.h"
+
+using namespace DoRir;
+
+namespace {
+
+enum Kind { Index, Color, Alpha, Flat };
+enum Draw { Blit, Scaled, Rotated, Triangle, Box };
+const char* const DrawNames[] = {"blit", "scaled", "rotated", "triangle", "box"};
+
+MEMIMG MakeImage(int width, int height, int bits, Kind kind) {
+    MEMIMG image;
+    EXPECT_EQ(SetupMemImg(image, width, height, bits == 32, kind == Alpha, kind == Index), 0);
+    return image;
+}
+
+MEMIMG MakeRuleImage(int width, int height) {
+    MEMIMG image;
+    EXPECT_EQ(SetupMemImg(image, width, height, 2, false), 0);
+    return image;
+}
+
+uint32_t PixelAt(const MEMIMG& image, int x, int y) {
+    uint32_t pixel = 0;
+    std::memcpy(&pixel, image.At(x, y), image.data->format->bytesPerPixel);
+    return pixel;
+}
+
+std::string Hex(uint32_t pixel) { return FormatText("%08X", pixel); }
+
+// Draws the source over the target, pixel on pixel.
+void DrawOver(Draw draw, MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend) {
+    const int width = source.width, height = source.height;
+    switch (draw) {
+        case Blit: return MemImgBlit(target, source, 0, 0, trans, blend);
+        case Scaled: return MemImgBlitScaled(target, source, {0, 0, width, 2 * height}, trans, blend);
+        case Rotated: return MemImgBlitRotated(target, source, {.centre = {width / 2, height / 2}}, trans, blend);
+        default:
+            return MemImgDrawTriangle(target, &source,
+                                      {{{0, 0, 0, 0}, {2 * width, 0, 2 * width, 0}, {0, 2 * height, 0, 2 * height}}},
+                                      trans, blend, 0);
+    }
+}
+
+struct SoftwarePixels : testing::Test {
+    SoftwarePixels() {
+        SetMemImgClipRect({0, 0, 1000, 1000});
+        BuildMemImgBlendBorderTable(128, 255);  // the rule image's value is the strength
+    }
+    ~SoftwarePixels() override {
+        SetMemImgDrawBlendMode(0, 255);
+        SetMemImgDrawBright(0xFFFFFF);
+        LimitPixelInstructions(2);
+    }
+};
+
+struct Case {
+    const char* rule;
+    int bits, mode;
+    Kind kind;
+    int strength;  // of the rule image; -1: none
+    int alpha;     // of 16-bit texels; those of 32 bits carry it
+    bool trans;
+    int parameter;
+    uint32_t bright, source, old, expected;
+    std::vector<Draw> draws = {Blit, Scaled, Rotated, Triangle};
+};
+
+constexpr uint32_t White = 0xFFFFFF;
+const Case Cases[] = {
+    {"weight stops short", 32, 0, Color, 255, 0, false, 77, White, 0x0000FF, 0, 0x0000FE},
+    {"two weights", 32, 0, Alpha, 255, 0, true, 77, White, 0xFE0000FF, 0, 0x0000FC},
+    {"mixing keeps byte 3", 32, 1, Color, -1, 0, false, 128, White, 0xFFFFFFFF, 0xAB000000, 0xAB7F7F7F},
+    {"opaque alpha", 32, 1, Alpha, -1, 0, true, 254, White, 0xFF0000FF, 0, 0xFD},
+    {"opaque alpha as a weight", 32, 1, Alpha, -1, 0, false, 254, White, 0xFF0000FF, 0, 0xFC},
+    {"three weights", 32, 1, Alpha, 255, 0, false, 254, White, 0xFE0000FF, 0x00FF00, 0x0004FA},
+    {"16 bits round toward zero", 16, 1, Color, -1, 0, false, 9, White, 0x0000, 0xFFFF, 0xF7BE},
+    {"16 bits with a weight round down", 16, 1, Color, 1, 0, false, 1, White, 0x0000, 0x8410, 0x7BEF},
+    {"brightness of 5 bits", 16, 1, Color, -1, 0, false, 254, 0x80FFFF, 0xF800, 0, 0x7000},
+    {"add carries", 16, 2, Color, -1, 0, false, 255, White, 0x0400, 0x0400, 0x0FC0},
+    {"add into byte 3", 32, 2, Color, -1, 0, false, 255, White, 0x808080, 0x808080, 0x01FFFFFF},
+    {"add by three factors", 32, 2, Alpha, 255, 0, false, 255, White, 0xFFFFFFFF, 0, 0xFCFCFC},
+    {"16 bits add alpha before brightness", 16, 2, Alpha, -1, 128, false, 255, 0xC8FFFF, 0xF800, 0, 0x5800},
+    {"subtract a colour from itself", 32, 3, Color, -1, 0, false, 255, White, 0x123456, 0xFF123456, 0x010100},
+    {"subtract nothing of a palette", 16, 3, Index, -1, 0, false, 0, White, 0xFFFF, 0x1234, 0x1A14},
+    {"subtract nothing of a palette", 32, 3, Index, -1, 0, false, 0, White, 0xFFFFFF, 0xAA123456, 0x133556},
+    {"multiply", 16, 4, Color, 255, 0, false, 77, White, 0xFFFF, 0xFFFF, 0xEFBD},
+    {"invert, then brightness", 32, 10, Color, -1, 0, false, 255, 0x808080, 0, 0, 0x7F7F7F},
+    {"brightness, then invert", 32, 10, Flat, -1, 0, false, 255, 0x808080, 0, 0, 0xFEFEFE, {Box, Triangle}},
+    {"multiply by strength", 16, 11, Color, -1, 0, false, 200, White, 0x1234, 0xFFFF, 0x4376},
+    {"multiply by strength and alpha", 16, 11, Alpha, -1, 255, false, 200, White, 0x1234, 0xFFFF, 0x3B55},
+    {"exact green", 16, 11, Alpha, -1, 255, false, 255, White, 0x03E0, 0x0420, 0x0200},
+    {"green with brightness", 16, 11, Alpha, -1, 255, false, 255, 0xFFFFFE, 0x03E0, 0x0420, 0x01E0},
+    {"a plain blit ignores alpha", 32, 0, Alpha, -1, 0, false, 77, White, White, 0x11000000, White, {Blit}},
+    {"others don't", 32, 0, Alpha, -1, 0, false, 77, White, White, 0x11000000, 0x11000000, {Scaled, Rotated, Triangle}},
+    {"blits skip alpha 0", 32, 4, Alpha, -1, 0, true, 77, White, White, 0x11223344, 0x11223344, {Blit, Scaled}},
+    {"turned images multiply by it",
+     32,
+     4,
+     Alpha,
+     -1,
+     0,
+     true,
+     77,
+     White,
+     White,
+     0x11223344,
+     0x11000000,
+     {Rotated, Triangle}},
+    {"brightness of shapes", 32, 0, Flat, -1, 0, false, 77, 0xFFFFFE, 0xFFFFFFFF, 0, 0xFFFEFEFD, {Box}},
+    {"brightness of triangles", 32, 0, Flat, -1, 0, false, 77, 0xFFFFFE, 0xFFFFFFFF, 0, 0xFFFFFFFE, {Triangle}},
+};
+
+TEST_F(SoftwarePixels, FollowTheirRules) {
+    constexpr int Width = 37, Height = 2;
+    for (int version = 0; version <= 2; ++version)
+        for (const Case& c : Cases)
+            for (const Draw draw : c.draws) {
+                SCOPED_TRACE(FormatText("%s, %d bits, %s, version %d", c.rule, c.bits, DrawNames[draw], version));
+                LimitPixelInstructions(version);
+                MEMIMG target = MakeImage(Width, Height, c.bits, Color);
+                FillMemImg(target, target.Bounds(), c.old);
+                SetMemImgDrawBlendMode(c.mode, c.parameter);
+                SetMemImgDrawBright(c.bright);
+                if (draw == Box) {
+                    MemImgFillBox(target, target.Bounds(), c.source);
+                } else if (c.kind == Flat) {
+                    MemImgDrawTriangle(target, nullptr, {{{0, 0}, {2 * Width, 0}, {0, 2 * Height}}}, false, nullptr,
+                                       c.source);
+                } else {
+                    MEMIMG source = MakeImage(Width, Height, c.bits, c.kind);
+                    source.data->keyColor = 0x01020304;
+                    source.data->palette.fill(c.source);
+                    FillMemImg(source, source.Bounds(), c.source | (c.bits == 16 ? uint32_t(c.alpha) << 16 : 0));
+                    MEMIMG rule = MakeRuleImage(Width, Height);
+                    FillMemImg(rule, rule.Bounds(), uint32_t(c.strength));
+                    DrawOver(draw, target, source, c.trans, c.strength < 0 ? nullptr : &rule);
+                }
+                for (int x = 0; x < Width; ++x) ASSERT_EQ(Hex(PixelAt(target, x, 0)), Hex(c.expected)) << x;
+            }
+}
+
+// ---- all combinations against the plain rule ----
+
+struct Texel {
+    uint32_t color;
+    int alpha = -1;     // -1: the source has none
+    int strength = -1;  // -1: no rule image
+    bool key = false;
+};
+
+struct Setting {
+    int bits, mode, parameter;
+    uint32_t bright;
+    Kind kind;
+    bool trans;
+    Draw draw;
+};
+
+uint32_t ExpectedPixel(const Setting& s, Texel texel, uint32_t old) {
+    const bool wide = s.bits == 32, bright = s.bright != White, turned = s.draw == Rotated || s.draw == Triangle;
+    int mode = s.mode;
+    if (mode == 1 && s.parameter == 255) mode = 0;
+    if (s.parameter == 0 && (mode == 1 || mode == 2 || (mode == 3 && s.kind != Index))) return old;
+    if (s.trans && texel.key) return old;
+    if (s.draw == Blit && mode == 0 && !s.trans && texel.strength < 0 && !bright) texel.alpha = -1;
+    if (s.trans && texel.alpha == 0 && !(turned && mode == 4)) return old;
+    if (s.trans && texel.alpha == 255) texel.alpha = -1;
+    const bool alone = texel.alpha < 0 && texel.strength < 0;
+    if (mode == 0 && alone && !bright) return wide ? texel.color : texel.color & 0xFFFF;
+
+    // Weights are factors over 256 each.
+    uint64_t weight = 1;
+    int shift = 0;
+    const auto factor = [&](int value) {
+        if (value >= 0) weight *= uint64_t(value), shift += 8;
+    };
+    factor(texel.alpha);
+    factor(texel.strength);
+    const uint64_t parameter = uint64_t(s.parameter);
+
+    struct Field {
+        int at, width, bright;
+    };
+    const std::array<Field, 3> fields = wide ? std::array<Field, 3>{{{0, 8, 0}, {8, 8, 8}, {16, 8, 16}}}
+                                             : std::array<Field, 3>{{{0, 5, 0}, {5, 6, 8}, {11, 5, 16}}};
+    uint32_t result = wide ? old & 0xFF000000 : 0, amounts = 0;
+    for (const Field& field : fields) {
+        const int64_t full = (1 << field.width) - 1, d = old >> field.at & full;
+        const int64_t factor = s.bright >> field.bright & 255;
+        int64_t c = texel.color >> field.at & full;
+        if (mode == 10) c = full - c;
+        const int64_t plain = c;
+        c = c * factor / 255;
+        int64_t out = 0;
+        if (mode == 2 || mode == 3) {
+            if (alone) {
+                out = int64_t(parameter) * c / 255;
+            } else if (wide) {
+                out = int64_t(uint64_t(c) * weight * parameter >> (shift + 8));
+            } else if (texel.strength < 0) {
+                out = int64_t(parameter) * ((plain * texel.alpha >> 8) * factor / 255) / 255;
+            } else {
+                out = int64_t(parameter) * int64_t(uint64_t(c) * weight >> shift) / 255;
+            }
+            amounts |= uint32_t(out) << field.at;
+            continue;
+        }
+        if (mode == 4) {
+            out = int64_t(uint64_t(c) * uint64_t(d) * weight >> (field.width + shift));
+        } else {
+            const int64_t aim = mode == 11 ? c * d >> field.width : c;
+            const int64_t total = int64_t(weight * (mode ? parameter : 1));
+            const int bits = shift + (mode ? 8 : 0);
+            if (!wide && mode && alone) {
+                out = d + int64_t(parameter) * (aim - d) / 255;
+            } else if (!wide && mode == 11 && texel.strength < 0 && !bright && field.width == 6) {
+                out = d + (((c * d >> 1) - 32 * d) * total >> (bits + 5));
+            } else {
+                out = d + ((aim - d) * total >> bits);
+            }
+        }
+        result |= uint32_t(out) << field.at;
+    }
+    if (mode != 2 && mode != 3) return result;
+    const uint32_t guards = wide ? 0x01010100 : 0x010820, colors = wide ? White : 0xFFFF;
+    const int guardShift = wide ? 8 : 5;
+    uint32_t sum;
+    if (mode == 2) {
+        sum = (amounts & colors & ~guards) + (old & colors & ~guards);
+        sum |= ((sum & guards) - ((sum & guards) >> guardShift)) | ((amounts | old) & guards & colors);
+    } else {
+        sum = (old | guards) - (amounts & ~guards);
+        sum &= (sum & guards) - ((sum & guards) >> guardShift);
+    }
+    return wide ? sum : sum & 0xFFFF;
+}
+
+TEST_F(SoftwarePixels, AreTheSameInEveryCombination) {
+    constexpr int Width = 53, Height = 2;
+    std::mt19937 random(1);
+    const auto pick = [&](auto... values) { return std::array{values...}[random() % sizeof...(values)]; };
+    for (int round = 0; round < 12000; ++round) {
+        const Setting s{.bits = pick(16, 32, 32),
+                        .mode = pick(0, 1, 2, 3, 4, 10, 11),
+                        .parameter = pick(0, 1, 100, 254, 255, 255),
+                        .bright = pick(White, White, 0x80FF01u, 0xFFFFFEu),
+                        .kind = pick(Index, Color, Alpha, Alpha),
+                        .trans = pick(true, false),
+                        .draw = pick(Blit, Scaled, Rotated, Triangle)};
+        const bool hasRule = pick(true, false, false);
+        SCOPED_TRACE(FormatText("%d bits, mode %d %d, bright %06X, kind %d, trans %d, %s, rule %d, round %d", s.bits,
+                                s.mode, s.parameter, s.bright, int(s.kind), s.trans, DrawNames[s.draw], hasRule,
+                                round));
+        LimitPixelInstructions(round % 3);
+        SetMemImgDrawBlendMode(s.mode, s.parameter);
+        SetMemImgDrawBright(s.bright);
+
+        MEMIMG target = MakeImage(Width, Height, s.bits, Color), source = MakeImage(Width, Height, s.bits, s.kind);
+        MEMIMG rule = MakeRuleImage(Width, Height);
+        for (uint32_t& color : source.data->palette) color = random() & (s.bits == 16 ? 0xFFFF : 0xFFFFFFFF);
+        source.data->keyColor = s.kind == Index ? 3 : 0x5678;
+        std::array<uint32_t, Width> old;
+        std::array<Texel, Width> texels;
+        int alpha = 255;
+        for (int x = 0; x < Width; ++x) {
+            if (random() % 8 == 0)
+                alpha = pick(0, 0, 255, 255, int(random() % 256));  // runs of one alpha, as sprites have
+            uint32_t stored = random();
+            if (s.kind == Alpha)
+                stored = s.bits == 32 ? (stored & White) | uint32_t(alpha) << 24
+                                      : (stored & 0xFF00FFFF) | uint32_t(alpha) << 16;
+            if (s.kind != Alpha && random() % 3 == 0) stored = source.data->keyColor;
+            const uint32_t value = random() % 256;
+            for (int y = 0; y < Height; ++y) {
+                std::memcpy(source.At(x, y), &stored, source.data->format->bytesPerPixel);
+                *rule.At(x, y) = uint8_t(value);
+            }
+            stored = PixelAt(source, x, 0);
+            texels[x] = {.color = s.kind == Index ? source.data->palette[stored] : stored,
+                         .alpha = s.kind == Alpha ? alpha : -1,
+                         .strength = hasRule ? int(value) : -1,
+                         .key = s.kind != Alpha && stored == source.data->keyColor};
+            old[x] = random() & (s.bits == 16 ? 0xFFFF : 0xFFFFFFFF);
+            FillMemImg(target, {x, 0, x + 1, Height}, old[x]);
+        }
+        DrawOver(s.draw, target, source, s.trans, hasRule ? &rule : nullptr);
+        for (int x = 0; x < Width; ++x)
+            ASSERT_EQ(Hex(PixelAt(target, x, 0)), Hex(ExpectedPixel(s, texels[x], old[x])))
+                << "x " << x
+                << FormatText(", old %08X, colour %08X, alpha %d, strength %d", old[x], texels[x].color,
+                              texels[x].alpha, texels[x].strength);
+    }
+}
+
+}  // namespace
