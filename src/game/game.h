@@ -5,6 +5,7 @@
 #include "app/input_replay.h"
 #include "app/input_state.h"
 #include "data/game_data.h"
+#include "interpreter/script_state.h"
 #include "interpreter/variable_store.h"
 #include "presentation/system_state.h"
 #include "presentation/transient_state.h"
@@ -41,6 +42,7 @@ struct Game {
     Game_SaveSnapshot state;        // a snapshot is a copy of it
     Game_TransientState transient;  // also owns captures, filter screen, transition buffers
     Game_InputState input;
+    ScriptState scripts;                             // compiled lists and what else all scripts share
     const Game_EventInterpreter* running = nullptr;  // set and restored by RunFrame
 };
 

@@ -4,7 +4,6 @@
 // A script is compiled once and never changes; a running one keeps the list it began with, whatever is reloaded around
 // it. An interpreter holds plain values and may be copied; a copy that never runs costs nothing.
 #pragma once
-#include <array>
 #include <memory>
 #include <string>
 #include <vector>
@@ -42,6 +41,8 @@ struct WindowRequest {
 };
 
 struct Game_EventInterpreter {
+    static constexpr size_t MaxLevels = 500;  // of calls
+
     // A list that runs: the script itself, then each event that it has called.
     struct Call {
         std::shared_ptr<const Script> script;
@@ -50,8 +51,11 @@ struct Game_EventInterpreter {
         int eventId = -1;        // "this event"; a called common event has that of its caller
         int commonEventId = -1;  // -1: a page of a map event
         VariableId result = 0;   // of the caller: takes what the list returns
-        std::array<int, EventCommand::MaxIndent + 1> results{};  // by indent: passes left of a loop, answer of a window
-        std::array<int, EventCommand::MaxIndent + 1> passes{};   // by indent: passes that a loop has begun
+        int firstLoop = 0;       // its part of `loops`
+    };
+    struct Loop {
+        int left = 0;  // passes after this one; below 0: endless
+        int pass = 0;  // counts from 0
     };
     struct Wait {
         int kind = 0;    // 0: none; what it waits for
@@ -60,6 +64,7 @@ struct Game_EventInterpreter {
     };
 
     std::vector<Call> calls;  // empty when idle
+    std::vector<Loop> loops;  // of each call one for every indent that has loops
     Wait wait;
     int textInput = -1;  // the text field that the script has open
     int lastFound = -1;  // of the search for a pressed key
@@ -77,9 +82,13 @@ struct Game_EventInterpreter {
     // Goes on until a command waits or the script ends. The main interpreter then looks for the next event to start.
     void RunFrame(Game& game);
     void UpdateTextInputColors(Game& game);  // draws the open text field
+
+    // For commands. A call runs when the command is over; false, and reported, beyond 500 levels.
+    bool CallCommonEvent(Game& game, int commonEvent, VariableId result);
+    void EndCall(Game& game, int number, std::string_view text);  // the caller's result takes one of the two
 };
 
-// The scripts that run now, from the innermost call outward, one a line: for error reports and the debug pages.
-std::string GetScriptChain(Game& game);
+// The calls of the script that runs now, from the innermost outward: for error reports and the debug pages.
+std::string GetScriptChain(const Game& game);
 
 }  // namespace varn

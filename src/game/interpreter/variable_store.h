@@ -47,8 +47,10 @@ struct Game_VariableStore {
     static void WriteSystemVariable(Game& game, int n, int value);
 
     int SetSize(int set) const { return setStart[size_t(set) + 1] - setStart[size_t(set)]; }
+    size_t CommonStart(int event) const { return size_t(setStart[Sets]) + size_t(event) * CommonNumbers; }
     int CommonEvents() const { return int(commonTexts.size()); }
     EventSelf& OfEvent(int map, int event) { return events[map][event]; }
+    int FindSelf(int map, int event, int n) const;  // 0 when the event has none
 
     // Takes the sizes that the databases and common events ask for. What has a place in both keeps its value.
     void Fit(const GameData& data);
@@ -64,6 +66,8 @@ struct Game_VariableStore {
 };
 void Fields(SaveWriter& a, Game_VariableStore& store);
 void Fields(SaveReader& a, Game_VariableStore& store);
+
+bool HoldsText(Game& game, VariableId id);  // the place takes a text, not a number
 
 // After every load of the common events: gives them their self variables and compiles their lists, so that nothing is
 // left to do when they start. In test play it reports what is wrong in them.

@@ -1,0 +1,29 @@
+#include "interpreter/command_run.h"
+
+#include "interpreter/script_text.h"
+
+namespace varn {
+
+int CommandRun::Int(size_t i) const {
+    const auto parameter = info.intParameters[i];
+    const int value = i < IntCount() ? command.args[i + 1] : parameter.otherwise;
+    return parameter.kind == 'v' ? Game_VariableStore::GetInt(game, value) : value;
+}
+
+std::string CommandRun::Text(size_t i) const {
+    const char kind = info.textParameters[i].kind;
+    const std::string_view text = command.Text(i);
+    return kind == 'C' ? std::string(text) : ExpandText(game, Call(), text, kind == 'P');
+}
+
+Next CommandRun::WaitFrames(int frames) const {
+    interpreter.wait = {.frames = frames};
+    return frames > 0 ? Next::Wait : Next::GoOn;
+}
+
+Next CommandRun::Wait(WaitFor what, int a, int b) const {
+    interpreter.wait = {.kind = int(what), .a = a, .b = b};
+    return Next::Wait;
+}
+
+}  // namespace varn

@@ -1,0 +1,327 @@
+#include <algorithm>
+#include <optional>
+
+#include "data/paths.h"
+#include "data/text.h"
+#include "interpreter/character_fields.h"
+#include "interpreter/command_run.h"
+#include "interpreter/commands/commands.h"
+#include "interpreter/commands/files.h"
+#include "interpreter/commands/values.h"
+#include "interpreter/places.h"
+#include "interpreter/script_text.h"
+
+namespace varn::commands {
+namespace {
+
+enum DatabaseNumber { UserDatabase, ChangeableDatabase, SystemDatabase };
+
+Database* FindDatabase(Game& game, int number) {
+    switch (number) {
+        case UserDatabase: return &game.data->userDB;
+        case ChangeableDatabase: return &game.state.varDB;
+        case SystemDatabase: return &game.data->sysDB;
+        default: return nullptr;
+    }
+}
+
+// What a command names by numbers and, in front of them, by names. -1 and reported when a name is unknown.
+int FindType(Game& game, const Database& database, int number, const std::string& name) {
+    if (name.empty()) return number;
+    const int found = FindDBType(database, name);
+    if (found < 0) Report(game, Say("【DB操作】 以下のタイプ名は存在しません"), name);
+    return found;
+}
+
+bool IsNegative(Game& game, int number, std::string_view report) {
+    if (number < 0) Report(game, Say(report, number));
+    return number < 0;
+}
+constexpr std::string_view NegativeType = "DB操作：タイプ番号がマイナスです！",
+                           NegativeData = "DB操作：データ番号がマイナスです！ => データ %d",
+                           NegativeField = "DB操作：内容番号がマイナスです！";
+
+struct Cell {
+    Database& database;
+    int number;  // of the database
+    int type, data, field;
+
+    VariableId Id() const { return CellId(number, type, data, field); }
+    bool InReach() const {
+        return type < Database::MaxTypes && data < Database::MaxData && field < Database::MaxFields;
+    }
+    bool IsText() const { return IsDBTextField(database, type, field); }
+};
+
+// The cell that the first four ints and three texts name; what is wrong with it has been reported when there is none.
+std::optional<Cell> FindCell(const CommandRun& run) {
+    Game& game = run.game;
+    auto [number, type, data, field] = run.Ints<4>();
+    const std::string typeName = run.Text(0), dataName = run.Text(1), fieldName = run.Text(2);
+    Database* database = FindDatabase(game, number);
+    if (!database) return {};
+    type = FindType(game, *database, type, typeName);
+    if (type < 0 && !typeName.empty()) return {};
+    if (!dataName.empty()) data = FindDBData(*game.data, *database, type, dataName);
+    if (!dataName.empty() && data < 0) {
+        Report(game, Say("【DB操作】 タイプ%d  には以下のデータ名は存在しません", type), dataName);
+        return {};
+    }
+    if (!fieldName.empty()) field = FindDBField(*database, type, fieldName);
+    if (!fieldName.empty() && field < 0) {
+        Report(game, Say("【DB操作】 タイプ%d データ%d には以下の項目名は存在しません", type, data), fieldName);
+        return {};
+    }
+    if (IsNegative(game, type, NegativeType) || IsNegative(game, data, NegativeData) ||
+        IsNegative(game, field, NegativeField))
+        return {};
+    return Cell{*database, number, type, data, field};
+}
+
+void WrongKind(Game& game, const Cell& cell, std::string_view report) {
+    constexpr std::string_view types[] = {"ユーザDB タイプ%d", "可変DB タイプ%d", "ｼｽﾃﾑDB タイプ%d"};
+    Report(game, Say(report), Say(types[cell.number], cell.type));
+}
+
+// The type whose entries a command inserts, takes out or counts anew: of the changeable database only. -1: reported.
+int FindChangeableType(const CommandRun& run) {
+    Game& game = run.game;
+    const auto [number, type] = run.Ints<2>();
+    if (number != ChangeableDatabase) {
+        Report(game, Say("DB操作：データの挿入/抜き取り　CDB以外のデータベース操作はできません"));
+        return -1;
+    }
+    const int found = FindType(game, game.state.varDB, type, run.Text(0));
+    return IsNegative(game, found, NegativeType) || found >= int(game.state.varDB.types.size()) ? -1 : found;
+}
+
+}  // namespace
+
+Next DbGet(CommandRun& run) {
+    const auto cell = FindCell(run);
+    const auto [to, assign] = run.Ints<2>(4);
+    Game& game = run.game;
+    if (!cell || !to) return Next::GoOn;
+    const bool text = HoldsText(game, to);
+    if (!cell->InReach())
+        GetDBInt(cell->database, cell->type, cell->data, cell->field);  // reports the address
+    else if (cell->IsText() && !text)
+        Report(game,
+               Say("DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (%dを%dに)", cell->Id(), to));
+    else if (!cell->IsText() && text && IsDBNumberField(cell->database, cell->type, cell->field))
+        Report(game, Say("DB読込 ERROR6：文字列を格納すべき場所に変数を代入しようとしました"),
+               Say("代入先 %d 代入元 %d", to, cell->Id()));
+    else if (text)
+        Game_VariableStore::SetString(game, to, Game_VariableStore::GetString(game, cell->Id()));
+    else
+        AssignNumber(game, to, assign, Game_VariableStore::GetInt(game, cell->Id()));
+    return Next::GoOn;
+}
+
+Next DbSet(CommandRun& run) {
+    const auto cell = FindCell(run);
+    const auto [value, assign] = run.Ints<2>(4);
+    if (!cell) return Next::GoOn;
+    if (cell->IsText())
+        WrongKind(run.game, *cell, "DB書込 ERROR2：文字列を格納すべき場所に変数を代入しようとしました");
+    else if (cell->InReach())
+        AssignNumber(run.game, cell->Id(), assign, value);
+    return Next::GoOn;
+}
+
+Next DbSetText(CommandRun& run) {
+    const auto cell = FindCell(run);
+    const int assign = run.Int(4);
+    const std::string text = run.Text(3);
+    if (!cell) return Next::GoOn;
+    if (IsDBNumberField(cell->database, cell->type, cell->field)) {
+        WrongKind(run.game, *cell, "DB書込 ERROR1：変数を格納すべき場所に文字列を代入しようとしました");
+    } else if (cell->InReach()) {
+        std::string whole = assign ? Game_VariableStore::GetString(run.game, cell->Id()) : std::string();
+        PutText(whole, TextPlacement(assign), text);
+        Game_VariableStore::SetString(run.game, cell->Id(), whole);
+    }
+    return Next::GoOn;
+}
+
+Next DbInfo(CommandRun& run) {
+    enum What { TypeName, DataName, FieldName, Type, Data, Field, Types, DataCount, Fields, IsText };
+    const auto cell = FindCell(run);
+    const auto [what, to] = run.Ints<2>(4);
+    Game& game = run.game;
+    if (!cell) {
+        if (what >= Type && what <= Field) run.Store(to, -1);
+        return Next::GoOn;
+    }
+    const Database& database = cell->database;
+    if (what >= TypeName && what <= FieldName) {
+        constexpr std::string_view wrong[] = {
+            "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (タイプ名を%dに)",
+            "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (データ名を%dに)",
+            "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (項目名を%dに)",
+        };
+        if (to && !HoldsText(game, to))
+            Report(game, Say(wrong[what], to));
+        else if (to)
+            Game_VariableStore::SetString(game, to,
+                                          what == TypeName ? GetDBTypeName(database, cell->type)
+                                          : what == DataName
+                                              ? GetDBDataName(*game.data, database, cell->type, cell->data)
+                                              : GetDBFieldName(database, cell->type, cell->field));
+        return Next::GoOn;
+    }
+    const auto answer = [&] {
+        switch (what) {
+            case Type: return cell->type;
+            case Data: return cell->data;
+            case Field: return cell->field;
+            case Types: return int(database.types.size());
+            case DataCount: return GetDBDataCount(database, cell->type);
+            case Fields: return GetDBFieldCount(database, cell->type);
+            case IsText: return int(cell->IsText());
+            default: return 0;
+        }
+    };
+    run.Store(to, answer());
+    return Next::GoOn;
+}
+
+Next DbResize(CommandRun& run) {
+    const int type = FindChangeableType(run), count = run.Int(2);
+    if (type >= 0) ResizeDBData(run.game.state.varDB, type, std::clamp(count, 0, Database::MaxData));
+    AskForRefresh(run.game);
+    return Next::GoOn;
+}
+
+static Next MoveEntries(CommandRun& run, bool (*move)(Database&, int type, int data, int count)) {
+    const int type = FindChangeableType(run);
+    const auto [at, count] = run.Ints<2>(2);
+    if (type >= 0 && !IsNegative(run.game, at, NegativeData)) move(run.game.state.varDB, type, at, count);
+    AskForRefresh(run.game);
+    return Next::GoOn;
+}
+Next DbInsert(CommandRun& run) { return MoveEntries(run, InsertDBData); }
+Next DbExtract(CommandRun& run) { return MoveEntries(run, ExtractDBData); }
+
+Next DbCopy(CommandRun& run) {
+    Game& game = run.game;
+    const auto [from, fromType, fromData, to, toType, toData, count] = run.Ints<7>();
+    const Database* source = FindDatabase(game, from);
+    Database* target = FindDatabase(game, to);
+    if (!source || !target) return Next::GoOn;
+    const int sourceType = FindType(game, *source, fromType, run.Text(0));
+    const int targetType = FindType(game, *target, toType, run.Text(1));
+    if (IsNegative(game, sourceType, NegativeType) || IsNegative(game, targetType, NegativeType) ||
+        IsNegative(game, fromData, NegativeData) || IsNegative(game, toData, NegativeData))
+        return Next::GoOn;
+    CopyDBData(*source, sourceType, fromData, *target, targetType, toData, count);
+    AskForRefresh(game);
+    return Next::GoOn;
+}
+
+Next DbReset(CommandRun& run) {
+    Game& game = run.game;
+    const auto [number, typeNumber, data, count] = run.Ints<4>();
+    Database* database = FindDatabase(game, number);
+    if (!database) return Next::GoOn;
+    const std::string name = run.Text(0);
+    const int type = FindType(game, *database, typeNumber, name);
+    if (type < 0 && !name.empty()) return Next::GoOn;
+    if (type < -1 || type >= int(database->types.size())) {
+        Report(game, Say("DB初期化:初期化しようとしたタイプ番号%dがありません", type));
+        return Next::GoOn;
+    }
+    if (data < -1) {
+        Report(game, Say("DB初期化:初期化しようとしたデータ番号 %d はマイナスです", data));
+        return Next::GoOn;
+    }
+    const auto& loaded = game.data->loaded[size_t(database->kind)];
+    if (loaded) ResetDBData(*database, *loaded, type, data, count);
+    AskForRefresh(game);
+    return Next::GoOn;
+}
+
+// One line for each entry, one value for each field; a value in quotes may hold commas, line breaks and doubled quotes.
+static std::vector<std::vector<std::string>> ReadCsv(std::string_view text) {
+    std::vector<std::vector<std::string>> lines;
+    std::string value;
+    bool quoted = false, anything = false;
+    const auto endValue = [&] { lines.back().push_back(std::exchange(value, {})); };
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char letter = text[i];
+        if (!anything) lines.emplace_back();
+        anything = true;
+        if (quoted) {
+            if (letter != '"')
+                value += letter;
+            else if (i + 1 < text.size() && text[i + 1] == '"')
+                value += text[++i];
+            else
+                quoted = false;
+        } else if (letter == '"') {
+            quoted = true;
+        } else if (letter == ',') {
+            endValue();
+        } else if (letter == '\n') {
+            endValue();
+            anything = false;
+        } else if (letter != '\r') {
+            value += letter;
+        }
+    }
+    if (anything) endValue();
+    return lines;
+}
+
+static std::string QuoteCsv(const std::string& value) {
+    if (value.find_first_of(",\"\r\n") == value.npos) return value;
+    return '"' + ReplaceAll(value, "\"", "\"\"") + '"';
+}
+
+Next DbCsv(CommandRun& run) {
+    Game& game = run.game;
+    const auto [write, number, typeNumber, first, count] = run.Ints<5>();
+    const std::string file = run.Text(0);
+    Database* database = FindDatabase(game, number);
+    if (!database) {
+        Report(game, Say("DB操作：CSV読み書き　データベース指定がおかしいです"));
+        return Next::GoOn;
+    }
+    const int type = FindType(game, *database, typeNumber, run.Text(1));
+    if (IsNegative(game, type, NegativeType) || IsNegative(game, first, NegativeData) ||
+        type >= int(database->types.size()) || !MayUseFile(game, file, write))
+        return Next::GoOn;
+    const int fields = GetDBFieldCount(*database, type);
+    if (write) {
+        std::string text;
+        const int have = GetDBDataCount(*database, type);
+        const int end = count < 0 ? have : int(std::min<int64_t>(have, int64_t{first} + count));
+        for (int data = first; data < end; ++data)
+            for (int field = 0; field < fields; ++field) {
+                text += IsDBTextField(*database, type, field) ? QuoteCsv(GetDBString(*database, type, data, field))
+                                                              : std::to_string(GetDBInt(*database, type, data, field));
+                text += field + 1 < fields ? ',' : '\n';
+            }
+        WriteTextFile(GameFile(game, file), text);
+        return Next::GoOn;
+    }
+    const auto text = ReadTextFile(GameFile(game, file));
+    if (!text) return Next::GoOn;
+    const auto lines = ReadCsv(*text);
+    const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));
+    if (number == ChangeableDatabase && first + int64_t{wanted} > GetDBDataCount(*database, type))
+        ResizeDBData(*database, type, int(std::min<int64_t>(first + int64_t{wanted}, Database::MaxData)));
+    const int end = std::min(wanted, GetDBDataCount(*database, type) - first);
+    for (int i = 0; i < end; ++i)
+        for (int field = 0; field < std::min(fields, int(lines[size_t(i)].size())); ++field) {
+            const std::string& value = lines[size_t(i)][size_t(field)];
+            if (IsDBTextField(*database, type, field))
+                SetDBString(*database, type, first + i, field, value);
+            else
+                SetDBInt(*database, type, first + i, field, ReadNumber(value));
+        }
+    AskForRefresh(game);
+    return Next::GoOn;
+}
+
+}  // namespace varn::commands

@@ -1,0 +1,16 @@
+// Files that scripts name: relative to the program's folder, and never outside it.
+#pragma once
+#include <string>
+#include <string_view>
+
+namespace varn {
+struct Game;
+}
+
+namespace varn::commands {
+
+// Whether a script may read or write this file; the reason against it has been reported.
+bool MayUseFile(Game& game, std::string_view name, bool write);
+std::string GameFile(const Game& game, std::string_view name);
+
+}  // namespace varn::commands

@@ -1,0 +1,107 @@
+#include "data/text.h"
+#include "interpreter/arithmetic.h"
+#include "interpreter/character_fields.h"
+#include "interpreter/command_run.h"
+#include "interpreter/commands/commands.h"
+#include "interpreter/commands/values.h"
+#include "interpreter/places.h"
+
+namespace varn::commands {
+
+// What a command with an `assign` argument makes of the old value and the new one.
+int Assigned(Game& game, int assign, int old, int value, bool wrap) {
+    const auto what = Operator(std::clamp(assign, 0, int(Operator::Count) - 1));
+    if (DividesByZero(what, value)) WriteDebugLine(game, "/ 0");
+    return Calculate(what, old, value, game.state.variables.random, wrap);
+}
+
+void AssignNumber(Game& game, VariableId to, int assign, int value, bool wrap) {
+    const int old = assign ? Game_VariableStore::GetInt(game, to) : 0;
+    Game_VariableStore::SetInt(game, to, Assigned(game, assign, old, value, wrap));
+}
+
+void StoreText(Game& game, VariableId to, std::string_view text) {
+    if (HoldsText(game, to))
+        Game_VariableStore::SetString(game, to, text);
+    else
+        Game_VariableStore::SetInt(game, to, ReadNumber(text));
+}
+
+std::string ReadAsText(Game& game, VariableId id) {
+    return HoldsText(game, id) ? Game_VariableStore::GetString(game, id)
+                               : std::to_string(Game_VariableStore::GetInt(game, id));
+}
+
+Next Set(CommandRun& run) {
+    enum Flag { ToHoldsId = 1, AHoldsId = 2, BHoldsId = 4, PlainA = 8, PlainB = 16, Wrap = 32 };
+    Game& game = run.game;
+    const int assign = run.Int(2), calculate = run.Int(3), flags = run.Int(5);
+    VariableId to = run.Int(0);
+    if (flags & ToHoldsId) to = Game_VariableStore::GetInt(game, to);
+
+    const auto operand = [&](size_t i, int holdsId, int plain, std::string_view report) {
+        if (flags & plain) return i < run.IntCount() ? run.command.args[i + 1] : 0;
+        const int value = run.Int(i);
+        if (!(flags & holdsId)) return value;
+        if (value < FirstId) Report(game, Say(report, value));
+        return Game_VariableStore::GetInt(game, value);
+    };
+    int value = operand(1, AHoldsId, PlainA, "変数操作エラー：右辺１に999999以下の場所を読み込もうとしました > %d");
+    if (calculate) {
+        const int b =
+            operand(4, BHoldsId, PlainB, "変数操作エラー：右辺２に999999以下の場所を読み込もうとしました > %d");
+        value = Assigned(game, calculate, value, b, flags & Wrap);
+    }
+
+    if (to < FirstId) {
+        Report(game, Say("変数操作エラーD：999999以下の場所に格納しようとしました > %d", to));
+    } else if (!HoldsText(game, to)) {
+        AssignNumber(game, to, assign, value, flags & Wrap);
+    } else if (assign == 0 && calculate == 0) {
+        Game_VariableStore::SetString(game, to, std::to_string(value));
+    } else {
+        Report(game, Say("エラー：[変数操作] 格納先の内容が文字列なのに数値を格納しようとしました"),
+               Say("格納したい場合は、「右辺の左」にだけ、数値を格納して下さい"));
+    }
+    return Next::GoOn;
+}
+
+Next Fill(CommandRun& run) {
+    const auto [first, count, start, assign, step] = run.Ints<5>();
+    ForRange(run.game, count, [&, value = start](int i) mutable {
+        AssignNumber(run.game, first + i, assign, value);
+        value = Saturate(int64_t{value} + step);
+    });
+    return Next::GoOn;
+}
+
+// From the end that is not written over first.
+Next CopyRange(CommandRun& run) {
+    const auto [first, count, from] = run.Ints<3>();
+    ForRange(run.game, count, [&](int i) {
+        if (from < first) i = count - 1 - i;
+        if (HoldsText(run.game, from + i))
+            StoreText(run.game, first + i, Game_VariableStore::GetString(run.game, from + i));
+        else if (HoldsText(run.game, first + i))
+            StoreText(run.game, first + i, std::to_string(Game_VariableStore::GetInt(run.game, from + i)));
+        else
+            Game_VariableStore::SetInt(run.game, first + i, Game_VariableStore::GetInt(run.game, from + i));
+    });
+    return Next::GoOn;
+}
+
+Next SetSelf(CommandRun& run) {
+    const auto [map, event, number, value, assign] = run.Ints<5>();
+    Game& game = run.game;
+    if (event < 0 || event > MapEvent::MaxId || number < 0 || number >= Game_VariableStore::EventNumbers) {
+        Report(game,
+               Say("格納先 %d 代入値 %d  変数処理:エラー、代入できません", EventSelfIds + event * 10 + number, value));
+        return Next::GoOn;
+    }
+    int& self = game.state.variables.OfEvent(map < 0 ? CurrentMapId(game) : map, event)[size_t(number)];
+    self = Assigned(game, assign, self, value);
+    AskForRefresh(game);
+    return Next::GoOn;
+}
+
+}  // namespace varn::commands

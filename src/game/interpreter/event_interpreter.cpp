@@ -1,0 +1,344 @@
+#include "interpreter/event_interpreter.h"
+
+#include <utility>
+
+#include "core/clock.h"
+#include "game.h"
+#include "interpreter/arithmetic.h"
+#include "interpreter/command_run.h"
+#include "interpreter/report.h"
+#include "interpreter/script.h"
+#include "interpreter/script_text.h"
+
+namespace varn {
+namespace {
+
+constexpr int FrameCommands = 5000000;  // of all interpreters together; the rest waits for the next frame ...
+constexpr int OwnCommands = 100000;     // ... but each may still run so many: an endless loop does not stop the others
+constexpr int CommandsPerLook = 65536;  // at the clock
+constexpr int MaxFrameMs = 500;
+
+using Call = Game_EventInterpreter::Call;
+
+ScriptLocation LocationOf(const Call& call) {
+    const auto& lines = call.script->lines;
+    const int line = lines[size_t(std::clamp(call.position - 1, 0, int(lines.size()) - 1))];
+    return {call.mapId, call.eventId, call.commonEventId, line};
+}
+
+// The lists of a running script belong to an older layout: each call goes on at the same command of the new one.
+void TakeNewLayout(Game& game, std::vector<Call>& calls) {
+    for (Call& call : calls) {
+        if (call.script->layout == game.state.variables.layout) continue;
+        const int line = call.script->lines[size_t(call.position)];
+        call.script = FindScript(game, call.script->commands, LocationOf(call));
+        call.position = int(call.script->StepOf(line));
+    }
+}
+
+void Push(Game_EventInterpreter& interpreter, const std::shared_ptr<const Script>& script, int map, int event,
+          int commonEvent, VariableId result = 0) {
+    const size_t firstLoop = interpreter.loops.size();
+    if (script->loops) interpreter.loops.resize(firstLoop + script->loops);
+    interpreter.calls.emplace_back(script, 0, map, event, commonEvent, result, int(firstLoop));
+}
+
+bool PushCommonEvent(Game& game, Game_EventInterpreter& interpreter, int commonEvent, VariableId result) {
+    const auto& calls = interpreter.calls;
+    if (calls.size() >= Game_EventInterpreter::MaxLevels) {
+        Report(game,
+               Say("【エラー】コモンイベント呼び出しが500階層を超えたため、以下のイベントは呼び出されませんでした。"),
+               Say("コモンイベント %d [%s]", commonEvent, game.data->commonEvents[size_t(commonEvent)].name));
+        return false;
+    }
+    Push(interpreter, game.scripts.common[size_t(commonEvent)], calls.back().mapId, calls.back().eventId, commonEvent,
+         result);
+    return true;
+}
+
+// Runs the steps of one interpreter in one frame. Position, blocks and the count of steps lie here while it runs; a
+// step with a handler of its own finds them in the interpreter and the game.
+class Runner {
+public:
+    Runner(Game& game, Game_EventInterpreter& interpreter)
+        : game(game), store(game.state.variables), interpreter(interpreter), calls(interpreter.calls) {}
+
+    void Run();
+
+private:
+    Game& game;
+    Game_VariableStore& store;
+    Game_EventInterpreter& interpreter;
+    std::vector<Call>& calls;
+
+    int own = 0;  // steps that this interpreter has run in this frame
+    int startMs = DoRir::GetMillisecondTime();
+
+    void Count(int steps) {
+        own += steps;
+        game.transient.eventCommandCounter += steps;
+    }
+    int StepsToGo();
+};
+
+// How many steps may run until the next look at the clock and the limits. 0: the script rests until the next frame.
+int Runner::StepsToGo() {
+    const int rest = std::max(FrameCommands - game.transient.eventCommandCounter, OwnCommands - own);
+    if (rest <= 0) Report(game, Say("1フレームあたりの処理が500万回を越えました！ 無限ループに入った疑いがあります"));
+    return std::clamp(rest, 0, CommandsPerLook);
+}
+
+void Runner::Run() {
+    int given = StepsToGo(), left = given;
+    Call* call;
+    const Script* script;
+    const Step* at;
+    Game_EventInterpreter::Loop* loops;
+    int* block[5];
+    int selfMap = -1, selfEvent = -1;  // whose self variables the event's block holds
+
+    const auto takeBlocks = [&]() __attribute__((always_inline)) {
+        block[int(Space::Store)] = store.numbers.data();
+        if (call->commonEventId >= 0)
+            block[int(Space::Common)] = store.numbers.data() + store.CommonStart(call->commonEventId);
+        block[int(Space::Scratch)] = game.scripts.scratch.data();
+    };
+    const auto enterCall = [&]() __attribute__((always_inline)) {
+        call = &calls.back();
+        script = call->script.get();
+        at = script->steps.data() + call->position;
+        loops = interpreter.loops.data() + call->firstLoop;
+        block[int(Space::Constant)] = const_cast<int*>(script->constants.data());  // only read
+        if (!script->common && call->eventId >= 0 && (call->mapId != selfMap || call->eventId != selfEvent)) {
+            selfMap = call->mapId;
+            selfEvent = call->eventId;
+            block[int(Space::Event)] = store.OfEvent(selfMap, selfEvent).data();
+        }
+        takeBlocks();
+    };
+    const auto count = [&] {
+        Count(given - left);
+        given = left;
+    };
+    // Every step that jumps back or calls asks whether the script may go on; `at` must stand behind it.
+    const auto mustRest = [&] {
+        if (left >= 0) [[likely]]
+            return false;
+        --at;
+        call->position = int(at - script->steps.data());
+        count();
+        given = left = StepsToGo();
+        ++at;
+        return left == 0;
+    };
+    const auto leaveCall = [&] { call->position = int(at - script->steps.data()); };
+    const auto value = [&](Operand place) -> int { return block[place.space][place.index]; };
+    const auto place = [&](Operand place) -> int& { return block[place.space][place.index]; };
+    const auto jump = [&](uint32_t target) { at = script->steps.data() + target; };
+    const auto text = [&](Operand index, std::string& buffer) -> std::string_view {
+        const ScriptText& source = script->texts[index.index];
+        if (source.kind == ScriptText::Constant) return source.rest;
+        leaveCall();  // reports name the line
+        return BuildText(game, *call, source, buffer);
+    };
+
+    enterCall();
+    for (;;) {
+        const Step& step = *at++;
+        --left;
+        switch (step.what) {
+            case Do::Set: place(step.to) = value(step.a); break;
+            case Do::Add: place(step.to) = Saturate(int64_t{value(step.to)} + value(step.a)); break;
+            case Do::Subtract: place(step.to) = Saturate(int64_t{value(step.to)} - value(step.a)); break;
+            case Do::Multiply: place(step.to) = Saturate(int64_t{value(step.to)} * value(step.a)); break;
+            case Do::SetSum: place(step.to) = Saturate(int64_t{value(step.a)} + value(step.b)); break;
+            case Do::SetDifference: place(step.to) = Saturate(int64_t{value(step.a)} - value(step.b)); break;
+            case Do::SetProduct: place(step.to) = Saturate(int64_t{value(step.a)} * value(step.b)); break;
+            case Do::SetQuotient: {
+                const int64_t divisor = value(step.b);
+                place(step.to) = divisor ? Saturate(value(step.a) / divisor) : 0;
+                break;
+            }
+            case Do::SetRemainder: {
+                const int64_t divisor = value(step.b);
+                place(step.to) = divisor ? int(value(step.a) % divisor) : 0;
+                break;
+            }
+            case Do::Calculate: {
+                const bool wrap = step.more & 256;
+                const auto calculate = Operator(step.more & 255);
+                int a = value(step.a);
+                if (calculate != Operator::Take) a = varn::Calculate(calculate, a, value(step.b), store.random, wrap);
+                place(step.to) = varn::Calculate(Operator(step.extra), value(step.to), a, store.random, wrap);
+                break;
+            }
+
+            case Do::IfEqual:
+                if (value(step.a) != value(step.b)) jump(step.target);
+                break;
+            case Do::IfNotEqual:
+                if (value(step.a) == value(step.b)) jump(step.target);
+                break;
+            case Do::IfLess:
+                if (value(step.a) >= value(step.b)) jump(step.target);
+                break;
+            case Do::IfLessOrEqual:
+                if (value(step.a) > value(step.b)) jump(step.target);
+                break;
+            case Do::IfGreater:
+                if (value(step.a) <= value(step.b)) jump(step.target);
+                break;
+            case Do::IfGreaterOrEqual:
+                if (value(step.a) < value(step.b)) jump(step.target);
+                break;
+            case Do::IfAllBits:
+                if (!Holds(value(step.a), Compare::AllBits, value(step.b))) jump(step.target);
+                break;
+            case Do::IfNoBits:
+                if (!Holds(value(step.a), Compare::NoBits, value(step.b))) jump(step.target);
+                break;
+            case Do::IfNotAllBits:
+                if (Holds(value(step.a), Compare::AllBits, value(step.b))) jump(step.target);
+                break;
+            case Do::IfAnyBit:
+                if (Holds(value(step.a), Compare::NoBits, value(step.b))) jump(step.target);
+                break;
+            case Do::IfText:
+            case Do::IfNotText: {
+                const std::string_view a = text(step.a, game.scripts.leftText);
+                const std::string_view b = text(step.b, game.scripts.rightText);
+                if (Holds(a, TextCompare(step.extra), b) != (step.what == Do::IfText)) jump(step.target);
+                break;
+            }
+            case Do::Switch: jump(script->cases[step.target].Find(value(step.a))); break;
+            case Do::SwitchText: jump(script->textCases[step.target].Find(text(step.a, game.scripts.leftText))); break;
+
+            case Do::Jump:
+                if (mustRest()) return;
+                jump(step.target);
+                break;
+            case Do::Loop: {
+                const int passes = value(step.a);
+                loops[step.extra] = {passes < 0 ? -1 : passes - 1, 0};
+                if (passes)
+                    place(step.to) = 0;
+                else
+                    jump(step.target);
+                break;
+            }
+            case Do::NextPass: {
+                Game_EventInterpreter::Loop& loop = loops[step.extra];
+                if (!loop.left) break;
+                if (mustRest()) return;
+                if (loop.left > 0) --loop.left;
+                place(step.to) = loop.pass = Saturate(int64_t{loop.pass} + 1);
+                jump(step.target);
+                break;
+            }
+
+            case Do::SetText: {
+                if (size_t(step.more) >= store.texts.size()) store.texts.resize(size_t(step.more) + 1);
+                const std::string_view from = text(step.b, game.scripts.rightText);
+                PutText(store.texts[size_t(step.more)], TextPlacement(step.extra), from);
+                break;
+            }
+            case Do::Load: place(step.to) = Game_VariableStore::GetInt(game, step.more); break;
+            case Do::Store: Game_VariableStore::SetInt(game, step.more, value(step.a)); break;
+
+            case Do::Call: {
+                if (mustRest()) return;
+                leaveCall();
+                const ScriptCall& next = script->calls[step.target];
+                int* self = store.numbers.data() + store.CommonStart(next.commonEvent);
+                for (const Operand number : next.numbers) *self++ = value(number);
+                if (PushCommonEvent(game, interpreter, next.commonEvent, next.result)) enterCall();
+                break;
+            }
+            case Do::Return:
+            case Do::End: {
+                const int number = step.what == Do::Return ? value(step.a) : 0;
+                if (call->result) {
+                    interpreter.EndCall(game, number, {});
+                } else {
+                    if (script->loops) interpreter.loops.resize(size_t(call->firstLoop));
+                    calls.pop_back();
+                }
+                if (calls.empty()) return count();
+                enterCall();
+                break;
+            }
+            case Do::Command: {
+                leaveCall();
+                count();
+                const size_t levels = calls.size();
+                const int layout = script->layout;
+                const CommandInfo& info = Commands()[step.extra];
+                CommandRun run(game, interpreter, (*script->commands)[step.target], info);
+                const Next next = info.run(run);
+                if (next == Next::Again) --call->position;
+                if (next != Next::GoOn || calls.empty()) return;
+                if (game.transient.sceneMode != 1 || game.transient.saveRestorePending) return;
+                if (layout != store.layout) TakeNewLayout(game, calls);
+                if (layout != store.layout || calls.size() != levels)
+                    enterCall();
+                else
+                    takeBlocks(), at = script->steps.data() + call->position;
+                break;
+            }
+        }
+    }
+}
+
+}  // namespace
+
+ScriptLocation Game_EventInterpreter::Location() const {
+    return calls.empty() ? ScriptLocation() : LocationOf(calls.back());
+}
+
+void Game_EventInterpreter::Setup(Game& game, bool isMain) {
+    Clear(game);
+    main = isMain;
+}
+
+void Game_EventInterpreter::Clear(Game&) {
+    calls.clear();
+    loops.clear();
+    wait = {};
+    lastFound = -1;
+}
+
+void Game_EventInterpreter::Start(Game& game, const CommandList& commands, int map, int event, int commonEvent) {
+    Clear(game);
+    Push(*this, FindScript(game, commands, {map, event, commonEvent, 0}), map, event, commonEvent);
+}
+
+bool Game_EventInterpreter::CallCommonEvent(Game& game, int commonEvent, VariableId result) {
+    return PushCommonEvent(game, *this, commonEvent, result);
+}
+
+void Game_EventInterpreter::EndCall(Game& game, int number, std::string_view text) {
+    const VariableId result = calls.back().result;
+    loops.resize(size_t(calls.back().firstLoop));
+    calls.pop_back();
+    if (!result || calls.empty()) return;
+    if (HoldsText(game, result))
+        Game_VariableStore::SetString(game, result, text);
+    else
+        Game_VariableStore::SetInt(game, result, number);
+}
+
+void Game_EventInterpreter::RunFrame(Game& game) {
+    if (wait.frames > 0) {
+        wait.frames -= game.start.frameStep;
+        if (wait.frames > 0) return;
+        wait = {};
+    }
+    const Game_EventInterpreter* outer = std::exchange(game.running, this);
+    if (!calls.empty()) {
+        if (calls.back().script->layout != game.state.variables.layout) TakeNewLayout(game, calls);
+        Runner(game, *this).Run();
+    }
+    game.running = outer;
+}
+
+}  // namespace varn

@@ -1,0 +1,72 @@
+// What a VariableId names, by its range. docs/variables.md is the same table for people.
+#pragma once
+#include <cstdint>
+
+#include "interpreter/variable_store.h"
+
+namespace varn {
+
+struct Place {
+    enum Kind : uint8_t {
+        Nothing,        // ids that name no place
+        Literal,        // the id itself is the number
+        Old,            // an older form of common events' self variables, refused
+        Random,         // 0 to `index`, another number at every read
+        Variable,       // of set `owner`
+        Text,           // string variable
+        EventSelf,      // self variable of event `owner` on the store's selfVariableMapId
+        OwnEventSelf,   // of the map event that runs
+        CommonSelf,     // of common event `owner`
+        OwnCommonSelf,  // of the common event that runs
+        SystemVariable,
+        SystemText,
+        Field,     // of character `owner`: -1 this event, -2 the hero, -3 to -7 his followers
+        OwnField,  // of the map event that runs
+        Cell,      // of database `owner`: 0 user, 1 changeable, 2 system
+    };
+    Kind kind = Nothing;
+    int owner = 0;
+    int index = 0;           // variable, field of a character or cell
+    int type = 0, data = 0;  // of a cell
+
+    bool operator==(const Place&) const = default;
+};
+
+constexpr int FirstId = 1000000;  // below: numbers
+
+// Of the ranges that other code builds ids for.
+constexpr int EventSelfIds = 1000000, OwnEventSelfIds = 1100000, OwnCommonSelfIds = 1600000, VariableIds = 2000000,
+              TextIds = 3000000, RandomIds = 4000000, SystemVariableIds = 9000000, FieldIds = 9100000,
+              OwnFieldIds = 9190000, SystemTextIds = 9900000, CommonSelfIds = 15000000;
+
+constexpr bool IsCommonText(int index) {  // among the self variables of a common event
+    return index >= Game_VariableStore::FirstText && index < Game_VariableStore::FirstText + Game_VariableStore::Texts;
+}
+
+constexpr Place FindPlace(VariableId id) {
+    const auto in = [id](int first, int end) { return id >= first && id < end; };
+    if (id < FirstId) return {Place::Literal, 0, id};
+    if (in(VariableIds, 3000000)) return {Place::Variable, (id - VariableIds) / 100000, id % 100000};
+    if (in(TextIds, 4000000)) return {Place::Text, 0, id - TextIds};
+    if (in(OwnCommonSelfIds, 1700000)) return {Place::OwnCommonSelf, 0, id % 100};
+    if (in(OwnEventSelfIds, 1200000)) return {Place::OwnEventSelf, 0, id % 10};
+    if (in(EventSelfIds, 1100000)) return {Place::EventSelf, (id - EventSelfIds) / 10, id % 10};
+    if (in(1500000, 1600000)) return {Place::Old};
+    if (in(RandomIds, 5000000)) return {Place::Random, 0, id - RandomIds};
+    if (in(SystemVariableIds, 9099920)) return {Place::SystemVariable, 0, id - SystemVariableIds};
+    if (in(9099930, OwnFieldIds)) return {Place::Field, (id - 9099000) / 10 - 100, id % 10};
+    if (in(OwnFieldIds, 9200000)) return {Place::OwnField, 0, id % 10};
+    if (in(SystemTextIds, 10000000)) return {Place::SystemText, 0, id - SystemTextIds};
+    if (in(CommonSelfIds, 16000000)) return {Place::CommonSelf, (id - CommonSelfIds) / 100, id % 100};
+    for (const auto& [first, database] : {std::pair(1000000000, 0), {1100000000, 1}, {1300000000, 2}})
+        if (in(first, first + 100000000))
+            return {Place::Cell, database, id % 100, (id - first) / 1000000, id / 100 % 10000};
+    return {};
+}
+
+constexpr VariableId CellId(int database, int type, int data, int field) {
+    constexpr int first[] = {1000000000, 1100000000, 1300000000};
+    return first[database] + type * 1000000 + data * 100 + field;
+}
+
+}  // namespace varn

@@ -1,0 +1,38 @@
+#include "interpreter/report.h"
+
+#include "core/log.h"
+#include "data/error_report.h"
+#include "game.h"
+#include "interpreter/event_interpreter.h"
+
+namespace varn {
+
+std::string DescribeLocation(const ScriptLocation& location) {
+    const std::string event =
+        location.commonEvent >= 0 ? Say("コモンEv %d ", location.commonEvent) : Say("マップEv %d ", location.event);
+    return Say("処理地点:【") + event + Say("行 %d 】", location.line);
+}
+
+void Report(Game& game, std::string_view line1, std::string_view line2) {
+    constexpr int shown = 3;
+    ++game.scripts.reported;
+    const std::string location = GetErrorLocationText();
+    std::string report = std::string(line1) + '\n' + std::string(line2) + '\n' + location;
+    const int times = ++game.scripts.reports[report];
+    if (times > shown) return void(DoRir::LogFormat("%s", report));
+    if (times == shown) DoRir::LogFormat("%s\n(again and again: from now on only in this log)", report);
+    if (line2.empty())
+        ShowErrorBox(line1, location);
+    else
+        ShowErrorBox(line1, line2, location);
+}
+
+void ReportInTestPlay(Game& game, std::string_view line1, std::string_view line2) {
+    if (game.start.testPlay) Report(game, line1, line2);
+}
+
+void WriteDebugLine(Game& game, std::string_view text) {
+    if (game.start.testPlay) DoRir::LogFormat("%s", text);
+}
+
+}  // namespace varn

@@ -1,0 +1,61 @@
+#include "interpreter/script_state.h"
+
+#include "data/error_report.h"
+#include "game.h"
+#include "interpreter/report.h"
+#include "interpreter/script.h"
+
+namespace varn {
+namespace {
+
+std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& commands, ScriptLocation location) {
+    std::vector<ScriptMistake> mistakes;
+    auto script = Compile(game, commands, location.commonEvent >= 0, &mistakes);
+    auto& scratch = game.scripts.scratch;
+    scratch.resize(std::max(scratch.size(), script->scratch));
+    if (game.start.testPlay && !mistakes.empty()) {
+        constexpr size_t shown = 10;
+        std::string lines;
+        for (const ScriptMistake& mistake : std::span(mistakes).first(std::min(shown, mistakes.size()))) {
+            location.line = mistake.line;
+            if (!lines.empty()) lines += '\n';
+            lines += DescribeLocation(location) + ": " + mistake.what;
+        }
+        ShowErrorBox(Say("【スクリプト　テストプレイ専用エラー】"), lines);
+    }
+    return script;
+}
+
+}  // namespace
+
+std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands, const ScriptLocation& location) {
+    const int common = location.commonEvent;
+    if (common >= 0) {
+        const auto& events = game.data->commonEvents;
+        if (size_t(common) < events.size() && events[size_t(common)].commands == commands)
+            return game.scripts.common[size_t(common)];
+        return Compile(game, commands, true);  // an older list that still runs
+    }
+    auto& pages = game.scripts.pages;
+    const auto found = pages.find(commands.get());
+    if (found != pages.end() && found->second->layout == game.state.variables.layout) return found->second;
+    if (pages.size() >= game.scripts.pagesKept) {
+        std::erase_if(pages, [](const auto& page) { return page.second->commands.use_count() == 1; });
+        game.scripts.pagesKept = std::max<size_t>(64, pages.size() * 2);
+    }
+    return pages[commands.get()] = CompileAndReport(game, commands, location);
+}
+
+void CompileCommonEvents(Game& game) {
+    const CommonEventList& events = game.data->commonEvents;
+    game.state.variables.Fit(*game.data);
+    game.state.variables.layout = ++game.scripts.lastLayout;
+    game.scripts.common.clear();
+    game.scripts.automatic.clear();
+    for (int id = 0; id < int(events.size()); ++id) {
+        game.scripts.common.push_back(CompileAndReport(game, events[size_t(id)].commands, {-1, -1, id, 0}));
+        if ((events[size_t(id)].start.kind & 15) == StartCondition::Automatic) game.scripts.automatic.push_back(id);
+    }
+}
+
+}  // namespace varn

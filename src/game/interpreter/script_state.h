@@ -1,0 +1,43 @@
+// What all interpreters of the running game share: the compiled lists, what test play watches, what has been reported.
+#pragma once
+#include <deque>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "data/records.h"
+#include "interpreter/event_interpreter.h"
+
+namespace varn {
+
+struct Game;
+struct Script;
+
+struct ScriptState {
+    std::vector<std::shared_ptr<const Script>> common;  // of all common events, always up to date
+    std::vector<int> automatic;                         // common events that start by themselves and stop the hero
+    std::unordered_map<const void*, std::shared_ptr<const Script>> pages;  // of map events, by their command list
+    size_t pagesKept = 64;                                                 // more than these: unused ones are dropped
+
+    int lastLayout = 0;  // given to the variable store when its places move
+    std::vector<int> watchedVariables, watchedPictures;
+    std::unordered_map<std::string, int> reports;  // how often each one was made
+    int reported = 0;                              // reports in all
+    struct Reservation {
+        int commonEvent;
+        std::vector<int> numbers;
+        std::vector<std::string> texts;
+    };
+    std::deque<Reservation> reserved;  // common events that the main interpreter runs as soon as it is idle
+
+    int reportedCell = 0;  // id of a missing database cell that was just reported: the next read of it keeps silent
+
+    std::vector<int> scratch;         // numbers that the running command has read beforehand
+    std::string leftText, rightText;  // where the running command builds its texts
+};
+
+// The compiled form of a list. What is wrong in it is reported in test play when it is compiled.
+std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands, const ScriptLocation& location);
+
+}  // namespace varn

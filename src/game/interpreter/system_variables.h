@@ -1,0 +1,33 @@
+// System variables and strings: the settings and states of the program that scripts may read, and mostly change.
+#pragma once
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace varn {
+
+struct Game;
+struct Game_SaveSnapshot;
+
+// One of them. A reader takes the state of the running game or of a saved one; only the running one has effects.
+struct SystemVariable {
+    int number;
+    std::string_view name;
+    int (*read)(Game&, Game_SaveSnapshot&);
+    void (*write)(Game_SaveSnapshot&, int value);  // null: read only
+    void (*effect)(Game&, int value) = nullptr;    // what a write does to the running game
+};
+struct SystemText {
+    int number;
+    std::string_view name;
+    std::string (*read)(Game&, Game_SaveSnapshot&);
+    void (*write)(Game_SaveSnapshot&, std::string_view text);
+    void (*effect)(Game&, std::string_view text) = nullptr;
+};
+
+std::span<const SystemVariable> SystemVariables();
+std::span<const SystemText> SystemTexts();
+const SystemVariable* FindSystemVariable(int number);  // null: reads 0, refuses writes
+const SystemText* FindSystemText(int number);
+
+}  // namespace varn

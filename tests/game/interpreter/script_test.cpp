@@ -1,0 +1,268 @@
+#include <gmock/gmock.h>
+
+#include <limits>
+
+#include "interpreter/script.h"
+#include "script_world.h"
+
+namespace varn {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr int Most = std::numeric_limits<int>::max(), Least = std::numeric_limits<int>::min();
+
+class Scripts : public ScriptWorld {};
+
+TEST_F(Scripts, CalculateWithoutSurprises) {
+    const struct {
+        int old, assign, value, flags, result;
+    } cases[] = {
+        {Most, 1, 1, 0, Most}, {Most, 1, 1, 32, Least}, {Least, 4, -1, 0, Most}, {-7, 4, 2, 0, -3},
+        {-7, 5, 3, 0, -1},     {5, 4, 0, 0, 0},         {5, 5, 0, 0, 0},         {-5, 3, Most, 0, Least},
+        {3, 15, 4, 0, 81},     {-2, 15, 31, 0, Least},  {-3, 15, 40, 0, Most},   {3, 15, 21, 32, 1870418611},
+        {1, 11, 31, 0, Most},  {-8, 12, 1, 0, -4},      {200, 14, 15, 0, 30},    {0, 17, 5, 0, 900},
+        {-5, 17, 0, 0, 1800},  {300, 18, 100, 0, 50},   {600, 19, 100, 0, 50},   {3, 20, 4, 0, 5},
+        {2, 21, 100, 0, 141},  {9, 21, 0, 0, 3},        {6, 2, Least, 0, Most},  {4, 16, -3, 0, 7},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.old << " op " << c.assign << " " << c.value);
+        Put(V + 1, c.old);
+        Put(V + 2, c.old);
+        Put(V + 3, c.value);
+        Run({Line(0, {50, V + 1, V + 3, c.assign, 0, 0, c.flags}),            // assigned
+             Line(0, {50, V + 2, V + 2, 0, c.assign, V + 3, c.flags | 8}),    // a is the id itself ...
+             Line(0, {50, V + 4, V + 2, 0, c.assign, V + 3, c.flags | 2})});  // ... and is read through
+        EXPECT_EQ(Get(V + 1), c.result);
+    }
+}
+
+// The same calculation as steps and as a command that looks everything up.
+TEST_F(Scripts, GiveTheSameResultByEveryRoad) {
+    for (int calculate = 0; calculate <= 21; ++calculate) {
+        if (calculate == 13) continue;  // random
+        SCOPED_TRACE(calculate);
+        game.start.testPlay = false;
+        Put(V + 1, 1234);
+        Put(V + 2, -7);
+        Put(V + 9, V + 1);
+        Run({Line(0, {50, V + 3, V + 1, 0, calculate, V + 2}), Line(0, {50, V + 4, V + 9, 0, calculate, V + 2, 2}),
+             Line(0, {50, V + 5, V + 1}), Line(0, {50, V + 5, V + 2, calculate})});
+        EXPECT_EQ(Get(V + 3), Get(V + 4));
+        EXPECT_EQ(Get(V + 5), calculate ? Get(V + 3) : -7);
+    }
+}
+
+TEST_F(Scripts, TellNumbersFromPlaces) {
+    Run({Line(0, {50, V + 1, 999999}), Line(0, {50, V + 2, -1000000}), Line(0, {50, V + 3, 1000000}),
+         Line(0, {50, V + 4, 1000000, 0, 0, 0, 8})});
+    EXPECT_EQ(Get(V + 1), 999999);
+    EXPECT_EQ(Get(V + 2), -1000000);
+    EXPECT_EQ(Get(V + 3), 0);
+    EXPECT_EQ(Get(V + 4), 1000000);
+
+    game.state.variables.random.state = 5;
+    const int first = Get(4000003);
+    EXPECT_GE(first, 0);
+    EXPECT_LE(first, 3);
+    game.state.variables.random.state = 5;
+    EXPECT_EQ(Get(4000003), first);
+    EXPECT_EQ(Get(9000109), 306);
+}
+
+TEST_F(Scripts, ReportWrongPlacesAndChangeNothing) {
+    const struct {
+        EventCommand command;
+        const char* says;
+    } cases[] = {
+        {Line(0, {50, V + 200, 1}), "201"},                                              // beyond the 100 variables
+        {Line(0, {50, 2100020, 1}), "21"},                                               // beyond the spare set
+        {Line(0, {50, 1500000, 1}), "1500000"},                                          // the old form
+        {Line(0, {50, V + 1, 1500000}), "1500000"}, {Line(0, {50, 12345, 1}), "12345"},  // a number is no place
+        {Line(0, {50, 15000005, 1, 1}), ""},                                             // a text, not a number
+        {Line(0, {50, S + 1, 3, 0, 1, 4}), ""},                                          // a string takes no sum
+        {Line(0, {60, V + 1}, {"text"}), "text"},   {Line(0, {40, 77}), "77"},
+        {Line(0, {13}, {"nowhere"}), "nowhere"},    {Line(0, {99999}), "99999"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.command.args[0] << " "
+                                        << (c.command.args.size() > 1 ? c.command.args[1] : 0));
+        reports.clear();
+        Run({c.command, Line(0, {50, V + 50, 1, 1})});
+        ASSERT_EQ(reports.size(), 1u);
+        EXPECT_THAT(reports[0], HasSubstr(c.says));
+        EXPECT_EQ(Get(V + 1), 0);
+    }
+    EXPECT_EQ(Get(V + 50), int(std::size(cases)));  // each script went on
+    EXPECT_EQ(Get(V + 200), 0);
+    EXPECT_EQ(reports.size(), 1u);
+}
+
+TEST_F(Scripts, PutNumbersIntoTextsOnlyAsTheyAre) {
+    Run({Line(0, {50, S + 1, 42}), Line(0, {50, S + 2, 40, 0, 1, 2})});
+    EXPECT_EQ(GetText(S + 1), "42");
+    EXPECT_EQ(GetText(S + 2), "");
+    EXPECT_EQ(reports.size(), 1u);
+}
+
+// What a list does, written down as it passes: every Note adds its number to the trace.
+class Flow : public ScriptWorld {
+protected:
+    static EventCommand Mark(int indent, std::string letter) { return Line(indent, {60, S, 1}, {std::move(letter)}); }
+    std::string Trace(std::vector<EventCommand> commands, int frames = 1) {
+        Game_VariableStore::SetString(game, S, "");
+        Run(std::move(commands), frames);
+        return GetText(S);
+    }
+};
+
+TEST_F(Flow, LoopsRunTheirBodyAsOftenAsAsked) {
+    const auto loop = [](int count) {
+        return std::vector{Line(0, {14, count, V + 1}), Mark(1, "\\v[1]"), Line(0, {32}), Mark(0, ".")};
+    };
+    EXPECT_EQ(Trace(loop(0)), ".");
+    EXPECT_EQ(Trace(loop(3)), "012.");
+    Put(V + 2, 2);
+    EXPECT_EQ(Trace(loop(V + 2)), "01.");
+    // The counter may lie where only a command can write.
+    EXPECT_EQ(Trace({Line(0, {14, 3, 15000001}), Mark(1, "x"), Line(0, {32}), Line(0, {14, 2, 1000017}),
+                     Mark(1, "\\self[7]"), Line(0, {32})}),
+              "xxx00");
+}
+
+TEST_F(Flow, BreakAndContinueCountTheirLevels) {
+    const auto nested = [](EventCommand leave) {
+        return std::vector{Line(0, {14, 2}), Mark(1, "a"),  Line(1, {14, 2}), Mark(2, "b"),  std::move(leave),
+                           Mark(2, "c"),     Line(1, {32}), Mark(1, "d"),     Line(0, {32}), Mark(0, ".")};
+    };
+    EXPECT_EQ(Trace(nested(Line(2, {1}))), "abcbcdabcbcd.");
+    EXPECT_EQ(Trace(nested(Line(2, {15}))), "abdabd.");
+    EXPECT_EQ(Trace(nested(Line(2, {15, 2}))), "ab.");
+    EXPECT_EQ(Trace(nested(Line(2, {16}))), "abbdabbd.");
+    EXPECT_EQ(Trace(nested(Line(2, {16, 2}))), "abab.");
+}
+
+TEST_F(Flow, BranchesTakeTheCaseThatHolds) {
+    const auto with = [](EventCommand opener) {
+        return std::vector{std::move(opener), Mark(1, "0"),  Line(0, {30, 1}), Mark(1, "1"),  Line(0, {30, 2}),
+                           Mark(1, "2"),      Line(0, {31}), Mark(1, "e"),     Line(0, {32}), Mark(0, ".")};
+    };
+    Put(V + 1, 5);
+    const struct {
+        EventCommand opener;
+        const char* trace;
+    } cases[] = {
+        {Line(0, {20, 0, V + 1, 0, 5}), "0."},
+        {Line(0, {20, 0, V + 1, 2, 5}), "e."},
+        {Line(0, {20, 0, V + 1, 2, 5, V + 1, 5, 5}), "1."},               // the first one that holds
+        {Line(0, {20, 0, V + 1, 6, 8, V + 1, 7, 5, V + 1, 6, 4}), "2."},  // bits
+        {Line(0, {20, 0, V + 1, 1, 5, V + 1, 1, 5}), "e."},
+        {Line(0, {20, 1, V + 1, 0, 5, V + 1, 4, 4}), "0."},  // all
+        {Line(0, {20, 1, V + 1, 0, 5, V + 1, 4, 6}), "e."},
+        {Line(0, {20, 2, V + 1, 0, 4, V + 1, 0, 5}), "0."},  // one
+        {Line(0, {20, 2, V + 1, 0, 4, V + 1, 0, 6}), "e."},
+        {Line(0, {20, 0, 1000000, 0, 1, 4000000, 0, 0}), "1."},  // places that must be looked up
+        {Line(0, {21, 0, 0}, {"\\v[1]", "5"}), "0."},
+        {Line(0, {21, 0, 2, 4}, {"abc", "x", "abc", "ab"}), "1."},
+        {Line(0, {21, 1, 5, 6}, {"abc", "bc", "a", "b"}), "0."},
+        {Line(0, {21, 2, 1, 3}, {"a", "a", "abc", "c"}), "e."},
+        {Line(0, {22, V + 1, 3, 4, 5}), "2."},
+        {Line(0, {22, V + 1, 5, 5}), "0."},
+        {Line(0, {22, V + 1, 7}), "e."},
+        {Line(0, {22, V + 1, 1, 1, 1, 5}), "."},  // a case without a part of its own
+        {Line(0, {23}, {"b", "a", "b", "b"}), "1."},
+        {Line(0, {23}, {"x", "a"}), "e."},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(c.opener.args) + testing::PrintToString(c.opener.texts));
+        EXPECT_EQ(Trace(with(c.opener)), c.trace);
+    }
+}
+
+TEST_F(Flow, ListsWithoutAnEndCloseAtTheirEnd) {
+    EXPECT_EQ(Trace({Line(0, {14, 2}), Mark(1, "a"), Line(1, {20, 0, 1, 0, 2}), Mark(2, "b")}), "aa");
+    EXPECT_EQ(Trace({Line(0, {30, 1}), Mark(0, "a"), Line(60, {14, 3}), Mark(0, "b"), Line(0, {15}), Mark(0, "c")}),
+              "abc");
+    EXPECT_EQ(reports.size(), 1u);  // of all mistakes in the list
+}
+
+TEST_F(Flow, JumpsFindLabels) {
+    EXPECT_EQ(Trace({Line(0, {13}, {"on"}), Mark(0, "a"), Line(0, {12}, {"on"}), Mark(0, "b"), Line(0, {12}, {"on"})}),
+              "b");
+    EXPECT_EQ(Trace({Mark(0, "n"), Line(0, {13}, {"\\s[0]"}), Mark(0, "a"), Line(0, {12}, {"n"}), Mark(0, "b")}), "nb");
+    // Into a loop that has not begun: it ends at its End.
+    EXPECT_EQ(Trace({Line(0, {13}, {"in"}), Line(0, {14, 5}), Line(1, {12}, {"in"}), Mark(1, "a"), Line(0, {32})}),
+              "a");
+}
+
+TEST_F(Flow, CallsHandOverNumbersAndTextsAndReturnAResult) {
+    Common(1, {Mark(0, "\\cself[0]\\cself[5]"), Line(0, {17, 1600001}, {"\\cself[5]!"}), Mark(0, "never")});
+    EXPECT_EQ(Trace({Line(0, {40, 1, V + 1, 7, 8}, {"", "x"}), Line(0, {40, 1, S + 1, 9}), Mark(0, ".")}), "7x9x.");
+    EXPECT_EQ(Get(V + 1), 8);
+    EXPECT_EQ(GetText(S + 1), "x!");
+    // By name, and with a result that is another self variable of the caller.
+    data.commonEvents[1].name = "shop";
+    EXPECT_EQ(Trace({Line(0, {40, 0, 1100003, 1, 2}, {"shop"})}), "1x");
+    EXPECT_EQ(Get(1100003), 0);  // no event runs now
+    EXPECT_EQ(game.state.variables.FindSelf(1, 3, 3), 2);
+}
+
+TEST_F(Flow, StopEndsAllCallers) {
+    Common(1, {Mark(0, "b"), Line(0, {18})});
+    EXPECT_EQ(Trace({Mark(0, "a"), Line(0, {40, 1}), Mark(0, "c")}), "ab");
+    EXPECT_FALSE(interpreter.Running());
+}
+
+TEST_F(Flow, TheFiveHundredFirstLevelDoesNotRun) {
+    Common(1, {Line(0, {50, V + 1, 1, 1}), Line(0, {40, 1}), Line(0, {50, V + 2, 1, 1})});
+    Run({Line(0, {40, 1}), Line(0, {50, V + 3, 1})});
+    EXPECT_EQ(Get(V + 1), 499);  // the list itself is the first level
+    EXPECT_EQ(Get(V + 2), 499);
+    EXPECT_EQ(Get(V + 3), 1);
+    EXPECT_EQ(reports.size(), 1u);
+}
+
+TEST_F(Flow, WaitsCountSixtieths) {
+    for (const auto& [step, frames] : {std::pair(1, 10), {2, 5}}) {
+        game.start.frameStep = step;
+        EXPECT_EQ(Trace({Mark(0, "a"), Line(0, {10, 10}), Mark(0, "b"), Line(0, {10, 0}), Mark(0, "c")}, frames), "a");
+        RunFrames(1);
+        EXPECT_EQ(GetText(S), "abc");
+    }
+}
+
+TEST_F(Flow, AnEndlessLoopRestsAndLeavesTheOthersTheirShare) {
+    Run({Line(0, {14}), Line(1, {50, V + 1, 1, 1}), Line(0, {32})});
+    EXPECT_EQ(reports.size(), 1u);
+    EXPECT_NEAR(Get(V + 1), 2500000, 100000);
+    Game_EventInterpreter other;
+    other.Start(game, List({Line(0, {14, 1000}), Line(1, {50, V + 2, 1, 1}), Line(0, {32})}), 1, 4);
+    other.RunFrame(game);
+    EXPECT_EQ(Get(V + 2), 1000);
+    for (int i = 0; i < 6; ++i) RunFrames(1);
+    EXPECT_EQ(reports.size(), 3u);  // said three times, then only in the log
+    EXPECT_TRUE(interpreter.Running());
+}
+
+// A new layout of the variables: the lists are compiled anew, the script goes on where it was.
+TEST_F(Flow, ANewLayoutDoesNotDisturbARunningScript) {
+    Common(1, {Line(0, {14, 3, 1600001}), Mark(1, "\\cself[1]"), Line(1, {10, 1}), Line(0, {32}), Mark(0, "c")});
+    Trace({Line(0, {14, 2}), Mark(1, "a"), Line(1, {40, 1}), Line(0, {32}), Mark(0, "b")}, 2);
+    EXPECT_EQ(GetText(S), "a01");
+    data.sysDB.types[sys::Variables].Edit().data.resize(150);
+    data.commonEvents.resize(10);
+    CompileCommonEvents(game);
+    RunFrames(20);
+    EXPECT_EQ(GetText(S), "a012ca012cb");
+    EXPECT_FALSE(interpreter.Running());
+}
+
+TEST_F(Flow, WatchedVariablesKeepTheirValues) {
+    EXPECT_EQ(Trace({Line(0, {3, 1, V + 1}), Line(0, {14, 3, V + 1}), Line(1, {50, V + 2, V + 1, 1}), Line(0, {32}),
+                     Line(0, {3, 0, V + 1}), Mark(0, "\\v[1] \\v[2]")}),
+              "2 3");
+}
+
+}  // namespace
+}  // namespace varn
