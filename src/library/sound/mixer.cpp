@@ -1,0 +1,221 @@
+#include "sound/mixer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
+
+namespace DoRir {
+namespace {
+
+constexpr uint64_t One = uint64_t(1) << 32;  // frame
+constexpr float Unit = -0x1p-30f;            // full scale of what the weights make of a sample
+constexpr int RampFrames = 16, RampSteps = 16;
+
+// The frame at a place between two samples is their mean, weighed by 15 bits of the place. Weights are negative, since
+// 16 bits hold -32768 but not 32768.
+template <int Channels>
+void AddFrames(const int16_t* frames, uint64_t at, uint64_t step, float left, float right, std::span<float> stereo) {
+    float* out = stereo.data();
+    float* const end = out + stereo.size();
+#ifdef __SSE2__
+    const auto weigh = [](__m128i fractions) {
+        const __m128i second = _mm_srli_epi32(fractions, 17);
+        const __m128i first = _mm_and_si128(_mm_sub_epi32(second, _mm_set1_epi32(32768)), _mm_set1_epi32(0xFFFF));
+        return _mm_or_si128(first, _mm_slli_epi32(_mm_sub_epi32(_mm_setzero_si128(), second), 16));
+    };
+    const __m128 gain = _mm_setr_ps(left * Unit, right * Unit, left * Unit, right * Unit);
+    const auto add = [&](float* to, __m128 samples) {
+        _mm_storeu_ps(to, _mm_add_ps(_mm_loadu_ps(to), _mm_mul_ps(samples, gain)));
+    };
+    const auto fraction = [&](int i) { return int(uint32_t(at + uint64_t(i) * step)); };
+    const auto place = [&](int i) { return frames + ((at + uint64_t(i) * step) >> 32) * Channels; };
+    __m128i fractions = _mm_setr_epi32(fraction(0), fraction(1), fraction(2), fraction(3));
+    for (; end - out >= 8; out += 8, at += 4 * step) {
+        const __m128i weights = weigh(fractions);
+        fractions = _mm_add_epi32(fractions, _mm_set1_epi32(int(uint32_t(4 * step))));
+        if constexpr (Channels == 2) {
+            const auto two = [&](int i, __m128i both) {  // left and right of two frames, each beside its neighbour
+                const __m128i first = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(place(i)));
+                const __m128i second = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(place(i + 1)));
+                const __m128i pairs = _mm_unpacklo_epi64(first, second);
+                const __m128i sorted = _mm_shufflehi_epi16(_mm_shufflelo_epi16(pairs, 0xD8), 0xD8);
+                return _mm_cvtepi32_ps(_mm_madd_epi16(sorted, both));
+            };
+            add(out, two(0, _mm_unpacklo_epi32(weights, weights)));
+            add(out + 4, two(2, _mm_unpackhi_epi32(weights, weights)));
+        } else {
+            const auto pair = [&](int i) { return _mm_loadu_si32(place(i)); };
+            const __m128i pairs =
+                _mm_unpacklo_epi64(_mm_unpacklo_epi32(pair(0), pair(1)), _mm_unpacklo_epi32(pair(2), pair(3)));
+            const __m128 samples = _mm_cvtepi32_ps(_mm_madd_epi16(pairs, weights));
+            add(out, _mm_unpacklo_ps(samples, samples));
+            add(out + 4, _mm_unpackhi_ps(samples, samples));
+        }
+    }
+#endif
+    for (; out < end; out += 2, at += step) {
+        const int16_t* frame = frames + (at >> 32) * Channels;
+        const int second = int(uint32_t(at) >> 17), first = 32768 - second;
+        const auto sample = [&](int channel) {
+            return float(-(frame[channel] * first + frame[channel + Channels] * second));
+        };
+        out[0] += sample(0) * (left * Unit);
+        out[1] += sample(Channels - 1) * (right * Unit);
+    }
+}
+
+}  // namespace
+
+// Frames that lie side by side, and the one after them.
+struct Voice::Piece {
+    const int16_t* frames = nullptr;
+    uint64_t count = 0;
+    const int16_t* next = nullptr;
+};
+
+// An empty piece: the voice is over, or a stream is late.
+Voice::Piece Voice::NextPiece() {
+    static constexpr int16_t silence[2] = {};
+    if (pcm) {
+        int64_t at = position;
+        if (at >= range.end && range.loops) position = at = range.start + (at - range.end) % (range.end - range.start);
+        if (at >= range.end) return position = range.end, over = true, Piece{};
+        const int16_t* samples = pcm->samples.data();
+        const int16_t* next = range.loops                 ? samples + range.start * channels
+                              : range.end < pcm->Frames() ? samples + range.end * channels
+                                                          : silence;
+        return {samples + at * channels, uint64_t(range.end - at), next};
+    }
+    const bool complete = stream->ring.Written() >= stream->end;  // asked before the content
+    const auto content = stream->ring.Content();
+    const auto after = stream->ring.Content(content.size());
+    uint64_t count = content.size() / size_t(channels);
+    if (content.empty()) return over = complete, Piece{};
+    if (!after.empty()) return {content.data(), count, after.data()};
+    if (complete) return {content.data(), count, silence};
+    // The neighbour of the last frame isn't there yet.
+    return {content.data(), count - 1, content.data() + (count - 1) * size_t(channels)};
+}
+
+void Voice::Skip(uint64_t frames) {
+    fraction -= frames * One;
+    if (pcm)
+        position += int64_t(frames);
+    else
+        stream->ring.Take(frames * size_t(channels));
+}
+
+void Voice::AddPiece(const int16_t* frames, uint64_t step, std::span<float> stereo) {
+    const auto addFrames = channels == 2 ? AddFrames<2> : AddFrames<1>;
+    while (!stereo.empty()) {
+        const size_t count = rampSteps ? std::min<size_t>(stereo.size(), RampFrames * 2) : stereo.size();
+        if (rampSteps) {
+            gain.left += (aim.left - gain.left) / float(rampSteps);
+            gain.right += (aim.right - gain.right) / float(rampSteps);
+            --rampSteps;
+        }
+        addFrames(frames, fraction, step, gain.left, gain.right, stereo.first(count));
+        fraction += step * (count / 2);
+        stereo = stereo.subspan(count);
+    }
+}
+
+void Voice::Add(std::span<float> stereo) {
+    const auto step = uint64_t(std::clamp(speed.load(), 1e-6, 1000.0) * double(One));
+    const Gain wanted = stopped ? Gain{} : Gain{left, right};
+    if (!started) gain = aim = wanted;
+    if (aim != wanted) aim = wanted, rampSteps = RampSteps;
+    started = true;
+    while (true) {
+        const Piece piece = NextPiece();
+        if (stopped && (!rampSteps || !piece.count)) over = true;
+        if (over || !piece.count) return;
+        if (const uint64_t passed = std::min(fraction >> 32, piece.count)) {
+            Skip(passed);
+            continue;
+        }
+        if (stereo.empty()) return;
+        // The last frame of a piece has its neighbour elsewhere: both go into a piece of their own.
+        int16_t border[4];
+        const int16_t* frames = piece.frames;
+        if (piece.count == 1) {
+            std::copy_n(piece.frames, channels, border);
+            std::copy_n(piece.next, channels, border + channels);
+            frames = border;
+        }
+        const uint64_t inside = std::max<uint64_t>(piece.count - 1, 1) * One - fraction;
+        const size_t count = size_t(std::min<uint64_t>((inside + step - 1) / step, stereo.size() / 2));
+        AddPiece(frames, step, stereo.first(count * 2));
+        stereo = stereo.subspan(count * 2);
+    }
+}
+
+void Mixer::Start(const std::shared_ptr<Voice>& voice, int64_t now) {
+    std::erase_if(started, [](const auto& old) { return old->ended.load(); });
+    started.push_back(voice);
+    voice->startTime = now;
+    voice->next = incoming;
+    while (!incoming.compare_exchange_weak(voice->next, voice.get())) {
+    }
+}
+
+void Mixer::Mix(std::span<float> stereo, int64_t now) {
+    std::ranges::fill(stereo, 0.0f);
+    const auto frames = int64_t(stereo.size() / 2);
+    const auto toFrames = [](int64_t microseconds) { return double(microseconds) * Rate / 1e6; };
+    // Devices ask early or late, some for several blocks at once. Those that come earliest tell the true pace; it may
+    // drift a little, and begins anew after a pause.
+    const double late = toFrames(now) - double(mixed);
+    if (late < earliest || late > earliest + Rate / 10.0)
+        earliest = late;
+    else
+        earliest += (late - earliest) / 512;
+
+    for (Voice* voice = incoming.exchange(nullptr); voice;) {
+        Voice* next = voice->next;
+        voice->next = playing;
+        playing = voice;
+        voice = next;
+    }
+    for (Voice** link = &playing; *link;) {
+        Voice& voice = **link;
+        const double start = toFrames(voice.startTime) - earliest + double(frames - mixed);
+        if (voice.started || start < double(frames)) {
+            const auto delay = voice.started ? 0 : size_t(std::max(start, 0.0));
+            voice.Add(stereo.subspan(delay * 2));
+        }
+        if (voice.over) {
+            *link = voice.next;
+            voice.ended = true;  // from here on the voice may be gone
+        } else {
+            link = &voice.next;
+        }
+    }
+    mixed += frames;
+    Limit(stereo);
+}
+
+// A frame beyond full scale is made to fit, and the loudness comes back within half a second.
+void Mixer::Limit(std::span<float> stereo) {
+    float peak = 0;
+    for (const float sample : stereo) peak = std::max(peak, std::abs(sample));
+    if (peak <= 1 && limiterFrames < 0) return;
+    constexpr int Release = Rate / 2;
+    for (size_t i = 0; i < stereo.size(); i += 2) {
+        float& left = stereo[i];
+        float& right = stereo[i + 1];
+        float gain = limiterFrames < 0 ? 1 : limiterGain + (1 - limiterGain) * float(limiterFrames) / Release;
+        if (const float loudest = std::max(std::abs(left), std::abs(right)); loudest * gain > 1) {
+            gain = limiterGain = 1 / loudest;
+            limiterFrames = 0;
+        }
+        left *= gain;
+        right *= gain;
+        if (limiterFrames >= 0 && ++limiterFrames == Release) limiterFrames = -1;
+    }
+}
+
+}  // namespace DoRir

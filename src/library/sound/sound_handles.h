@@ -1,0 +1,33 @@
+// What stands behind a Sound handle.
+#pragma once
+#include "core/handles.h"
+#include "sound/stream.h"
+
+namespace DoRir {
+
+struct SoundHandleData {
+    static constexpr HandleType Type = HandleType::Sound;
+    static constexpr int MaximumVoices = 10;
+
+    bool keep = false;
+    std::shared_ptr<const Pcm> pcm;       // a short sound
+    std::shared_ptr<SoundStream> stream;  // or music
+    LoopArea loop;
+    int volume = 0;     // hundredths of a decibel
+    int frequency = 0;  // Hz; 0: its own
+
+    struct Playing {
+        std::shared_ptr<Voice> voice;  // of the last start
+        int64_t rest = 0;              // frame at which it was stopped
+        bool held = false;             // while the window is not active
+        bool loops = false;
+    };
+    std::vector<Playing> voices = std::vector<Playing>(1);  // they take turns; music has one
+    size_t current = 0;
+
+    int Rate() const { return pcm ? pcm->rate : stream->Rate(); }
+    int64_t Frames() const { return pcm ? pcm->Frames() : stream->Frames(); }
+    ~SoundHandleData();
+};
+
+}  // namespace DoRir

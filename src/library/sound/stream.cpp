@@ -1,0 +1,128 @@
+#include "sound/stream.h"
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <thread>
+
+namespace DoRir {
+namespace {
+
+constexpr double FirstSeconds = 0.25;  // decoded before the start returns
+
+// The thread that refills, and what it cares for.
+std::mutex playingMutex;
+std::condition_variable_any playingChanged;
+std::vector<std::weak_ptr<SoundStream>> playing;
+std::jthread refiller;
+
+void RefillStreams(std::stop_token stop) {
+    std::vector<std::shared_ptr<SoundStream>> streams;
+    while (!stop.stop_requested()) {
+        {
+            std::unique_lock lock(playingMutex);
+            std::erase_if(playing, [](const auto& stream) {
+                const auto alive = stream.lock();
+                return !alive || !alive->IsDecoding();
+            });
+            playingChanged.wait(lock, stop, [] { return !playing.empty(); });
+            for (const auto& stream : playing)
+                if (auto alive = stream.lock()) streams.push_back(std::move(alive));
+        }
+        for (const auto& stream : streams)
+            while (!stop.stop_requested() && stream->Refill()) {
+            }
+        streams.clear();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+}
+
+}  // namespace
+
+std::shared_ptr<SoundStream> SoundStream::Open(std::unique_ptr<StreamSource> source, bool movie) {
+    auto reader = SoundReader::Open(*source, movie);
+    if (!reader) return nullptr;
+    auto stream = std::make_shared<SoundStream>();
+    stream->source = std::move(source);
+    stream->reader = std::move(*reader);
+    stream->secondsAhead = 10;  // a disk may have to wake up first
+    return stream;
+}
+
+std::shared_ptr<SoundStream> SoundStream::Open(std::vector<std::byte> file) {
+    auto stream = Open(OpenMemoryStream(file), false);
+    if (!stream) return nullptr;
+    stream->file = std::move(file);  // its bytes stay where they are
+    stream->secondsAhead = 1;
+    return stream;
+}
+
+std::shared_ptr<PcmStream> SoundStream::Start(const std::shared_ptr<SoundStream>& stream, int64_t from,
+                                              const PlayRange& range) {
+    std::shared_ptr<PcmStream> output;
+    {
+        std::lock_guard lock(stream->mutex);
+        const auto second = size_t(stream->Rate() * stream->Channels());
+        output = stream->output = std::make_shared<PcmStream>(size_t(double(second) * stream->secondsAhead));
+        stream->range = range;
+        stream->next = from;
+        stream->jumps = {{0, from}};
+        stream->reader.Seek(from);
+    }
+    while (double(output->ring.Written()) < FirstSeconds * stream->Rate() * stream->Channels() && stream->Refill()) {
+    }
+    std::lock_guard lock(playingMutex);
+    const auto isThis = [&](const auto& other) { return other.lock() == stream; };
+    if (std::ranges::none_of(playing, isThis)) playing.push_back(stream);
+    if (!refiller.joinable()) refiller = std::jthread(RefillStreams);
+    playingChanged.notify_one();
+    return output;
+}
+
+void SoundStream::Stop() {
+    std::lock_guard lock(mutex);
+    output = nullptr;
+}
+
+int64_t SoundStream::Position() {
+    std::lock_guard lock(mutex);
+    if (!output) return 0;
+    const auto heard = int64_t(output->ring.Taken()) / Channels();
+    while (jumps.size() > 1 && jumps[1].at <= heard) jumps.pop_front();
+    return jumps[0].frame + heard - jumps[0].at;
+}
+
+bool SoundStream::IsDecoding() {
+    std::lock_guard lock(mutex);
+    return output && output->end == std::numeric_limits<uint64_t>::max();
+}
+
+// Decodes up to an eighth of a second, and goes back to the loop's start where it ends.
+bool SoundStream::Refill() {
+    std::lock_guard lock(mutex);
+    if (!output || output->end != std::numeric_limits<uint64_t>::max()) return false;
+    const auto channels = size_t(Channels());
+    const std::span<int16_t> space = output->ring.Space();
+    if (space.empty()) return false;
+    const size_t wanted =
+        std::min({space.size() / channels, size_t(Rate() / 8), size_t(std::max<int64_t>(range.end - next, 0))});
+    const size_t count = reader.Read(space.first(wanted * channels));
+    output->ring.Filled(count * channels);
+    next += int64_t(count);
+    if (count == wanted && next < range.end) return true;
+
+    const auto written = int64_t(output->ring.Written());
+    const int64_t at = written / int64_t(channels);
+    if (!range.loops || at == jumps.back().at) {  // a loop without content ends too
+        output->end = uint64_t(written);
+        return false;
+    }
+    next = range.start;
+    reader.Seek(next);
+    jumps.push_back({at, next});
+    return true;
+}
+
+void StopSoundStreamThread() { refiller = {}; }
+
+}  // namespace DoRir

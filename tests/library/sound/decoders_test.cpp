@@ -1,0 +1,133 @@
+#include "sound/decoders/decoder.h"
+
+#include <cstring>
+
+#include "support/media.h"
+#include "support/support.h"
+
+namespace DoRir {
+namespace {
+
+std::vector<int16_t> ReadAll(SoundReader& reader) {
+    std::vector<int16_t> samples(size_t(reader.frames * reader.channels) + 100);
+    samples.resize(reader.Read(samples) * size_t(reader.channels));
+    return samples;
+}
+
+std::string Number(uint64_t value, int bytes) {
+    std::string text;
+    for (; bytes--; value >>= 8) text += char(value & 0xFF);
+    return text;
+}
+std::string Chunk(const std::string& name, const std::string& content) {
+    return name + Number(content.size(), 4) + content + std::string(content.size() & 1, '\0');
+}
+std::string Format(int kind, int channels, int rate, int frameBytes, int bits) {
+    return Chunk("fmt ", Number(uint64_t(kind), 2) + Number(uint64_t(channels), 2) + Number(uint64_t(rate), 4) +
+                             Number(uint64_t(rate * frameBytes), 4) + Number(uint64_t(frameBytes), 2) +
+                             Number(uint64_t(bits), 2));
+}
+std::string Riff(const std::string& chunks, const std::string& name = "RIFF") {
+    return name + Number(chunks.size() + 4, 4) + "WAVE" + chunks;
+}
+std::string Float(float value) { return Number(std::bit_cast<uint32_t>(value), 4); }
+
+TEST(Wave, ReadsEveryForm) {
+    using namespace std::string_literals;
+    const struct {
+        const char* form;
+        std::string file;
+        std::vector<int16_t> samples;
+    } cases[] = {
+        {"8 bits", Riff(Format(1, 1, 8000, 1, 8) + Chunk("data", "\x00\x80\xFF"s)), {-32768, 128, 32767}},
+        {"16 bits", Riff(Format(1, 2, 8000, 4, 16) + Chunk("data", "\x01\x02\xFF\xFF"s)), {0x201, -1}},
+        {"24 bits", Riff(Format(1, 1, 8000, 3, 24) + Chunk("data", "\x99\x01\x82"s)), {int16_t(0x8201)}},
+        {"32 bits", Riff(Format(1, 1, 8000, 4, 32) + Chunk("data", "\x99\x99\x01\x02"s)), {0x201}},
+        {"floats",
+         Riff(Format(3, 1, 8000, 4, 32) + Chunk("data", Float(1.5f) + Float(-1.5f) + Float(0.5f))),
+         {32767, -32768, 16384}},
+        {"chunks before and odd sizes",
+         Riff(Chunk("LIST", "odd") + Format(1, 1, 8000, 2, 16) + Chunk("note", "x") + Chunk("data", "\x01\x00"s)),
+         {1}},
+        {"64-bit form",
+         Riff(Chunk("ds64", Number(99, 8) + Number(4, 8) + Number(0, 12)) + Format(1, 1, 8000, 2, 16) + "data" +
+                  Number(0xFFFFFFFF, 4) + "\x01\x00\x02\x00"s + Chunk("junk", "junk"),
+              "RF64"),
+         {1, 2}},
+        {"shorter than it says",
+         Riff(Format(1, 1, 8000, 2, 16) + "data" + Number(1000, 4) + "\x01\x00\x02\x00\x03"s),
+         {1, 2}},
+        {"more than two channels",
+         Riff(Format(1, 3, 8000, 6, 16) + Chunk("data", "\1\0\2\0\3\0\4\0\5\0\6\0"s)),
+         {1, 2, 4, 5}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.form);
+        const auto stream = OpenMemoryStream(support::Bytes(c.file));
+        auto reader = SoundReader::Open(*stream);
+        ASSERT_TRUE(reader);
+        EXPECT_EQ(reader->rate, 8000);
+        EXPECT_EQ(reader->frames * reader->channels, int64_t(c.samples.size()));
+        EXPECT_EQ(ReadAll(*reader), c.samples);
+        reader->Seek(reader->frames);
+        EXPECT_EQ(ReadAll(*reader).size(), 0u);
+    }
+}
+
+TEST(Wave, RefusesNumbersThatMeanNothing) {
+    for (const auto& format : {Format(1, 0, 8000, 2, 16), Format(1, 1, 0, 2, 16), Format(1, 1, 8000, 0, 16),
+                               Format(1, 2, 8000, 3, 16), Chunk("fmt ", "short"), std::string()}) {
+        const std::string file = Riff(format + Chunk("data", "content"));
+        const auto stream = OpenMemoryStream(support::Bytes(file));
+        EXPECT_FALSE(OpenWave(*stream));
+    }
+}
+
+TEST(Wave, NamesItsLoop) {
+    const std::vector<int16_t> samples(100);
+    const std::string loop =
+        Chunk("smpl", std::string(44, '\0') + Number(20, 4) + Number(70, 4) + std::string(8, '\0'));
+    for (const auto& [chunks, start, end] :
+         {std::tuple{loop, 20, 70}, {Chunk("smpl", std::string(40, '\7')), -1, -1}}) {
+        const std::string file = support::MakeWave(44100, 1, samples, chunks);
+        const auto stream = OpenMemoryStream(support::Bytes(file));
+        const auto reader = SoundReader::Open(*stream);
+        ASSERT_TRUE(reader);
+        EXPECT_EQ(reader->loop.start, start);
+        EXPECT_EQ(reader->loop.end, end);
+    }
+}
+
+TEST(Ogg, DecodesAndNamesItsLoop) {
+    const auto music = support::MakeMusic(48000, 2, 1);
+    const struct {
+        const char *ending, *options;
+        int64_t start, end;
+    } cases[] = {
+        {".ogg", "-c:a libvorbis -q:a 8", -1, -1},
+        {".ogg", "-c:a libvorbis -metadata LOOPSTART=1000 -metadata LOOPLENGTH=500", 1000, 1500},
+        {".ogg", "-c:a libvorbis -metadata LOOPSTART=1000", 1000, 48000},
+        {".ogg", "-c:a libvorbis -metadata LOOPLENGTH=500", 0, 500},
+        {".ogg", "-c:a libvorbis -metadata LOOPLENGTH=0", -1, -1},
+        {".opus", "-c:a libopus -b:a 192k", -1, -1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.options);
+        const std::string file = support::EncodeSound(48000, 2, music, c.ending, c.options);
+        const auto stream = OpenMemoryStream(support::Bytes(file));
+        auto reader = SoundReader::Open(*stream);
+        ASSERT_TRUE(reader);
+        EXPECT_EQ(reader->rate, 48000);
+        EXPECT_EQ(reader->frames, 48000);
+        EXPECT_EQ(reader->loop.start, c.start);
+        EXPECT_EQ(reader->loop.end, c.end);
+        const auto samples = ReadAll(*reader);
+        ASSERT_EQ(samples.size(), music.size());
+        double difference = 0;
+        for (size_t i = 0; i < music.size(); ++i) difference += std::abs(samples[i] - music[i]);
+        EXPECT_LT(difference / double(music.size()), 400);
+    }
+}
+
+}  // namespace
+}  // namespace DoRir

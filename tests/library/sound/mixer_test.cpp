@@ -1,0 +1,148 @@
+#include "sound/mixer.h"
+
+#include <cmath>
+#include <numeric>
+
+#include "support/support.h"
+
+namespace DoRir {
+namespace {
+
+constexpr int Block = 512;
+
+std::shared_ptr<Pcm> MakePcm(int rate, int channels, std::vector<int16_t> samples) {
+    return std::make_shared<Pcm>(Pcm{rate, channels, std::move(samples)});
+}
+
+std::shared_ptr<Voice> MakeVoice(const std::shared_ptr<Pcm>& pcm) {
+    auto voice = std::make_shared<Voice>();
+    voice->pcm = pcm;
+    voice->channels = pcm->channels;
+    voice->range = {0, pcm->Frames()};
+    voice->speed = double(pcm->rate) / Mixer::Rate;
+    return voice;
+}
+
+// The left and the right of what the mixer makes, in 16-bit steps, at a perfect pace.
+struct Recorder {
+    Mixer mixer;
+    int64_t frames = 0;
+    int64_t Now() const { return frames * 1000000 / Mixer::Rate; }
+    std::vector<float> Record(int blocks) {
+        std::vector<float> all(size_t(blocks * Block * 2));
+        for (int i = 0; i < blocks; ++i, frames += Block)
+            mixer.Mix(std::span(all).subspan(size_t(i * Block * 2), Block * 2), Now());
+        for (float& sample : all) sample *= 32768;
+        return all;
+    }
+};
+
+TEST(Mixer, PlaysSamplesAsTheyAre) {
+    std::vector<int16_t> samples(2000);
+    std::iota(samples.begin(), samples.end(), int16_t(-900));
+    samples[0] = -32768, samples[1] = 32767;
+    const auto voice = MakeVoice(MakePcm(Mixer::Rate, 2, samples));
+    Recorder recorder;
+    recorder.mixer.Start(voice, 0);
+    const auto sound = recorder.Record(4);
+    const auto first = std::ranges::find_if(sound, [](float sample) { return sample != 0; });
+    ASSERT_LE(first - sound.begin(), Block * 2);
+    EXPECT_TRUE(std::equal(samples.begin(), samples.end(), first));
+    EXPECT_TRUE(std::all_of(first + 2000, sound.end(), [](float sample) { return sample == 0; }));
+    EXPECT_TRUE(voice->ended);
+    EXPECT_EQ(voice->position, 1000);
+}
+
+TEST(Mixer, FillsInBetweenSamplesOfAnotherRate) {
+    // One channel at half the output's rate, with a step from its last frame to its first or to silence.
+    for (const bool loops : {false, true}) {
+        SCOPED_TRACE(loops);
+        const auto voice = MakeVoice(MakePcm(Mixer::Rate / 2, 1, {100, 200, 400, -600}));
+        voice->range.loops = loops;
+        voice->left = 0.5f;
+        Recorder recorder;
+        recorder.mixer.Start(voice, 0);
+        const auto sound = recorder.Record(2);
+        const auto first = std::ranges::find_if(sound, [](float sample) { return sample != 0; });
+        const float expected[] = {100, 150, 200, 300, 400, -100, -600, loops ? -250.0f : -300.0f, loops ? 100.0f : 0};
+        for (size_t i = 0; i < std::size(expected); ++i) {
+            EXPECT_NEAR(first[ptrdiff_t(i * 2)], expected[i] / 2, 0.1) << i;
+            EXPECT_NEAR(first[ptrdiff_t(i * 2 + 1)], expected[i], 0.1) << i;
+        }
+        EXPECT_EQ(voice->ended, !loops);
+    }
+}
+
+TEST(Mixer, GoesBackFromTheEndOfItsRange) {
+    std::vector<int16_t> samples(3000);
+    std::iota(samples.begin(), samples.end(), int16_t(1));
+    const auto voice = MakeVoice(MakePcm(Mixer::Rate, 1, samples));
+    voice->range = {1000, 2500, true};
+    voice->position = 700;
+    Recorder recorder;
+    recorder.mixer.Start(voice, 0);
+    const auto sound = recorder.Record(10);
+    const auto first = std::ranges::find(sound, 701.0f);
+    int expected = 701;
+    for (auto at = first; at < sound.end(); at += 2) {
+        ASSERT_EQ(*at, float(expected)) << at - first;
+        if (++expected > 2500) expected = 1001;
+    }
+}
+
+// Starts are heard as far apart as they were, whatever the output's blocks and however unevenly the device asks.
+TEST(Mixer, KeepsTheGapsBetweenStarts) {
+    for (const int burst : {1, 2}) {
+        SCOPED_TRACE(burst);
+        const auto click = MakePcm(Mixer::Rate, 1, {30000});
+        Mixer mixer;
+        std::vector<int64_t> heard;
+        std::vector<float> block(Block * 2);
+        constexpr int64_t Gap = 250000;  // 15 frames of the game
+        int64_t next = 100000;
+        for (int64_t done = 0; heard.size() < 20; done += Block) {
+            const int64_t jitter = done / Block * 7919 % 2000;
+            const int64_t now = done / Block / burst * burst * Block * 1000000 / Mixer::Rate + jitter;
+            for (; next <= now; next += Gap) mixer.Start(MakeVoice(click), next);
+            mixer.Mix(block, now);
+            for (int64_t i = 0; i < Block; ++i)
+                if (block[size_t(i * 2)] != 0) heard.push_back(done + i);
+        }
+        for (size_t i = 1; i < heard.size(); ++i)
+            EXPECT_NEAR(double(heard[i] - heard[i - 1]) / Mixer::Rate, 0.25, 0.003) << i;
+    }
+}
+
+TEST(Mixer, FadesAVoiceThatStops) {
+    const auto voice = MakeVoice(MakePcm(Mixer::Rate, 1, std::vector<int16_t>(Mixer::Rate, 10000)));
+    Recorder recorder;
+    recorder.mixer.Start(voice, 0);
+    recorder.Record(4);
+    voice->stopped = true;
+    const auto sound = recorder.Record(1);
+    EXPECT_TRUE(voice->ended);
+    for (size_t i = 2; i < sound.size(); i += 2) {
+        EXPECT_LE(sound[i], sound[i - 2]);
+        EXPECT_GT(sound[i], sound[i - 2] - 1000);
+    }
+    EXPECT_EQ(sound[600], 0);
+}
+
+TEST(Mixer, NeverExceedsFullScale) {
+    const auto loud = MakePcm(Mixer::Rate, 2, {0, 0, 30000, 15000, 1000, 1000});
+    std::vector<int16_t> quiet(Mixer::Rate * 2, 1000);
+    Recorder recorder;
+    for (int i = 0; i < 2; ++i) recorder.mixer.Start(MakeVoice(loud), 0);
+    recorder.mixer.Start(MakeVoice(MakePcm(Mixer::Rate, 2, quiet)), 0);
+    const auto sound = recorder.Record(60);
+    const auto first = std::ranges::max_element(sound);
+    EXPECT_NEAR(*first, 32768, 1);
+    EXPECT_NEAR(first[1], 31000 * 32768.0 / 61000, 1);  // both sides alike
+    const float gain = 32768.0f / 61000;
+    EXPECT_NEAR(first[2], 3000 * gain, 1);
+    EXPECT_NEAR(first[Mixer::Rate / 2], 1000 * (1 + gain) / 2, 2);  // half the way back after a quarter of a second
+    EXPECT_NEAR(first[Mixer::Rate + 10], 1000, 0.1);
+}
+
+}  // namespace
+}  // namespace DoRir

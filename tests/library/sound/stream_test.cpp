@@ -1,0 +1,89 @@
+#include "sound/stream.h"
+
+#include <thread>
+
+#include "support/media.h"
+#include "support/support.h"
+
+namespace DoRir {
+namespace {
+
+std::vector<std::byte> ToBytes(const std::string& text) {
+    const auto bytes = support::Bytes(text);
+    return {bytes.begin(), bytes.end()};
+}
+
+// Hears the next frames, at the pace at which they are decoded.
+std::vector<int16_t> Hear(PcmStream& stream, size_t samples) {
+    std::vector<int16_t> heard;
+    while (heard.size() < samples) {
+        const bool complete = stream.ring.Written() >= stream.end;
+        const auto content = stream.ring.Content();
+        const size_t count = std::min(content.size(), samples - heard.size());
+        heard.insert(heard.end(), content.begin(), content.begin() + ptrdiff_t(count));
+        stream.ring.Take(count);
+        if (!count && complete) break;
+        if (!count) std::this_thread::yield();
+    }
+    return heard;
+}
+
+// Over three joins, each sample is the one that stands there when the sound is decoded from its beginning.
+TEST(SoundStream, JoinsItsLoopWithoutAClick) {
+    const struct {
+        const char *ending, *options;
+        int rate;
+        int difference;  // a decoder that finds its way in again may round differently
+    } cases[] = {
+        {".wav", "", 44100, 0},
+        {".ogg", "-c:a libvorbis", 44100, 0},
+        {".opus", "-c:a libopus -b:a 128k", 48000, 40},
+        {".mp3", "-b:a 160k", 44100, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.ending);
+        const auto file =
+            ToBytes(support::EncodeSound(c.rate, 2, support::MakeMusic(c.rate, 2, 6), c.ending, c.options));
+        const auto source = OpenMemoryStream(file);
+        auto reader = SoundReader::Open(*source);
+        ASSERT_TRUE(reader);
+        std::vector<int16_t> plain(size_t(reader->frames * 2));
+        ASSERT_EQ(reader->Read(plain), size_t(reader->frames));
+
+        const auto stream = SoundStream::Open(file);
+        ASSERT_TRUE(stream);
+        const PlayRange range = {12345, 198765, true};
+        const auto heard = Hear(*SoundStream::Start(stream, 100000, range), 2 * 600000);
+        int64_t frame = 100000, worst = 0;
+        for (size_t i = 0; i < heard.size(); i += 2) {
+            for (size_t side = 0; side < 2; ++side)
+                worst = std::max<int64_t>(worst, std::abs(heard[i + side] - plain[size_t(frame * 2) + side]));
+            if (++frame == range.end) frame = range.start;
+        }
+        EXPECT_LE(worst, c.difference);
+        EXPECT_EQ(stream->Position(), frame);
+        stream->Stop();
+    }
+    StopSoundStreamThread();
+}
+
+TEST(SoundStream, EndsWhereItsRangeEnds) {
+    std::vector<int16_t> samples(8000);
+    const auto stream = SoundStream::Open(ToBytes(support::MakeWave(8000, 1, samples)));
+    const struct {
+        int64_t from;
+        PlayRange range;
+        size_t heard;
+    } cases[] = {
+        {0, {0, 8000}, 8000}, {7000, {0, 8000}, 1000},       {10, {0, 2000}, 1990},
+        {3000, {0, 2000}, 0}, {0, {8000, 9000, true}, 8000},  // a loop beyond the end has no content
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.from);
+        EXPECT_EQ(Hear(*SoundStream::Start(stream, c.from, c.range), 100000).size(), c.heard);
+    }
+    StopSoundStreamThread();
+}
+
+}  // namespace
+}  // namespace DoRir
