@@ -67,7 +67,8 @@ void MidiSynth::State::Make(std::stop_token stop) {
     bool loaded = false;
     while (true) {
         std::unique_lock lock(mutex);
-        if (!wake.wait(lock, stop, [this] { return song && !paused; })) return;
+        wake.wait(lock, stop, [this] { return song && !paused; });
+        if (stop.stop_requested()) return;
         const auto playing = song;
         const int shift = key;
         const bool starts = std::exchange(restart, false);

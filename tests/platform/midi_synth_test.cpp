@@ -94,6 +94,8 @@ TEST(MidiSynth, PlaysOnAndOn) {
     EXPECT_TRUE(waitFor([&](int ms) { return ms != held; }));
     synth.Stop();
     EXPECT_EQ(synth.PositionMs(), 0);
+    synth.Add(1, support::Bytes(song));
+    synth.Play(1, 0, 0);  // and ends while it plays
     unsetenv("SDL_AUDIODRIVER");
 }
 

@@ -102,7 +102,14 @@ public:
         }
         return done / size_t(channels);
     }
-    void Seek(int64_t frame) override { op_pcm_seek(file.get(), std::clamp<int64_t>(frame, 0, frames)); }
+    // The decoder needs half a second before it sounds as if it had played from the beginning: a loop would click.
+    void Seek(int64_t frame) override {
+        frame = std::clamp<int64_t>(frame, 0, frames);
+        const int64_t from = std::max<int64_t>(frame - rate / 2, 0);
+        op_pcm_seek(file.get(), from);
+        std::vector<int16_t> unheard(size_t((frame - from) * channels));
+        Read(unheard);
+    }
 
 private:
     struct Free {

@@ -1,0 +1,84 @@
+#include "movie/frame_source.h"
+
+#include <utility>
+
+namespace DoRir {
+
+constexpr size_t Ahead = 8;  // pictures
+
+std::unique_ptr<FrameSource> FrameSource::Open(std::string_view path) {
+    auto stream = OpenFileStream(path);
+    auto decoder = stream ? platform::MovieDecoder::Open(*stream) : nullptr;
+    if (!decoder) return nullptr;
+    auto source = std::make_unique<FrameSource>();
+    source->stream = std::move(stream);
+    source->decoder = std::move(decoder);
+    source->spare.resize(Ahead);
+    source->thread = std::jthread([from = source.get()](std::stop_token stop) { from->Decode(stop); });
+    return source;
+}
+
+void FrameSource::SetLoops(bool wanted) {
+    std::lock_guard lock(mutex);
+    loops = wanted;
+    changed.notify_all();
+}
+
+void FrameSource::Seek(int64_t frame) {
+    std::lock_guard lock(mutex);
+    while (!ready.empty()) spare.push_back(std::move(ready.front())), ready.pop_front();
+    sought = frame;
+    first = true;
+    ended = false;
+    changed.notify_all();
+}
+
+const platform::MovieFrame* FrameSource::Show(int64_t frame) {
+    std::unique_lock lock(mutex);
+    if (first) changed.wait(lock, [this] { return ended || !ready.empty(); });
+    bool isNew = false;
+    while (!ready.empty() && (first || ready.front().number <= frame)) {
+        std::swap(shown, ready.front());
+        spare.push_back(std::move(ready.front()));
+        ready.pop_front();
+        first = false;
+        isNew = true;
+    }
+    if (isNew) changed.notify_all();
+    return isNew ? &shown : nullptr;
+}
+
+void FrameSource::Decode(std::stop_token stop) {
+    int64_t round = 0;  // number of its first frame
+    bool hasFrames = false;
+    std::unique_lock lock(mutex);
+    while (true) {
+        changed.wait(lock, stop, [&] { return sought >= 0 || (ended ? loops && hasFrames : !spare.empty()); });
+        if (stop.stop_requested()) return;
+        const int64_t to = std::exchange(sought, -1);
+        if (to >= 0 || ended) {
+            round = to >= 0 ? 0 : round + decoder->frames;
+            ended = false;
+            lock.unlock();
+            decoder->Seek(std::max<int64_t>(to, 0));
+            lock.lock();
+            continue;
+        }
+        platform::MovieFrame frame = std::move(spare.back());
+        spare.pop_back();
+        lock.unlock();
+        const bool isFrame = decoder->Read(frame);
+        frame.number += round;
+        lock.lock();
+        if (isFrame && sought < 0) {
+            ready.push_back(std::move(frame));
+            hasFrames = true;
+        } else {
+            spare.push_back(std::move(frame));
+            ended = sought < 0;
+        }
+        changed.notify_all();
+    }
+}
+
+}  // namespace DoRir

@@ -1,0 +1,50 @@
+// The pictures of a movie, decoded ahead of their time on a thread of its own.
+#pragma once
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "files/streams.h"
+#include "platform/media_decoder.h"
+
+namespace DoRir {
+
+class FrameSource {
+public:
+    static std::unique_ptr<FrameSource> Open(std::string_view path);  // null when the file is no movie
+
+    int Width() const { return decoder->width; }
+    int Height() const { return decoder->height; }
+    double Rate() const { return decoder->rate; }
+    int64_t Frames() const { return decoder->frames; }
+    bool IsTheora() const { return decoder->isTheora; }
+
+    void SetLoops(bool loops);  // after the last picture the first one follows, with the next number
+    void Seek(int64_t frame);
+    // The picture for a frame, counted on over all rounds; null when the last one still is right. Only the first one
+    // after the start or a seek is waited for: a slow machine shows others late. Valid until the next call.
+    const platform::MovieFrame* Show(int64_t frame);
+
+private:
+    void Decode(std::stop_token stop);
+
+    std::unique_ptr<StreamSource> stream;
+    std::unique_ptr<platform::MovieDecoder> decoder;  // the thread's, but for its constants
+
+    std::mutex mutex;  // guards what follows
+    std::condition_variable_any changed;
+    std::deque<platform::MovieFrame> ready;
+    std::vector<platform::MovieFrame> spare;  // memory for the next ones
+    int64_t sought = 0;                       // where to go on; -1 when the thread has gone there
+    bool first = true;                        // nothing was shown since
+    bool loops = false, ended = false;
+
+    platform::MovieFrame shown;
+    std::jthread thread;  // the last member: it ends first
+};
+
+}  // namespace DoRir

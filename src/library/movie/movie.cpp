@@ -1,0 +1,253 @@
+#include "movie/movie.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "core/clock.h"
+#include "core/handles.h"
+#include "core/log.h"
+#include "graphics/back_end.h"
+#include "graphics/filters.h"
+#include "graphics/hooks.h"
+#include "image/yuv.h"
+#include "movie/frame_source.h"
+#include "sound/sound.h"
+#include "window/window.h"
+
+namespace DoRir {
+namespace {
+
+constexpr int64_t Second = 1000000;          // the clock counts microseconds
+constexpr int64_t LargestGap = Second / 25;  // between sound and picture
+
+struct MovieHandleData {
+    static constexpr HandleType Type = HandleType::Movie;
+
+    int graph = -1;
+    std::unique_ptr<FrameSource> pictures;
+    int sound = -1;              // the track; -1 for a silent movie
+    int soundRate = 0;           // Hz
+    bool soundOutlasts = false;  // it is longer than the movie, and then loops by itself
+
+    int64_t clock = 0;    // last reading
+    int64_t elapsed = 0;  // of the movie, counted on over all rounds
+    int64_t round = 0;    // of those, how many are over
+    double speed = 1;
+    bool loops = false;
+    bool playing = false;  // wants to play
+    bool stopped = true;   // doesn't move: not playing, or the window is not active
+
+    int luma = -1, chroma = -1;  // graphs for the conversion on the graphics device
+    BASEIMAGE image;             // for the one on the processor
+
+    int64_t Length() const { return int64_t(double(pictures->Frames()) * Second / pictures->Rate()); }
+    ~MovieHandleData() {
+        for (const int handle : {sound, luma, chroma})
+            if (handle >= 0) DeleteHandle(handle);
+    }
+};
+
+int64_t DueFrame(const MovieHandleData& movie) {
+    const auto frame = int64_t(double(movie.elapsed) * movie.pictures->Rate() / Second);
+    return movie.loops ? frame : std::min(frame, movie.pictures->Frames() - 1);
+}
+
+void ShowPicture(MovieHandleData& movie, const platform::MovieFrame& frame) {
+    const int width = movie.pictures->Width(), height = movie.pictures->Height();
+    const Size half = {(width + 1) / 2, (height + 1) / 2};
+    if (GetDeviceCaps().shaders) {
+        const GraphOptions plane = {.format = GraphFormat::R8, .stays = true, .rewritten = true};
+        const GraphOptions planes = {.format = GraphFormat::RG8, .stays = true, .rewritten = true};
+        if (movie.luma < 0) movie.luma = CreateGraphOfSize(width, height, plane);
+        if (movie.chroma < 0) movie.chroma = CreateGraphOfSize(half.width, half.height, planes);
+        const ImageView luma = {R8, width, height, frame.pitch, const_cast<uint8_t*>(frame.luma.data())};
+        const ImageView chroma = {RG8, half.width, half.height, frame.pitch, const_cast<uint8_t*>(frame.chroma.data())};
+        TransferBaseImageToGraph(luma, luma.Bounds(), movie.luma, {});
+        TransferBaseImageToGraph(chroma, chroma.Bounds(), movie.chroma, {});
+        ApplyGraphFilterToGraph(movie.luma, movie.graph, YuvToRgb{.chromaGraph = movie.chroma});
+        return;
+    }
+    if (!movie.image) movie.image = MakeBaseImage(width, height, XRGB32);
+    const uint8_t* chroma = frame.chroma.data();
+    ConvertYuvToBaseImage({.width = width,
+                           .height = height,
+                           .y = {frame.luma.data(), frame.pitch},
+                           .u = {chroma, frame.pitch, 2},
+                           .v = {chroma + 1, frame.pitch, 2}},
+                          movie.image);
+    TransferBaseImageToGraph(movie.image, movie.image.Bounds(), movie.graph, {});
+}
+
+bool IsSoundFree(const MovieHandleData& movie) { return movie.loops && movie.soundOutlasts; }
+
+void PlaySound(const MovieHandleData& movie) {
+    if (IsSoundFree(movie))
+        PlaySoundHandle(movie.sound, 3, false);
+    else if (SetSoundHandlePositionMs(movie.sound, movie.elapsed % movie.Length() / 1000) == 0)
+        PlaySoundHandle(movie.sound, 1, false);
+}
+
+void SeekTo(MovieHandleData& movie, int ms) {
+    StopSoundHandle(movie.sound);
+    movie.elapsed = ms * int64_t(1000);
+    movie.round = 0;
+    movie.pictures->Seek(DueFrame(movie));
+    if (!movie.stopped) PlaySound(movie);
+}
+
+void Advance(MovieHandleData& movie) {
+    const int64_t now = GetMicrosecondTime();
+    movie.elapsed += int64_t(double(now - std::exchange(movie.clock, now)) * movie.speed);
+    const bool isHeard = IsSoundHandlePlaying(movie.sound) == 1;
+    if (isHeard && !IsSoundFree(movie)) {
+        // The sound leads, whatever held it up.
+        const int64_t heard = GetSoundHandlePositionMs(movie.sound) * 1000 + movie.round * movie.Length();
+        if (std::abs(heard - movie.elapsed) > LargestGap) movie.elapsed = heard;
+    }
+    const int64_t frames = movie.pictures->Frames(), due = DueFrame(movie);
+    if (movie.loops) {
+        if (std::exchange(movie.round, due / frames) != due / frames && !IsSoundFree(movie)) PlaySound(movie);
+    } else if (due == frames - 1 && !isHeard) {
+        movie.playing = false;
+        movie.stopped = true;
+    }
+}
+
+void Start(MovieHandleData& movie) {
+    movie.stopped = false;
+    movie.playing = true;
+    movie.clock = GetMicrosecondTime();
+    PlaySound(movie);
+}
+
+void Stop(MovieHandleData& movie) {
+    StopSoundHandle(movie.sound);
+    movie.stopped = true;
+}
+
+// Calls the function with the movie that a graph shows. 0 for a graph without a movie, -1 for a bad handle.
+template <class Call>
+auto WithMovie(int graph, Call call) -> decltype(call(std::declval<MovieHandleData&>())) {
+    const GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
+    if (!data) return -1;
+    MovieHandleData* movie = LookupHandle<MovieHandleData>(data->image->movie);
+    return movie ? call(*movie) : 0;
+}
+
+}  // namespace
+
+int InitMovieSystem() {
+    if (InitHandleType<MovieHandleData>(HandleType::Movie, 100, "Movie") != 0) return -1;
+    SetMovieHooks({.open = OpenMovie, .update = UpdateMovieFrame});
+    AddActivationHook([](bool active) { active ? ResumeMoviesAfterActivate() : PauseMoviesOnDeactivate(); });
+    return 0;
+}
+
+int TerminateMovieSystem() {
+    SetMovieHooks({});
+    return TerminateHandleType(HandleType::Movie);
+}
+
+int OpenMovie(int graph, std::string_view path, Size& size) {
+    auto pictures = FrameSource::Open(path);
+    const int handle = pictures ? AllocateHandle(HandleType::Movie) : -1;
+    if (handle == -1) return LogWriteError(-1, "ムービーファイルオープン処理時にエラーが発生しました\n");
+    MovieHandleData& movie = *LookupHandle<MovieHandleData>(handle);
+    movie.graph = graph;
+    movie.pictures = std::move(pictures);
+    movie.sound = LoadSoundHandleFromFile(path, 1, true);
+    movie.soundRate = GetSoundHandleFrequency(movie.sound);
+    movie.soundOutlasts = movie.pictures->IsTheora() && GetSoundHandleLengthMs(movie.sound) > movie.Length() / 1000;
+    size = {movie.pictures->Width(), movie.pictures->Height()};
+    return handle;
+}
+
+int UpdateMovieFrame(int handle) {
+    MovieHandleData* movie = LookupHandle<MovieHandleData>(handle);
+    if (!movie) return -1;
+    if (!movie->stopped) Advance(*movie);
+    if (const platform::MovieFrame* frame = movie->pictures->Show(DueFrame(*movie))) ShowPicture(*movie, *frame);
+    return 0;
+}
+
+int PlayGraphMovie(int graph, int type) {
+    return WithMovie(graph, [type](MovieHandleData& movie) {
+        if (!movie.stopped) return 0;
+        const bool atEnd = !movie.loops && DueFrame(movie) == movie.pictures->Frames() - 1;
+        movie.loops = type & 2;
+        movie.pictures->SetLoops(movie.loops);
+        if (atEnd) SeekTo(movie, 0);
+        Start(movie);
+        return 0;
+    });
+}
+
+int PauseGraphMovie(int graph) {
+    return WithMovie(graph, [](MovieHandleData& movie) {
+        if (!movie.stopped) Stop(movie);
+        movie.playing = false;
+        return 0;
+    });
+}
+
+int SeekGraphMovie(int graph, int ms) {
+    return WithMovie(graph, [ms](MovieHandleData& movie) {
+        if (ms < 0 || ms * int64_t(1000) >= movie.Length()) return -1;
+        SeekTo(movie, ms);
+        return 0;
+    });
+}
+
+int SetGraphMovieVolume(int volume, int graph) {
+    return WithMovie(graph, [volume](MovieHandleData& movie) {
+        SetSoundHandleVolumeLevel(std::clamp(volume, 0, 10000), movie.sound);
+        return 0;
+    });
+}
+
+int SetGraphMoviePlaySpeed(int graph, double speed) {
+    return WithMovie(graph, [speed](MovieHandleData& movie) {
+        movie.speed = speed;
+        SetSoundHandleFrequency(int(movie.soundRate * speed), movie.sound);
+        return 0;
+    });
+}
+
+int GetGraphMovieTime(int graph) {
+    return WithMovie(graph, [](MovieHandleData& movie) {
+        if (!movie.stopped) Advance(movie);
+        return int(double(DueFrame(movie) % movie.pictures->Frames()) * 1000 / movie.pictures->Rate());
+    });
+}
+
+int GetGraphMoviePlayState(int graph) {
+    return WithMovie(graph, [](MovieHandleData& movie) {
+        if (!movie.stopped) Advance(movie);
+        return int(movie.playing);
+    });
+}
+
+int GetGraphMovieFrameCount(int graph) {
+    return WithMovie(graph, [](MovieHandleData& movie) { return int(movie.pictures->Frames()); });
+}
+
+int64_t GetGraphMovieFramePeriodUs(int graph) {
+    return WithMovie(graph, [](MovieHandleData& movie) { return int64_t(Second / movie.pictures->Rate()); });
+}
+
+int PauseMoviesOnDeactivate() {
+    ForEachHandle<MovieHandleData>([](int, MovieHandleData& movie) {
+        if (!movie.stopped) Stop(movie);
+    });
+    return 0;
+}
+
+int ResumeMoviesAfterActivate() {
+    ForEachHandle<MovieHandleData>([](int, MovieHandleData& movie) {
+        if (movie.stopped && movie.playing) Start(movie);
+    });
+    return 0;
+}
+
+}  // namespace DoRir

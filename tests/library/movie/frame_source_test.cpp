@@ -1,0 +1,69 @@
+#include "movie/frame_source.h"
+
+#include <chrono>
+
+#include "support/media.h"
+#include "support/support.h"
+
+namespace DoRir {
+namespace {
+
+// Each picture is as bright as its number says: 16 + 4 for each.
+class Pictures : public testing::Test {
+protected:
+    void SetUp() override {
+        support::RunFfmpeg(
+            "-f lavfi -i \"color=black:s=32x16:r=25:d=1,format=yuv420p,geq=lum=16+4*N:cb=128:cr=128\" "
+            "-c:v libtheora -q:v 9 " +
+            folder / "movie.ogv");
+        source = FrameSource::Open(folder / "Movie.OGV");
+        ASSERT_TRUE(source);
+    }
+    // The number by its brightness, as soon as it is decoded.
+    int Show(int64_t frame) {
+        for (int i = 0; i < 1000; ++i) {
+            if (const auto* picture = source->Show(frame); picture && picture->number == frame)
+                return (picture->luma[5] - 16 + 2) / 4;
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        return -1;
+    }
+    const support::TemporaryFolder folder;
+    std::unique_ptr<FrameSource> source;
+};
+
+TEST_F(Pictures, ComeInOrderAndAfterASeek) {
+    EXPECT_EQ(source->Frames(), 25);
+    EXPECT_TRUE(source->IsTheora());
+    for (const int frame : {0, 1, 2, 7, 24}) EXPECT_EQ(Show(frame), frame);
+    EXPECT_FALSE(source->Show(24));  // the same still is right
+    for (const int frame : {10, 24, 0}) {
+        source->Seek(frame);
+        const auto* picture = source->Show(frame);  // waits for it
+        ASSERT_TRUE(picture);
+        EXPECT_EQ(picture->number, frame);
+    }
+    EXPECT_EQ(Show(1), 1);
+}
+
+TEST_F(Pictures, GoRoundAndRound) {
+    source->SetLoops(true);
+    for (const int frame : {20, 24, 25, 30, 49, 50, 101}) EXPECT_EQ(Show(frame), frame % 25);
+    source->SetLoops(false);
+    source->Seek(24);
+    EXPECT_EQ(Show(24), 24);
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_FALSE(source->Show(25));
+    source->SetLoops(true);
+    EXPECT_EQ(Show(25), 0);
+}
+
+TEST(FrameSource, RefusesWhatIsNoMovie) {
+    const support::TemporaryFolder folder;
+    support::WriteText(folder / "text.ogv", "no movie");
+    EXPECT_FALSE(FrameSource::Open(folder / "text.ogv"));
+    EXPECT_FALSE(FrameSource::Open(folder / "none.ogv"));
+}
+
+}  // namespace
+}  // namespace DoRir
