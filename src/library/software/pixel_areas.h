@@ -1,8 +1,8 @@
 // The shorter way for the draws that games are full of: whole rectangles of 32-bit pixels, many pixels at once, without
 // stages between. Each gives the pixels that the stages would give.
 #pragma once
+#include "core/versions.h"
 #include "software/pixels.h"
-#include "software/versions.h"
 
 namespace DoRir {
 

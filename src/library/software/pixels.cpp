@@ -4,8 +4,8 @@
 #include <optional>
 #include <type_traits>
 
+#include "core/versions.h"
 #include "software/pixel_areas.h"
-#include "software/versions.h"
 
 namespace DoRir {
 
