@@ -54,13 +54,13 @@ ImageView ImageView::Part(Rect area) const {
     return part;
 }
 
-BASEIMAGE MakeBaseImage(int width, int height, const COLORFORMAT& format) {
+BASEIMAGE MakeBaseImage(int width, int height, const COLORFORMAT& format, size_t spareBytes) {
     BASEIMAGE image;
     image.format = format;
     if (width < 0 || height < 0) return image;
     const int64_t pitch = format.blockType ? 0 : (int64_t(width) * format.bytesPerPixel + 3) / 4 * 4;
     if (pitch > INT_MAX || (pitch && height > INT_MAX / pitch)) return image;
-    image.pixelMemory = AllocatePixels(LevelSize(format, width, height, pitch));
+    image.pixelMemory = AllocatePixels(LevelSize(format, width, height, pitch) + spareBytes);
     image.pixels = image.pixelMemory.get();
     if (!image.pixels) return image;
     image.width = width;

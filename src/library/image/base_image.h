@@ -17,7 +17,7 @@ namespace DoRir {
 struct ImageView {
     COLORFORMAT format;
     int width = 0, height = 0;
-    int pitch = 0;  // bytes from one row to the next; 0 for blocks
+    int pitch = 0;  // bytes from one row to the next, negative when it lies before; 0 for blocks
     uint8_t* pixels = nullptr;
 
     template <class Pixel = uint8_t>
@@ -27,12 +27,18 @@ struct ImageView {
     uint8_t* At(int x, int y) const { return Row(y) + ptrdiff_t(x) * format.bytesPerPixel; }
     Rect Bounds() const { return {0, 0, width, height}; }
     ImageView Part(Rect area) const;  // clipped; shares the pixels
+    ImageView UpsideDown() const {
+        ImageView view = *this;
+        if (height) view.pixels = Row(height - 1);
+        view.pitch = -pitch;
+        return view;
+    }
 };
 
 struct BASEIMAGE : ImageView {
     std::unique_ptr<uint8_t[]> pixelMemory;
     std::unique_ptr<Palette> ownPalette;  // `format.palette` points here
-    // What only some files bring: smaller levels behind the first, and six faces one after another.
+    // What only some files bring: smaller levels behind the first, without padding; six such faces in a row.
     int mipMapCount = 0;  // 0 and 1: one level
     bool cubeMap = false;
 
@@ -51,7 +57,7 @@ struct BASEIMAGE : ImageView {
 
 // Rows are padded to 4 bytes; the pixels are not cleared, a palette is copied. Empty (false) when memory is short or
 // the size can't be: negative, or more bytes than an int counts.
-BASEIMAGE MakeBaseImage(int width, int height, const COLORFORMAT& format);
+BASEIMAGE MakeBaseImage(int width, int height, const COLORFORMAT& format, size_t spareBytes = 0);
 BASEIMAGE CopyBaseImage(const ImageView& source);
 
 // Bytes of one face with all its levels.

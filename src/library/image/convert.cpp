@@ -198,14 +198,14 @@ const bool canMoveFast = __builtin_cpu_supports("avx2");
 
 // As many pixels of a row as can be done in groups; how many they were.
 template <int Bytes>
-__attribute__((target("avx2"))) int MoveBytesFast(const uint8_t* source, uint8_t* target, int width, bool lastRow,
-                                                  const ByteMoves& moves) {
+__attribute__((target("avx2"))) int MoveBytesFast(const uint8_t* source, uint8_t* target, int width,
+                                                  bool somethingFollows, const ByteMoves& moves) {
     alignas(16) uint8_t order[16];
     for (int i = 0; i < 16; ++i) order[i] = uint8_t(i / 4 * Bytes + moves.from[i % 4]);
     const __m256i shuffle = _mm256_broadcastsi128_si256(_mm_load_si128(reinterpret_cast<__m128i*>(order)));
     const __m256i keep = _mm256_set1_epi32(int(moves.keep)), set = _mm256_set1_epi32(int(moves.set));
-    // Every four pixels read 16 bytes, also where they have 12: something must follow.
-    const int count = std::max(width - (Bytes == 3 && lastRow ? 2 : 0), 0) / 16 * 16;
+    // Every four pixels read 16 bytes, also where they have 12.
+    const int count = std::max(width - (Bytes == 3 && !somethingFollows ? 2 : 0), 0) / 16 * 16;
     for (int x = 0; x < count; x += 16, source += 16 * Bytes, target += 64) {
         __builtin_prefetch(source + 1024);  // a fifth faster than left to the processor
         __builtin_prefetch(target + 1024, 1);
@@ -232,8 +232,8 @@ void MoveBytes(const ImageView& source, const ImageView& target, const ByteMoves
     const int bytes = source.format.bytesPerPixel;
     const auto moveFast = bytes == 4 ? MoveBytesFast<4> : MoveBytesFast<3>;
     for (int y = 0; y < source.height; ++y) {
-        const bool lastRow = y + 1 == source.height;
-        int x = canMoveFast ? moveFast(source.Row(y), target.Row(y), source.width, lastRow, moves) : 0;
+        const bool followed = source.pitch > 0 ? y + 1 < source.height : y > 0;
+        int x = canMoveFast ? moveFast(source.Row(y), target.Row(y), source.width, followed, moves) : 0;
         for (; x < source.width; ++x) {
             const uint8_t* read = source.Row(y) + x * bytes;
             uint32_t pixel = 0;

@@ -17,5 +17,6 @@ std::optional<BASEIMAGE> LoadBaseImage(std::span<const std::byte> file);
 int WriteBaseImageAsPNG(std::string_view path, const ImageView& image, int level);     // compression 0 to 9
 int WriteBaseImageAsJPEG(std::string_view path, const ImageView& image, int quality);  // 0 to 100
 int WriteBaseImageAsBMP(std::string_view path, const ImageView& image);
+int WriteBaseImageAsDDS(std::string_view path, const BASEIMAGE& image);  // with all its levels and faces
 
 }  // namespace DoRir

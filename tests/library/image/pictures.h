@@ -47,4 +47,10 @@ inline BASEIMAGE MakeNoise(int width, int height, const COLORFORMAT& format) {
     return MakePicture(width, format, pixels);
 }
 
+inline BASEIMAGE ConvertedTo(const ImageView& image, const COLORFORMAT& format) {
+    BASEIMAGE converted = MakeBaseImage(image.width, image.height, format);
+    BltWholeBaseImage(image, converted);
+    return converted;
+}
+
 }  // namespace DoRir

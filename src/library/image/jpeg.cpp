@@ -1,0 +1,105 @@
+// JPEG through libjpeg.
+#include <csetjmp>
+#include <cstdio>
+#include <cstdlib>
+
+#include <jpeglib.h>
+
+#include "image/readers.h"
+
+namespace DoRir {
+
+namespace {
+
+// libjpeg leaves by a jump when something is wrong: where it is called nothing may stand that has to be destroyed.
+struct ErrorHandler : jpeg_error_mgr {
+    std::jmp_buf leave;
+
+    ErrorHandler() {
+        jpeg_std_error(this);
+        error_exit = [](j_common_ptr jpeg) { std::longjmp(static_cast<ErrorHandler*>(jpeg->err)->leave, 1); };
+        output_message = [](j_common_ptr) {};
+    }
+};
+
+// Printing colours, stored inverted.
+void ConvertFromCMYK(uint8_t* row, int width) {
+    for (uint8_t* pixel = row; pixel < row + 4 * width; pixel += 4) {
+        const int cyan = pixel[0], magenta = pixel[1], yellow = pixel[2], black = pixel[3];
+        pixel[0] = uint8_t(black * yellow / 255);
+        pixel[1] = uint8_t(black * magenta / 255);
+        pixel[2] = uint8_t(black * cyan / 255);
+        pixel[3] = 255;
+    }
+}
+
+bool Decompress(jpeg_decompress_struct& jpeg, ErrorHandler& errors, ByteReader& file, BASEIMAGE& image) {
+    if (setjmp(errors.leave)) return false;
+    jpeg_create_decompress(&jpeg);
+    const auto bytes = file.TakeRest();
+    jpeg_mem_src(&jpeg, bytes.data(), bytes.size());
+    jpeg_read_header(&jpeg, TRUE);
+    if (size_t(jpeg.image_width) * jpeg.image_height / MostPixelsPerByte > bytes.size()) return false;
+    const bool gray = jpeg.jpeg_color_space == JCS_GRAYSCALE;
+    const bool printing = jpeg.jpeg_color_space == JCS_CMYK || jpeg.jpeg_color_space == JCS_YCCK;
+    jpeg.out_color_space = gray ? JCS_GRAYSCALE : printing ? JCS_CMYK : JCS_EXT_BGRA;
+    image = MakeBaseImage(int(jpeg.image_width), int(jpeg.image_height), gray ? GrayPalette : XRGB32);
+    if (!image) return false;
+    jpeg_start_decompress(&jpeg);
+    while (jpeg.output_scanline < jpeg.output_height) {
+        JSAMPROW row = image.Row(int(jpeg.output_scanline));
+        jpeg_read_scanlines(&jpeg, &row, 1);
+        if (printing) ConvertFromCMYK(row, image.width);
+    }
+    jpeg_finish_decompress(&jpeg);
+    return true;
+}
+
+bool Compress(jpeg_compress_struct& jpeg, ErrorHandler& errors, const ImageView& image, int quality,
+              unsigned char*& file, unsigned long& size) {
+    if (setjmp(errors.leave)) return false;
+    jpeg_create_compress(&jpeg);
+    jpeg_mem_dest(&jpeg, &file, &size);
+    jpeg.image_width = JDIMENSION(image.width);
+    jpeg.image_height = JDIMENSION(image.height);
+    jpeg.input_components = 3;
+    jpeg.in_color_space = JCS_RGB;
+    jpeg_set_defaults(&jpeg);
+    jpeg_set_quality(&jpeg, quality, TRUE);
+    jpeg_start_compress(&jpeg, TRUE);
+    while (jpeg.next_scanline < jpeg.image_height) {
+        JSAMPROW row = image.Row(int(jpeg.next_scanline));
+        jpeg_write_scanlines(&jpeg, &row, 1);
+    }
+    jpeg_finish_compress(&jpeg);
+    return true;
+}
+
+}  // namespace
+
+std::optional<BASEIMAGE> ReadJPEG(ByteReader file) {
+    if (!file.StartsWith("\xFF\xD8")) return {};
+    BASEIMAGE image;
+    ErrorHandler errors;
+    jpeg_decompress_struct jpeg = {};
+    jpeg.err = &errors;
+    const bool done = Decompress(jpeg, errors, file, image);
+    jpeg_destroy_decompress(&jpeg);
+    return done ? std::optional(std::move(image)) : std::nullopt;
+}
+
+std::vector<uint8_t> EncodeJPEG(const ImageView& image, int quality) {
+    const BASEIMAGE rgb = ConvertedCopy(image, BGR24);
+    ErrorHandler errors;
+    jpeg_compress_struct jpeg = {};
+    jpeg.err = &errors;
+    unsigned char* bytes = nullptr;
+    unsigned long size = 0;
+    const bool done = rgb && Compress(jpeg, errors, rgb, quality, bytes, size);
+    jpeg_destroy_compress(&jpeg);
+    const std::vector<uint8_t> file(bytes, done ? bytes + size : bytes);
+    std::free(bytes);
+    return file;
+}
+
+}  // namespace DoRir

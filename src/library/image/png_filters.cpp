@@ -1,0 +1,102 @@
+#include "image/png_filters.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#pragma GCC optimize("O3")  // vectorises the plain loops
+
+namespace DoRir {
+
+namespace {
+
+// The bytes of a pixel, each with room to calculate; the upper half is idle.
+using Pixel = int16_t __attribute__((vector_size(16)));
+using Bytes16 = uint8_t __attribute__((vector_size(16)));
+using Words = uint32_t __attribute__((vector_size(16)));
+using Bytes8 = uint8_t __attribute__((vector_size(8)));
+
+template <int Bytes>
+Pixel Load(const uint8_t* from) {
+    uint32_t bytes = 0;
+    std::memcpy(&bytes, from, Bytes);
+    const Bytes16 low = Bytes16(Words{bytes});
+    return Pixel(__builtin_shufflevector(low, Bytes16{}, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23));
+}
+
+template <int Bytes>
+void Store(uint8_t* to, Pixel pixel) {
+    const Bytes8 bytes = __builtin_convertvector(pixel, Bytes8);
+    std::memcpy(to, &bytes, Bytes);
+}
+
+// Restores a row from the pixels left, above and above left of each. Starts with nothing at the left.
+template <int Bytes, class Predict>
+void Restore(uint8_t* row, const uint8_t* above, int rowBytes, Predict predict) {
+    Pixel left = {}, aboveLeft = {};
+    for (int x = 0; x < rowBytes; x += Bytes) {
+        const Pixel up = Load<Bytes>(above + x);
+        left = (Load<Bytes>(row + x) + predict(left, up, aboveLeft)) & 0xFF;
+        aboveLeft = up;
+        Store<Bytes>(row + x, left);
+    }
+}
+
+// Each pixel plus the one left of it; four pixels of four bytes at a time.
+template <int Bytes>
+void AddLeft(uint8_t* row, int rowBytes) {
+    int x = Bytes;
+    if constexpr (Bytes == 4) {
+        Bytes16 sums = {};
+        for (x = 0; x + 16 <= rowBytes; x += 16) {
+            const Words last = Words(sums);
+            std::memcpy(&sums, row + x, 16);
+            sums += Bytes16(__builtin_shufflevector(Words(sums), Words{}, 4, 0, 1, 2));
+            sums += Bytes16(__builtin_shufflevector(Words(sums), Words{}, 4, 4, 0, 1));
+            sums += Bytes16(__builtin_shufflevector(last, last, 3, 3, 3, 3));
+            std::memcpy(row + x, &sums, 16);
+        }
+        x = std::max(x, Bytes);
+    }
+    for (; x < rowBytes; ++x) row[x] += row[x - Bytes];
+}
+
+// The one of the three that is nearest to left + up - aboveLeft; of equally near ones the first. Told by comparing
+// aboveLeft's distances to the lower and the higher of the other two, which makes a short chain from pixel to pixel.
+Pixel Nearest(Pixel left, Pixel up, Pixel aboveLeft) {
+    const Pixel low = left < up ? left : up, high = left < up ? up : left;
+    const Pixel border = (3 * aboveLeft - up) - left;
+    const Pixel lowOrAboveLeft = high > border ? aboveLeft : low;
+    return border > low ? lowOrAboveLeft : high;
+}
+
+template <int Bytes>
+bool Unfilter(uint8_t* rows, int height, int rowBytes) {
+    const std::vector<uint8_t> nothing(rowBytes);
+    const uint8_t* above = nothing.data();
+    for (int y = 0; y < height; ++y, rows += rowBytes + 1) {
+        uint8_t* row = rows + 1;
+        switch (*rows) {
+            case 0: break;
+            case 1: AddLeft<Bytes>(row, rowBytes); break;
+            case 2:
+                for (int x = 0; x < rowBytes; ++x) row[x] += above[x];
+                break;
+            case 3:
+                Restore<Bytes>(row, above, rowBytes, [](Pixel left, Pixel up, Pixel) { return (left + up) >> 1; });
+                break;
+            case 4: Restore<Bytes>(row, above, rowBytes, Nearest); break;
+            default: return false;
+        }
+        above = row;
+    }
+    return true;
+}
+
+}  // namespace
+
+bool UnfilterPNG(uint8_t* rows, int height, int rowBytes, int pixelBytes) {
+    return (pixelBytes == 4 ? Unfilter<4> : pixelBytes == 3 ? Unfilter<3> : Unfilter<1>)(rows, height, rowBytes);
+}
+
+}  // namespace DoRir

@@ -1,0 +1,41 @@
+// The readers and writers behind image_file.h, one file for each kind. A reader returns nothing when the data is of
+// another kind or damaged.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "image/base_image.h"
+#include "image/byte_reader.h"
+
+namespace DoRir {
+
+std::optional<BASEIMAGE> ReadBMP(ByteReader file);
+std::optional<BASEIMAGE> ReadJPEG(ByteReader file);
+std::optional<BASEIMAGE> ReadPNG(ByteReader file);
+std::optional<BASEIMAGE> ReadTGA(ByteReader file);
+std::optional<BASEIMAGE> ReadDDS(ByteReader file);
+std::optional<BASEIMAGE> ReadTIFF(ByteReader file);
+std::optional<BASEIMAGE> ReadBGRA(ByteReader file);
+std::optional<BASEIMAGE> ReadDBIM(ByteReader file);
+
+// Empty when it can't be written.
+std::vector<uint8_t> EncodePNG(const ImageView& image, int level);
+std::vector<uint8_t> EncodeJPEG(const ImageView& image, int quality);
+std::vector<uint8_t> EncodeBMP(const ImageView& image);
+std::vector<uint8_t> EncodeDDS(const BASEIMAGE& image);
+
+// A whole file that leaves out or packs its pixels still has a byte for this many. More is a lie that would cost much
+// memory and time.
+inline constexpr size_t MostPixelsPerByte = 4096;
+
+// Whether the rows of an uncompressed picture are there; the padding of the last one may be missing.
+bool HasRows(const ByteReader& file, int height, size_t rowBytes, size_t usedBytes);
+// Reads them into an image, or into its view upside down. False when they aren't there.
+bool ReadRows(ByteReader& file, const ImageView& image, size_t rowBytes);
+
+inline constexpr COLORFORMAT BGR24 = SetupColorFormat(24, 0xFF, 0xFF00, 0xFF0000, 0);  // red first in memory
+
+// A copy in another format, for the writers.
+BASEIMAGE ConvertedCopy(const ImageView& image, const COLORFORMAT& format);
+
+}  // namespace DoRir

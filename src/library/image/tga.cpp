@@ -1,0 +1,80 @@
+// TGA: full colours or a colour table, plain or packed, in any of four directions.
+#include <array>
+
+#include "image/readers.h"
+
+namespace DoRir {
+
+namespace {
+
+// A packed file may end with a footer; one that names an extension before it is not told from pixels.
+void CutFooter(ByteReader& file) {
+    ByteReader footer = file;
+    if (file.Left() < 26) return;
+    footer.Seek(file.Position() + file.Left() - 26);
+    const uint32_t extensionAt = footer.Read<uint32_t>();
+    footer.Skip(4);
+    const auto name = footer.TakeRest();
+    if (!extensionAt && std::equal(name.begin(), name.end(), "TRUEVISION-XFILE."))
+        file = ByteReader(file.Take(file.Left() - 26));
+}
+
+}  // namespace
+
+std::optional<BASEIMAGE> ReadTGA(ByteReader file) {
+    const int idLength = file.Read<uint8_t>();
+    const bool hasColors = file.Read<uint8_t>() == 1;
+    const int type = file.Read<uint8_t>();
+    const int firstColor = file.Read<uint16_t>(), colorCount = file.Read<uint16_t>(), colorBits = file.Read<uint8_t>();
+    const uint32_t origin = file.Read<uint32_t>();
+    const int width = file.Read<uint16_t>(), height = file.Read<uint16_t>();
+    const int pixelBits = file.Read<uint8_t>(), directions = file.Read<uint8_t>();
+    const bool indexed = type == 1 || type == 9, packed = type == 9 || type == 10;
+    if (!file.Ok() || (!indexed && type != 2 && type != 10) || origin || !width || !height) return {};
+    if (width > 32768 || height > 32768) return {};
+
+    const int bits = indexed ? colorBits : pixelBits, bytes = bits / 8;
+    if (bits != 16 && bits != 24 && bits != 32) return {};
+    file.Skip(idLength);
+    std::array<uint8_t, 256 * 4> colors = {};
+    const auto table = file.Take(hasColors || indexed ? size_t(colorCount) * ((colorBits + 7) / 8) : 0);
+    if (!file.Ok()) return {};
+    if (indexed) {
+        if (firstColor + colorCount > 256) return {};
+        std::ranges::copy(table, colors.begin() + firstColor * bytes);
+    }
+    if (packed) CutFooter(file);
+
+    // A packet holds up to 128 pixels in two bytes or more.
+    if (size_t(width) * height / (packed ? 128 : 1) > file.Left()) return {};
+    BASEIMAGE image = MakeBaseImage(width, height, bits == 32 ? ARGB32 : bits == 24 ? RGB24 : X1R5G5B5);
+    if (!image) return {};
+    const ImageView rows = directions & 0x20 ? image : image.UpsideDown();
+    const auto next = [&] {
+        return indexed ? std::span<const uint8_t>(colors).subspan(file.Read<uint8_t>() * bytes, bytes)
+                       : file.Take(bytes);
+    };
+    std::span<const uint8_t> pixel;
+    int left = 0;
+    bool repeats = false;
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            if (!packed) {
+                pixel = next();
+            } else if (left == 0) {
+                const int packet = file.Read<uint8_t>();
+                repeats = packet & 0x80;
+                left = packet & 0x7F;
+                pixel = next();
+            } else {
+                --left;
+                if (!repeats) pixel = next();
+            }
+            if (!file.Ok()) return {};
+            std::copy_n(pixel.begin(), bytes, rows.At(x, y));
+        }
+    if (directions & 0x10) MirrorBaseImage(image);
+    return image;
+}
+
+}  // namespace DoRir

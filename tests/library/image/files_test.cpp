@@ -1,0 +1,370 @@
+#include "image/image_file.h"
+
+#include <cstdio>
+
+#include <jpeglib.h>
+
+#include <numeric>
+
+#include "image/byte_reader.h"
+#include "image/png_filters.h"
+#include "pictures.h"
+#include "support/support.h"
+
+namespace DoRir {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+std::optional<BASEIMAGE> Load(const Bytes& file) { return LoadBaseImage(std::as_bytes(std::span(file))); }
+
+// ---- files as their kinds lay them out ----
+
+template <class... Numbers>
+Bytes LittleEndian(Numbers... numbers) {
+    Bytes bytes;
+    const auto add = [&bytes](auto number) {
+        for (size_t i = 0; i < sizeof number; ++i) bytes.push_back(uint8_t(uint64_t(number) >> 8 * i));
+    };
+    (add(numbers), ...);
+    return bytes;
+}
+
+Bytes Join(std::initializer_list<Bytes> parts) {
+    Bytes all;
+    for (const Bytes& part : parts) all.insert(all.end(), part.begin(), part.end());
+    return all;
+}
+
+Bytes BigEndian(uint32_t number) { return LittleEndian(__builtin_bswap32(number)); }
+
+Bytes Chunk(std::string_view name, const Bytes& content) {
+    const Bytes summed = Join({Bytes(name.begin(), name.end()), content});
+    uint32_t sum = ~0u;
+    for (uint8_t byte : summed) {
+        sum ^= byte;
+        for (int i = 0; i < 8; ++i) sum = sum >> 1 ^ (sum & 1 ? 0xEDB88320 : 0);
+    }
+    return Join({BigEndian(uint32_t(content.size())), summed, BigEndian(~sum)});
+}
+
+// `rows` with their filter numbers, stored without packing.
+Bytes PNG(int width, int height, uint8_t bits, uint8_t type, const Bytes& rows, const Bytes& more = {},
+          uint8_t interlace = 0) {
+    uint32_t a = 1, b = 0;
+    for (uint8_t byte : rows) a = (a + byte) % 65521, b = (b + a) % 65521;
+    const Bytes data =
+        Join({{0x78, 1, 1}, LittleEndian(uint16_t(rows.size()), uint16_t(~rows.size())), rows, BigEndian(b << 16 | a)});
+    return Join({{0x89, 'P', 'N', 'G', 13, 10, 26, 10},
+                 Chunk("IHDR", Join({BigEndian(width), BigEndian(height), {bits, type, 0, 0, interlace}})),
+                 more,
+                 Chunk("IDAT", data),
+                 Chunk("IEND", {})});
+}
+
+Bytes BMP(int width, int height, uint16_t bits, uint32_t compression, const Bytes& tables, const Bytes& pixels,
+          uint32_t headerSize = 40, uint32_t colorCount = 0) {
+    const Bytes header =
+        Join({LittleEndian(headerSize, width, height, uint16_t(1), bits, compression, 0, 0, 0, colorCount, 0),
+              Bytes(headerSize - 40), tables});
+    return Join({{'B', 'M'}, LittleEndian(0, 0, uint32_t(14 + header.size())), header, pixels});
+}
+
+Bytes TGA(uint8_t type, uint16_t width, uint16_t height, uint8_t bits, uint8_t directions, const Bytes& pixels,
+          const Bytes& colors = {}) {
+    return Join({{0, type == 1},
+                 {type},
+                 LittleEndian(uint16_t(0), uint16_t(colors.size() / 3)),
+                 {uint8_t(colors.empty() ? 0 : 24)},
+                 LittleEndian(0, width, height),
+                 {bits, directions},
+                 colors,
+                 pixels});
+}
+
+struct DDSHeader {
+    uint32_t flags = 0x1007, height = 1, width = 1, pitch = 0, levels = 0;
+    uint32_t pixelFlags = 4, number = 0, bits = 0, red = 0, green = 0, blue = 0, alpha = 0, capabilities = 0x1000,
+             faces = 0;
+};
+Bytes DDS(const DDSHeader& h, const Bytes& pixels) {
+    return Join(
+        {{'D', 'D', 'S', ' '},
+         LittleEndian(124, h.flags, h.height, h.width, h.pitch, 0, h.levels),
+         Bytes(44),
+         LittleEndian(32, h.pixelFlags, h.number, h.bits, h.red, h.green, h.blue, h.alpha, h.capabilities, h.faces),
+         Bytes(12),
+         pixels});
+}
+
+Bytes TIFF(uint32_t width, uint32_t height, uint32_t stripRows, const Bytes& pixels) {
+    Bytes file = {'I', 'I', 42, 0, 8, 0, 0, 0};
+    const uint32_t stripCount = (height + stripRows - 1) / stripRows;
+    constexpr uint16_t entries = 9;
+    const uint32_t tables = 8 + 2 + entries * 12 + 4, pixelsAt = tables + 8 * stripCount;
+    const auto entry = [&](uint16_t tag, uint32_t count, uint32_t value) {
+        file = Join({file, LittleEndian(tag, uint16_t(4), count, value)});
+    };
+    file = Join({file, LittleEndian(entries)});
+    entry(256, 1, width), entry(257, 1, height), entry(258, 1, 8), entry(259, 1, 1), entry(262, 1, 2);
+    entry(273, stripCount, stripCount > 1 ? tables : pixelsAt), entry(277, 1, 3), entry(278, 1, stripRows);
+    entry(279, stripCount, stripCount > 1 ? tables + 4 * stripCount : uint32_t(pixels.size()));
+    file = Join({file, LittleEndian(0)});
+    for (uint32_t i = 0; i < stripCount; ++i) file = Join({file, LittleEndian(pixelsAt + i * stripRows * width * 3)});
+    for (uint32_t i = 0; i < stripCount; ++i)
+        file = Join({file, LittleEndian(std::min(stripRows, height - i * stripRows) * width * 3)});
+    return Join({file, pixels});
+}
+
+Bytes JPEG(J_COLOR_SPACE colors, int channels, Bytes pixel) {
+    jpeg_compress_struct jpeg;
+    jpeg_error_mgr errors;
+    jpeg.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&jpeg);
+    unsigned char* bytes = nullptr;
+    unsigned long size = 0;
+    jpeg_mem_dest(&jpeg, &bytes, &size);
+    jpeg.image_width = jpeg.image_height = 1;
+    jpeg.input_components = channels;
+    jpeg.in_color_space = colors;
+    jpeg_set_defaults(&jpeg);
+    jpeg_set_quality(&jpeg, 100, TRUE);
+    jpeg_start_compress(&jpeg, TRUE);
+    JSAMPROW row = pixel.data();
+    jpeg_write_scanlines(&jpeg, &row, 1);
+    jpeg_finish_compress(&jpeg);
+    jpeg_destroy_compress(&jpeg);
+    const Bytes file(bytes, bytes + size);
+    std::free(bytes);
+    return file;
+}
+
+const Bytes TwoColors = {1, 2, 3, 9, 4, 5, 6, 9};  // blue, green, red and a byte that counts for nothing
+
+// One small file of each kind and layout, with its pixels as the image stores them.
+struct Sample {
+    const char* name;
+    Bytes file;
+    int bitsPerPixel;
+    Pixels pixels;
+};
+std::vector<Sample> Samples() {
+    return {
+        {"PNG, colours", PNG(2, 1, 8, 2, {0, 1, 2, 3, 4, 5, 6}), 32, {0xFF010203, 0xFF040506}},
+        {"PNG, colours and alpha", PNG(1, 1, 8, 6, {0, 1, 2, 3, 4}), 32, {0x04010203}},
+        {"PNG, 16 bits", PNG(1, 1, 16, 2, {0, 1, 99, 2, 99, 3, 99}), 32, {0xFF010203}},
+        {"PNG, one transparent colour",
+         PNG(2, 1, 8, 2, {0, 1, 2, 3, 4, 5, 6}, Chunk("tRNS", {0, 1, 0, 2, 0, 3})),
+         32,
+         {0x00010203, 0xFF040506}},
+        {"PNG, palette", PNG(2, 1, 8, 3, {0, 1, 0}, Chunk("PLTE", {1, 2, 3, 4, 5, 6})), 8, {1, 0}},
+        {"PNG, small palette", PNG(4, 1, 1, 3, {0, 0x50}, Chunk("PLTE", {1, 2, 3, 4, 5, 6})), 8, {0, 1, 0, 1}},
+        {"PNG, grey and alpha", PNG(1, 1, 8, 4, {0, 7, 8}), 32, {0x08070707}},
+        {"PNG, interlaced", PNG(2, 1, 8, 6, {0, 1, 2, 3, 4, 0, 5, 6, 7, 8}, {}, 1), 32, {0x04010203, 0x08050607}},
+        {"JPEG, grey", JPEG(JCS_GRAYSCALE, 1, {77}), 8, {77}},
+        {"JPEG, printing colours", JPEG(JCS_CMYK, 4, {255, 255, 255, 128}), 32, {0xFF808080}},
+        {"BMP, top row last", BMP(1, 2, 24, 0, {}, {1, 2, 3, 0, 4, 5, 6, 0}), 24, {0x060504, 0x030201}},
+        {"BMP, top row first", BMP(1, -2, 24, 0, {}, {1, 2, 3, 0, 4, 5, 6}), 24, {0x030201, 0x060504}},
+        {"BMP, alpha", BMP(1, 1, 32, 0, {}, {1, 2, 3, 0}), 32, {0x00030201}},
+        {"BMP, 16 bits", BMP(1, 1, 16, 0, {}, {0xFF, 0x7F, 0, 0}), 16, {0x7FFF}},
+        {"BMP, masks", BMP(1, 1, 16, 3, LittleEndian(0xF800, 0x07E0, 0x001F), {0x1F, 0xF8, 0, 0}), 16, {0xF81F}},
+        {"BMP, 1 bit", BMP(3, 1, 1, 0, TwoColors, {0xA0, 0, 0, 0}), 8, {1, 0, 1}},
+        {"BMP, 4 bits", BMP(3, 1, 4, 0, TwoColors, {0x10, 0x10, 0, 0}), 8, {1, 0, 1}},
+        {"BMP, packed", BMP(3, 2, 8, 1, TwoColors, {2, 1, 0, 0, 0, 3, 1, 0, 1, 0, 0, 1}), 8, {1, 0, 1, 1, 1, 0}},
+        {"BMP, packed half bytes", BMP(4, 1, 4, 2, TwoColors, {3, 0x10, 0, 1}), 8, {1, 0, 1, 0}},
+        {"BMP, long header and few colours", BMP(1, 1, 8, 0, TwoColors, {1, 0, 0, 0}, 124, 2), 8, {1}},
+        {"TGA, bottom row first", TGA(2, 1, 2, 24, 0, {1, 2, 3, 4, 5, 6}), 24, {0x060504, 0x030201}},
+        {"TGA, right to left", TGA(2, 2, 1, 32, 0x30, {1, 2, 3, 4, 5, 6, 7, 8}), 32, {0x08070605, 0x04030201}},
+        {"TGA, packed", TGA(10, 2, 2, 16, 0x20, {0x82, 1, 0, 0, 2, 0}), 16, {1, 1, 1, 2}},
+        {"TGA, palette", TGA(1, 2, 1, 8, 0x20, {1, 0}, {1, 2, 3, 4, 5, 6}), 24, {0x060504, 0x030201}},
+        {"DDS, masks",
+         DDS({.pixelFlags = 0x41, .bits = 32, .red = 0xFF, .green = 0xFF00, .blue = 0xFF0000, .alpha = 0xFF000000},
+             {1, 2, 3, 4}),
+         32,
+         {0x04030201}},
+        {"DDS, numbered format", DDS({.number = 23}, {1, 2}), 16, {0x0201}},
+        {"TIFF, two strips", TIFF(1, 3, 2, {1, 2, 3, 4, 5, 6, 7, 8, 9}), 32, {0xFF010203, 0xFF040506, 0xFF070809}},
+        {"raw, 8 bits", Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x08080808, 1, 1), {1, 2, 3, 4}}), 32, {0x04030201}},
+        {"raw, 16 bits",
+         Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x10101010, 1, 1), {9, 1, 9, 2, 9, 3, 9, 4}}),
+         32,
+         {0x04030201}},
+        {"dump",
+         Join({{'D', 'B', 'I', 'M'},
+               LittleEndian(1, 2, 4, 0, 0, 72, int64_t(8)),
+               {0, 0, 0, 0, 2, 16, 0, 0, 5, 6, 5, 0, 11, 5, 0, 0},
+               LittleEndian(0xF800, 0x07E0, 0x001F, 0, 0),
+               {1, 2, 0, 0, 3, 4, 0, 0}}),
+         16,
+         {0x0201, 0x0403}},
+    };
+}
+
+TEST(ImageFiles, EachKindIsReadByItsContent) {
+    for (const Sample& sample : Samples()) {
+        SCOPED_TRACE(sample.name);
+        const auto image = Load(sample.file);
+        ASSERT_TRUE(image);
+        EXPECT_EQ(image->format.bitsPerPixel, sample.bitsPerPixel);
+        EXPECT_EQ(ReadPixels(*image), sample.pixels);
+    }
+}
+
+TEST(ImageFiles, PalettesKeepTheirColours) {
+    const Bytes colors = Chunk("PLTE", {1, 2, 3, 4, 5, 6, 7, 8, 9});
+    const struct {
+        const char* name;
+        Bytes file;
+        Pixels colors;
+    } cases[] = {
+        {"without alpha", PNG(1, 1, 8, 3, {0, 0}, colors), {0xFF010203, 0xFF040506, 0xFF070809, 0}},
+        {"with alpha for some",
+         PNG(1, 1, 8, 3, {0, 0}, Join({colors, Chunk("tRNS", {10, 20})})),
+         {0x0A010203, 0x14040506, 0xFF070809, 0}},
+        {"the same by bits",
+         PNG(1, 1, 4, 3, {0, 0}, Join({colors, Chunk("tRNS", {10, 20})})),
+         {0x0A010203, 0x14040506, 0xFF070809, 0}},
+        {"grey of 2 bits", PNG(1, 1, 2, 0, {0, 0}), {0, 0x555555, 0xAAAAAA, 0xFFFFFF}},
+        {"two of a bitmap", BMP(1, 1, 8, 0, TwoColors, {1, 0, 0, 0}, 124, 2), {0x030201, 0x060504, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto image = Load(c.file);
+        ASSERT_TRUE(image && image->format.palette);
+        EXPECT_TRUE(std::equal(c.colors.begin(), c.colors.end(), image->format.palette->begin()));
+    }
+}
+
+TEST(ImageFiles, TexturesKeepTheirLevelsAndFaces) {
+    DDSHeader header{
+        .flags = 0x20007, .height = 5, .width = 5, .levels = 3, .number = 0x31545844, .capabilities = 0x401008};
+    Bytes blocks(48);
+    std::iota(blocks.begin(), blocks.end(), uint8_t(0));
+    auto image = Load(DDS(header, blocks));
+    ASSERT_TRUE(image);
+    EXPECT_EQ(image->format.blockType, 1);
+    EXPECT_EQ(image->mipMapCount, 3);
+    EXPECT_TRUE(std::equal(blocks.begin(), blocks.end(), image->pixels));
+
+    blocks.resize(44);  // the last level is cut off
+    EXPECT_EQ(Load(DDS(header, blocks))->mipMapCount, 2);
+
+    header = {.number = 21, .faces = 0xFE00};
+    image = Load(DDS(header, blocks));
+    ASSERT_TRUE(image);
+    EXPECT_TRUE(image->cubeMap);
+    EXPECT_EQ(image->pixels[23], 23);
+}
+
+TEST(ImageFiles, LyingAndDamagedFilesAreRefused) {
+    Bytes wrongSum = PNG(1, 1, 8, 6, {0, 1, 2, 3, 4});
+    wrongSum[wrongSum.size() - 20] ^= 1;
+    const struct {
+        const char* name;
+        Bytes file;
+    } cases[] = {
+        {"nothing", {}},
+        {"text", {'h', 'e', 'l', 'l', 'o'}},
+        {"PNG, fewer rows than it says", PNG(1, 2, 8, 6, {0, 1, 2, 3, 4})},
+        {"PNG, no such filter", PNG(1, 1, 8, 6, {5, 1, 2, 3, 4})},
+        {"PNG, wrong sum", wrongSum},
+        {"PNG, huge", PNG(1 << 20, 1 << 20, 8, 6, {0, 1, 2, 3, 4})},
+        {"JPEG, only its beginning", {0xFF, 0xD8}},
+        {"BMP, too few pixels", BMP(2, 2, 24, 0, {}, {1, 2, 3, 4, 5, 6, 0, 0})},
+        {"BMP, pixels beyond the end",
+         Join({{'B', 'M'}, LittleEndian(0, 0, 9999, 40, 1, 1, uint16_t(1), uint16_t(24), 0, 0, 0, 0, 0, 0)})},
+        {"BMP, no width", BMP(0, 1, 24, 0, {}, {0, 0, 0, 0})},
+        {"BMP, lowest height", BMP(1, INT32_MIN, 24, 0, {}, {0, 0, 0, 0})},
+        {"TGA, grey", TGA(3, 1, 1, 8, 0, {1})},
+        {"TGA, too large", TGA(10, 32769, 1, 24, 0, Bytes(2000))},
+        {"TGA, packed data ends early", TGA(10, 4, 4, 24, 0, {0x82, 1, 2, 3})},
+        {"DDS, number without masks", DDS({.pixelFlags = 5, .number = 113}, Bytes(8))},
+        {"DDS, too few blocks", DDS({.height = 64, .width = 64, .number = 0x31545844}, Bytes(100))},
+        {"DDS, rows shorter than pixels", DDS({.flags = 0x100F, .width = 2, .pitch = 4, .number = 21}, Bytes(100))},
+        {"raw, larger than the file",
+         Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x08080808, 30000, 30000), {1, 2, 3, 4}})},
+    };
+    for (const auto& c : cases) EXPECT_FALSE(Load(c.file)) << c.name;
+}
+
+// The sanitizers watch: every shorter file, and many with a few wrong bytes.
+TEST(ImageFiles, DamageNeverLeavesTheMemoryOfTheFile) {
+    Noise noise;
+    for (const Sample& sample : Samples()) {
+        for (size_t size = 0; size < sample.file.size(); ++size)
+            Load({sample.file.begin(), sample.file.begin() + size});
+        for (int i = 0; i < 200; ++i) {
+            Bytes file = sample.file;
+            for (int damage = 0; damage < 3; ++damage)
+                file[noise() % std::min<size_t>(file.size(), 160)] = uint8_t(noise());
+            Load(file);
+        }
+    }
+}
+
+TEST(PNGFilters, FollowTheirRule) {
+    constexpr int Width = 37, Height = 11;
+    for (int pixelBytes : {1, 3, 4}) {
+        const int rowBytes = Width * pixelBytes;
+        Bytes rows((rowBytes + 1) * Height);
+        std::ranges::generate(rows, Noise());
+        for (int y = 0; y < Height; ++y) rows[y * (rowBytes + 1)] = uint8_t(y % 5);
+
+        Bytes expected = rows;
+        for (int y = 0; y < Height; ++y)
+            for (int x = 0; x < rowBytes; ++x) {
+                uint8_t* byte = &expected[y * (rowBytes + 1) + 1 + x];
+                const bool first = x < pixelBytes;
+                const int left = first ? 0 : byte[-pixelBytes], up = y ? byte[-rowBytes - 1] : 0;
+                const int corner = first || !y ? 0 : byte[-rowBytes - 1 - pixelBytes], guess = left + up - corner;
+                const int toLeft = std::abs(guess - left), toUp = std::abs(guess - up),
+                          toCorner = std::abs(guess - corner);
+                const int nearest = toLeft <= toUp && toLeft <= toCorner ? left : toUp <= toCorner ? up : corner;
+                const int predictions[] = {0, left, up, (left + up) / 2, nearest};
+                *byte = uint8_t(*byte + predictions[y % 5]);
+            }
+        EXPECT_TRUE(UnfilterPNG(rows.data(), Height, rowBytes, pixelBytes));
+        EXPECT_EQ(rows, expected) << pixelBytes << " bytes a pixel";
+    }
+}
+
+// ---- writing ----
+
+TEST(ImageFiles, WrittenFilesReadBack) {
+    const support::TemporaryFolder folder;
+    const std::string path = folder / "picture";
+    const auto readBack = [&] { return LoadBaseImage(support::Bytes(support::ReadText(path))); };
+    for (const COLORFORMAT& format : {ARGB32, XRGB32}) {
+        BASEIMAGE image = MakeNoise(33, 9, format);
+        if (!format.alpha.width) BltWholeBaseImage(ConvertedTo(image, RGB24), image);
+        ASSERT_EQ(WriteBaseImageAsPNG(path, image, 6), 0);
+        EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(image));
+        ASSERT_EQ(WriteBaseImageAsDDS(path, image), 0);
+        EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(image));
+        ASSERT_EQ(WriteBaseImageAsBMP(path, image), 0);
+        EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(ConvertedTo(image, RGB24)));
+    }
+    const BASEIMAGE indexes = MakePicture(3, RGB332Palette, {1, 2, 3, 4, 5, 6});
+    ASSERT_EQ(WriteBaseImageAsBMP(path, indexes), 0);
+    EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(indexes));
+
+    BASEIMAGE red = MakeBaseImage(16, 16, XRGB32);
+    PaintBaseImage(red, {254, 0, 0});
+    ASSERT_EQ(WriteBaseImageAsJPEG(path, red, 100), 0);
+    EXPECT_EQ(readBack()->Row<uint32_t>(3)[5], 0xFFFE0000);
+}
+
+TEST(ImageFiles, FailedWritesAreReported) {
+    const support::TemporaryFolder folder;
+    const BASEIMAGE image = MakePicture(1, ARGB32, {1});
+    for (const auto write : {WriteBaseImageAsPNG, WriteBaseImageAsJPEG}) {
+        EXPECT_EQ(write(folder / "no/such/folder", image, 6), -1);
+        EXPECT_EQ(write(folder / "picture", BASEIMAGE(), 6), -1);
+    }
+    COLORFORMAT blocks;
+    blocks.blockType = 6;
+    EXPECT_EQ(WriteBaseImageAsDDS(folder / "picture", MakeBaseImage(4, 4, blocks)), -1);
+}
+
+}  // namespace
+}  // namespace DoRir
