@@ -10,6 +10,8 @@
 #include <thread>
 #include <vector>
 
+#include "platform/module.h"
+
 namespace platform {
 namespace {
 
@@ -53,9 +55,18 @@ SDL_AudioDeviceID OpenDevice(const char* driver) {
     return device;
 }
 
+// ALSA tells the terminal at length that there is no sound card.
+void IgnoreAlsaError(const char*, int, const char*, int, const char*, ...) {}
+void SilenceAlsa() {
+    static const auto alsa = Module::Open("libasound.so.2");
+    void* set = alsa ? alsa->Find("snd_lib_error_set_handler") : nullptr;
+    if (set) reinterpret_cast<int (*)(decltype(&IgnoreAlsaError))>(set)(IgnoreAlsaError);
+}
+
 // Opens the device and opens it again whenever it is lost. SDL's silent driver stands in while there is none, and the
 // search for a real one goes on, ever more rarely.
 void KeepDevice(std::stop_token stop) {
+    SilenceAlsa();
     std::mutex mutex;
     std::unique_lock lock(mutex);
     std::condition_variable_any wake;
