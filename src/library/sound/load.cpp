@@ -16,12 +16,6 @@ enum class DataType { Pcm = 0, Memory = 2, File = 3 };
 DataType dataType = DataType::Pcm;
 bool ignoreLoopTags = false;
 
-int AddSound(SoundHandleData&& content) {
-    const int handle = AllocateHandle(HandleType::Sound);
-    if (handle != -1) *LookupHandle<SoundHandleData>(handle) = std::move(content);
-    return handle;
-}
-
 int AddStream(std::shared_ptr<SoundStream> stream, LoopArea loop, bool keep) {
     if (!stream) return LogWriteError(-1, "音声データのオープンに失敗しました\n");
     if (loop.start < 0 && !ignoreLoopTags) loop = stream->Loop();
@@ -35,18 +29,13 @@ std::shared_ptr<const Pcm> DecodeWhole(std::span<const std::byte> file) {
     auto reader = SoundReader::Open(*stream);
     if (!reader || reader->frames / reader->rate > LongestPcm) return nullptr;
     if (reader->loop.start >= 0 && !ignoreLoopTags) return nullptr;
-    auto pcm = std::make_shared<Pcm>(Pcm{reader->rate, reader->channels, {}});
-    pcm->samples.resize(size_t(reader->frames * reader->channels));
-    pcm->samples.resize(reader->Read(pcm->samples) * size_t(reader->channels));
+    auto pcm = std::make_shared<Pcm>(Pcm{reader->rate, reader->channels, reader->ReadAll()});
     return pcm->samples.empty() ? nullptr : pcm;
 }
 
 int AddFile(std::vector<std::byte>&& file, int voices, DataType type, LoopArea loop) {
     if (type == DataType::Pcm && loop.start < 0)
-        if (auto pcm = DecodeWhole(file)) {
-            const auto count = size_t(std::clamp(voices, 1, SoundHandleData::MaximumVoices));
-            return AddSound({.pcm = std::move(pcm), .voices = std::vector<SoundHandleData::Playing>(count)});
-        }
+        if (auto pcm = DecodeWhole(file)) return AddSound(std::move(pcm), voices);
     return AddStream(SoundStream::Open(std::move(file)), loop, false);
 }
 
@@ -99,6 +88,17 @@ int LoadFile(std::string_view path, int voices, DataType type) {
 
 }  // namespace
 
+int AddSound(SoundHandleData&& content) {
+    const int handle = AllocateHandle(HandleType::Sound);
+    if (handle != -1) *LookupHandle<SoundHandleData>(handle) = std::move(content);
+    return handle;
+}
+
+int AddSound(std::shared_ptr<const Pcm> pcm, int voices) {
+    const auto count = size_t(std::clamp(voices, 1, SoundHandleData::MaximumVoices));
+    return AddSound({.pcm = std::move(pcm), .voices = std::vector<SoundHandleData::Playing>(count)});
+}
+
 int SetSoundLoadDataType(int type) {
     if (type < 0 || type > 3) return -1;
     dataType = type == 1 ? DataType::Pcm : DataType(type);
@@ -130,8 +130,7 @@ int LoadStreamedSoundFile(std::string_view path) {
 int DuplicateSoundHandle(int handle, int voices) {
     const SoundHandleData* sound = LookupHandle<SoundHandleData>(handle);
     if (!sound || !sound->pcm) return -1;
-    const auto count = size_t(std::clamp(voices, 1, SoundHandleData::MaximumVoices));
-    return AddSound({.keep = sound->keep, .pcm = sound->pcm, .voices = std::vector<SoundHandleData::Playing>(count)});
+    return AddSound(sound->pcm, voices);
 }
 
 }  // namespace DoRir

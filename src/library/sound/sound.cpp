@@ -105,6 +105,7 @@ SoundHandleData::~SoundHandleData() {
 
 int StartSoundSystem() {
     if (output || InitHandleType<SoundHandleData>(HandleType::Sound, 32768, "Sound") != 0) return -1;
+    InitHandleType<SoftSoundHandleData>(HandleType::SoftSound, 8192, "SoftSound");
     output = std::make_unique<Output>();
     AddActivationHook([](bool active) { PauseSoundsOnDeactivate(!active); });
     return 0;
@@ -113,6 +114,7 @@ int StartSoundSystem() {
 int EndSoundSystem() {
     if (!output) return -1;
     TerminateHandleType(HandleType::Sound);
+    TerminateHandleType(HandleType::SoftSound);
     StopSoundStreamThread();
     output = nullptr;
     return 0;

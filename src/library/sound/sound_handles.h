@@ -1,6 +1,7 @@
-// What stands behind a Sound handle.
+// What stands behind the handles of sounds.
 #pragma once
 #include "core/handles.h"
+#include "sound/soft_sound.h"
 #include "sound/stream.h"
 
 namespace DoRir {
@@ -28,6 +29,16 @@ struct SoundHandleData {
     int Rate() const { return pcm ? pcm->rate : stream->Rate(); }
     int64_t Frames() const { return pcm ? pcm->Frames() : stream->Frames(); }
     ~SoundHandleData();
+};
+
+int AddSound(SoundHandleData&& content);  // new handle
+int AddSound(std::shared_ptr<const Pcm> pcm, int voices);
+
+struct SoftSoundHandleData {
+    static constexpr HandleType Type = HandleType::SoftSound;
+    SoftSoundFormat format;
+    std::vector<float> samples;  // side by side; full scale is 1
+    int64_t Frames() const { return int64_t(samples.size()) / format.channels; }
 };
 
 }  // namespace DoRir

@@ -31,4 +31,10 @@ size_t SoundReader::Read(std::span<int16_t> samples) {
     return count;
 }
 
+std::vector<int16_t> SoundReader::ReadAll() {
+    std::vector<int16_t> samples(size_t(frames * channels));
+    samples.resize(Read(samples) * size_t(channels));
+    return samples;
+}
+
 }  // namespace DoRir

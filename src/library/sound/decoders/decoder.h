@@ -35,6 +35,7 @@ public:
     LoopArea loop;
 
     size_t Read(std::span<int16_t> samples);  // frames read; less than asked only at the end
+    std::vector<int16_t> ReadAll();
     void Seek(int64_t frame) { decoder->Seek(frame); }
 
 private:
