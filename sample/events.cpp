@@ -1,0 +1,292 @@
+// What the persons and things of the sample game do.
+#include "game.h"
+#include "script.h"
+#include "tiles.h"
+
+namespace sample {
+
+using varn::Compare;
+using varn::Condition;
+using varn::EventPage;
+using varn::MapEvent;
+using varn::MoveCommand;
+using varn::MoveRoute;
+using Start = varn::StartCondition;
+using Events = std::vector<std::shared_ptr<const MapEvent>>;
+
+constexpr int Hero = -2, ThisEvent = -1;
+constexpr int DecideButton = 1, CancelButton = 2;
+
+// The game's variables.
+enum Notes {
+    PrologueSeen = 0,
+    LampPromised = 1,
+    LampLit = 2,
+    ClockShown = 3,
+    Coins = 4,
+    Price = 10,
+    FrameShown = 17,
+    JustLoaded = 18,
+    Pressed = 19,
+};
+constexpr int InBag(int item) { return 1100000000 + item * 100; }  // cell: how many
+constexpr int PriceOf(int item) { return 1000000000 + item * 100; }
+
+static const std::string Things = "Characters/Things.png";
+enum Facing : uint8_t { FacingDown = 2, FacingLeft = 4, FacingRight = 6, FacingUp = 8 };  // chest, door, lamp, well
+
+static std::shared_ptr<const MapEvent> Event(int id, const char* name, int x, int y, std::vector<EventPage> pages) {
+    return std::make_shared<const MapEvent>(MapEvent{id, name, x, y, std::move(pages)});
+}
+
+// A thing shows its state by its resting pattern and never turns round.
+static EventPage Thing(Facing which, uint8_t pattern, Start start, varn::CommandList commands) {
+    return {.graphic = Things,
+            .direction = which,
+            .pattern = pattern,
+            .start = std::move(start),
+            .route = {.options = MoveRoute::DirectionFixed},
+            .commands = std::move(commands)};
+}
+
+static MoveCommand Rest(int frames) { return {47, {frames}, {}}; }
+static MoveCommand Show(int pattern) { return {uint8_t(50 + pattern), {}, {}}; }
+static std::vector<MoveCommand> Steps(uint8_t code, int count) {
+    return std::vector(size_t(count), MoveCommand{code, {}, {}});
+}
+
+static Script& Play(Script& script, int effect) { return script.Do(Sound, {2, effect}); }
+static Script& Give(Script& script, int item, int count) { return script.Do(Set, {InBag(item), count, 1}); }
+
+constexpr int Portrait = 10;
+static Script& ShowPortrait(Script& script) {
+    return script.Do(Picture, {Portrait, Keep, 0, 1, 1, 528, 196, 1, 255, 0, 10}, {"Pictures/Mira.png"});
+}
+static Script& HidePortrait(Script& script) { return script.Do(ErasePicture, {Portrait, Keep, 10}); }
+
+Events MakeVillageEvents() {
+    Script prologue;
+    prologue.Do(Set, {SystemVariable(17), sound::Decide})
+        .Do(Set, {SystemVariable(18), sound::Move})
+        .Do(Set, {SystemVariable(19), sound::Cancel})
+        .Do(Set, {SystemVariable(73), 1})  // the mouse works in messages and choices
+        .Do(Picture, {5, Keep, 0, 1, 1, 0, 0, 1, 255, 0, 30}, {"Pictures/Title.png"})
+        .Do(PictureText, {6, Keep, 320, 424, 1, 255, 0, 30, 100, 100, 0, 5},
+            {"\\font[0]<C>\\c[13]Press the \\c[0]decide key\\c[13] to go ashore"})
+        .Do(WaitInput, {0, DecideButton})
+        .Do(ErasePicture, {5, 6, 30})
+        .Do(Wait, {30})
+        .Do(Set, {Variable(PrologueSeen), 1});
+
+    Script door;
+    Play(door, sound::Door)
+        .Move(ThisEvent, {Show(0), Rest(4), Show(1), Rest(6), Show(2), Rest(6)})
+        .Do(Transition, {-1, 20})
+        .Do(Transfer, {map::House, 9, 11, 2, FacingUp});
+
+    Script mira;
+    ShowPortrait(mira)
+        .Say(
+            "\\c[13]Mira\\c[0]\nThe lamp on the pier has gone out, and the boats\ncan't find the bay. Will you help "
+            "me?")
+        .Ask({"I will light it.", "Not today."}, 1)
+        .Do(Set, {Own(0), 1})
+        .Do(Set, {Variable(LampPromised), 1});
+    Give(mira, item::LampOil, 1)
+        .Say("\\c[13]Mira\\c[0]\nThank you! Take this \\i[1]oil.\nThe pier lies to the east.")
+        .Case(1)
+        .Say("\\c[13]Mira\\c[0]\nThen the sea must wait another night.")
+        .End();
+    HidePortrait(mira);
+    Script miraLater;
+    ShowPortrait(miraLater)
+        .When(Variable(LampLit), Compare::Equal, 1)
+        .Say("\\c[13]Mira\\c[0]\nI can see the light from here. The boats are\ncoming home!")
+        .Else()
+        .Say("\\c[13]Mira\\c[0]\nYou carry \\cdb[0:0:0] oil. It is cold out there:\ntake my scarf.")
+        .Do(Graphic, {Hero, 1}, {"Characters/Scarf.png"})
+        .End();
+    HidePortrait(miraLater);
+
+    Script cat;
+    Play(cat, sound::Cat).When(Own(0), Compare::Equal, 0).Do(Set, {Own(0), 1});
+    Give(cat, item::Shell, 1).Say("The cat puts a \\i[2]shell at your feet.").Else().Say("Meow.").End();
+
+    Script well;
+    for (const int pattern : {0, 1, 2}) well.Move(ThisEvent, {Show(pattern)}, 0).Do(Wait, {20});
+    well.Do(Set, {Spare(0), 1, 1});
+
+    Script chest;
+    Play(chest, sound::Chest).Move(ThisEvent, {Show(1), Rest(6), Show(2), Rest(10)}).Do(Set, {Variable(Coins), 5, 1});
+    Give(chest, item::SilverKey, 1).Say("5 coins, and a \\i[3]silver key!").Do(Set, {Own(0), 1});
+
+    const auto east = Script()
+                          .Do(Backdrop, {1, MistFog})
+                          .When(Variable(LampLit), Compare::Equal, 0)
+                          .Do(Tone, {72, 72, 96, 30})
+                          .End()
+                          .Do(Transition, {WipeRule, 40})
+                          .Do(Transfer, {map::Pier, 2, 8, 2, FacingRight})
+                          .When(Variable(LampLit), Compare::Equal, 1)
+                          .Do(Call, {5})
+                          .End();
+
+    const Condition talked = {Own(0), Compare::Equal, 1};
+    const Start touched = {Start::HeroTouch, {}};
+    std::vector<MoveCommand> stroll = Steps(1, 3);  // left, a rest, down, right, up, and a look round
+    stroll.push_back(Rest(40));
+    for (const auto& [code, count] : {std::pair{0, 2}, {2, 3}, {3, 2}})
+        for (const MoveCommand& step : Steps(uint8_t(code), count)) stroll.push_back(step);
+    stroll.push_back({25, {}, {}});
+
+    return {
+        Event(0, "Prologue", 0, 0,
+              {{.start = {Start::Auto, {{Variable(PrologueSeen), Compare::Equal, 0}}}, .commands = prologue}}),
+        Event(1, "Door", 5, 5, {Thing(FacingLeft, 0, touched, door)}),
+        Event(2, "Mira", 13, 8,
+              {{.graphic = "Characters/Mira.png", .commands = mira},
+               {.graphic = "Characters/Mira.png", .start = {Start::DecideKey, {talked}}, .commands = miraLater}}),
+        Event(3, "Cat", 25, 13,
+              {{.graphic = "Characters/Cat.png",
+                .route = {.kind = MoveRoute::Own,
+                          .frequency = 2,
+                          .flags = MoveRoute::Repeat | MoveRoute::SkipBlocked,
+                          .commands = stroll},
+                .commands = cat}}),
+        Event(4, "Well", 19, 17, {Thing(FacingUp, 0, {Start::Parallel, {}}, well)}),
+        Event(5, "Chest", 4, 11,
+              {Thing(FacingDown, 0, {}, chest),
+               Thing(FacingDown, 2, {Start::DecideKey, {talked}}, Script().Say("It is empty."))}),
+        Event(6, "Sign", 21, 9,
+              {{.tile = SignPost,
+                .commands = Script().Say("<C>\\f[28]\\c[13]Lantern \\r[Bay,BAY]\\f[22]\\c[0]\n<L>\\i[1]House  -  "
+                                         "west\\.\\.\\.\n\\i[2]Pier  -  east.\\! Mind the step!")}}),
+        Event(7, "East", 29, 11, {{.start = touched, .commands = east}}),
+        Event(8, "Old sign", 3, 7,
+              {{.tile = SignPost,
+                .commands = Script().Say(
+                    "\\font[3]ようこそ、灯りの\\r[湾,わん]へ。\n夜の海には、小さな光がひとつあればいい。")}}),
+    };
+}
+
+Events MakeHouseEvents() {
+    const auto out = Script().Do(Transition, {-1, 20}).Do(Transfer, {map::Village, 5, 6, 2, FacingDown});
+    Script keeper;
+    keeper.Say("\\c[13]Keeper\\c[0]\nOil for a lamp? \\udb[0:0:0] coins, please.\nYou have \\v[4].")
+        .Do(DbGet, {0, 0, item::LampOil, 0, Variable(Price)})
+        .When(Variable(Coins), Compare::GreaterOrEqual, Variable(Price))
+        .Do(Set, {Variable(Coins), Variable(Price), 2});
+    Give(keeper, item::LampOil, 1)
+        .Say("\\c[13]Keeper\\c[0]\nHere is your \\i[1]oil. Come again!")
+        .Else()
+        .Say("\\c[13]Keeper\\c[0]\nCome back when you can pay.")
+        .End();
+    const auto musicBox = Script()
+                              .When(Own(0), Compare::Equal, 0)
+                              .Do(Sound, {0, -2, 30}, {"Sound/Pier.wav"})
+                              .Do(Set, {Own(0), 1})
+                              .Else()
+                              .Do(Sound, {0, 0, 30})
+                              .Do(Set, {Own(0), 0})
+                              .End();
+    return {
+        Event(0, "Way out", 9, 12, {{.start = {Start::HeroTouch, {}}, .commands = out, .hitX = 2}}),
+        Event(1, "Keeper", 5, 5, {{.graphic = "Characters/Keeper.png", .commands = keeper}}),
+        Event(2, "Music box", 7, 3, {{.tile = MusicBoxOnTable, .commands = musicBox}}),
+    };
+}
+
+Events MakePierEvents() {
+    const auto back = Script()
+                          .Do(Backdrop, {1, -1})
+                          .Do(ErasePicture, {20, Keep, 0})
+                          .Do(Tone, {100, 100, 100, 30})
+                          .Do(Transition, {-1, 20})
+                          .Do(Transfer, {map::Village, 28, 11, 2, FacingLeft});
+    const auto lamp = Script()
+                          .When(InBag(item::LampOil), Compare::Less, 1)
+                          .Say("The lamp is dry. It needs \\i[1]oil.")
+                          .Else()
+                          .Do(Set, {InBag(item::LampOil), 1, 2})
+                          .Move(ThisEvent, {Show(1), Rest(20), Show(2)})
+                          .Do(Set, {Variable(LampLit), 1})
+                          .Do(Tone, {112, 104, 92, 60})
+                          .Do(Call, {5})
+                          .Say("A warm light falls on the water.")
+                          .End();
+    return {
+        Event(0, "Way back", 1, 8, {{.start = {Start::HeroTouch, {}}, .commands = back}}),
+        Event(1, "Lamp", 12, 8,
+              {Thing(FacingRight, 0, {}, lamp),
+               Thing(FacingRight, 2, {Start::DecideKey, {{Variable(LampLit), Compare::Equal, 1}}},
+                     Script().Say("It burns with a quiet flame."))}),
+        Event(2, "Gull", 18, 9,
+              {{.graphic = "Characters/Gull.png",
+                .route = {.kind = MoveRoute::Own,
+                          .frequency = 1,
+                          .options = MoveRoute::Walks | MoveRoute::Through,
+                          .flags = MoveRoute::Repeat | MoveRoute::SkipBlocked,
+                          .commands = {{58, {24}, {}}, {16, {}, {}}}}}}),
+    };
+}
+
+varn::CommonEventList MakeCommonEvents() {
+    const auto menu = Script()
+                          .Ask({"Bag", "Save", "Load", "Clock", "Title"}, 97)
+                          .Say(
+                              "\\i[1]Lamp oil: \\cdb[0:0:0]\n\\i[2]Shells: \\cdb[0:1:0]   \\i[3]Silver keys: "
+                              "\\cdb[0:2:0]\nCoins: \\v[4]")
+                          .Case(1)  // who loads this save is greeted, who goes on playing isn't
+                          .Do(Set, {Variable(JustLoaded), 1})
+                          .Do(Save, {1, Variable(Pressed)})
+                          .Do(Set, {Variable(JustLoaded), 0})
+                          .When(Variable(Pressed), Compare::Equal, 1)
+                          .Say("Saved.")
+                          .End()
+                          .Case(2)
+                          .Do(Load, {1})
+                          .Case(3)
+                          .Do(Set, {Variable(ClockShown), 1, 10})  // on and off
+                          .When(Variable(ClockShown), Compare::Equal, 0)
+                          .Do(ErasePicture, {900})
+                          .End()
+                          .Case(4)
+                          .Do(Title)
+                          .Case(97)
+                          .End();
+    const auto menuKey = Script()
+                             .Do(ReadInput, {Variable(Pressed), 0, 1})
+                             .When({{Variable(Pressed), Compare::AllBits, CancelButton},
+                                    {MessageOpen, Compare::Equal, 0},
+                                    {ScriptRunning, Compare::Equal, 0}})
+                             .Do(Reserve, {0})
+                             .End();
+    // Messages have no frame of their own: this one stands behind them as long as one is open.
+    const auto frame = Script()
+                           .When({{MessageOpen, Compare::Equal, 1}, {Variable(FrameShown), Compare::Equal, 0}})
+                           .Do(Picture, {1, Keep, 1, 624, 172, 8, 296}, {"Window/Frame.png"})
+                           .Do(Set, {Variable(FrameShown), 1})
+                           .End()
+                           .When({{MessageOpen, Compare::Equal, 0}, {Variable(FrameShown), Compare::Equal, 1}})
+                           .Do(ErasePicture, {1})
+                           .Do(Set, {Variable(FrameShown), 0})
+                           .End();
+    const auto clock = Script()
+                           .Do(PictureText, {900, Keep, 632, 8, 1, 255, 0, 0, 100, 100, 0, 3}, {"\\c[13]\\sys[29] s"})
+                           .Do(Wait, {30});
+    const auto loaded = Script().Do(Set, {Variable(JustLoaded), 0}).Say("Welcome back.");
+    const auto light =
+        Script()
+            .Do(Picture, {20, Keep, 0, 1, 1, 400, 258, 1, 200, 0x101, 30, 100, 100, 0, 1}, {"Pictures/Glow.png"})
+            .Do(PictureEffect, {20, Keep, 7, 110, 110, 20, 60});
+    return {
+        {"Menu", {}, menu},
+        {"Menu key", {Start::ParallelAlways, {}}, menuKey},
+        {"Message frame", {Start::ParallelAlways, {}}, frame},
+        {"Clock", {Start::ParallelWhile, {{Variable(ClockShown), Compare::Equal, 1}}}, clock},
+        {"Loaded", {Start::Automatic, {{Variable(JustLoaded), Compare::Equal, 1}}}, loaded},
+        {"Lamp light", {}, light},
+    };
+}
+
+}  // namespace sample

@@ -1,0 +1,35 @@
+// The records of the sample game: what its program saves through game/data.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "data/game_data.h"
+
+namespace sample {
+
+// Places that more than one of the files names.
+namespace map {
+enum { Village, House, Pier };
+}
+namespace item {
+enum { LampOil, Shell, SilverKey };
+}
+namespace sound {
+enum { Decide, Move, Cancel, Door, Chest, Cat };
+}
+constexpr int MistFog = 1, WipeRule = 0;
+
+varn::TileSet MakeTileSet();
+varn::MapData MakeMap(int number);  // with its events
+
+std::vector<std::shared_ptr<const varn::MapEvent>> MakeVillageEvents();
+std::vector<std::shared_ptr<const varn::MapEvent>> MakeHouseEvents();
+std::vector<std::shared_ptr<const varn::MapEvent>> MakePierEvents();
+varn::CommonEventList MakeCommonEvents();
+
+varn::BasicInfoData MakeBasicInfo();
+varn::Database MakeUserDatabase();
+varn::Database MakeChangeableDatabase();
+varn::Database MakeSystemDatabase();
+
+}  // namespace sample

@@ -1,0 +1,63 @@
+// Writes the sample game "Lantern Bay" into a folder: its data, its pictures, its sounds and its typeface. Everything
+// comes from this program, and every run writes the same files.
+#include <cstdio>
+#include <cstdlib>
+
+#include "data/files.h"
+#include "font.h"
+#include "game.h"
+#include "pictures.h"
+#include "platform/files.h"
+#include "sounds.h"
+
+namespace sample {
+
+template <class T>
+static void Save(const std::string& path, char kind, const T& record) {
+    if (Valid(record) && varn::SaveRecord(path, kind, record)) return;
+    std::fprintf(stderr, "%s can't be written.\n", path.c_str());
+    std::exit(1);
+}
+
+static void SaveDatabase(const std::string& path, const varn::Database& database) {
+    Save(path + ".project", 'P', database.defs);
+    Save(path + ".dat", 'D', database.types);
+}
+
+static void WriteData(const std::string& folder) {
+    const std::string basic = folder + "BasicData/";
+    Save(basic + "Game.dat", 'G', MakeBasicInfo());
+    SaveDatabase(basic + "DataBase", MakeUserDatabase());
+    SaveDatabase(basic + "CDataBase", MakeChangeableDatabase());
+    const varn::Database system = MakeSystemDatabase();
+    SaveDatabase(basic + "SysDataBase", system);
+    Save(basic + "CommonEvent.dat", 'C', MakeCommonEvents());
+    Save(basic + "TileSetData.dat", 'T', varn::TileSetList{std::make_shared<const varn::TileSet>(MakeTileSet())});
+    Save(basic + "MapTree.dat", 'R',
+         std::vector<varn::MapPlace>{{map::Village, -1}, {map::House, map::Village}, {map::Pier, map::Village}});
+    // A packed folder can't be listed: this names its icons.
+    const std::string_view icons = "icon001.png\nicon002.png\nicon003.png\n";
+    platform::WriteFile(basic + "EncodedIconList.xxxxx", std::as_bytes(std::span(icons)));
+    for (const int number : {map::Village, map::House, map::Pier})
+        Save(folder + GetDBString(system, varn::sys::Maps, number, 0), 'M', MakeMap(number));
+}
+
+}  // namespace sample
+
+int main(int count, char** arguments) {
+    if (count != 2) {
+        std::fprintf(stderr, "Usage: %s FOLDER\n", arguments[0]);
+        return 2;
+    }
+    const std::string game = std::string(arguments[1]) + "/", data = game + "Data/";
+    for (const char* folder :
+         {"BasicData", "Backdrop", "Characters", "Effects", "Maps", "Pictures", "Sound", "Tiles", "Window"})
+        if (!platform::MakeFolders(data + folder)) return 1;
+    sample::WriteData(data);
+    sample::DrawTiles(data);
+    sample::DrawPeople(data);
+    sample::DrawWindows(data);
+    sample::DrawScenes(data);
+    sample::WriteSounds(data + "Sound/");
+    sample::WriteFont(game + "Lantern.ttf");
+}

@@ -1,0 +1,16 @@
+// The base tiles by their place in the picture "Tiles/Town.png", eight in a row.
+#pragma once
+
+namespace sample {
+
+// clang-format off
+enum Tile {
+    Meadow, Blossoms, HighGrass, Trunk, TreeTop, FenceAcross, SignPost, HouseWall,
+    HouseWindow, RoofLeft, RoofMiddle, RoofRight, RidgeLeft, RidgeMiddle, RidgeRight, WoodFloor,
+    RoomWall, ShopCounter, BookShelf, BedHeadLeft, TableFront, Planks, BackRail, StoneStep,
+    Meadow2, Meadow3, FenceUp, BedHeadRight, BedFootLeft, BedFootRight, TableBack, UpperWall,
+    UpperWindow, UpperRoomWall, FrontRail, Pile, Mat, MusicBoxOnTable, ManyTiles
+};
+// clang-format on
+
+}  // namespace sample
