@@ -1,4 +1,5 @@
 // The three maps, drawn with letters.
+#include <algorithm>
 #include <span>
 #include <string_view>
 
@@ -73,6 +74,11 @@ static constexpr std::string_view Pier[] = {
     "........................",  //
     "........................",
 };
+
+constexpr bool IsEven(std::span<const std::string_view> rows) {
+    return std::ranges::all_of(rows, [&](std::string_view row) { return row.size() == rows[0].size(); });
+}
+static_assert(IsEven(Village) && IsEven(House) && IsEven(Pier));
 
 enum AutoTile { Path = 1, Water = 2 };
 
