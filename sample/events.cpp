@@ -25,13 +25,14 @@ enum Notes {
     ClockShown = 3,
     Coins = 4,
     Price = 10,
+    SaveDone = 11,
     FrameShown = 17,
     JustLoaded = 18,
     Pressed = 19,
 };
 constexpr int InBag(int item) { return 1100000000 + item * 100; }  // cell: how many
-constexpr int PriceOf(int item) { return 1000000000 + item * 100; }
 
+static const std::string MiraSays = "\\c[13]Mira\\c[0]\n", KeeperSays = "\\c[13]Keeper\\c[0]\n";
 static const std::string Things = "Characters/Things.png";
 enum Facing : uint8_t { FacingDown = 2, FacingLeft = 4, FacingRight = 6, FacingUp = 8 };  // chest, door, lamp, well
 
@@ -86,24 +87,22 @@ Events MakeVillageEvents() {
 
     Script mira;
     ShowPortrait(mira)
-        .Say(
-            "\\c[13]Mira\\c[0]\nThe lamp on the pier has gone out, and the boats\ncan't find the bay. Will you help "
-            "me?")
+        .Say(MiraSays + "The lamp on the pier has gone out, and the boats\ncan't find the bay. Will you help me?")
         .Ask({"I will light it.", "Not today."}, 1)
         .Do(Set, {Own(0), 1})
         .Do(Set, {Variable(LampPromised), 1});
     Give(mira, item::LampOil, 1)
-        .Say("\\c[13]Mira\\c[0]\nThank you! Take this \\i[1]oil.\nThe pier lies to the east.")
+        .Say(MiraSays + "Thank you! Take this \\i[1]oil.\nThe pier lies to the east.")
         .Case(1)
-        .Say("\\c[13]Mira\\c[0]\nThen the sea must wait another night.")
+        .Say(MiraSays + "Then the sea must wait another night.")
         .End();
     HidePortrait(mira);
     Script miraLater;
     ShowPortrait(miraLater)
         .When(Variable(LampLit), Compare::Equal, 1)
-        .Say("\\c[13]Mira\\c[0]\nI can see the light from here. The boats are\ncoming home!")
+        .Say(MiraSays + "I can see the light from here. The boats are\ncoming home!")
         .Else()
-        .Say("\\c[13]Mira\\c[0]\nYou carry \\cdb[0:0:0] oil. It is cold out there:\ntake my scarf.")
+        .Say(MiraSays + "You carry \\cdb[0:0:0] oil. It is cold out there:\ntake my scarf.")
         .Do(Graphic, {Hero, 1}, {"Characters/Scarf.png"})
         .End();
     HidePortrait(miraLater);
@@ -172,14 +171,14 @@ Events MakeVillageEvents() {
 Events MakeHouseEvents() {
     const auto out = Script().Do(Transition, {-1, 20}).Do(Transfer, {map::Village, 5, 6, 2, FacingDown});
     Script keeper;
-    keeper.Say("\\c[13]Keeper\\c[0]\nOil for a lamp? \\udb[0:0:0] coins, please.\nYou have \\v[4].")
+    keeper.Say(KeeperSays + "Oil for a lamp? \\udb[0:0:0] coins, please.\nYou have \\v[4].")
         .Do(DbGet, {0, 0, item::LampOil, 0, Variable(Price)})
         .When(Variable(Coins), Compare::GreaterOrEqual, Variable(Price))
         .Do(Set, {Variable(Coins), Variable(Price), 2});
     Give(keeper, item::LampOil, 1)
-        .Say("\\c[13]Keeper\\c[0]\nHere is your \\i[1]oil. Come again!")
+        .Say(KeeperSays + "Here is your \\i[1]oil. Come again!")
         .Else()
-        .Say("\\c[13]Keeper\\c[0]\nCome back when you can pay.")
+        .Say(KeeperSays + "Come back when you can pay.")
         .End();
     const auto musicBox = Script()
                               .When(Own(0), Compare::Equal, 0)
@@ -238,9 +237,9 @@ varn::CommonEventList MakeCommonEvents() {
                               "\\cdb[0:2:0]\nCoins: \\v[4]")
                           .Case(1)  // who loads this save is greeted, who goes on playing isn't
                           .Do(Set, {Variable(JustLoaded), 1})
-                          .Do(Save, {1, Variable(Pressed)})
+                          .Do(Save, {1, Variable(SaveDone)})
                           .Do(Set, {Variable(JustLoaded), 0})
-                          .When(Variable(Pressed), Compare::Equal, 1)
+                          .When(Variable(SaveDone), Compare::Equal, 1)
                           .Say("Saved.")
                           .End()
                           .Case(2)
