@@ -30,8 +30,9 @@ struct YuvToRgb {
 
 using GraphFilter = std::variant<Gauss, Hsb, Invert, Level, YuvToRgb>;
 
-// Filters the whole source into the top-left of the target, which may be the source. Both are ARGB32. `second` is the
-// picture that the filter names by its graph. -1 and an unchanged target when something is missing.
+// Filters the whole source into the top left of the target, which may be the source. Both are ARGB32; only YuvToRgb
+// reads plain planes, or their pixels with the first sample in the lowest byte. `second` is the picture that the filter
+// names by its graph. -1 and an unchanged target when something is missing.
 int FilterBaseImage(const ImageView& source, ImageView& target, const GraphFilter& filter,
                     const ImageView* second = nullptr);
 

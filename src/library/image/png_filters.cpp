@@ -4,8 +4,6 @@
 #include <cstring>
 #include <vector>
 
-#pragma GCC optimize("O3")  // vectorises the plain loops
-
 namespace DoRir {
 
 namespace {

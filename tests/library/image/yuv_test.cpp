@@ -1,0 +1,52 @@
+#include "image/yuv.h"
+
+#include "pictures.h"
+
+namespace DoRir {
+namespace {
+
+// 3 x 3 pixels in 4:2:0: the last column and row have colour samples of their own.
+struct Frame {
+    std::vector<uint8_t> y = {16, 235, 16, 126, 126, 126, 126, 126, 126}, u = {128, 128, 128, 255},
+                         v = {128, 255, 128, 128};
+    YuvFrame planar{3, 3, {y.data(), 3}, {u.data(), 2}, {v.data(), 2}};
+};
+
+TEST(MovieFrames, BecomePixels) {
+    Frame frame;
+    BASEIMAGE image = MakeBaseImage(3, 3, XRGB32);
+    EXPECT_EQ(ConvertYuvToBaseImage(frame.planar, image), 0);
+    EXPECT_EQ(ReadPixels(image), (Pixels{0xFF000000, 0xFFFEFEFE, 0xFFCA0000,  //
+                                         0xFF808080, 0xFF808080, 0xFFFF1880,  //
+                                         0xFF808080, 0xFF808080, 0xFF804EFF}));
+    frame.planar.fullRange = true;
+    ConvertYuvToBaseImage(frame.planar, image);
+    EXPECT_EQ(ReadPixels(image)[0], 0xFF101010);
+    BASEIMAGE small = MakeBaseImage(2, 3, XRGB32);
+    EXPECT_EQ(ConvertYuvToBaseImage(frame.planar, small), -1);
+}
+
+TEST(MovieFrames, SamplesMayStandBetweenOthers) {
+    const std::vector<uint8_t> packed = {10, 1, 20, 2};  // y, u, y, v
+    const YuvFrame frame{.width = 2,
+                         .height = 1,
+                         .y = {&packed[0], 4, 2},
+                         .u = {&packed[1], 4, 4},
+                         .v = {&packed[3], 4, 4},
+                         .chromaShiftY = 0};
+    BASEIMAGE luma = MakeBaseImage(2, 1, R8), chroma = MakeBaseImage(1, 1, RG8);
+    EXPECT_EQ(SplitYuvPlanes(frame, luma, chroma), 0);
+    EXPECT_EQ(ReadPixels(luma), (Pixels{10, 20}));
+    EXPECT_EQ(ReadPixels(chroma), Pixels{0x0201});
+}
+
+TEST(MovieFrames, SplitForTheGraphicsDevice) {
+    Frame frame;
+    BASEIMAGE luma = MakeBaseImage(3, 3, R8), chroma = MakeBaseImage(2, 2, RG8);
+    EXPECT_EQ(SplitYuvPlanes(frame.planar, luma, chroma), 0);
+    EXPECT_EQ(ReadPixels(luma), Pixels(frame.y.begin(), frame.y.end()));
+    EXPECT_EQ(ReadPixels(chroma), (Pixels{0x8080, 0xFF80, 0x8080, 0x80FF}));
+}
+
+}  // namespace
+}  // namespace DoRir
