@@ -3,51 +3,16 @@
 #include <cmath>
 #include <vector>
 
-#include "core/versions.h"
-#include "image/filter_rules.h"
-#include "image/row_bands.h"
+#include "image/pixel_filters.h"
 #include "image/yuv.h"
 
 namespace DoRir {
 
 namespace {
 
-// ---- filters of single pixels ----
-
-template <class Rule>
-void FilterRow(const Rule& rule, const uint32_t* source, uint32_t* target, int count) {
-#pragma GCC ivdep  // the target may be the source
-    for (int x = 0; x < count; ++x) {
-        const uint32_t p = source[x];
-        const FilterPixel result = rule({int(p >> 16 & 255), int(p >> 8 & 255), int(p & 255), int(p >> 24)});
-        target[x] = uint32_t(result.alpha << 24 | result.red << 16 | result.green << 8 | result.blue);
-    }
-}
-
-template <class Rule>
-void FilterPixels(const ImageView& source, const ImageView& target, const Rule& rule) {
-    const auto filterRow = VersionsOf<FilterRow<Rule>>[BestVersion()];
-    ForRowBands(target.height, target.width, [&](int top, int bottom) {
-        for (int y = top; y < bottom; ++y)
-            filterRow(rule, source.Row<uint32_t>(y), target.Row<uint32_t>(y), target.width);
-    });
-}
-
-int Filter(const ImageView& source, const ImageView& target, const Invert&) {
-    FilterPixels(source, target, [](FilterPixel p) { return InvertPixel(p); });
-    return 0;
-}
-
-int Filter(const ImageView& source, const ImageView& target, const Hsb& hsb) {
-    FilterPixels(source, target, [values = MakeHsbValues(hsb)](FilterPixel p) { return HsbPixel(values, p); });
-    return 0;
-}
-
-int Filter(const ImageView& source, const ImageView& target, const Level& level) {
-    const auto table = MakeLevelTable(level);
-    FilterPixels(source, target, [&table](FilterPixel p) -> FilterPixel {
-        return {table[p.red], table[p.green], table[p.blue], p.alpha};
-    });
+// Invert, Hsb and Level.
+int Filter(const ImageView& source, const ImageView& target, const auto& filter) {
+    FilterPixels(source, target, RuleOf(filter));
     return 0;
 }
 
