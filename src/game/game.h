@@ -2,6 +2,7 @@
 #pragma once
 #include <string>
 
+#include "app/game_ini.h"
 #include "app/input_replay.h"
 #include "app/input_state.h"
 #include "data/game_data.h"
@@ -39,6 +40,7 @@ struct Game_SaveSnapshot {
 struct Game {
     GameData* data = nullptr;  // what the files hold: basic info, databases, common events, tilesets
     StartValues start;
+    GameIni ini;                    // the player's settings; what changes is written at the end
     Game_SaveSnapshot state;        // a snapshot is a copy of it
     Game_TransientState transient;  // also owns captures, filter screen, transition buffers
     Game_InputState input;

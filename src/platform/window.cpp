@@ -205,10 +205,22 @@ void WriteClipboard(const std::string& text) {
     if (StartVideo()) SDL_SetClipboardText(text.c_str());
 }
 
+static bool CanShowBoxes() { return !hiddenDisplay && (IsSet("DISPLAY") || IsSet("WAYLAND_DISPLAY")); }
+
 void ShowMessageBox(const std::string& title, const std::string& text) {
-    if (hiddenDisplay || (!IsSet("DISPLAY") && !IsSet("WAYLAND_DISPLAY")) ||
+    if (!CanShowBoxes() ||
         SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_INFORMATION, title.c_str(), text.c_str(), nullptr) != 0)
         std::fprintf(stderr, "%s: %s\n", title.c_str(), text.c_str());
+}
+
+bool AskYesOrNo(const std::string& title, const std::string& text) {
+    if (!CanShowBoxes()) return false;
+    const SDL_MessageBoxButtonData buttons[] = {{SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT, 1, "はい / Yes"},
+                                                {SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, 0, "いいえ / No"}};
+    const SDL_MessageBoxData box = {SDL_MESSAGEBOX_INFORMATION, nullptr, title.c_str(), text.c_str(),
+                                    int(std::size(buttons)),    buttons, nullptr};
+    int answer = 0;
+    return SDL_ShowMessageBox(&box, &answer) == 0 && answer == 1;
 }
 
 void UseHiddenDisplay(bool hidden) { hiddenDisplay = hidden; }

@@ -96,6 +96,7 @@ void WriteClipboard(const std::string& text);
 
 // Also before there is a window, and from any thread. Without a display the text goes to the standard error output.
 void ShowMessageBox(const std::string& title, const std::string& text);
+bool AskYesOrNo(const std::string& title, const std::string& text);  // no without a display
 
 // For tests: the next windows are shown nowhere, although graphics devices draw into them. Not while one is open.
 void UseHiddenDisplay(bool hidden = true);

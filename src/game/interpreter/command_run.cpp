@@ -17,13 +17,17 @@ std::string CommandRun::Text(size_t i) const {
 }
 
 Next CommandRun::WaitFrames(int frames) const {
-    interpreter.wait = {.frames = frames};
+    interpreter.wait = {.kind = int(WaitFor::Frames), .frames = frames};
     return frames > 0 ? Next::Wait : Next::GoOn;
 }
 
 Next CommandRun::Wait(WaitFor what, int a, int b) const {
     interpreter.wait = {.kind = int(what), .a = a, .b = b};
     return Next::Wait;
+}
+
+Next CommandRun::WaitUntil(WaitFor thing, int a, int b) const {
+    return IsOver(game, thing, a, b) ? Next::GoOn : Wait(thing, a, b);
 }
 
 }  // namespace varn

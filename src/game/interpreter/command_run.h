@@ -11,8 +11,34 @@
 
 namespace varn {
 
-// What a waiting script waits for. `a` and `b` of its Wait belong to it.
-enum class WaitFor : int { Nothing, Frames, Message, Choice };
+// What a script waits for. `a` and `b` of its Wait belong to it. The things of `WaitUntil` come first, in its order.
+enum class WaitFor : int {
+    Route,     // of character a, Keep: of all
+    Pictures,  // a to b
+    Scroll,
+    ScreenColor,  // part a, Keep: tone and flash
+    Transition,
+    SoundEffects,  // with tag a, Keep: all
+    Windows,       // messages and choices
+    Download,
+    Movie,  // of picture a
+    MusicFade,
+    Zoom,
+    Things,  // so many
+
+    Frames,
+    Message,    // request a
+    Choice,     // request a; variable b takes the case
+    Input,      // buttons a; variable b takes what was pressed
+    TextInput,  // variable a takes the text
+    HeldScreen,
+};
+
+enum ScreenColorPart { ToneColor = 1, FlashColor = 2 };
+
+// Whether the wait of this interpreter is over. What comes with its end has then happened.
+bool WaitIsOver(Game& game, Game_EventInterpreter& interpreter);
+bool IsOver(Game& game, WaitFor thing, int a, int b);
 
 class CommandRun {
 public:
@@ -42,8 +68,9 @@ public:
         if (to) Game_VariableStore::SetInt(game, to, value);
     }
 
-    Next WaitFrames(int frames) const;  // below 1: no wait
     Next Wait(WaitFor what, int a = 0, int b = 0) const;
+    Next WaitFrames(int frames) const;                          // below 1: no wait
+    Next WaitUntil(WaitFor thing, int a = 0, int b = 0) const;  // no wait when it is over already
 };
 
 }  // namespace varn

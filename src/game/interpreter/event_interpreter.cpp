@@ -3,9 +3,11 @@
 #include <utility>
 
 #include "core/clock.h"
+#include "data/error_report.h"
 #include "game.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
+#include "interpreter/commands/input.h"
 #include "interpreter/report.h"
 #include "interpreter/script.h"
 #include "interpreter/script_text.h"
@@ -55,6 +57,8 @@ bool PushCommonEvent(Game& game, Game_EventInterpreter& interpreter, int commonE
          result);
     return true;
 }
+
+bool MapGoesOn(const Game& game) { return game.transient.sceneMode == 1 && !game.transient.saveRestorePending; }
 
 // Runs the steps of one interpreter in one frame. Position, blocks and the count of steps lie here while it runs; a
 // step with a handler of its own finds them in the interpreter and the game.
@@ -277,7 +281,7 @@ void Runner::Run() {
                 const Next next = info.run(run);
                 if (next == Next::Again) --call->position;
                 if (next != Next::GoOn || calls.empty()) return;
-                if (game.transient.sceneMode != 1 || game.transient.saveRestorePending) return;
+                if (!MapGoesOn(game)) return;
                 if (layout != store.layout) TakeNewLayout(game, calls);
                 if (layout != store.layout || calls.size() != levels)
                     enterCall();
@@ -295,15 +299,49 @@ ScriptLocation Game_EventInterpreter::Location() const {
     return calls.empty() ? ScriptLocation() : LocationOf(calls.back());
 }
 
+std::vector<std::string> DescribeCalls(const Game_EventInterpreter& interpreter) {
+    std::vector<std::string> calls;
+    for (const Call& call : interpreter.calls) {
+        const auto id = [](int number) { return number < 0 ? std::string() : std::to_string(number); };
+        const bool event = call.eventId >= 0, common = call.commonEventId >= 0;
+        calls.push_back(Say("<%s%s%s%s %d行>", event ? "Ev" : "", id(call.eventId),
+                            common ? TranslateMsg(" ｺﾓﾝ") : std::string_view(), id(call.commonEventId),
+                            LocationOf(call).line));
+    }
+    return calls;
+}
+
+// The last line of a report: the place, and behind it the calls that led there.
+static std::string DescribePlace(const Game_EventInterpreter& interpreter) {
+    constexpr size_t shown = 4;
+    std::string text = DescribeLocation(interpreter.Location());
+    if (interpreter.calls.size() < 2) return text;
+    const auto calls = DescribeCalls(interpreter);
+    for (size_t i = calls.size() - std::min(shown, calls.size()); i < calls.size(); ++i)
+        text += (i ? " -> " : " ") + calls[i];
+    return text;
+}
+
 void Game_EventInterpreter::Setup(Game& game, bool isMain) {
     Clear(game);
     main = isMain;
 }
 
-void Game_EventInterpreter::Clear(Game&) {
+void Game_EventInterpreter::Clear(Game& game) {
+    commands::CloseTextField(game, *this);
+    Game_TransientState& transient = game.transient;
+    const auto asked = [&](WaitFor what, const WindowRequest& request) {
+        return wait.kind == int(what) && request.open && request.number == wait.a;
+    };
+    if (asked(WaitFor::Message, transient.message)) transient.closeMessage = true;
+    if (asked(WaitFor::Choice, transient.choice)) transient.closeChoice = true;
+    if (transient.messageHeld && transient.message.number == heldMessage && transient.choiceTexts.empty())
+        transient.messageHeld = false;
     calls.clear();
     loops.clear();
     wait = {};
+    heldMessage = 0;
+    startedEvent = -1;
     lastFound = -1;
 }
 
@@ -331,13 +369,21 @@ void Game_EventInterpreter::RunFrame(Game& game) {
     if (wait.frames > 0) {
         wait.frames -= game.start.frameStep;
         if (wait.frames > 0) return;
-        wait = {};
     }
     const Game_EventInterpreter* outer = std::exchange(game.running, this);
-    if (!calls.empty()) {
-        if (calls.back().script->layout != game.state.variables.layout) TakeNewLayout(game, calls);
-        Runner(game, *this).Run();
+    SetErrorLocator([this] { return DescribePlace(*this); });
+    if (wait.kind < 0 || WaitIsOver(game, *this)) {
+        wait = {};
+        if (!calls.empty() && calls.back().script->layout != game.state.variables.layout) TakeNewLayout(game, calls);
+        Runner runner(game, *this);
+        int left = main ? CountStarts(game) : 0;
+        while (!calls.empty() || (main && StartNext(game, left))) {
+            runner.Run();
+            if (!calls.empty() || !MapGoesOn(game)) break;
+            if (main) EndEvent(game);
+        }
     }
+    SetErrorLocator({});
     game.running = outer;
 }
 

@@ -58,7 +58,7 @@ struct Game_EventInterpreter {
         int pass = 0;  // counts from 0
     };
     struct Wait {
-        int kind = 0;    // 0: none; what it waits for
+        int kind = -1;   // a WaitFor, -1: the script goes on
         int frames = 0;  // left, in 60ths of a second
         int a = 0, b = 0;
     };
@@ -66,9 +66,12 @@ struct Game_EventInterpreter {
     std::vector<Call> calls;  // empty when idle
     std::vector<Loop> loops;  // of each call one for every indent that has loops
     Wait wait;
-    int textInput = -1;  // the text field that the script has open
-    int lastFound = -1;  // of the search for a pressed key
+    int heldMessage = 0;  // request of a message that stays open for this script's choices
+    int textInput = -1;   // the text field that the script has open
+    int lastFound = -1;   // of the search for a pressed key
     bool main = false;
+    int startedEvent = -1;  // the map event whose script the main interpreter runs
+    int cursor = 0;         // of its search among the events that may start
 
     bool Running() const { return !calls.empty(); }
     ScriptLocation Location() const;  // of the command that runs or ran last
@@ -83,12 +86,16 @@ struct Game_EventInterpreter {
     void RunFrame(Game& game);
     void UpdateTextInputColors(Game& game);  // draws the open text field
 
+    // The main interpreter's search, at most once a frame for each event that may start by itself.
+    int CountStarts(const Game& game) const;
+    bool StartNext(Game& game, int& left);  // a reserved common event, else the next one whose turn it is
+    void EndEvent(Game& game);              // the started map event goes back to how it stood
+
     // For commands. A call runs when the command is over; false, and reported, beyond 500 levels.
     bool CallCommonEvent(Game& game, int commonEvent, VariableId result);
     void EndCall(Game& game, int number, std::string_view text);  // the caller's result takes one of the two
 };
 
-// The calls of the script that runs now, from the innermost outward: for error reports and the debug pages.
-std::string GetScriptChain(const Game& game);
-
+// The calls of a running script, the innermost one last: "<Ev3 ｺﾓﾝ7 12行>". For error reports and debug pages.
+std::vector<std::string> DescribeCalls(const Game_EventInterpreter& interpreter);
 }  // namespace varn

@@ -12,10 +12,15 @@ struct ParallelCommonEvent {
     std::optional<Game_EventInterpreter> interpreter;  // while the condition holds
 
     void RefreshStart(Game& game);  // starts or stops by the condition
-    void RunFrame(Game& game);      // one frame; a list that has ended begins again
+    void Stop(Game& game);
+    void RunFrame(Game& game);  // one frame; a list that has ended begins again
 };
 
 // Whether a page of this map event may start, or, with event -1, a common event.
 bool CheckEventPageConditions(Game& game, const StartCondition& start, int event);
+
+// Whether a value that it compares can change without a write: the time, the mouse, the place of a character. A map
+// with such a page looks at it in every frame.
+bool ChangesByItself(const StartCondition& start);
 
 }  // namespace varn

@@ -28,6 +28,12 @@ std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& co
 
 }  // namespace
 
+void CallArguments::Give(Game& game) const {
+    Game_VariableStore& store = game.state.variables;
+    std::ranges::copy(numbers, store.numbers.begin() + ptrdiff_t(store.CommonStart(commonEvent)));
+    std::ranges::copy(texts, store.commonTexts[size_t(commonEvent)].begin());
+}
+
 std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands, const ScriptLocation& location) {
     const int common = location.commonEvent;
     if (common >= 0) {

@@ -2,6 +2,7 @@
 #pragma once
 #include <deque>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -14,6 +15,15 @@ namespace varn {
 struct Game;
 struct Script;
 
+// What a call hands over to a common event.
+struct CallArguments {
+    int commonEvent = -1;
+    std::vector<int> numbers;        // into self variables 0 to 4, as many as there are
+    std::vector<std::string> texts;  // into 5 to 9
+
+    void Give(Game& game) const;
+};
+
 struct ScriptState {
     std::vector<std::shared_ptr<const Script>> common;  // of all common events, always up to date
     std::vector<int> automatic;                         // common events that start by themselves and stop the hero
@@ -24,13 +34,9 @@ struct ScriptState {
     std::vector<int> watchedVariables, watchedPictures;
     std::unordered_map<std::string, int> reports;  // how often each one was made
     int reported = 0;                              // reports in all
-    struct Reservation {
-        int commonEvent;
-        std::vector<int> numbers;
-        std::vector<std::string> texts;
-    };
-    std::deque<Reservation> reserved;  // common events that the main interpreter runs as soon as it is idle
+    std::deque<CallArguments> reserved;            // common events that the main interpreter runs as soon as it is idle
 
+    std::optional<bool> clipboardConsent;  // the player's answer, once it was asked
     int reportedCell = 0;  // id of a missing database cell that was just reported: the next read of it keeps silent
 
     std::vector<int> scratch;         // numbers that the running command has read beforehand

@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "core/text.h"
 #include "game.h"
 #include "interpreter/places.h"
 
@@ -92,6 +93,14 @@ ScriptText CutText(std::string_view source) {
     return text;
 }
 
+bool IsUtf8(std::string_view text) {
+    for (size_t at = 0; at < text.size();) {
+        const size_t start = at;
+        if (DoRir::ReadCharCode(text, at) == 0xFFFD && text.substr(start, 3) != "\xEF\xBF\xBD") return false;
+    }
+    return true;
+}
+
 std::string_view BuildText(Game& game, const Game_EventInterpreter::Call& call, const ScriptText& text,
                            std::string& buffer) {
     switch (text.kind) {
@@ -120,6 +129,11 @@ std::string ExpandText(Game& game, const Game_EventInterpreter::Call& call, std:
     std::string buffer;
     if (cut.kind != ScriptText::General) return std::string(BuildText(game, call, cut, buffer));
     return std::string(text);
+}
+
+std::string ExpandMessage(Game& game, const Game_EventInterpreter::Call& call, std::string_view text) {
+    const Game_SystemState& system = game.state.system;
+    return ExpandText(game, call, system.messagePrefix + std::string(text) + system.messageSuffix);
 }
 
 void PutText(std::string& to, TextPlacement placement, std::string_view text) {

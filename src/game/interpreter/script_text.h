@@ -12,6 +12,7 @@ namespace varn {
 constexpr size_t MaxText = 16 << 20;  // bytes; a longer text is cut, so that a script can't use up the memory
 
 void CutLongText(std::string& text);  // between characters
+bool IsUtf8(std::string_view text);
 
 // Cuts up a text whose codes stand for values alone; any other one stays General.
 ScriptText CutText(std::string_view source);
@@ -22,6 +23,9 @@ std::string_view BuildText(Game& game, const Game_EventInterpreter::Call& call, 
 
 // With all codes worked out, for texts that no script holds ready. Names keep the codes of drawing as they are.
 std::string ExpandText(Game& game, const Game_EventInterpreter::Call& call, std::string_view text, bool name = false);
+
+// The text of a message: with what stands around all of them, and without its "@" line, which sets the face number.
+std::string ExpandMessage(Game& game, const Game_EventInterpreter::Call& call, std::string_view text);
 
 enum class TextPlacement : uint8_t { Replace, Append, InFront };
 void PutText(std::string& to, TextPlacement placement, std::string_view text);

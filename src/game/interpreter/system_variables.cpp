@@ -1,47 +1,305 @@
 #include "interpreter/system_variables.h"
 
 #include <algorithm>
+#include <functional>
+#include <type_traits>
 
+#include "core/clock.h"
+#include "data/error_report.h"
+#include "font/font.h"
 #include "game.h"
+#include "interpreter/arithmetic.h"
+#include "interpreter/report.h"
+#include "platform/clock.h"
+#include "platform/system.h"
+#include "platform/window.h"
+#include "text_input/text_input.h"
+#include "window/window.h"
 
 namespace varn {
 namespace {
 
-using Read = int (*)(Game&, Game_SaveSnapshot&);
-using Write = void (*)(Game_SaveSnapshot&, int);
+using State = Game_SystemState;
+using Saved = Game_SaveSnapshot;
+using platform::LocalTime;
 
-// A variable that is a field of the system state: `field` gives it.
-template <auto field>
-constexpr Read ReadField = [](Game&, Game_SaveSnapshot& state) { return int(field(state.system)); };
-template <auto field>
-constexpr Write WriteField = [](Game_SaveSnapshot& state, int value) {
-    auto& place = field(state.system);
-    place = std::remove_reference_t<decltype(place)>(value);
-};
-
-#define FIELD(name) \
-    [](Game_SystemState & system) -> auto& { return system.name; }
-
+// The variable is a field of the system state: a member, or a function that finds it.
 template <auto field>
 constexpr SystemVariable Plain(int number, std::string_view name, void (*effect)(Game&, int) = nullptr) {
-    return {number, name, ReadField<field>, WriteField<field>, effect};
+    return {number, name, [](Game&, Saved& saved) { return int(std::invoke(field, saved.system)); },
+            [](Saved& saved, int value) {
+                auto& place = std::invoke(field, saved.system);
+                using Number = std::remove_reference_t<decltype(place)>;
+                if constexpr (sizeof(Number) == 2)
+                    place = Number(
+                        std::clamp<int>(value, std::numeric_limits<Number>::min(), std::numeric_limits<Number>::max()));
+                else
+                    place = Number(value);
+            },
+            effect};
+}
+template <auto field>
+constexpr SystemVariable ReadOnly(int number, std::string_view name) {
+    return {number, name, [](Game&, Saved& saved) { return int(std::invoke(field, saved.system)); }, nullptr};
+}
+
+template <int slot, bool keyboard>
+constexpr SystemVariable KeyChoice(int number, std::string_view name) {
+    return {number, name, [](Game&, Saved& saved) { return GetKeyConfig(saved.system, slot, keyboard); },
+            [](Saved&, int) {},
+            [](Game& game, int code) { SetKeyConfig(game, game.state.system, code, slot, keyboard); }};
+}
+template <int LocalTime::*part>
+constexpr SystemVariable Clock(int number, std::string_view name) {
+    return {number, name, [](Game&, Saved&) { return platform::GetLocalTime().*part; }, nullptr};
+}
+template <auto value>
+constexpr SystemVariable OfStart(int number, std::string_view name) {
+    return {number, name, [](Game& game, Saved&) { return int(std::invoke(value, game.start)); }, nullptr};
+}
+
+void MoveMouse(Game& game, int x, int y) {
+    const int scale = game.start.screenScale;
+    DoRir::SetMousePosition(x * scale, y * scale);
+    game.input.mouseX = x;
+    game.input.mouseY = y;
+}
+
+// -1: the language of the game's data.
+void ChooseLanguage(Game& game, int language) {
+    const int ofGame = game.data->basic.settings[BasicInfoData::Language];
+    DisplayLanguage = language < 0 ? ofGame : std::min(language, 1);
 }
 
 constexpr SystemVariable Table[] = {
-    Plain<FIELD(faceNumber)>(0, "face number"),
-    {109, "version of the runtime x 100", [](Game&, Game_SaveSnapshot&) { return BasicInfoData::RuntimeVersion; },
+    Plain<&State::faceNumber>(0, "face number"), Plain<&State::messageX>(1, "message x"),
+    Plain<&State::messageY>(2, "message y"), Plain<&State::choiceX>(3, "choices x"),
+    Plain<&State::choiceY>(4, "choices y"), Plain<&State::waitCursorX>(5, "wait cursor x"),
+    Plain<&State::waitCursorY>(6, "wait cursor y"), Plain<&State::choiceStart>(7, "first line of the next choices"),
+    Plain<&State::messageFontSize>(8, "font size", [](Game&, int size) { DoRir::SetDefaultFontSize(size); }),
+    Plain<&State::messageSpeed>(9, "message speed"), Plain<&State::messageDelay>(10, "frames before a message opens"),
+    Plain<&State::pictureTextSpeed>(11, "speed of picture texts"),
+    {12, "message open", [](Game& game, Saved&) { return int(!game.transient.messageText.empty()); }, nullptr},
+    {13, "main script running", [](Game&, Saved& saved) { return int(saved.system.mainInterpreter.Running()); },
      nullptr},
+    Plain<&State::choiceFrame>(14, "frame of the choices"),
+    Plain<&State::keyRepeatDelay>(15, "key repeat: first frames"),
+    Plain<&State::keyRepeatInterval>(16, "key repeat: next frames"),
+    Plain < [](State& state) -> auto& {return state.choiceSE[0];
+}  // namespace
+> (17, "sound effect of choices: decide"), Plain < [](State& state) -> auto& { return state.choiceSE[1]; }
+> (18, "sound effect of choices: move"), Plain < [](State& state) -> auto& { return state.choiceSE[2]; }
+> (19, "sound effect of choices: cancel"),
+    {20, "line of the choice cursor", [](Game& game, Saved&) { return game.transient.choiceLine; }, nullptr},
+    Plain<&State::textShadow>(21, "text shadow"), Plain<&State::choiceCursorBlend>(22, "choice cursor added"),
+    Plain<&State::rubySize>(23, "ruby size"), ReadOnly<&State::holdsSave>(24, "holds a save"),
+    Plain<&State::saveSlot>(25, "save slot"), Plain < [](State& state) -> auto& {
+    return state.choiceMargin[0];
+}
+> (26, "choice margin x"), Plain < [](State& state) -> auto& { return state.choiceMargin[1]; }
+> (27, "choice margin y"), ReadOnly<&State::playFrames>(28, "frames"),
+    ReadOnly<&State::playSeconds>(29, "play time: seconds"),
+    {30, "play time: milliseconds",
+     [](Game& game, Saved&) {
+         return std::clamp(DoRir::GetMillisecondTime() - game.transient.playSecondStartMs, 0, 1999);
+     },
+     nullptr},
+    ReadOnly<&State::measuredFps>(31, "updates per second"), ReadOnly<&State::drawnFps>(32, "drawn frames per second"),
+    {33, "frame-skip level", [](Game&, Saved& saved) { return saved.system.frameSkipLevel; },
+     [](Saved& saved, int value) {
+         saved.system.frameSkipLevel = std::clamp(value, 0, 2);
+         saved.system.drawRate = 1.0f / float(1 << saved.system.frameSkipLevel);
+     },
+     [](Game& game, int value) { game.ini.frameSkip = std::clamp(value, 0, 2); }},
+    Plain<&State::heroUnderChip>(36, "hero's under-chip"),
+    Plain<&State::followerSpacing>(37, "steps between the followers"),
+    ReadOnly<&State::textInputState>(38, "text input"), Plain<&State::textInputX>(40, "text input x"),
+    Plain<&State::textInputY>(41, "text input y"), Plain<&State::textInputSmoothing>(42, "text input smoothing"),
+    Plain<&State::characterShiftY>(49, "pixels by which characters are drawn lower"),
+    Plain<&State::immediateMoveRoute>(50, "forced routes start at once"), KeyChoice<0, true>(52, "decide key"),
+    KeyChoice<1, true>(53, "cancel key"), KeyChoice<2, true>(54, "sub key"), KeyChoice<0, false>(55, "decide button"),
+    KeyChoice<1, false>(56, "cancel button"), KeyChoice<2, false>(57, "sub button"),
+    Plain<&State::decideRepeat>(59, "WaitInput takes repeats of decide"),
+    Plain<&State::cancelRepeat>(60, "WaitInput takes repeats of cancel"), Plain < [](State& state) -> auto& {
+    return state.fog.number;
+}
+> (61, "fog number"), Plain < [](State& state) -> auto& { return state.fog.x; }
+> (62, "fog drift x"), Plain < [](State& state) -> auto& { return state.fog.y; }
+> (63, "fog drift y"), Plain < [](State& state) -> auto& { return state.fog.blend; }
+> (64, "fog blend"), Plain < [](State& state) -> auto& { return state.fog.opacity; }
+> (65, "fog opacity"), Plain < [](State& state) -> auto& { return state.panorama.number; }
+> (66, "panorama number"), Plain < [](State& state) -> auto& { return state.panorama.x; }
+> (67, "panorama drift x"), Plain < [](State& state) -> auto& { return state.panorama.y; }
+> (68, "panorama drift y"), Plain < [](State& state) -> auto& { return state.panorama.follow; }
+> (69, "panorama follow rate"), Plain < [](State& state) -> auto& { return state.fog.follow; }
+> (70, "fog follow rate"),
+    {71, "mouse x", [](Game& game, Saved&) { return game.input.mouseX; }, [](Saved&, int) {},
+     [](Game& game, int x) { MoveMouse(game, x, game.input.mouseY); }},
+    {72, "mouse y", [](Game& game, Saved&) { return game.input.mouseY; }, [](Saved&, int) {},
+     [](Game& game, int y) { MoveMouse(game, game.input.mouseX, y); }},
+    Plain<&State::mouseOperatesWindows>(73, "mouse works in messages and choices"),
+    Plain<&State::showMouseCursor>(74, "mouse pointer shown",
+                                   [](Game&, int shown) { DoRir::SetMouseCursorVisible(shown != 0); }),
+    Clock<&LocalTime::year>(75, "year"), Clock<&LocalTime::month>(76, "month"), Clock<&LocalTime::day>(77, "day"),
+    Clock<&LocalTime::hour>(78, "hour"), Clock<&LocalTime::minute>(79, "minute"),
+    Clock<&LocalTime::second>(80, "second"),
+    {81, "base size",
+     [](Game& game, Saved&) {
+         switch (game.start.screenWidth / game.start.screenScale) {
+             case 320: return 0;
+             case 640: return 1;
+             case 800: return 2;
+             default: return -1;
+         }
+     },
+     nullptr},
+    OfStart<&StartValues::softMode>(82, "drawn in software"), Plain < [](State& state) -> auto& {
+    return state.followerUnderChips[0];
+}
+> (83, "under-chip of follower 1"), Plain < [](State& state) -> auto& { return state.followerUnderChips[1]; }
+> (84, "under-chip of follower 2"), Plain < [](State& state) -> auto& { return state.followerUnderChips[2]; }
+> (85, "under-chip of follower 3"), Plain < [](State& state) -> auto& { return state.followerUnderChips[3]; }
+> (86, "under-chip of follower 4"), Plain < [](State& state) -> auto& { return state.followerUnderChips[4]; }
+> (87, "under-chip of follower 5"),
+    {105, "commands run in this frame", [](Game& game, Saved&) { return game.transient.eventCommandCounter; }, nullptr},
+    {106, "random state", [](Game&, Saved& saved) { return saved.variables.random.state; },
+     [](Saved& saved, int state) { saved.variables.random.state = state; }},
+    {107, "window active", [](Game&, Saved&) { return int(DoRir::IsMainWindowActive()); }, nullptr},
+    OfStart<&StartValues::testPlay>(108, "test play"),
+    {109, "version of the runtime x 100", [](Game&, Saved&) { return BasicInfoData::RuntimeVersion; }, nullptr},
+    OfStart<[](const StartValues& start) { return start.screenWidth / start.screenScale; }>(110, "screen width"),
+    OfStart<[](const StartValues& start) { return start.screenHeight / start.screenScale; }>(111, "screen height"),
+    OfStart<&StartValues::tileSize>(112, "tile size"), Plain<&State::resetHistory>(113, "last reset"),
+    Plain<&State::tilesetImageMode>(121, "map drawn from images",
+                                    [](Game& game, int) { game.transient.reloadTiles = true; }),
+    Plain<&State::tileSmoothing>(122, "smooth map when zoomed"),
+    Plain<&State::pictureSharp>(123, "next pictures sharp when zoomed"),
+    {125, "font thickness", [](Game&, Saved& saved) { return saved.system.fontThickness; },
+     [](Saved& saved, int value) { saved.system.fontThickness = std::clamp(value, 1, 10); }},
+    Plain<&State::saveWithoutTiles>(127, "saves leave the tiles out"), Plain < [](State& state) -> auto& {
+    return state.diagonalSpeed.x;
+}
+> (129, "diagonal speed x"), Plain < [](State& state) -> auto& { return state.diagonalSpeed.y; }
+> (130, "diagonal speed y"), Plain < [](State& state) -> auto& { return state.cameraOffset.x; }
+> (131, "hero off the screen's middle x"), Plain < [](State& state) -> auto& { return state.cameraOffset.y; }
+> (132, "hero off the screen's middle y"), Plain<&State::povDirections>(134, "hat gives directions"),
+    Plain<&State::stickDirections>(135, "left stick gives directions"),
+    {136, "free memory in MB", [](Game&, Saved&) { return Saturate(platform::FreeMemory() >> 20); }, nullptr},
+    {137, "window scale in percent", [](Game&, Saved&) { return int(DoRir::GetWindowScaleRate() * 100 + 0.5); },
+     [](Saved&, int) {}, [](Game&, int percent) { DoRir::SetWindowScaleRate(std::max(percent, 1) / 100.0, 0); }},
+    Plain<&State::drawTopLimit>(139, "drawn beyond the usual range when zoomed out"),
+    ReadOnly<&State::httpStatus>(140, "HTTP status of the last download"),
+    {141, "language", [](Game&, Saved& saved) { return saved.system.language; },
+     [](Saved& saved, int value) { saved.system.language = std::clamp(value, -1, 1); }, ChooseLanguage},
+    OfStart<&StartValues::screenScale>(142, "base magnification of the screen"),
+    {143, "mouse can be locked into the window",
+     [](Game& game, Saved&) { return int(game.transient.mouseLockAllowed); }, [](Saved&, int) {},
+     [](Game& game, int allowed) {
+         game.transient.mouseLockAllowed = allowed != 0;
+         game.transient.infoDisplayMode = -10;
+     }},
+};  // namespace varn
+static_assert(std::ranges::is_sorted(Table, {}, &SystemVariable::number));
+
+// A text that is a field of the system state.
+template <auto field>
+constexpr SystemText PlainText(int number, std::string_view name, void (*effect)(Game&, std::string_view) = nullptr) {
+    return {number, name, [](Game&, Saved& saved) { return std::string(std::invoke(field, saved.system)); },
+            [](Saved& saved, std::string_view text) { std::invoke(field, saved.system) = text; }, effect};
+}
+template <int slot, bool keyboard>
+constexpr SystemText KeyName(int number, std::string_view name) {
+    return {number, name, [](Game&, Saved& saved) { return GetKeyConfigName(saved.system, slot, keyboard); }, nullptr};
+}
+template <size_t line>
+constexpr SystemText ChoiceLine(std::string_view name) {
+    return {32 + int(line), name,
+            [](Game& game, Saved&) {
+                const auto& lines = game.transient.choiceTexts;
+                return line < lines.size() ? lines[line] : std::string();
+            },
+            nullptr};
+}
+
+std::string FirstLine(std::string_view text) { return std::string(text.substr(0, text.find_first_of("\r\n"))); }
+
+std::string DescribeRunningCalls(const Game& game) {
+    std::string text;
+    if (!game.running) return text;
+    for (const std::string& call : DescribeCalls(*game.running)) text += (text.empty() ? "" : " -> ") + call;
+    return text;
+}
+
+std::string DateAndTime() {
+    const LocalTime now = platform::GetLocalTime();
+    return DoRir::FormatText("%04d-%02d-%02d %02d:%02d:%02d", now.year, now.month, now.day, now.hour, now.minute,
+                             now.second);
+}
+
+// The player is asked once before the game may see the clipboard.
+std::string ReadClipboard(Game& game) {
+    auto& consent = game.scripts.clipboardConsent;
+    if (!game.ini.clipboard) return {};
+    if (!consent)
+        consent =
+            platform::AskYesOrNo(Say("確認"), Say("ゲーム側がクリップボード情報を要求しています。\r\n\r\nクリップボード"
+                                                  "情報を送信しても問題ありませんか？\r\n"
+                                                  "「いいえ」にするとこのプレイ中はクリップボード情報を渡しません。"));
+    return *consent ? DoRir::ReadClipboardText() : std::string();
+}
+
+constexpr SystemText Texts[] = {
+    KeyName<0, true>(0, "name of the decide key"),
+    KeyName<1, true>(1, "name of the cancel key"),
+    KeyName<2, true>(2, "name of the sub key"),
+    KeyName<0, false>(3, "name of the decide button"),
+    KeyName<1, false>(4, "name of the cancel button"),
+    KeyName<2, false>(5, "name of the sub button"),
+    {12, "game title", [](Game& game, Saved&) { return game.data->basic.strings[BasicInfoData::Title]; }, nullptr},
+    {15, "text typed so far",
+     [](Game& game, Saved&) { return DoRir::ReadTextInputString(game.state.system.mainInterpreter.textInput); },
+     nullptr},
+    {16, "date and time", [](Game&, Saved&) { return DateAndTime(); }, nullptr},
+    {23, "proxy address", [](Game& game, Saved&) { return game.ini.proxy; }, [](Saved&, std::string_view) {},
+     [](Game& game, std::string_view text) { game.ini.proxy = FirstLine(text); }},
+    {24, "proxy port", [](Game& game, Saved&) { return game.ini.proxyPort; }, [](Saved&, std::string_view) {},
+     [](Game& game, std::string_view text) { game.ini.proxyPort = FirstLine(text); }},
+    {25, "last message", [](Game&, Saved& saved) { return saved.system.lastMessage; }, nullptr},
+    PlainText<&State::messagePrefix>(26, "text put before every message"),
+    PlainText<&State::messageSuffix>(27, "text put after every message"),
+    {30, "file of the playing BGM", [](Game&, Saved& saved) { return saved.system.bgm.file; }, nullptr},
+    {31, "file of the playing BGS", [](Game&, Saved& saved) { return saved.system.bgs.file; }, nullptr},
+    ChoiceLine<0>("text of open choice 1"),
+    ChoiceLine<1>("text of open choice 2"),
+    ChoiceLine<2>("text of open choice 3"),
+    ChoiceLine<3>("text of open choice 4"),
+    ChoiceLine<4>("text of open choice 5"),
+    ChoiceLine<5>("text of open choice 6"),
+    ChoiceLine<6>("text of open choice 7"),
+    ChoiceLine<7>("text of open choice 8"),
+    ChoiceLine<8>("text of open choice 9"),
+    ChoiceLine<9>("text of open choice 10"),
+    {42, "data folder", [](Game& game, Saved&) { return game.start.dataFolder; }, nullptr},
+    {43, "last error", [](Game&, Saved&) { return GetLastErrorText(); }, nullptr},
+    {44, "chain of the running scripts", [](Game& game, Saved&) { return DescribeRunningCalls(game); }, nullptr},
+    {45, "clipboard", [](Game& game, Saved&) { return ReadClipboard(game); }, [](Saved&, std::string_view) {},
+     [](Game&, std::string_view text) { DoRir::WriteClipboardText(text); }},
+    PlainText<&State::titleAddition>(46, "addition to the window title",
+                                     [](Game& game, std::string_view) { game.transient.infoDisplayMode = -10; }),
 };
+static_assert(std::ranges::is_sorted(Texts, {}, &SystemText::number));
+
+auto* Find(const auto& table, int number) {
+    using Entry = std::remove_reference_t<decltype(table[0])>;
+    const auto found = std::ranges::lower_bound(table, number, {}, &Entry::number);
+    return found != std::end(table) && found->number == number ? &*found : nullptr;
+}
 
 }  // namespace
 
 std::span<const SystemVariable> SystemVariables() { return Table; }
-std::span<const SystemText> SystemTexts() { return {}; }
-
-const SystemVariable* FindSystemVariable(int number) {
-    const auto found = std::ranges::lower_bound(Table, number, {}, &SystemVariable::number);
-    return found != std::end(Table) && found->number == number ? found : nullptr;
-}
-const SystemText* FindSystemText(int) { return nullptr; }
+std::span<const SystemText> SystemTexts() { return Texts; }
+const SystemVariable* FindSystemVariable(int number) { return Find(Table, number); }
+const SystemText* FindSystemText(int number) { return Find(Texts, number); }
 
 }  // namespace varn

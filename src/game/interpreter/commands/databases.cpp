@@ -302,10 +302,10 @@ Next DbCsv(CommandRun& run) {
                                                               : std::to_string(GetDBInt(*database, type, data, field));
                 text += field + 1 < fields ? ',' : '\n';
             }
-        WriteTextFile(GameFile(game, file), text);
+        WriteTextFile(GameFile(file), text);
         return Next::GoOn;
     }
-    const auto text = ReadTextFile(GameFile(game, file));
+    const auto text = ReadTextFile(GameFile(file));
     if (!text) return Next::GoOn;
     const auto lines = ReadCsv(*text);
     const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));

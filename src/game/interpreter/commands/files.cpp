@@ -1,36 +1,217 @@
 #include "interpreter/commands/files.h"
 
 #include <algorithm>
+#include <ctime>
+#include <optional>
+#include <span>
 
 #include "data/paths.h"
+#include "data/text.h"
+#include "files/streams.h"
+#include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
+#include "interpreter/commands/values.h"
+#include "interpreter/script_text.h"
+#include "platform/files.h"
+#include "platform/system.h"
 
 namespace varn::commands {
+namespace {
+
+enum Form { Utf8, GameCharacters, Bytes };  // of a file's contents
+
+std::span<const std::byte> AsBytes(std::string_view text) { return std::as_bytes(std::span(text)); }
+
+std::optional<std::string> ReadForm(const std::string& path, int form) {
+    if (form == Bytes) {
+        const auto bytes = DoRir::LoadWholeFile(path);
+        return bytes ? std::optional(ToBase64(*bytes)) : std::nullopt;
+    }
+    auto text = ReadTextFile(path);
+    if (text && form == GameCharacters) text = LocaleTextToUtf8(*text);
+    return text;
+}
+
+// The bytes that a file gets; none when the text is no Base64.
+std::optional<std::string> WriteForm(const std::string& text, int form) {
+    if (form == Bytes) return FromBase64(text);
+    const std::string lines = ReplaceAll(text, "\n", "\r\n");
+    return form == GameCharacters ? Utf8ToLocaleText(lines) : lines;
+}
+
+// A name with "*" for any number of letters, whatever their case.
+bool Matches(std::string_view name, std::string_view pattern) {
+    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; };
+    size_t n = 0, p = 0, star = pattern.npos, from = 0;
+    while (n < name.size()) {
+        if (p < pattern.size() && pattern[p] == '*') {
+            star = p++;
+            from = n;
+        } else if (p < pattern.size() && lower(pattern[p]) == lower(name[n])) {
+            ++p, ++n;
+        } else if (star != pattern.npos) {
+            p = star + 1;
+            n = ++from;
+        } else {
+            return false;
+        }
+    }
+    return pattern.find_first_not_of('*', p) == pattern.npos;
+}
+
+bool IsInDataFolder(const Game& game, std::string_view name) {
+    std::string_view folder = game.start.dataFolder;
+    folder.remove_suffix(folder.ends_with('/'));
+    return Matches(ReplaceAll(name, "\\", "/"), std::string(folder.substr(folder.rfind('/') + 1)) + "/*");
+}
+
+}  // namespace
 
 bool MayUseFile(Game& game, std::string_view name, bool write) {
     if (name.empty()) {
         ReportInTestPlay(game, Say("[文字列操作] テスト専用エラー:書き込み先が空欄です。ファイル出力しませんでした。"));
         return false;
     }
-    if (!IsSafeRelativePath(name)) {
-        const std::string reason = Say("エラー：ゲームフォルダ外部にはファイル出力/読込はできません([./]も使えません)");
-        if (game.start.testPlay)
-            Report(game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"), reason);
-        else
-            Report(game, reason);
-        return false;
+    switch (const WriteFault fault = FindWriteFault(name); fault) {
+        case WriteFault::None: return true;
+        case WriteFault::Outside: {
+            const std::string reason =
+                Say("エラー：ゲームフォルダ外部にはファイル出力/読込はできません([./]も使えません)");
+            if (game.start.testPlay)
+                Report(game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"), reason);
+            else
+                Report(game, reason);
+            return false;
+        }
+        default:
+            if (!write) return true;
+            Report(game, Say(fault == WriteFault::DataFile
+                                 ? "【文字列操作】Basicdataと名の付くフォルダ内に.datや."
+                                   "projectファイルを出力することはできません。"
+                                 : "【文字列操作】危険な拡張子のファイルを出力することはできません。"));
+            return false;
     }
-    if (!write || MayScriptsWrite(name)) return true;
-    std::string lower(name);
-    std::ranges::transform(lower, lower.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
-    const bool data = lower.ends_with(".dat") || lower.ends_with(".project");
-    Report(game,
-           Say(data ? "【文字列操作】Basicdataと名の付くフォルダ内に.datや.projectファイルを出力することはできません。"
-                    : "【文字列操作】危険な拡張子のファイルを出力することはできません。"));
-    return false;
 }
 
-std::string GameFile(const Game&, std::string_view name) { return GetExeFolderUtf8() + std::string(name); }
+std::string GameFile(std::string_view name) { return GetExeFolderUtf8() + std::string(name); }
+
+Next ReadFile(CommandRun& run) {
+    const auto [to, form, ok] = run.Ints<3>();
+    const std::string file = run.Text(0);
+    const auto text = MayUseFile(run.game, file, false) ? ReadForm(GameFile(file), form) : std::nullopt;
+    const bool readable = text && IsUtf8(*text);
+    if (text && !readable)
+        Report(run.game, Say("【文字列操作】処理に失敗しました。ファイル読み込み時の文字コードが違う可能性があります("
+                             "内部処理はUTF-8)"));
+    if (readable && to) StoreText(run.game, to, std::string_view(*text).substr(0, MaxText));
+    run.Store(ok, readable);
+    return Next::GoOn;
+}
+
+Next WriteFile(CommandRun& run) {
+    const auto [form, append, ok] = run.Ints<3>();
+    const std::string file = run.Text(0);
+    const auto write = [&] {
+        if (!MayUseFile(run.game, file, true)) return false;
+        const auto bytes = WriteForm(run.Text(1), form);
+        if (!bytes) {
+            Report(run.game, Say("Base64文字列を正しく復元できませんでした。"));
+            return false;
+        }
+        MakeFolders(file, GetExeFolderUtf8());
+        const auto writeBytes = append ? platform::AppendToFile : platform::WriteFile;
+        if (writeBytes(GameFile(file), AsBytes(*bytes))) return true;
+        Report(run.game, Say(form == Bytes ? "【Base64ファイル出力】 ファイルを出力できませんでした。"
+                                           : "【テキスト出力】 ファイルを出力できませんでした。"));
+        return false;
+    };
+    run.Store(ok, write());
+    return Next::GoOn;
+}
+
+Next ListFiles(CommandRun& run) {
+    const auto [to, folders, count] = run.Ints<3>();
+    const std::string path = run.Text(0);
+    if (path.starts_with('/'))
+        ReportInTestPlay(run.game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:フォルダのファイルリスト取得では"),
+                         Say("先頭に「/」を入れても機能しません。"));
+    if (path.starts_with('/') || !MayUseFile(run.game, path, false)) return Next::GoOn;
+    const size_t end = path.find_last_of("/\\") + 1;  // 0 without one
+    const std::string folder = GameFile(std::string_view(path).substr(0, end));
+    const std::string pattern = end < path.size() ? path.substr(end) : "*";
+    if (!platform::FolderExists(folder)) {
+        Report(run.game, Say("【文字列操作】指定されたフォルダが存在しません。"),
+               Say("フォルダが存在しないか、アクセス制限されている可能性があります"));
+        return Next::GoOn;
+    }
+    std::string names;
+    int found = 0;
+    for (const auto& entry : platform::ListFolder(folder)) {
+        if (entry.isFolder != (folders != 0) || !Matches(entry.name, pattern)) continue;
+        if (found++) names += '\n';
+        names += entry.name;
+    }
+    if (to) StoreText(run.game, to, names);
+    run.Store(count, found);
+    return Next::GoOn;
+}
+
+Next CopyFile(CommandRun& run) {
+    const std::string from = run.Text(0), to = run.Text(1);
+    const auto copy = [&] {
+        if (IsInDataFolder(run.game, from) || IsInDataFolder(run.game, to) ||
+            FindWriteFault(from) == WriteFault::Outside || FindWriteFault(to) != WriteFault::None)
+            return false;
+        const auto bytes = DoRir::LoadWholeFile(GameFile(from));
+        if (!bytes) return false;
+        MakeFolders(to, GetExeFolderUtf8());
+        return platform::WriteFile(GameFile(to), *bytes);
+    };
+    const bool copied = copy();
+    if (!copied)
+        Report(run.game, Say("ファイルのコピーに失敗しました。"),
+               Say("Dataフォルダ内の操作、または上位フォルダ(../)や(./)の指定はできません。"));
+    run.Store(run.Int(0), copied);
+    return Next::GoOn;
+}
+
+Next DeleteFile(CommandRun& run) {
+    const std::string file = run.Text(0);
+    const bool deleted = FindWriteFault(file) == WriteFault::None && platform::DeleteFile(GameFile(file));
+    if (!deleted)
+        Report(run.game, Say("ファイルの削除に失敗しました。"), Say("上位フォルダ(../)のファイルは操作できません。"));
+    run.Store(run.Int(0), deleted);
+    return Next::GoOn;
+}
+
+Next FileInfo(CommandRun& run) {
+    enum What { Exists, Size, Age };
+    const auto [to, what] = run.Ints<2>();
+    const std::string file = run.Text(0);
+    if (!MayUseFile(run.game, file, false)) return Next::GoOn;
+    const std::string path = GameFile(file);
+    const int64_t size = DoRir::GetFileSizeByPath(path);
+    int64_t answer = size >= 0;
+    if (what == Size) answer = size;
+    if (what == Age) {
+        const auto entry = platform::FindEntry(path);
+        answer = entry ? int64_t(std::time(nullptr)) - entry->modified : -1;
+    }
+    run.Store(to, Saturate(answer));
+    return Next::GoOn;
+}
+
+// Web pages, and files of the game that only show something.
+Next OpenOutside(CommandRun& run) {
+    constexpr std::string_view harmless[] = {".txt", ".html", ".pdf", ".png", ".jpg", ".jpeg", ".bmp", ".gif"};
+    const std::string address = run.Text(0);
+    const auto endsWith = [&](std::string_view ending) { return Matches(address, "*" + std::string(ending)); };
+    if (Matches(address, "http://*") || Matches(address, "https://*"))
+        platform::OpenWithDesktop(address);
+    else if (MayUseFile(run.game, address, false) && std::ranges::any_of(harmless, endsWith))
+        platform::OpenWithDesktop(platform::ResolvePath(GameFile(address)));
+    return Next::GoOn;
+}
 
 }  // namespace varn::commands

@@ -11,6 +11,6 @@ namespace varn::commands {
 
 // Whether a script may read or write this file; the reason against it has been reported.
 bool MayUseFile(Game& game, std::string_view name, bool write);
-std::string GameFile(const Game& game, std::string_view name);
+std::string GameFile(std::string_view name);  // where it lies
 
 }  // namespace varn::commands

@@ -61,21 +61,12 @@ Next Stop(CommandRun& run) {
     return Next::GoOn;
 }
 
-// The numbers and texts that a call of a common event hands over.
-struct CallArguments {
-    std::vector<int> numbers;
-    std::vector<std::string> texts;
-
-    explicit CallArguments(const CommandRun& run) {
-        for (size_t i = 2; i < std::min<size_t>(run.IntCount(), 7); ++i) numbers.push_back(run.Int(i));
-        for (size_t i = 1; i < std::min<size_t>(run.TextCount(), 6); ++i) texts.push_back(run.Text(i));
-    }
-    void Give(Game& game, int commonEvent) const {
-        Game_VariableStore& store = game.state.variables;
-        std::ranges::copy(numbers, store.numbers.begin() + ptrdiff_t(store.CommonStart(commonEvent)));
-        std::ranges::copy(texts, store.commonTexts[size_t(commonEvent)].begin());
-    }
-};
+static CallArguments ReadArguments(const CommandRun& run, int commonEvent) {
+    CallArguments arguments{commonEvent, {}, {}};
+    for (size_t i = 2; i < std::min<size_t>(run.IntCount(), 7); ++i) arguments.numbers.push_back(run.Int(i));
+    for (size_t i = 1; i < std::min<size_t>(run.TextCount(), 6); ++i) arguments.texts.push_back(run.Text(i));
+    return arguments;
+}
 
 // The common event that the command names or numbers; -1 when there is none, which test play reports.
 static int FindCalledEvent(const CommandRun& run) {
@@ -88,18 +79,15 @@ static int FindCalledEvent(const CommandRun& run) {
 }
 
 Next Call(CommandRun& run) {
-    const int event = FindCalledEvent(run);
-    const CallArguments arguments(run);
-    if (event < 0) return Next::GoOn;
-    if (run.interpreter.CallCommonEvent(run.game, event, run.Int(1))) arguments.Give(run.game, event);
+    const CallArguments arguments = ReadArguments(run, FindCalledEvent(run));
+    if (arguments.commonEvent >= 0 && run.interpreter.CallCommonEvent(run.game, arguments.commonEvent, run.Int(1)))
+        arguments.Give(run.game);
     return Next::GoOn;
 }
 
 Next Reserve(CommandRun& run) {
-    const int event = FindCalledEvent(run);
-    CallArguments arguments(run);
-    if (event < 0) return Next::GoOn;
-    run.game.scripts.reserved.push_back({event, std::move(arguments.numbers), std::move(arguments.texts)});
+    CallArguments arguments = ReadArguments(run, FindCalledEvent(run));
+    if (arguments.commonEvent >= 0) run.game.scripts.reserved.push_back(std::move(arguments));
     return Next::GoOn;
 }
 
@@ -113,12 +101,11 @@ Next CallFile(CommandRun& run) {
         return Next::GoOn;
     }
     const std::string file = run.Text(0);
-    const CallArguments arguments(run);
-    const int event = LoadCommonEventFile(*run.game.data, GameFile(run.game, file));
+    const int event = MayUseFile(run.game, file, false) ? LoadCommonEventFile(*run.game.data, GameFile(file)) : -1;
+    const CallArguments arguments = ReadArguments(run, event);
     if (event < 0) return Next::GoOn;  // has been reported
     if (event >= run.game.state.variables.CommonEvents()) CompileCommonEvents(run.game);
-    run.interpreter.CallCommonEvent(run.game, event, run.Int(1));
-    arguments.Give(run.game, event);
+    if (run.interpreter.CallCommonEvent(run.game, event, run.Int(1))) arguments.Give(run.game);
     return Next::GoOn;
 }
 

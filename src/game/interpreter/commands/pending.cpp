@@ -1,17 +1,36 @@
+// Commands whose part of the game is not there yet.
 #include <string>
+#include "input/input.h"
 #include "interpreter/commands/commands.h"
+#include "text_input/text_input.h"
+#include "window/window.h"
+
+namespace DoRir {
+#define WAITS __attribute__((weak))
+WAITS int CreateTextInputHandle(const TextInputOptions&) { return -1; }
+WAITS int DeleteTextInputHandle(int) { return -1; }
+WAITS int ActivateTextInputHandle(int) { return -1; }
+WAITS int QueryTextInputState(int) { return -1; }
+WAITS std::string ReadTextInputString(int) { return {}; }
+WAITS int SetTextInputString(std::string_view, int) { return -1; }
+WAITS int GetTouchPointCount() { return 0; }
+WAITS int GetTouchPoint(int, TouchPoint&) { return -1; }
+WAITS bool IsMainWindowActive() { return false; }
+WAITS double GetWindowScaleRate() { return 1; }
+WAITS void SetWindowScaleRate(double, double) {}
+WAITS void SetMouseCursorVisible(bool) {}
+WAITS void SetMousePosition(int, int) {}
+WAITS std::string ReadClipboardText() { return {}; }
+WAITS void WriteClipboardText(std::string_view) {}
+WAITS void SetDefaultFontSize(int) {}
+}  // namespace DoRir
 
 namespace varn {
 std::string RestoreEscapeCodes(std::string_view t) { return std::string(t); }
 }  // namespace varn
 namespace varn::commands {
-Next WaitUntil(CommandRun&) { return Next::GoOn; }
 Next CallPage(CommandRun&) { return Next::GoOn; }
 Next Query(CommandRun&) { return Next::GoOn; }
-Next Message(CommandRun&) { return Next::GoOn; }
-Next Choices(CommandRun&) { return Next::GoOn; }
-Next CloseWindow(CommandRun&) { return Next::GoOn; }
-Next InputText(CommandRun&) { return Next::GoOn; }
 Next Picture(CommandRun&) { return Next::GoOn; }
 Next PictureText(CommandRun&) { return Next::GoOn; }
 Next PictureQuad(CommandRun&) { return Next::GoOn; }
@@ -20,8 +39,6 @@ Next MoveQuad(CommandRun&) { return Next::GoOn; }
 Next ErasePicture(CommandRun&) { return Next::GoOn; }
 Next PictureEffect(CommandRun&) { return Next::GoOn; }
 Next DropDelays(CommandRun&) { return Next::GoOn; }
-Next Tone(CommandRun&) { return Next::GoOn; }
-Next Flash(CommandRun&) { return Next::GoOn; }
 Next Shake(CommandRun&) { return Next::GoOn; }
 Next Filter(CommandRun&) { return Next::GoOn; }
 Next Transition(CommandRun&) { return Next::GoOn; }
@@ -29,15 +46,10 @@ Next HoldScreen(CommandRun&) { return Next::GoOn; }
 Next ShowScreen(CommandRun&) { return Next::GoOn; }
 Next Zoom(CommandRun&) { return Next::GoOn; }
 Next Mask(CommandRun&) { return Next::GoOn; }
-Next Display(CommandRun&) { return Next::GoOn; }
 Next Sound(CommandRun&) { return Next::GoOn; }
 Next StopSound(CommandRun&) { return Next::GoOn; }
 Next SoundData(CommandRun&) { return Next::GoOn; }
 Next ChangeMusic(CommandRun&) { return Next::GoOn; }
-Next ReadInput(CommandRun&) { return Next::GoOn; }
-Next WaitInput(CommandRun&) { return Next::GoOn; }
-Next SimulateInput(CommandRun&) { return Next::GoOn; }
-Next ForbidInput(CommandRun&) { return Next::GoOn; }
 Next Transfer(CommandRun&) { return Next::GoOn; }
 Next Scroll(CommandRun&) { return Next::GoOn; }
 Next ScrollLock(CommandRun&) { return Next::GoOn; }
@@ -55,22 +67,11 @@ Next Graphic(CommandRun&) { return Next::GoOn; }
 Next SetCharacter(CommandRun&) { return Next::GoOn; }
 Next EventsMove(CommandRun&) { return Next::GoOn; }
 Next Party(CommandRun&) { return Next::GoOn; }
-Next Title(CommandRun&) { return Next::GoOn; }
-Next EndGame(CommandRun&) { return Next::GoOn; }
-Next Pause(CommandRun&) { return Next::GoOn; }
-Next Clipboard(CommandRun&) { return Next::GoOn; }
 Next Save(CommandRun&) { return Next::GoOn; }
 Next Load(CommandRun&) { return Next::GoOn; }
 Next ReadSave(CommandRun&) { return Next::GoOn; }
 Next WriteSave(CommandRun&) { return Next::GoOn; }
-Next ReadFile(CommandRun&) { return Next::GoOn; }
-Next WriteFile(CommandRun&) { return Next::GoOn; }
-Next ListFiles(CommandRun&) { return Next::GoOn; }
-Next CopyFile(CommandRun&) { return Next::GoOn; }
-Next DeleteFile(CommandRun&) { return Next::GoOn; }
 Next Screenshot(CommandRun&) { return Next::GoOn; }
-Next FileInfo(CommandRun&) { return Next::GoOn; }
 Next Download(CommandRun&) { return Next::GoOn; }
 Next StopDownload(CommandRun&) { return Next::GoOn; }
-Next OpenOutside(CommandRun&) { return Next::GoOn; }
 }  // namespace varn::commands

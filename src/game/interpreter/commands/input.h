@@ -1,0 +1,14 @@
+// What the waits of input commands ask.
+#pragma once
+#include "interpreter/event_interpreter.h"
+
+namespace varn::commands {
+
+// True once one of the buttons is pressed; the variable takes which ones.
+bool TakeInput(Game& game, int buttons, VariableId to);
+
+// True once the player has left the text field; the variable takes the text unless he cancelled.
+bool TakeTypedText(Game& game, Game_EventInterpreter& interpreter, VariableId to);
+void CloseTextField(Game& game, Game_EventInterpreter& interpreter);
+
+}  // namespace varn::commands

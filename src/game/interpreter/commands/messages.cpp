@@ -1,0 +1,70 @@
+#include "data/text.h"
+#include "interpreter/command_run.h"
+#include "interpreter/commands/commands.h"
+#include "interpreter/script_text.h"
+#include "window/window.h"
+
+namespace varn::commands {
+namespace {
+
+constexpr int ChoicesCode = 81;
+
+bool ChoicesFollow(const Game_EventInterpreter::Call& call) {
+    const Step& next = call.script->steps[size_t(call.position)];
+    return next.what == Do::Command && Commands()[next.extra].code == ChoicesCode;
+}
+
+}  // namespace
+
+Next Message(CommandRun& run) {
+    Game_TransientState& transient = run.game.transient;
+    Game_SystemState& system = run.game.state.system;
+    if (!IsOver(run.game, WaitFor::Windows, 0, 0)) return Next::Again;
+    const bool goesOn = run.Int(0);
+    const std::string text = ExpandMessage(run.game, run.Call(), run.command.Text(0));
+    system.lastMessage = text;
+    if (text.empty()) return Next::GoOn;
+    if (run.game.ini.messagesToClipboard) DoRir::WriteClipboardText(StripTextTokens(text));
+    transient.messageText = text;
+    transient.closeMessage = false;
+    transient.messageHeld = ChoicesFollow(run.Call());
+    const int request = transient.message.Ask();
+    if (transient.messageHeld) {
+        run.interpreter.heldMessage = request;
+        return Next::GoOn;
+    }
+    return goesOn ? Next::GoOn : run.Wait(WaitFor::Message, request);
+}
+
+Next Choices(CommandRun& run) {
+    Game_TransientState& transient = run.game.transient;
+    const bool holdsMessage = transient.messageHeld && transient.message.number == run.interpreter.heldMessage;
+    if (!transient.choiceTexts.empty() || (!transient.messageText.empty() && !holdsMessage)) return Next::Again;
+    const auto [cancel, options, start, result] = run.Ints<4>();
+    std::vector<std::string> lines;
+    for (size_t i = 0; i < std::min<size_t>(run.TextCount(), 10); ++i)
+        lines.push_back(ReplaceAll(run.Text(i), "\n", " "));  // each is one line of the window
+    if (start != Keep) run.game.state.system.choiceStart = start;
+    transient.choiceCancel = cancel;
+    transient.choiceOptions = options;
+    transient.closeChoice = false;
+    const int request = transient.choice.Ask();
+    if (std::ranges::all_of(lines, &std::string::empty)) {
+        transient.messageHeld = false;
+        transient.choice.Answer(cancel);
+    } else {
+        transient.choiceTexts = std::move(lines);
+    }
+    return run.Wait(WaitFor::Choice, request, result);
+}
+
+Next CloseWindow(CommandRun& run) {
+    Game_TransientState& transient = run.game.transient;
+    if (run.Int(0) == 0)
+        transient.closeMessage = !transient.messageText.empty();
+    else
+        transient.closeChoice = !transient.choiceTexts.empty();
+    return Next::GoOn;
+}
+
+}  // namespace varn::commands

@@ -1,0 +1,49 @@
+#include "interpreter/parallel_common_event.h"
+
+#include "game.h"
+#include "interpreter/character_fields.h"
+#include "interpreter/places.h"
+
+namespace varn {
+
+void ParallelCommonEvent::RefreshStart(Game& game) {
+    const auto& events = game.data->commonEvents;
+    if (size_t(commonEvent) >= events.size()) return Stop(game);
+    const StartCondition& start = events[size_t(commonEvent)].start;
+    if (start.kind != StartCondition::ParallelAlways && !CheckEventPageConditions(game, start, -1)) return Stop(game);
+    if (!interpreter) interpreter.emplace();
+}
+
+void ParallelCommonEvent::Stop(Game& game) {
+    if (interpreter) interpreter->Clear(game);
+    interpreter.reset();
+}
+
+void ParallelCommonEvent::RunFrame(Game& game) {
+    if (!interpreter) return;
+    if (!interpreter->Running())
+        interpreter->Start(game, game.data->commonEvents[size_t(commonEvent)].commands, CurrentMapId(game), -1,
+                           commonEvent);
+    interpreter->RunFrame(game);
+}
+
+bool CheckEventPageConditions(Game& game, const StartCondition& start, int event) {
+    return ConditionsHold(start, event, [&](int id) { return Game_VariableStore::GetInt(game, id); });
+}
+
+bool ChangesByItself(const StartCondition& start) {
+    const auto changes = [](VariableId id) {
+        switch (FindPlace(id).kind) {
+            case Place::Random:
+            case Place::SystemVariable:
+            case Place::SystemText:
+            case Place::Field:
+            case Place::OwnField: return true;
+            default: return false;
+        }
+    };
+    return std::ranges::any_of(
+        start.all, [&](const Condition& condition) { return changes(condition.variable) || changes(condition.value); });
+}
+
+}  // namespace varn

@@ -1,0 +1,377 @@
+// Commands that work on texts, databases, windows, input and files.
+#include "interpreter/command_table.h"
+#include "interpreter/parallel_common_event.h"
+#include "platform/system.h"
+#include "script_world.h"
+
+namespace varn {
+namespace {
+
+class Commands : public ScriptWorld {};
+
+TEST_F(Commands, EditTexts) {
+    const struct {
+        std::vector<int> what;  // what, a, b
+        std::vector<std::string> texts;
+        const char* result;
+    } cases[] = {
+        {{0}, {"as it is"}, "as it is"},
+        {{1, 1, 2}, {"日本語です"}, "本語"},
+        {{1, 1, -1}, {"日本語"}, "本語"},
+        {{1, 9, 2}, {"abc"}, ""},
+        {{2, 1}, {"a\nb\nc"}, "b"},
+        {{3}, {"banana", "an", "o"}, "booa"},
+        {{3}, {"banana", "", "o"}, "banana"},
+        {{4}, {"a=b=c", "="}, "a"},
+        {{4}, {"abc", "="}, "abc"},
+        {{5}, {"a=b=c", "="}, "b=c"},
+        {{5}, {"abc", "="}, ""},
+        {{6, 2}, {"a,b,c", ","}, "c"},
+        {{7}, {" \n a b　"}, "a b"},
+        {{8}, {"Abc é"}, "ABC é"},
+        {{9}, {"ABC É"}, "abc É"},
+        {{10, 5}, {"7", "0"}, "00007"},
+        {{11, 5}, {"ab", "日本"}, "ab日本日"},
+        {{12, 3}, {"ab"}, "ababab"},
+        {{13, -7, 3}, {}, "-007"},
+        {{14, -1234567}, {}, "-1,234,567"},
+        {{14, 999}, {}, "999"},
+        {{17}, {"ab"}, "YWI="},
+        {{18}, {"YWI="}, "ab"},
+        {{19}, {"a b/é"}, "a%20b%2F%C3%A9"},
+        {{20, 1}, {"日本", "x"}, "日x本"},
+        {{21, 1, 1}, {"日本語"}, "日語"},
+        {{22}, {"b\na\nc"}, "a\nb\nc"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(c.what) + testing::PrintToString(c.texts));
+        std::vector<int> args = {61, S + 1};
+        args.insert(args.end(), c.what.begin(), c.what.end());
+        Run({Line(0, args, c.texts)});
+        EXPECT_EQ(GetText(S + 1), c.result);
+    }
+    EXPECT_TRUE(reports.empty());
+    Run({Line(0, {61, S + 1, 18}, {"%%%"}), Line(0, {61, S + 1, 0}, {"\xFF"})});
+    EXPECT_EQ(reports.size(), 2u);
+    EXPECT_EQ(GetText(S + 1), "a\nb\nc");  // stays
+}
+
+// Codes that only drawing understands are one character each and are never cut.
+TEST_F(Commands, DrawingCodesStayWhole) {
+    const std::string red = "\x01\x06\x02\x0E\x0E\x1A\x01";
+    Game_VariableStore::SetString(game, S + 1, red + "日本");
+    Run({Line(0, {62, V + 1, 0}, {"\\s[1]"}), Line(0, {61, S + 2, 1, 0, 2}, {"\\s[1]"})});
+    EXPECT_EQ(Get(V + 1), 3);
+    EXPECT_EQ(GetText(S + 2), red + "日");
+}
+
+TEST_F(Commands, TellAboutTexts) {
+    const struct {
+        int what, a;
+        std::vector<std::string> texts;
+        int result;
+    } cases[] = {
+        {0, 0, {"日本x"}, 3},
+        {1, 0, {"日本x"}, 7},
+        {2, 0, {"a\nb"}, 2},
+        {3, 0, {"日本本", "本"}, 1},
+        {3, 2, {"日本本", "本"}, 2},
+        {3, 0, {"ab", "c"}, -1},
+        {4, 0, {"banana", "an"}, 2},
+        {5, 0, {" 12a"}, 12},
+        {5, 0, {"-99999999999"}, std::numeric_limits<int>::min()},
+        {6, 0, {"ffz"}, 255},
+        {7, 1, {"a日"}, 0x65E5},
+        {8, 0, {"a", "b"}, -1},
+        {9, 0, {"a,b,", ","}, 3},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.what << testing::PrintToString(c.texts));
+        Run({Line(0, {62, V + 1, c.what, c.a}, c.texts)});
+        EXPECT_EQ(Get(V + 1), c.result);
+    }
+}
+
+TEST_F(Commands, SplitAndJoinNeighbours) {
+    Run({Line(0, {64, S + 1, 9, V + 1}, {"a,b,,d", ","}), Line(0, {64, V + 2, 2}, {"7\n8\n9", ""}),
+         Line(0, {65, S + 9, S + 1, 4}, {"-"}), Line(0, {65, S + 10, V + 1, 3}, {"+"}),
+         Line(0, {63, S + 11, 1}, {"x", "y"}), Line(0, {52, S + 2, 3, S + 1}), Line(0, {51, V + 10, 3, 5, 0, 2})});
+    EXPECT_EQ(Get(V + 1), 4);
+    EXPECT_EQ(GetText(S + 9), "a-b--d");
+    EXPECT_EQ(GetText(S + 10), "4+7+8");
+    EXPECT_EQ(GetText(S + 11), "y");
+    EXPECT_EQ(GetText(S + 1) + GetText(S + 2) + GetText(S + 3) + GetText(S + 4), "aab");
+    EXPECT_EQ(Get(V + 10) * 100 + Get(V + 11) * 10 + Get(V + 12), 579);
+}
+
+class Databases : public ScriptWorld {
+protected:
+    Databases() {
+        DBType items{{DBType::TextField, DBType::NumberField}, {{{10}, {"bread"}}, {{20}, {"sword"}}}};
+        DBTypeDef names{"items", DBTypeDef::FirstText, 0, {}, {{"name", 0}, {"price", 3}}};
+        for (Database* database : {&game.state.varDB, &data.userDB}) {
+            database->types = {items};
+            database->defs = {names};
+        }
+        game.state.varDB.kind = Database::Changeable;
+        data.loaded[Database::Changeable] = std::make_shared<const Database>(game.state.varDB);
+    }
+};
+
+TEST_F(Databases, CellsAreReadAndWrittenByNumberAndByName) {
+    Run({Line(0, {70, 1, 0, 1, 1, V + 1}), Line(0, {70, 1, 0, 0, 0, S + 1}, {"items", "sword", "name"}),
+         Line(0, {71, 1, 0, 0, 1, 5, 1}), Line(0, {72, 1, 0, 0, 0, 1}, {"", "", "", "!"}),
+         Line(0, {50, V + 2, 1100000001}), Line(0, {73, 1, 0, 0, 0, 4, V + 3}, {"", "sword"}),
+         Line(0, {60, S + 2}, {"\\s[1]"})});
+    EXPECT_EQ(Get(V + 1), 20);
+    EXPECT_EQ(GetText(S + 1), "sword");
+    EXPECT_EQ(Get(V + 2), 15);
+    EXPECT_EQ(GetText(1100000000), "bread!");
+    EXPECT_EQ(Get(V + 3), 1);
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(Databases, WrongKindsAndNamesAreReported) {
+    const EventCommand wrong[] = {
+        Line(0, {70, 1, 0, 0, 0, V + 1}),               // text into a number
+        Line(0, {70, 1, 0, 0, 1, S + 1}),               // number into a text
+        Line(0, {71, 1, 0, 0, 0, 5}),                   // number into a text field
+        Line(0, {72, 1, 0, 0, 1}, {"", "", "", "x"}),   // text into a number field
+        Line(0, {70, 1, 0, 0, 0, V + 1}, {"nothing"}),  // unknown
+        Line(0, {70, 1, 0, 0, 0, V + 1}, {"", "axe"}),
+        Line(0, {70, 1, 0, -1, 0, V + 1}),
+        Line(0, {70, 1, 0, 7, 1, V + 1}),  // beyond the end
+        Line(0, {74, 0, 0, 5}),            // only the changeable database changes its size
+    };
+    for (const auto& command : wrong) {
+        SCOPED_TRACE(testing::PrintToString(command.args));
+        reports.clear();
+        Run({command});
+        EXPECT_EQ(reports.size(), 1u);
+    }
+    EXPECT_EQ(Get(V + 1), 0);
+    EXPECT_EQ(GetText(1100000000), "bread");
+    EXPECT_EQ(Get(1100000001), 10);
+}
+
+TEST_F(Databases, EntriesAreInsertedTakenOutAndReset) {
+    Run({Line(0, {75, 1, 0, 1, 1})});
+    EXPECT_EQ(GetText(1100000200), "sword");
+    EXPECT_EQ(Get(1100000101), 3);  // as new entries begin
+    Run({Line(0, {77, 0, 0, 1, 1, 0, 0, 1}), Line(0, {76, 1, 0, 1, 1})});
+    EXPECT_EQ(GetText(1100000000) + GetText(1100000100), "swordsword");
+    Run({Line(0, {74, 1, 0, 9}), Line(0, {78, 1, 0})});
+    EXPECT_EQ(GetDBDataCount(game.state.varDB, 0), 2);
+    EXPECT_EQ(GetText(1100000000), "bread");
+}
+
+TEST_F(Commands, SavesKeepWhatVariablesHold) {
+    Common(1, {});
+    Put(V + 99, -5);
+    Put(2300019, 7);
+    Put(15000107, 0);  // reported: a text
+    Put(15000199, 9);
+    Put(1000034, 0);
+    game.state.variables.OfEvent(12, 34)[9] = 77;
+    Game_VariableStore::SetString(game, S + 3, "é");
+    Game_VariableStore::SetString(game, 15000106, "text");
+    game.state.variables.random.state = 99;
+
+    SaveWriter writer;
+    writer(game.state.variables);
+    Game_VariableStore read;
+    SaveReader reader(writer.bytes);
+    reader(read);
+    EXPECT_TRUE(reader.good && reader.rest.empty());
+    game.state.variables = std::move(read);
+    CompileCommonEvents(game);
+    EXPECT_EQ(Get(V + 99), -5);
+    EXPECT_EQ(Get(2300019), 7);
+    EXPECT_EQ(Get(15000199), 9);
+    EXPECT_EQ(game.state.variables.FindSelf(12, 34, 9), 77);
+    EXPECT_EQ(GetText(S + 3) + GetText(15000106), "étext");
+    EXPECT_EQ(game.state.variables.random.state, 99);
+
+    // Cut anywhere, the block is refused; nothing reads beyond it.
+    for (size_t size = 0; size < writer.bytes.size(); size += 7) {
+        SaveReader cut(std::span(writer.bytes).first(size));
+        Game_VariableStore broken;
+        cut(broken);
+        EXPECT_FALSE(cut.good);
+    }
+}
+
+// The windows as they answer.
+class Windows : public ScriptWorld {
+protected:
+    void CloseMessage() {
+        game.transient.messageText.clear();
+        game.transient.message.Answer();
+    }
+    void Choose(int result) {
+        game.transient.choiceTexts.clear();
+        game.transient.choice.Answer(result);
+        if (game.transient.messageHeld) CloseMessage();
+        game.transient.messageHeld = false;
+    }
+};
+
+TEST_F(Windows, AMessageHoldsItsScriptUntilItCloses) {
+    Run({Line(0, {80}, {"Hello"}), Line(0, {80, 1}, {"and"}), Line(0, {50, V + 1, 1}), Line(0, {80}, {""}),
+         Line(0, {50, V + 2, 1})},
+        5);
+    EXPECT_EQ(game.transient.messageText, "Hello");
+    EXPECT_EQ(Get(V + 1), 0);
+    CloseMessage();
+    RunFrames(3);
+    EXPECT_EQ(game.transient.messageText, "and");
+    EXPECT_EQ(Get(V + 1), 1);  // it goes on, but the next message waits
+    EXPECT_EQ(Get(V + 2), 0);
+    CloseMessage();
+    RunFrames(1);
+    EXPECT_EQ(Get(V + 2), 1);
+}
+
+TEST_F(Windows, EveryChoiceReachesItsCase) {
+    const std::vector<EventCommand> list = {
+        Line(0, {80}, {"Well?"}),   Line(0, {81, 97, 1, -1000000, V + 2}, {"a", "b", "c"}),
+        Line(1, {50, V + 1, 100}),  Line(0, {30, 1}),
+        Line(1, {50, V + 1, 101}),  Line(0, {30, 2}),
+        Line(1, {50, V + 1, 102}),  Line(0, {30, 97}),
+        Line(1, {50, V + 1, 197}),  Line(0, {30, 98}),
+        Line(1, {50, V + 1, 198}),  Line(0, {32}),
+        Line(0, {50, V + 3, 1, 1}),
+    };
+    for (const int result : {0, 1, 2, 97, 98}) {
+        Run(list, 3);
+        EXPECT_TRUE(game.transient.messageHeld);
+        EXPECT_EQ(game.transient.choiceTexts.size(), 3u);
+        Choose(result);
+        RunFrames(1);
+        EXPECT_EQ(Get(V + 1), 100 + result);
+        EXPECT_EQ(Get(V + 2), result);
+    }
+    EXPECT_EQ(Get(V + 3), 5);
+
+    // Nothing to choose: the cancelled case.
+    Run({Line(0, {81, 1}, {"", ""}), Line(1, {50, V + 1, 1}), Line(0, {30, 1}), Line(1, {50, V + 1, 2})}, 2);
+    EXPECT_EQ(Get(V + 1), 2);
+}
+
+TEST_F(Windows, AnEndedScriptLeavesNoOpenQuestion) {
+    Run({Line(0, {81}, {"a"})}, 2);
+    interpreter.Clear(game);
+    EXPECT_TRUE(game.transient.closeChoice);
+    Choose(0);
+    Run({Line(0, {81}, {"b"}), Line(1, {50, V + 1, 1})}, 2);
+    EXPECT_EQ(Get(V + 1), 0);
+    Choose(0);
+    RunFrames(1);
+    EXPECT_EQ(Get(V + 1), 1);
+}
+
+TEST_F(Commands, ButtonsAreReadSimulatedAndForbidden) {
+    game.input.decide.pressed = game.input.sides[Game_InputState::Left].held = true;
+    Run({Line(0, {120, V + 1, 0, 1}), Line(0, {120, V + 2, 0, 0}), Line(0, {121, V + 3, 6}), Line(0, {50, V + 4, 1})},
+        3);
+    EXPECT_EQ(Get(V + 1), 1);
+    EXPECT_EQ(Get(V + 2), 0x20);
+    EXPECT_EQ(Get(V + 4), 0);
+    game.input.cancel.pressed = true;
+    RunFrames(1);
+    EXPECT_EQ(Get(V + 3), 2);
+    EXPECT_EQ(Get(V + 4), 1);
+
+    Run({Line(0, {125, 0, 0x81}), Line(0, {125, 2, 157}), Line(0, {126, 0, 0x201}), Line(0, {126, 0, 0x110})});
+    EXPECT_EQ(game.input.simulated.buttons, (std::array{true, false, false, true, false, false, false}));
+    EXPECT_EQ(game.input.simulated.keys[57], 1);
+    EXPECT_EQ(game.input.allowed.buttons, (std::array{false, true, true, true, true, true, true}));
+    EXPECT_EQ(game.input.allowed.hero, (std::array{false, true, true, true, false, true, true}));
+}
+
+// The files of a game lie beside the program.
+class Files : public ScriptWorld {
+protected:
+    Files() : before(platform::ProgramPath()) {
+        support::WriteText(folder / "varn", "");
+        platform::SetProgramPath(folder / "varn");
+    }
+    ~Files() override { platform::SetProgramPath(before); }
+    support::TemporaryFolder folder;
+    std::string before;
+};
+
+TEST_F(Files, TextsGoOutAndComeBack) {
+    Run({Line(0, {181, 0, 0, V + 1}, {"notes/a.txt", "one\ntwo"}), Line(0, {181, 0, 1}, {"notes/a.txt", "3"}),
+         Line(0, {180, S + 1, 0, V + 2}, {"notes/a.txt"}), Line(0, {181, 2}, {"b.bin", "AP8="}),
+         Line(0, {180, S + 2, 2}, {"b.bin"}), Line(0, {183, V + 3}, {"b.bin", "notes/B.bin"}),
+         Line(0, {182, S + 3, 0, V + 4}, {"notes/*.b*"}), Line(0, {184, V + 5}, {"b.bin"}),
+         Line(0, {186, V + 6}, {"b.bin"}), Line(0, {186, V + 7, 1}, {"notes/b.bin"})});
+    EXPECT_TRUE(reports.empty());
+    EXPECT_EQ(support::ReadText(folder / "notes/a.txt"), "one\r\ntwo3");
+    EXPECT_EQ(GetText(S + 1), "one\ntwo3");
+    EXPECT_EQ(GetText(S + 2), "AP8=");
+    EXPECT_EQ(GetText(S + 3), "B.bin");
+    const int expected[] = {1, 1, 1, 1, 1, 0, 2};
+    for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
+}
+
+TEST_F(Files, ScriptsStayInTheirFolder) {
+    const EventCommand refused[] = {
+        Line(0, {181, 0, 0, V + 1}, {"../out.txt", "x"}),
+        Line(0, {181, 0, 0, V + 1}, {"/tmp/out.txt", "x"}),
+        Line(0, {181, 0, 0, V + 1}, {"a/..\\..\\out.txt", "x"}),
+        Line(0, {181, 0, 0, V + 1}, {"Data/BasicData/Game.dat", "x"}),
+        Line(0, {181, 0, 0, V + 1}, {"run.sh", "x"}),
+        Line(0, {181, 0, 0, V + 1}, {"", "x"}),
+        Line(0, {180, S + 1, 0, V + 1}, {"../secret.txt"}),
+        Line(0, {183, V + 1}, {"a.txt", "Data/a.txt"}),
+        Line(0, {184, V + 1}, {"../a.txt"}),
+    };
+    for (const auto& command : refused) {
+        SCOPED_TRACE(testing::PrintToString(command.texts));
+        reports.clear();
+        game.scripts.reports.clear();  // else the fourth of a kind is only logged
+        Put(V + 1, 5);
+        Run({command});
+        EXPECT_EQ(reports.size(), 1u);
+        EXPECT_EQ(Get(V + 1), 0);
+    }
+}
+
+// The main interpreter and its queue.
+TEST_F(Commands, AutomaticAndReservedEventsTakeTurns) {
+    data.commonEvents.resize(5);
+    for (int id = 1; id <= 2; ++id) {
+        data.commonEvents[size_t(id)].start = {StartCondition::Automatic, {{V + 50, Compare::Equal, 1}}};
+        Common(id, {Line(0, {60, S, 1}, {std::to_string(id)}), Line(0, {10, 1})});
+    }
+    Common(3, {Line(0, {60, S, 1}, {"r\\cself[0]"})});
+    interpreter.Setup(game, true);
+    RunFrames(2);
+    EXPECT_EQ(GetText(S), "");
+    Put(V + 50, 1);
+    Game_EventInterpreter other;
+    other.Start(game, List({Line(0, {42, 3, 0, 8})}), 1, 1);
+    other.RunFrame(game);
+    RunFrames(4);
+    EXPECT_EQ(GetText(S), "r81212");
+}
+
+TEST_F(Commands, ParallelCommonEventsFollowTheirCondition) {
+    data.commonEvents[1].start = {StartCondition::ParallelWhile, {{V + 1, Compare::Equal, 1}}};
+    Common(1, {Line(0, {50, V + 2, 1, 1})});
+    ParallelCommonEvent parallel{1, {}};
+    const auto frame = [&] { parallel.RefreshStart(game), parallel.RunFrame(game); };
+    frame();
+    EXPECT_EQ(Get(V + 2), 0);
+    Put(V + 1, 1);
+    frame(), frame(), frame();
+    EXPECT_EQ(Get(V + 2), 3);  // once a frame
+    Put(V + 1, 0);
+    frame();
+    EXPECT_EQ(Get(V + 2), 3);
+}
+
+}  // namespace
+}  // namespace varn
