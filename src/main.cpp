@@ -2,6 +2,7 @@
 #include "platform/system.h"
 
 int main(int, char** arguments) {
+    platform::UseLargePages();
     platform::SetProgramPath(arguments[0]);
     return DoRir::LibraryStartUp() == 0 ? 0 : 1;
 }

@@ -1,9 +1,13 @@
 #include "platform/system.h"
 
+#include <malloc.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
+#include <cstdint>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -42,6 +46,16 @@ void SetProgramPath(std::string_view argument0) {
     if (argument0.find('/') == argument0.npos) return;
     const auto path = std::filesystem::absolute(argument0, error).lexically_normal();
     if (!error && std::filesystem::exists(path, error)) StartedAs() = path;
+}
+
+void UseLargePages() {
+    constexpr size_t room = 256 << 20, page = 2 << 20;
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);  // images and files come from the heap too
+    mallopt(M_TOP_PAD, room);             // it grows by so much at once, which costs nothing until it is touched
+    void* volatile first = std::malloc(page);
+    std::free(first);
+    const uintptr_t end = reinterpret_cast<uintptr_t>(sbrk(0)), start = (end - room + page - 1) / page * page;
+    madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE);
 }
 
 bool OpenWithDesktop(std::string_view target) {
