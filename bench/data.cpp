@@ -1,0 +1,161 @@
+// The game's records: what the start and a change of map wait for.
+#include "common.h"
+
+#include <cereal/archives/binary.hpp>
+#include <cereal/types/optional.hpp>
+#include <cereal/types/string.hpp>
+#include <cereal/types/vector.hpp>
+
+#include <filesystem>
+#include <istream>
+#include <sstream>
+#include <streambuf>
+
+#include "data/files.h"
+#include "data/game_data.h"
+#include "platform/system.h"
+
+namespace varn {
+
+// The same fields for the public library.
+template <class Archive>
+void serialize(Archive& a, MoveCommand& command) {
+    a(command.code, command.args, command.text);
+}
+template <class Archive>
+void serialize(Archive& a, MoveRoute& route) {
+    a(route.kind, route.animationSpeed, route.speed, route.frequency, route.options, route.flags, route.commands);
+}
+template <class Archive>
+void serialize(Archive& a, EventCommand& command) {
+    a(command.args, command.indent, command.texts, command.route);
+}
+
+}  // namespace varn
+
+namespace {
+
+using namespace varn;
+using Commands = std::vector<EventCommand>;
+
+// One command in eight speaks, one in fifty moves somebody.
+Commands MakeCommands(int count) {
+    Commands commands;
+    for (int i = 0; i < count; ++i) {
+        EventCommand command = {{50, 2000000 + i, i, 5}, uint8_t(i % 5), {}, {}};
+        if (i % 8 == 0)
+            command = {{80}, 0, {"It is a fine day at the harbour, isn't it? The gulls are loud today."}, {}};
+        if (i % 50 == 1) command.route = MoveRoute{.commands = std::vector<MoveCommand>(5)};
+        commands.push_back(std::move(command));
+    }
+    return commands;
+}
+
+void ReadCommands(benchmark::State& state) {
+    SaveWriter writer;
+    writer(MakeCommands(200000));
+    for (auto _ : state) {
+        Commands commands;
+        SaveReader reader(writer.bytes);
+        reader(commands);
+        if (!reader.good) state.SkipWithError("damaged");
+        benchmark::DoNotOptimize(commands);
+    }
+    bench::rate(state, "M commands/s", 0.2);
+}
+
+void ReadCommandsWithCereal(benchmark::State& state) {
+    std::ostringstream stream;
+    cereal::BinaryOutputArchive output(stream);
+    output(MakeCommands(200000));
+    std::string bytes = stream.str();
+    struct Memory : std::streambuf {
+        Memory(std::string& bytes) { setg(bytes.data(), bytes.data(), bytes.data() + bytes.size()); }
+    };
+    for (auto _ : state) {
+        Commands commands;
+        Memory memory(bytes);
+        std::istream input(&memory);
+        cereal::BinaryInputArchive archive(input);
+        archive(commands);
+        benchmark::DoNotOptimize(commands);
+    }
+    bench::rate(state, "M commands/s", 0.2);
+}
+
+// 500 common events with 200000 commands, three databases of 100 types with 200 entries of 15 fields, and a map of
+// 200 x 200 cells where 300 people have 60 commands on each of two pages.
+struct LargeGame {
+    std::string folder = std::filesystem::temp_directory_path() / "varn-bench-data/";
+
+    LargeGame() {
+        std::filesystem::create_directories(folder + "BasicData");
+        const auto script = std::make_shared<const Commands>(MakeCommands(400));
+        SaveRecord(folder + "BasicData/CommonEvent.dat", 'C', CommonEventList(500, {"Event", {}, script}));
+        DBType type;
+        DBTypeDef def = {.name = "Type", .data = std::vector<std::string>(200, "An entry with a name")};
+        for (int i = 0; i < 15; ++i) type.fields.push_back(i < 10 ? 1000 + i : 1990 + i);
+        def.fields.assign(15, {"A field with a name"});
+        type.data.assign(200,
+                         {std::vector(10, 7), {"A description that goes on for a while.", "short", "short", "", ""}});
+        for (const char* name : {"DataBase", "CDataBase", "SysDataBase"}) {
+            SaveRecord(folder + "BasicData/" + name + ".dat", 'D', std::vector(100, type));
+            SaveRecord(folder + "BasicData/" + name + ".project", 'P', std::vector(100, def));
+        }
+        SaveRecord(folder + "BasicData/TileSetData.dat", 'T', TileSetList(20, std::make_shared<const TileSet>()));
+        MapData map = {.width = 200, .height = 200};
+        map.layers.fill(std::vector(40000, 5));
+        const auto talk = std::make_shared<const Commands>(MakeCommands(60));
+        for (int i = 0; i < 300; ++i)
+            map.events.push_back(std::make_shared<const MapEvent>(
+                MapEvent{i, "Person", i % 200, 5, std::vector(2, EventPage{.graphic = "Mira.png", .commands = talk})}));
+        SaveRecord(folder + "Large.map", 'M', map);
+    }
+    ~LargeGame() { std::filesystem::remove_all(folder); }
+};
+
+void LoadGame(benchmark::State& state) {
+    static const LargeGame game;
+    for (auto _ : state) {
+        GameData data;
+        data.folder = game.folder;
+        if (LoadCommonEvents(data) || LoadDatabases(data, false) || LoadTileSets(data)) state.SkipWithError("damaged");
+    }
+    bench::rate(state, "games/s", 1);
+}
+
+void LoadMap(benchmark::State& state) {
+    static const LargeGame game;
+    for (auto _ : state) {
+        MapData map;
+        if (!map.LoadFile(game.folder + "Large.map")) state.SkipWithError("damaged");
+    }
+    bench::rate(state, "maps/s", 1);
+}
+
+// The last of 10000 names, which is found first, and the first, which is found last.
+void FindName(benchmark::State& state, bool first) {
+    GameData data;
+    Database& database = data.userDB;
+    database.types.push_back(DBType{{}, std::vector<DBData>(Database::MaxData)});
+    DBTypeDef def;
+    for (int i = 0; i < Database::MaxData; ++i) def.data.push_back("Entry number " + std::to_string(i));
+    database.defs.push_back(def);
+    const std::string name = first ? def.data.front() : def.data.back();
+    for (auto _ : state) benchmark::DoNotOptimize(FindDBData(data, database, 0, name));
+    bench::rate(state, "M/s", 1e-6);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    platform::UseLargePages();
+    bench::useOneCore();
+    benchmark::RegisterBenchmark("scripts/own", ReadCommands);
+    benchmark::RegisterBenchmark("scripts/cereal", ReadCommandsWithCereal);
+    benchmark::RegisterBenchmark("large game/own", LoadGame);
+    benchmark::RegisterBenchmark("large map/own", LoadMap);
+    benchmark::RegisterBenchmark("name of an entry/own, first of 10000", FindName, true);
+    benchmark::RegisterBenchmark("name of an entry/own, last of 10000", FindName, false);
+    return bench::run(argc, argv);
+}
