@@ -14,6 +14,7 @@
 #include "graphics/drawing.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
+#include "image/filter.h"
 #include "software/mem_img.h"
 
 namespace DoRir {
@@ -74,6 +75,8 @@ struct BackEnd {
     int (*readDrawScreenImage)(Rect area, ImageView& view, GraphHandleData* graph);
     int (*clearDrawScreen)(const Rect* area);  // to the background colour; null: all of it, whatever the draw area
     int (*copyGraphRect)(GraphHandleData* source, Rect area, GraphHandleData& target, Point position);
+
+    int (*filterGraph)(GraphHandleData& source, GraphHandleData& target, const GraphFilter& filter);
 
     // CurrentDrawSettings() has changed in this respect.
     int (*setDrawScreen)(GraphHandleData* screen);  // null: the draw screen

@@ -14,6 +14,7 @@ int FillFullScreenMask(int value);  // 0 or 0xFF
 
 int LoadMaskFromFile(std::string_view path);
 int GetMaskSize(int mask, Size& size);
+// 0: covered is what both cover, 1: what either covers, 2: what the mask image covers.
 int DrawMaskToScreen(int x, int y, int mask, int mode);
 void ReleaseAllMasks();
 

@@ -1,0 +1,297 @@
+#include "graphics/graphs.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "core/log.h"
+#include "files/streams.h"
+#include "graphics/state.h"
+#include "image/convert.h"
+#include "image/image_file.h"
+#include "window/window.h"
+
+namespace DoRir {
+
+static struct {
+    bool keyColorEnabled = true;
+    Color transColor = {255, 0, 255};
+} loading;
+
+void SetKeyColorTransferEnabled(bool enabled) { loading.keyColorEnabled = enabled; }
+void SetTransColor(Color color) { loading.transColor = color; }
+Color GetTransColor() { return loading.transColor; }
+
+GraphOriginalImage::~GraphOriginalImage() {
+    if (movie >= 0) DeleteHandle(movie);
+    if (graphics.backEnd) Do(graphics.backEnd->releaseGraphTextures, *this);
+}
+
+GraphHandleData::~GraphHandleData() {
+    if (graphics.screenGraph == this) SelectDrawScreen(FrontScreen);
+    if (lost) *lost = 1;
+}
+
+int CreateGraph(std::shared_ptr<GraphOriginalImage> image, bool stays) {
+    WaitWhileInactive();
+    if (!graphics.backEnd || image->size.width <= 0 || image->size.height <= 0) return -1;
+    if (Do(graphics.backEnd->createGraphTextures, *image)) return -1;
+    const int graph = AllocateHandle(HandleType::Graph);
+    if (graph < 0) return -1;
+    GraphHandleData& data = *LookupHandle<GraphHandleData>(graph);
+    data.part = {0, 0, float(image->size.width), float(image->size.height)};
+    data.image = std::move(image);
+    data.stays = stays;
+    return graph;
+}
+
+int CreateGraphOfSize(int width, int height, const GraphOptions& options) {
+    auto image = std::make_shared<GraphOriginalImage>();
+    image->size = {width, height};
+    image->format = options.format;
+    image->rewritten = options.rewritten;
+    return CreateGraph(std::move(image), options.stays);
+}
+
+int CreateScreenGraph(int width, int height, bool alpha) {
+    if (alpha && graphics.api == GraphicsApiType::Software) return -1;
+    auto image = std::make_shared<GraphOriginalImage>();
+    image->size = {width, height};
+    image->format = alpha ? GraphFormat::ARGB8 : GraphFormat::XRGB8;
+    image->target = true;
+    return CreateGraph(std::move(image), false);
+}
+
+// Pictures without alpha get the transparent colour as alpha 0; `keyed` then holds the pixels.
+static const ImageView& ApplyKeyColor(const ImageView& image, BASEIMAGE& keyed) {
+    if (!loading.keyColorEnabled || image.format.HasAlpha()) return image;
+    keyed = MakeBaseImage(image.width, image.height, ARGB32);
+    const PixelConversion conversion = {.source = image,
+                                        .target = keyed,
+                                        .area = image.Bounds(),
+                                        .position = {},
+                                        .keyToAlpha = true,
+                                        .keyColor = ToARGB(loading.transColor) & 0xFFFFFF};
+    if (!keyed || ConvertPixelFormatBlt(conversion) < 0) return image;
+    return keyed;
+}
+
+BASEIMAGE TakeChannel(const ImageView& image, int channel) {
+    BASEIMAGE colors = MakeBaseImage(image.width, image.height, XRGB32);
+    BASEIMAGE values = MakeBaseImage(image.width, image.height, R8);
+    if (!colors || !values || BltWholeBaseImage(image, colors)) return {};
+    for (int y = 0; y < image.height; ++y)
+        for (int x = 0; x < image.width; ++x) values.Row(y)[x] = colors.Row(y)[x * 4 + channel];
+    return values;
+}
+
+static int CreateGraphFromPixels(const ImageView& pixels, GraphFormat format) {
+    auto image = std::make_shared<GraphOriginalImage>();
+    image->size = {pixels.width, pixels.height};
+    image->format = format;
+    image->blendImage = format == GraphFormat::R8;
+    const int graph = CreateGraph(std::move(image), false);
+    if (graph < 0 || !TransferBaseImageToGraph(pixels, pixels.Bounds(), graph, {})) return graph;
+    DeleteHandle(graph);
+    return -1;
+}
+int CreateGraphFromBaseImage(const ImageView& image) {
+    BASEIMAGE keyed;
+    const ImageView& pixels = ApplyKeyColor(image, keyed);
+    return CreateGraphFromPixels(pixels, pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8);
+}
+
+int CreateGraphFromMemoryFile(std::span<const std::byte> file) {
+    const auto image = LoadBaseImage(file);
+    return image ? CreateGraphFromBaseImage(*image) : -1;
+}
+
+static std::optional<BASEIMAGE> LoadImageFile(std::string_view path) {
+    const auto file = LoadWholeFile(path);
+    if (!file) LogFormat("画像ファイル %s がありません", path);
+    return file ? LoadBaseImage(*file) : std::nullopt;
+}
+
+static int LoadMovieGraph(std::string_view path) {
+    if (!graphics.movies.open || !graphics.backEnd || GetFileSizeByPath(path) < 0) return -1;
+    const int graph = AllocateHandle(HandleType::Graph);
+    if (graph < 0) return -1;
+    auto image = std::make_shared<GraphOriginalImage>();
+    image->movie = graphics.movies.open(graph, path, image->size);
+    if (image->movie < 0 || image->size.width <= 0 || image->size.height <= 0) {
+        LogFormat("Image File Load Error : %s ", path);
+        image = nullptr;
+        DeleteHandle(graph);
+        return -1;
+    }
+    // The frames are converted on the device, which draws them into the graph.
+    image->rewritten = image->target = true;
+    GraphHandleData& data = *LookupHandle<GraphHandleData>(graph);
+    data.part = {0, 0, float(image->size.width), float(image->size.height)};
+    data.image = std::move(image);
+    if (!Do(graphics.backEnd->createGraphTextures, *data.image)) return graph;
+    DeleteHandle(graph);
+    return -1;
+}
+
+int LoadGraphFromFile(std::string_view path) {
+    const auto image = LoadImageFile(path);
+    return image ? CreateGraphFromBaseImage(*image) : LoadMovieGraph(path);
+}
+int LoadBlendImageGraph(std::string_view path) {
+    const auto image = LoadImageFile(path);
+    return image ? CreateGraphFromPixels(TakeChannel(*image, 2), GraphFormat::R8) : -1;
+}
+
+static int Reload(const std::optional<BASEIMAGE>& image, int graph) {
+    Size size;
+    if (!image || GetGraphDimensions(graph, size) || size != Size{image->width, image->height}) return -1;
+    BASEIMAGE keyed;
+    const ImageView& pixels = ApplyKeyColor(*image, keyed);
+    return TransferBaseImageToGraph(pixels, pixels.Bounds(), graph, {});
+}
+int ReloadGraphFromFile(std::string_view path, int graph) { return Reload(LoadImageFile(path), graph); }
+int ReloadGraphFromMemoryFile(std::span<const std::byte> file, int graph) { return Reload(LoadBaseImage(file), graph); }
+
+int CreateSheetFromMemoryFile(std::span<const std::byte> file, const SheetLayout& layout, std::span<int> graphs) {
+    std::ranges::fill(graphs, -1);
+    const int sheet = CreateGraphFromMemoryFile(file);
+    Size size;
+    if (GetGraphDimensions(sheet, size) || layout.columns <= 0 || layout.rows <= 0) {
+        DeleteHandle(sheet);
+        return -1;
+    }
+    Size cell = layout.cell;
+    if (cell == Size{}) cell = {size.width / layout.columns, size.height / layout.rows};
+    const size_t count = std::min(graphs.size(), size_t(layout.columns) * layout.rows);
+    size_t made = 0;
+    if (cell.width > 0 && cell.height > 0 && cell.width <= size.width / layout.columns &&
+        cell.height <= size.height / layout.rows) {
+        for (; made < count; ++made) {
+            const int column = int(made) % layout.columns, row = int(made) / layout.columns;
+            graphs[made] = DeriveSubGraph(column * cell.width, row * cell.height, cell.width, cell.height, sheet);
+            if (graphs[made] < 0) break;
+        }
+    }
+    DeleteHandle(sheet);  // its pixels live on in the cells
+    if (made == count && count) return 0;
+    LogWrite(
+        "グラフィックの分割に失敗しました。分割後の総サイズが分割元の画像よりも大きい指定になってしまっています。\n");
+    for (size_t i = 0; i < made; ++i) DeleteHandle(graphs[i]);
+    std::ranges::fill(graphs, -1);
+    return -1;
+}
+
+int DeriveSubGraphF(float x, float y, float width, float height, int source) {
+    const GraphHandleData* from = LookupHandle<GraphHandleData>(source);
+    if (!from || x < 0 || y < 0 || x >= from->part.Width() || y >= from->part.Height() || width <= 0 || height <= 0)
+        return -1;
+    const int graph = AllocateHandle(HandleType::Graph);
+    if (graph < 0) return -1;
+    from = LookupHandle<GraphHandleData>(source);
+    GraphHandleData& data = *LookupHandle<GraphHandleData>(graph);
+    data.image = from->image;
+    data.stays = from->stays;
+    const float left = from->part.left + x, top = from->part.top + y;
+    data.part = {left, top, std::min(left + width, from->part.right), std::min(top + height, from->part.bottom)};
+    return graph;
+}
+int DeriveSubGraph(int x, int y, int width, int height, int source) {
+    return DeriveSubGraphF(float(x), float(y), float(width), float(height), source);
+}
+
+void ReleaseAllGraphs() {
+    DeleteHandlesOfType(HandleType::Graph, [](int graph) { return LookupHandle<GraphHandleData>(graph)->stays; });
+}
+
+int GetGraphHandleCount() {
+    int count = 0;
+    ForEachHandle<GraphHandleData>([&count](int, GraphHandleData&) { ++count; });
+    return count;
+}
+
+int GetGraphDimensions(int graph, Size& size) {
+    if (graph == BackScreen || graph == FrontScreen) return size = graphics.screen, 0;
+    const GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
+    if (!data || !data->image) return -1;
+    size = data->GetSize();
+    return 0;
+}
+int GetGraphTextureDimensions(int graph, Size& size) {
+    const GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
+    if (!data) return -1;
+    size = data->image->size;
+    return 0;
+}
+
+int SetGraphLostFlagPointer(int graph, int* lost) {
+    GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
+    if (!data) return -1;
+    data->lost = lost;
+    if (lost) *lost = 0;
+    return 0;
+}
+
+// Cuts a transfer at the edges of its source and its target; false when nothing is left.
+static bool CutTransfer(Rect& area, Size source, Point& position, Size target) {
+    area = {std::max({area.left, 0, area.left - position.x}), std::max({area.top, 0, area.top - position.y}),
+            std::min({area.right, source.width, area.left - position.x + target.width}),
+            std::min({area.bottom, source.height, area.top - position.y + target.height})};
+    return !area.IsEmpty();
+}
+
+int TransferBaseImageToGraph(const ImageView& image, Rect area, int graph, Point position) {
+    GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
+    if (!data) return -1;
+    const Rect wanted = area;
+    if (!CutTransfer(area, {image.width, image.height}, position, data->GetSize())) return 0;
+    position = {position.x + area.left - wanted.left, position.y + area.top - wanted.top};
+    return Do(graphics.backEnd->blitImageToGraphTexture, image, area, *data, position);
+}
+
+int CaptureDrawScreenToGraph(Rect area, int graph) {
+    GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
+    const Size size = graphics.targetSize;
+    if (!data || Size{area.Width(), area.Height()} != data->GetSize() || area.left < 0 || area.top < 0 ||
+        area.right > size.width || area.bottom > size.height)
+        return -1;
+    return Do(graphics.backEnd->copyGraphRect, nullptr, area, *data, Point{});
+}
+
+int CopyGraphRect(int source, Rect area, int target, Point position) {
+    GraphHandleData *from = LookupHandle<GraphHandleData>(source), *to = LookupHandle<GraphHandleData>(target);
+    if (!from || !to) return -1;
+    const Size size = from->GetSize(), room = to->GetSize();
+    if (area.IsEmpty() || area.left < 0 || area.top < 0 || area.right > size.width || area.bottom > size.height ||
+        position.x < 0 || position.y < 0 || position.x + area.Width() > room.width ||
+        position.y + area.Height() > room.height)
+        return -1;
+    return Do(graphics.backEnd->copyGraphRect, from, area, *to, position);
+}
+
+// Soft images.
+
+struct SoftImageData {
+    static constexpr HandleType Type = HandleType::SoftImage;
+    BASEIMAGE image;
+};
+
+void InitSoftImages() { InitHandleType<SoftImageData>(HandleType::SoftImage, 8192, "SoftImage"); }
+
+int CreateSoftImage(int width, int height) {
+    BASEIMAGE image = MakeBaseImage(width, height, XRGB32);
+    const int handle = image ? AllocateHandle(HandleType::SoftImage) : -1;
+    if (handle >= 0) LookupHandle<SoftImageData>(handle)->image = std::move(image);
+    return handle;
+}
+int CaptureScreenToSoftImage(Rect area, int softImage) {
+    SoftImageData* data = LookupHandle<SoftImageData>(softImage);
+    return data ? ReadDrawScreenToBaseImage(area, data->image) : -1;
+}
+int ConvertSoftImageToGraph(int softImage) {
+    const SoftImageData* data = LookupHandle<SoftImageData>(softImage);
+    return data ? CreateGraphFromBaseImage(data->image) : -1;
+}
+void ReleaseAllSoftImages() { DeleteHandlesOfType(HandleType::SoftImage); }
+
+}  // namespace DoRir

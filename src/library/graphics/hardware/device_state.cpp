@@ -1,0 +1,110 @@
+#include "graphics/hardware/device_state.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "core/log.h"
+#include "graphics/hardware/shader_sources.h"
+
+namespace DoRir::hardware {
+
+static struct {
+    std::unique_ptr<gpu::Device> device;
+    std::map<std::string, std::shared_ptr<gpu::Program>, std::less<>> programs;
+    std::shared_ptr<gpu::Buffer> vertices, indices, constants;
+    int capacity = MaxBatchQuads;
+    std::array<float, 28> sentConstants = {};
+} state;
+
+static const gpu::VertexLayout QuadLayout = {sizeof(Vertex),
+                                             {{gpu::AttributeType::Float2, offsetof(Vertex, x)},
+                                              {gpu::AttributeType::Float2, offsetof(Vertex, u)},
+                                              {gpu::AttributeType::Color, offsetof(Vertex, color)}}};
+
+gpu::Device* GetDevice() { return state.device.get(); }
+
+static std::shared_ptr<gpu::Buffer> MakeQuadIndices(gpu::Device& device) {
+    std::vector<uint16_t> indices;
+    indices.reserve(MaxBatchQuads * 6);
+    for (int quad = 0; quad < MaxBatchQuads; ++quad)
+        for (int corner : {0, 3, 1, 1, 3, 2}) indices.push_back(uint16_t(quad * 4 + corner));
+    return device.CreateBuffer(gpu::BufferKind::Indices, indices.size() * 2, std::as_bytes(std::span(indices)));
+}
+
+int OpenDeviceState(std::unique_ptr<gpu::Device> device) {
+    if (!device) return -1;
+    state.device = std::move(device);
+    state.indices = MakeQuadIndices(*state.device);
+    state.constants = state.device->CreateBuffer(gpu::BufferKind::Constants, sizeof state.sentConstants);
+    SetBatchCapacity(state.capacity);
+    if (state.indices && state.constants && state.vertices && FindProgram("draw")) return 0;
+    CloseDeviceState();
+    return -1;
+}
+
+void CloseDeviceState() {
+    state.programs.clear();
+    state.vertices = state.indices = state.constants = nullptr;
+    state.sentConstants = {};
+    state.device = nullptr;
+}
+
+void SetBatchCapacity(int quads) {
+    state.capacity = std::clamp(quads, 1, MaxBatchQuads);
+    if (state.device)
+        state.vertices = state.device->CreateBuffer(gpu::BufferKind::Vertices, state.capacity * sizeof(Quad));
+}
+int GetBatchCapacity() { return state.capacity; }
+
+gpu::Program* FindProgram(std::string_view file, std::string_view keys) {
+    std::string name(file);
+    if (!keys.empty()) (name += ' ') += keys;
+    if (const auto found = state.programs.find(name); found != state.programs.end()) return found->second.get();
+
+    std::string source;
+    for (size_t from = 0; from < keys.size();) {
+        const size_t to = std::min(keys.find(' ', from), keys.size());
+        source.append("#define ").append(keys.substr(from, to - from)).append("\n");
+        from = to + 1;
+    }
+    source.append(FindShaderSource("common")).append(FindShaderSource(file));
+    auto program = state.device->CreateProgram(FindShaderSource("quad"), source);
+    if (!program) LogFormat("シェーダーの作成に失敗しました %s\n%s", name, state.device->messages);
+    return (state.programs[name] = std::move(program)).get();
+}
+
+void SendQuads(const Quad* quads, int count) {
+    const size_t bytes = count * sizeof(Quad);
+    std::memcpy(state.device->Map(*state.vertices), quads, bytes);
+    state.device->Unmap(*state.vertices, bytes);
+}
+
+void DrawQuads(gpu::Texture& target, const Paint& paint, int first, int count) {
+    if (!paint.program) return;  // the log has told why
+    gpu::Device& device = *state.device;
+    const int width = target.desc.width, height = target.desc.height;
+    std::array<float, 28> constants = {2.f / width, -2.f / height, -1, 1};
+    std::ranges::copy(paint.values, constants.begin() + 4);
+    if (constants != state.sentConstants) {
+        device.UpdateBuffer(*state.constants, 0, std::as_bytes(std::span(constants)));
+        state.sentConstants = constants;
+    }
+    const gpu::Surface surface{&target};
+    device.SetTargets({&surface, 1});
+    device.SetViewport({0, 0, width, height});
+    device.SetBlend(paint.blend ? *paint.blend : gpu::BlendState{});
+    device.SetProgram(paint.program);
+    const gpu::Sampler sampler{.filter = paint.smooth ? gpu::Filter::Linear : gpu::Filter::Point};
+    device.SetTexture(0, paint.texture, sampler);
+    device.SetTexture(1, paint.second, sampler);
+    device.SetTexture(2, paint.mask);
+    device.SetConstants(0, state.constants.get());
+    device.SetVertexBuffer(state.vertices.get(), QuadLayout);
+    device.SetIndexBuffer(state.indices.get(), 2);
+    device.DrawIndexed(gpu::Primitive::Triangles, count * 6, 0, first * 4);
+}
+
+}  // namespace DoRir::hardware

@@ -1,0 +1,166 @@
+#include "graphics/hardware/frame.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+namespace DoRir::hardware {
+
+struct Command {
+    enum Kind : uint8_t { Draw, Clear, Copy } kind = Draw;
+    bool overwrites = false;  // needs nothing of what the target holds
+    size_t first = 0;         // quads: up to the next command's first
+    gpu::Texture* target = nullptr;
+    Paint paint;  // Copy: its texture is the source
+    gpu::Box from, to;
+    std::array<float, 4> color = {};
+    bool operator==(const Command&) const = default;
+};
+
+struct Frame {
+    std::vector<Command> commands;
+    std::vector<Quad> quads;
+    size_t quadCount = 0;
+    Showing showing;
+    bool interrupted = false;  // some of it was drawn early, or textures changed
+};
+
+static struct {
+    Frame waiting, last;
+    std::vector<std::shared_ptr<const void>> kept;
+} state;
+QuadSpace quadSpace;
+
+static size_t CountQuads() { return quadSpace.next - state.waiting.quads.data(); }
+
+void GrowQuadSpace() {
+    std::vector<Quad>& quads = state.waiting.quads;
+    const size_t count = CountQuads();
+    quads.resize(std::max<size_t>(1024, count * 2));
+    quadSpace.next = quads.data() + count, quadSpace.end = quads.data() + quads.size();
+}
+
+static void Restart(Frame& frame) {
+    frame.commands.clear();
+    frame.interrupted = false;
+    quadSpace = {frame.quads.data(), frame.quads.data() + frame.quads.size()};
+    state.kept.clear();
+}
+
+static void Add(Command command) {
+    command.first = CountQuads();
+    quadSpace.texture = nullptr;
+    state.waiting.commands.push_back(command);
+}
+
+void BeginQuads(gpu::Texture& target, const Paint& paint, bool overwrites) {
+    // A loop that never shows what it draws must not fill the memory.
+    if (CountQuads() > MaxBatchQuads * 8) Flush();
+    const auto& commands = state.waiting.commands;
+    const bool goesOn = !commands.empty() && commands.back().kind == Command::Draw &&
+                        commands.back().target == &target && commands.back().paint == paint;
+    if (!goesOn) Add({.overwrites = overwrites, .target = &target, .paint = paint});
+}
+
+void ClearTarget(gpu::Texture& target, const std::array<float, 4>& rgba, const gpu::Box* area) {
+    Add({.kind = Command::Clear,
+         .overwrites = !area,
+         .target = &target,
+         .to = area ? *area : gpu::Box{},
+         .color = rgba});
+}
+
+void CopyArea(gpu::Texture& source, const gpu::Box& from, gpu::Texture& target, const gpu::Box& to) {
+    const bool whole = to == gpu::Box{0, 0, target.desc.width, target.desc.height};
+    Add({.kind = Command::Copy,
+         .overwrites = whole,
+         .target = &target,
+         .paint = {.texture = &source},
+         .from = from,
+         .to = to});
+}
+
+static void Run(const Frame& frame) {
+    gpu::Device& device = *GetDevice();
+    const size_t capacity = GetBatchCapacity();
+    size_t sentFrom = 0, sentTo = 0;  // the quads that the device has
+    for (size_t i = 0; i < frame.commands.size(); ++i) {
+        const Command& command = frame.commands[i];
+        if (command.kind == Command::Clear)
+            device.Clear({command.target}, command.color, command.overwrites ? nullptr : &command.to);
+        if (command.kind == Command::Copy)
+            device.Copy({command.paint.texture}, command.from, {command.target}, command.to);
+        const size_t end = i + 1 < frame.commands.size() ? frame.commands[i + 1].first : frame.quadCount;
+        for (size_t first = command.first; first < end;) {
+            if (first >= sentTo) {
+                sentFrom = first, sentTo = std::min(first + capacity, frame.quadCount);
+                SendQuads(&frame.quads[sentFrom], int(sentTo - sentFrom));
+            }
+            const size_t count = std::min(end, sentTo) - first;
+            DrawQuads(*command.target, command.paint, int(first - sentFrom), int(count));
+            first += count;
+        }
+    }
+}
+
+void Flush() {
+    Frame& frame = state.waiting;
+    if (frame.commands.empty()) return;
+    frame.quadCount = CountQuads();
+    Run(frame);
+    Restart(frame);
+    frame.interrupted = true;
+}
+
+void BeforeTextureChange(const gpu::Texture* inUse) {
+    const auto names = [inUse](const Command& c) {
+        return c.target == inUse || c.paint.texture == inUse || c.paint.second == inUse || c.paint.mask == inUse;
+    };
+    if (inUse && std::ranges::any_of(state.waiting.commands, names)) Flush();
+    state.waiting.interrupted = true;
+}
+
+void KeepUntilDrawn(std::shared_ptr<const void> object) {
+    if (!state.waiting.commands.empty()) state.kept.push_back(std::move(object));
+}
+
+static bool AreEqual(const Frame& a, const Frame& b) {
+    return a.quadCount == b.quadCount && a.showing == b.showing && a.commands == b.commands &&
+           (!a.quadCount || !std::memcmp(a.quads.data(), b.quads.data(), a.quadCount * sizeof(Quad)));
+}
+
+// Whether the commands give the same pictures when they run a second time: nothing that they change may be read before
+// it is written anew.
+static bool IsRepeatable(const Frame& frame) {
+    std::vector<const gpu::Texture*> anew, old;
+    const auto read = [&](const gpu::Texture* texture) {
+        if (texture && std::ranges::find(anew, texture) == anew.end() && std::ranges::find(old, texture) == old.end())
+            old.push_back(texture);
+    };
+    for (const Command& command : frame.commands) {
+        read(command.paint.texture), read(command.paint.second);
+        if (!command.overwrites) read(command.target);
+        if (std::ranges::find(old, command.target) != old.end()) return false;
+        if (std::ranges::find(anew, command.target) == anew.end()) anew.push_back(command.target);
+    }
+    return true;
+}
+
+void ShowFrame(const Showing& showing) {
+    Frame& frame = state.waiting;
+    frame.quadCount = CountQuads();
+    frame.showing = showing;
+    const bool untouched = frame.commands.empty() && !frame.interrupted && showing == state.last.showing;
+    if (untouched || (!frame.interrupted && AreEqual(frame, state.last) && IsRepeatable(frame))) return Restart(frame);
+    Run(frame);
+    GetDevice()->Present(*showing.picture, showing.place, showing.filter, true);
+    std::swap(state.waiting, state.last);
+    Restart(state.waiting);
+}
+
+void ForgetFrames() {
+    state = {};
+    quadSpace = {};
+}
+
+}  // namespace DoRir::hardware

@@ -1,0 +1,49 @@
+// What is drawn waits here until the frame is shown or somebody needs the pixels. So a whole map layer becomes one draw
+// call, and a frame that equals the last one is known before anything is drawn: then nothing is.
+#pragma once
+#include <memory>
+
+#include "graphics/hardware/device_state.h"
+
+namespace DoRir::hardware {
+
+// Following quads are drawn on the target with the paint. `overwrites`: they write all that anybody will read of it.
+void BeginQuads(gpu::Texture& target, const Paint& paint, bool overwrites = false);
+
+struct QuadSpace {
+    Quad *next = nullptr, *end = nullptr;
+    const gpu::Texture* texture = nullptr;  // that quads are drawn with now; null asks for BeginQuads
+};
+extern QuadSpace quadSpace;
+void GrowQuadSpace();
+inline Quad& AddQuad() {  // to be written whole
+    if (quadSpace.next == quadSpace.end) [[unlikely]]
+        GrowQuadSpace();
+    return *quadSpace.next++;
+}
+
+void ClearTarget(gpu::Texture& target, const std::array<float, 4>& rgba, const gpu::Box* area = nullptr);
+void CopyArea(gpu::Texture& source, const gpu::Box& from, gpu::Texture& target, const gpu::Box& to);
+
+void Flush();  // draws what waits
+
+// Pixels of a texture are about to change without a command of this file, or a texture was made. `inUse`: commands that
+// wait may need the old ones, so they are drawn first.
+void BeforeTextureChange(const gpu::Texture* inUse = nullptr);
+
+// Holds on to something that waiting commands name.
+void KeepUntilDrawn(std::shared_ptr<const void> object);
+
+// Draws what waits and shows the picture at the place in the window; does neither when the last frame looked the same.
+struct Showing {
+    gpu::Texture* picture = nullptr;
+    gpu::Box place;
+    gpu::Filter filter = gpu::Filter::Point;
+    unsigned exposed = 0;  // changes when the window has lost what it showed
+    bool operator==(const Showing&) const = default;
+};
+void ShowFrame(const Showing& showing);
+
+void ForgetFrames();  // before the device ends
+
+}  // namespace DoRir::hardware

@@ -1,0 +1,184 @@
+#include "graphics/hardware/painting.h"
+
+#include <algorithm>
+#include <string>
+
+#include "graphics/hardware/operations.h"
+
+namespace DoRir::hardware {
+
+using enum gpu::Factor;
+using enum gpu::BlendOperation;
+
+struct BlendRow {
+    int mode;
+    const char* key;  // what the program has to do for it
+    gpu::BlendState state;
+};
+static constexpr gpu::BlendState Blend(gpu::Factor source, gpu::Factor target, gpu::Factor sourceAlpha,
+                                       gpu::Factor targetAlpha, gpu::BlendOperation operation = Add) {
+    return {true, source, target, operation, sourceAlpha, targetAlpha, operation};
+}
+// The first row also serves mode 0: with full opacity it copies opaque pixels, so both share their draw calls.
+static constexpr BlendRow BlendRows[] = {
+    {1, "", Blend(SourceAlpha, InverseSourceAlpha, SourceAlpha, InverseSourceAlpha)},
+    {2, "", Blend(SourceAlpha, One, SourceAlpha, One)},
+    {3, "", Blend(SourceAlpha, One, SourceAlpha, One, ReverseSubtract)},
+    {4, "", Blend(Zero, SourceColor, Zero, SourceAlpha)},
+    {10, "INVERTED", Blend(SourceAlpha, InverseSourceAlpha, SourceAlpha, InverseSourceAlpha)},
+    {11, "MULTIPLIED", Blend(Zero, SourceColor, Zero, SourceAlpha)},
+    {14, "", Blend(One, Zero, One, Zero)},
+};
+
+Painting painting;
+static const BlendRow* blend = BlendRows;
+
+int ChangePaint() {
+    quadSpace.texture = nullptr;
+    return 0;
+}
+
+int UpdateVertexColor() {
+    const DrawSettings& settings = CurrentDrawSettings();
+    const BlendRow* row = std::ranges::find(BlendRows, settings.blend.mode, &BlendRow::mode);
+    if (row == std::end(BlendRows)) row = BlendRows;
+    if (row != blend) ChangePaint();
+    blend = row;
+    const auto& bright = settings.bright;
+    painting.color =
+        ToARGB({bright[0], bright[1], bright[2], uint8_t(settings.blend.mode ? settings.blend.parameter : 255)});
+    return 0;
+}
+
+int ApplyDrawArea() {
+    const Rect& area = CurrentDrawSettings().area;
+    painting.area = {float(area.left), float(area.top), float(area.right), float(area.bottom)};
+    return 0;
+}
+
+// Where the rule image lies over the picture, and what its border makes of it.
+static void SetRule(Paint& paint, const GraphTexture& picture, const ImageDraw& draw) {
+    const DrawSettings& settings = CurrentDrawSettings();
+    const GraphHandleData& rule = *draw.blendGraph;
+    const gpu::Texture* texture = TakeOwnTexture(*rule.image);
+    if (!texture) return;
+    const float width = texture->desc.width, height = texture->desc.height;
+    const float strength = rule.image->format == GraphFormat::ARGB8 ? 0 : 1;
+    const int border = settings.border, range = settings.range;
+    float slope = border < 255 ? 1e6f : 0, shift = (.5f - border) / 255;  // a hard edge
+    if (range > 1) {
+        // The border runs over the rule's values and the width of the soft edge together.
+        slope = range <= 64 ? 4 : range <= 128 ? 2 : 1;
+        const int edge = std::min(255, int(256 / slope)), unit = int(256 * slope);
+        const int time = (unit + 256) - border * (unit + 256) / 255;
+        shift = time < unit ? -float(255 - time * 255 / unit) / 255 : float((time - unit) * edge / 256) / 255;
+    }
+    paint.second = const_cast<gpu::Texture*>(texture);
+    paint.values = {1 / (picture.pixelWidth * width),
+                    1 / (picture.pixelHeight * height),
+                    (rule.part.left - picture.left - draw.part.left) / width,
+                    (rule.part.top - picture.top - draw.part.top) / height,
+                    strength,
+                    0,
+                    0,
+                    1 - strength,
+                    slope,
+                    shift};
+}
+
+static void BeginRun(gpu::Texture* texture, bool opaque, const GraphTexture* picture = nullptr,
+                     const ImageDraw* draw = nullptr) {
+    Paint paint = {.texture = texture,
+                   .mask = GetMaskTexture(),
+                   .blend = &blend->state,
+                   .smooth = CurrentDrawSettings().sampling != 0};
+    if (draw && draw->blendGraph) SetRule(paint, *picture, *draw);
+    std::string keys = blend->key;
+    const auto add = [&keys](bool wanted, const char* key) {
+        if (wanted) (keys += keys.empty() ? "" : " ") += key;
+    };
+    add(opaque, "OPAQUE"), add(paint.second, "RULE"), add(paint.mask, "MASKED");
+    paint.program = FindProgram("draw", keys);
+    BeginQuads(*GetDrawTarget(), paint);
+    quadSpace.texture = opaque || paint.second ? nullptr : texture;  // only plain draws go on with it
+}
+
+const GraphTexture* BeginRun(const ImageDraw& draw) {
+    const GraphTexture* picture = TextureToDraw(draw.image);
+    if (!picture || picture->texture.get() == GetDrawTarget()) return nullptr;  // nothing is drawn onto itself
+    BeginRun(picture->texture.get(), !draw.trans && draw.image.HasAlpha(), picture, &draw);
+    return picture;
+}
+
+uint32_t MultiplyColors(uint32_t a, uint32_t b) {
+    uint32_t result = 0;
+    for (int shift = 0; shift < 32; shift += 8) result |= (a >> shift & 255) * (b >> shift & 255) / 255 << shift;
+    return result;
+}
+
+Vertex BeginFlat(int color) {
+    const FlatTexture flat = GetFlatTexture(quadSpace.texture);
+    if (flat.texture != quadSpace.texture) BeginRun(flat.texture, false);
+    color = int(MultiplyColors(uint32_t(color) | 0xFF000000, painting.color));
+    // The inverse of a flat shape is taken of its colour, not of its white texture.
+    if (blend->mode == 10) return {0, 0, flat.black.x, flat.black.y, uint32_t(color) ^ 0xFFFFFF};
+    return {0, 0, flat.white.x, flat.white.y, uint32_t(color)};
+}
+
+bool CutRectangle(RectF& place, RectF& texture) {
+    if (place.left > place.right) std::swap(place.left, place.right), std::swap(texture.left, texture.right);
+    if (place.top > place.bottom) std::swap(place.top, place.bottom), std::swap(texture.top, texture.bottom);
+    const RectF& area = painting.area;
+    const RectF cut = {std::max(place.left, area.left), std::max(place.top, area.top),
+                       std::min(place.right, area.right), std::min(place.bottom, area.bottom)};
+    if (cut.IsEmpty()) return false;
+    const float x = texture.Width() / place.Width(), y = texture.Height() / place.Height();
+    texture = {texture.left + (cut.left - place.left) * x, texture.top + (cut.top - place.top) * y,
+               texture.right + (cut.right - place.right) * x, texture.bottom + (cut.bottom - place.bottom) * y};
+    place = cut;
+    return true;
+}
+
+// The part of a polygon on one side of a line: where `distance` isn't negative. Returns the new number of corners.
+template <class Distance>
+static int CutPolygon(Vertex* corners, int count, Distance distance) {
+    std::array<Vertex, 8> kept;
+    int keptCount = 0;
+    for (int i = 0; i < count; ++i) {
+        const Vertex &a = corners[i], &b = corners[(i + 1) % count];
+        const float da = distance(a), db = distance(b);
+        if (da >= 0) kept[keptCount++] = a;
+        if ((da >= 0) == (db >= 0)) continue;
+        // Neighbours share the side in opposite directions and must find the same point on it.
+        const bool forward = da < db;
+        const Vertex &low = forward ? a : b, &high = forward ? b : a;
+        const float dl = forward ? da : db, dh = forward ? db : da, t = dl / (dl - dh);
+        kept[keptCount++] = {low.x + (high.x - low.x) * t, low.y + (high.y - low.y) * t, low.u + (high.u - low.u) * t,
+                             low.v + (high.v - low.v) * t, low.color};
+    }
+    std::copy_n(kept.begin(), keptCount, corners);
+    return keptCount;
+}
+
+void AddQuadrangle(const Quad& quad) {
+    const RectF area = painting.area;
+    const auto inside = [&area](const Vertex& v) {
+        return v.x >= area.left && v.x <= area.right && v.y >= area.top && v.y <= area.bottom;
+    };
+    if (std::ranges::all_of(quad, inside)) {
+        AddQuad() = quad;
+        return;
+    }
+    // Each triangle alone, since the texture doesn't run evenly over the whole.
+    for (const int first : {0, 1}) {
+        std::array<Vertex, 8> corners = {quad[first], quad[first + 1], quad[3]};
+        int count = CutPolygon(corners.data(), 3, [&](const Vertex& v) { return v.x - area.left; });
+        count = CutPolygon(corners.data(), count, [&](const Vertex& v) { return area.right - v.x; });
+        count = CutPolygon(corners.data(), count, [&](const Vertex& v) { return v.y - area.top; });
+        count = CutPolygon(corners.data(), count, [&](const Vertex& v) { return area.bottom - v.y; });
+        for (int i = 1; i + 1 < count; i += 2)
+            AddQuad() = {corners[0], corners[i], corners[i + 1], corners[std::min(i + 2, count - 1)]};
+    }
+}
+
+}  // namespace DoRir::hardware

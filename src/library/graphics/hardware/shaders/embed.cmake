@@ -1,0 +1,22 @@
+# Writes a C++ source that holds the texts of FILES.
+set(table)
+foreach(file IN LISTS FILES)
+  cmake_path(GET file STEM name)
+  file(READ ${file} text)
+  string(APPEND table "    {\"${name}\", R\"glsl(${text})glsl\"},\n")
+endforeach()
+file(WRITE ${OUTPUT} "#include \"graphics/hardware/shader_sources.h\"
+
+namespace DoRir::hardware {
+
+static constexpr std::string_view Sources[][2] = {
+${table}};
+
+std::string_view FindShaderSource(std::string_view name) {
+    for (const auto& source : Sources)
+        if (source[0] == name) return source[1];
+    return {};
+}
+
+}  // namespace DoRir::hardware
+")

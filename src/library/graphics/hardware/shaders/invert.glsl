@@ -1,0 +1,4 @@
+void main() {
+    ivec4 pixel = texelAt(pixelPlace());
+    result = vec4(255 - pixel.rgb, pixel.a) / 255.0;
+}

@@ -1,0 +1,60 @@
+#include "graphics/hardware/sheet_space.h"
+
+#include <algorithm>
+
+namespace DoRir::hardware {
+
+std::optional<int> FreeSpans::Take(int size) {
+    auto best = spans.end();
+    for (auto span = spans.begin(); span != spans.end(); ++span) {
+        const int room = span->end - span->start;
+        if (room >= size && (best == spans.end() || room < best->end - best->start)) best = span;
+    }
+    if (best == spans.end()) return {};
+    const int start = best->start;
+    best->start += size;
+    if (best->start == best->end) spans.erase(best);
+    return start;
+}
+
+void FreeSpans::GiveBack(int start, int size) {
+    auto next = std::ranges::find_if(spans, [start](const Span& span) { return span.start > start; });
+    next = spans.insert(next, {start, start + size});
+    if (next + 1 != spans.end() && next->end == (next + 1)->start) {
+        next->end = (next + 1)->end;
+        spans.erase(next + 1);
+    }
+    if (next != spans.begin() && (next - 1)->end == next->start) {
+        (next - 1)->end = next->end;
+        spans.erase(next);
+    }
+}
+
+std::optional<Point> SheetSpace::Take(Size size) {
+    if (size.width > side || size.height > side) return {};
+    // A shelf may be a quarter higher than its pictures; so that they fit well, heights come in steps.
+    const int step = size.height <= 64 ? 8 : size.height <= 256 ? 32 : 64;
+    const int height = std::min(side, (size.height + step - 1) / step * step);
+    for (const bool loose : {false, true}) {
+        for (Shelf& shelf : shelves) {
+            if (shelf.height < size.height || (!loose && shelf.height > height + height / 4)) continue;
+            if (const auto left = shelf.free.Take(size.width)) return Point{*left, shelf.top};
+        }
+        if (loose) break;
+        if (const auto top = free.Take(height)) {
+            shelves.push_back({*top, height, FreeSpans(side)});
+            return Point{*shelves.back().free.Take(size.width), *top};
+        }
+    }
+    return {};
+}
+
+void SheetSpace::GiveBack(Point place, Size size) {
+    const auto shelf = std::ranges::find(shelves, place.y, &Shelf::top);
+    shelf->free.GiveBack(place.x, size.width);
+    if (!shelf->free.IsWhole()) return;
+    free.GiveBack(shelf->top, shelf->height);
+    shelves.erase(shelf);
+}
+
+}  // namespace DoRir::hardware

@@ -1,0 +1,187 @@
+#include "graphics/hardware/textures.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "core/log.h"
+#include "graphics/hardware/frame.h"
+#include "graphics/hardware/sheet_space.h"
+
+namespace DoRir::hardware {
+
+constexpr int SheetSide = 2048;
+constexpr int LargestShared = 1024;  // of a picture's sides
+// The first place of every sheet holds a white and a black pixel, each with its border.
+constexpr Size FlatPlace = {6, 3};
+
+struct Sheet {
+    std::shared_ptr<gpu::Texture> texture;
+    SheetSpace space{SheetSide};
+};
+static std::vector<std::shared_ptr<Sheet>> sheets;
+
+static gpu::Box ToBox(const Rect& r) { return {r.left, r.top, r.right, r.bottom}; }
+
+gpu::Format GetTextureFormat(GraphFormat format) {
+    constexpr gpu::Format formats[] = {gpu::Format::BGRA8, gpu::Format::BGRX8, gpu::Format::R8, gpu::Format::RG8};
+    return formats[int(format)];
+}
+static const COLORFORMAT& GetPixelFormat(GraphFormat format) {
+    static constexpr const COLORFORMAT* formats[] = {&ARGB32, &XRGB32, &R8, &RG8};
+    return *formats[int(format)];
+}
+
+std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format) {
+    gpu::Device& device = *GetDevice();
+    auto texture = device.CreateTexture(
+        {.width = size.width, .height = size.height, .format = format, .usage = gpu::Sampled | gpu::Target});
+    if (!texture) {
+        LogFormat("テクスチャの作成に失敗しました  SizeX:%d  SizeY:%d  %s", size.width, size.height, device.messages);
+        return nullptr;
+    }
+    BeforeTextureChange();
+    device.Clear({texture.get()}, {});
+    return texture;
+}
+
+static std::shared_ptr<Sheet> MakeSheet() {
+    auto sheet = std::make_shared<Sheet>();
+    sheet->texture = MakeTexture({SheetSide, SheetSide}, gpu::Format::BGRA8);
+    if (!sheet->texture) return nullptr;
+    sheet->space.Take(FlatPlace);
+    std::array<uint32_t, FlatPlace.width * FlatPlace.height> pixels;
+    for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = i % FlatPlace.width < 3 ? 0xFFFFFFFF : 0xFF000000;
+    GetDevice()->Update({sheet->texture.get()}, {0, 0, FlatPlace.width, FlatPlace.height}, pixels.data(),
+                        FlatPlace.width * 4);
+    return sheet;
+}
+
+FlatTexture GetFlatTexture(const gpu::Texture* wanted) {
+    if (sheets.empty()) {
+        auto sheet = MakeSheet();
+        if (!sheet) return {};
+        sheets.push_back(std::move(sheet));
+    }
+    const auto found = std::ranges::find(sheets, wanted, [](const auto& sheet) { return sheet->texture.get(); });
+    const auto& sheet = found == sheets.end() ? sheets.front() : *found;
+    return {sheet->texture.get(), {1.5f / SheetSide, 1.5f / SheetSide}, {4.5f / SheetSide, 1.5f / SheetSide}};
+}
+
+void ReleaseSheets() { sheets.clear(); }
+
+static void SetPlace(GraphTexture& texture, std::shared_ptr<gpu::Texture> where, Point place) {
+    texture.texture = std::move(where);
+    texture.left = float(place.x), texture.top = float(place.y);
+    texture.pixelWidth = 1.f / texture.texture->desc.width, texture.pixelHeight = 1.f / texture.texture->desc.height;
+}
+
+static Size WithBorder(Size size) { return {size.width + 2, size.height + 2}; }
+
+static bool MoveIntoSheet(GraphTexture& texture) {
+    const auto take = [&](const std::shared_ptr<Sheet>& sheet) {
+        const auto place = sheet->space.Take(WithBorder(texture.size));
+        if (!place) return false;
+        SetPlace(texture, sheet->texture, {place->x + 1, place->y + 1});
+        texture.sheet = sheet;
+        return true;
+    };
+    if (std::ranges::any_of(sheets, take)) return true;
+    auto sheet = MakeSheet();
+    if (!sheet) return false;
+    sheets.push_back(std::move(sheet));
+    return take(sheets.back());
+}
+
+static void LeaveSheet(GraphTexture& texture) {
+    if (texture.sheet)
+        texture.sheet->space.GiveBack({int(texture.left) - 1, int(texture.top) - 1}, WithBorder(texture.size));
+    texture.sheet = nullptr;
+}
+
+GraphTexture::~GraphTexture() { LeaveSheet(*this); }
+
+int CreateGraphTextures(GraphOriginalImage& image) {
+    const int largest = GetDevice()->MaxTextureSize();
+    if (image.size.width > largest || image.size.height > largest) {
+        LogFormat("テクスチャの作成に失敗しました  SizeX:%d  SizeY:%d", image.size.width, image.size.height);
+        return -1;
+    }
+    image.texture = std::make_shared<GraphTexture>();
+    image.texture->size = image.size;
+    return image.target && !TakeOwnTexture(image) ? -1 : 0;
+}
+
+int ReleaseGraphTextures(GraphOriginalImage& image) {
+    if (image.texture) KeepUntilDrawn(std::move(image.texture));
+    image.texture = nullptr;
+    return 0;
+}
+
+gpu::Texture* TakeOwnTexture(GraphOriginalImage& image) {
+    GraphTexture& texture = *image.texture;
+    if (texture.texture && !texture.sheet) return texture.texture.get();
+    auto own = MakeTexture(image.size, GetTextureFormat(image.format));
+    if (!own) return nullptr;
+    if (texture.sheet) {
+        BeforeTextureChange(texture.texture.get());
+        const int left = int(texture.left), top = int(texture.top), width = image.size.width,
+                  height = image.size.height;
+        GetDevice()->Copy({texture.texture.get()}, {left, top, left + width, top + height}, {own.get()},
+                          {0, 0, width, height});
+        LeaveSheet(texture);
+    }
+    SetPlace(texture, std::move(own), {});
+    return texture.texture.get();
+}
+
+// Pixels of the area with one more on each side: the outermost ones again.
+static BASEIMAGE CopyWithBorder(const ImageView& image, Rect area) {
+    const Size size = WithBorder({area.Width(), area.Height()});
+    BASEIMAGE result = MakeBaseImage(size.width, size.height, ARGB32);
+    if (!result || BltBaseImage(image, area, result, {1, 1})) return {};
+    for (int y = 1; y <= area.Height(); ++y) {
+        uint32_t* row = result.Row<uint32_t>(y);
+        row[0] = row[1], row[size.width - 1] = row[size.width - 2];
+    }
+    std::memcpy(result.Row(0), result.Row(1), size.width * 4);
+    std::memcpy(result.Row(size.height - 1), result.Row(size.height - 2), size.width * 4);
+    return result;
+}
+
+int BlitImageToGraphTexture(const ImageView& image, Rect area, GraphHandleData& graph, Point position) {
+    GraphOriginalImage& original = *graph.image;
+    GraphTexture& texture = *original.texture;
+    const int left = position.x + int(graph.part.left), top = position.y + int(graph.part.top);
+    const Rect place = {left, top, left + area.Width(), top + area.Height()};
+    const bool whole = place == Rect{0, 0, original.size.width, original.size.height};
+    const bool color = original.format == GraphFormat::ARGB8 || original.format == GraphFormat::XRGB8;
+    const bool mayShare = whole && color && !original.rewritten && !original.target && !original.blendImage &&
+                          std::max(original.size.width, original.size.height) <= LargestShared;
+
+    const bool fresh = !texture.texture;  // then no draw can name the place yet
+    if (mayShare && (texture.sheet || (fresh && MoveIntoSheet(texture)))) {
+        const BASEIMAGE pixels = CopyWithBorder(image, area);
+        if (!pixels) return -1;
+        BeforeTextureChange(fresh ? nullptr : texture.texture.get());
+        const int x = int(texture.left) - 1, y = int(texture.top) - 1;
+        GetDevice()->Update({texture.texture.get()}, {x, y, x + pixels.width, y + pixels.height}, pixels.pixels,
+                            pixels.pitch);
+        return 0;
+    }
+
+    if (!TakeOwnTexture(original)) return -1;
+    const COLORFORMAT& format = GetPixelFormat(original.format);
+    BASEIMAGE converted;
+    ImageView pixels = image.Part(area);
+    if (!image.format.SameLayout(format)) {
+        converted = MakeBaseImage(area.Width(), area.Height(), format);
+        if (!converted || BltBaseImage(image, area, converted, {})) return -1;
+        pixels = converted;
+    }
+    BeforeTextureChange(texture.texture.get());
+    GetDevice()->Update({texture.texture.get()}, ToBox(place), pixels.pixels, pixels.pitch);
+    return 0;
+}
+
+}  // namespace DoRir::hardware

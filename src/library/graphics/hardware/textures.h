@@ -1,0 +1,51 @@
+// Where the pixels of graphs lie on the graphics device.
+//
+// Small pictures share sheets, plain textures of 2048 x 2048, so that draws of different ones make one draw call. Each
+// has a border that repeats its outermost pixels: smooth sampling finds there what clamping gives a texture of its own.
+// A picture moves to a texture of its own, under the same handle, when it is first used for more than drawing.
+#pragma once
+#include "graphics/back_end.h"
+#include "graphics/hardware/device_state.h"
+
+namespace DoRir::hardware {
+
+struct Sheet;
+
+struct GraphTexture {
+    std::shared_ptr<gpu::Texture> texture;  // null until pixels arrive
+    float left = 0, top = 0;                // the picture's place in it
+    float pixelWidth = 0, pixelHeight = 0;  // 1 / the texture's size
+    std::shared_ptr<Sheet> sheet;           // null: a texture of its own
+    Size size;                              // of the picture
+
+    GraphTexture() = default;
+    GraphTexture(const GraphTexture&) = delete;
+    ~GraphTexture();
+};
+
+int CreateGraphTextures(GraphOriginalImage& image);
+int ReleaseGraphTextures(GraphOriginalImage& image);
+int BlitImageToGraphTexture(const ImageView& image, Rect area, GraphHandleData& graph, Point position);
+
+// The image's own texture; it moves out of its sheet for that. Null when the device has no room.
+gpu::Texture* TakeOwnTexture(GraphOriginalImage& image);
+// The texture to draw from; makes it when no pixels have come yet.
+inline const GraphTexture* TextureToDraw(GraphOriginalImage& image) {
+    if (!image.texture->texture && !TakeOwnTexture(image)) [[unlikely]]
+        return nullptr;
+    return image.texture.get();
+}
+
+// A texture with one white and one black pixel, for flat shapes; any sheet has them, so `wanted` is taken when it is
+// one. The places are the pixels' centres.
+struct FlatTexture {
+    gpu::Texture* texture = nullptr;
+    PointF white, black;
+};
+FlatTexture GetFlatTexture(const gpu::Texture* wanted);
+
+gpu::Format GetTextureFormat(GraphFormat format);
+std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format);  // all 0; null when refused
+void ReleaseSheets();
+
+}  // namespace DoRir::hardware

@@ -1,0 +1,140 @@
+#include "graphics/screens.h"
+
+#include "core/clock.h"
+#include "core/log.h"
+#include "core/state.h"
+#include "graphics/masks.h"
+#include "graphics/state.h"
+#include "image/image_file.h"
+#include "window/window.h"
+
+namespace DoRir {
+
+GraphicsState graphics;
+
+static struct {
+    bool softwareWanted = false;
+    int presentFilter = 0;
+    void (*restore)() = nullptr;
+    int shownAt = 0;
+    DeviceCaps caps;
+} service;
+
+const DrawSettings& CurrentDrawSettings() { return graphics.settings; }
+uint32_t GetBackgroundColor() { return 0xFF000000; }
+int GetPresentFilter() { return service.presentFilter; }
+
+int SelectGraphicsApi(int choice) {
+    if (IsLibraryStarted() || choice < 0 || choice > 3) return -1;
+    service.softwareWanted = choice == 0;
+    return 0;
+}
+
+// Pump step. Drawing on the front screen is seen without presenting.
+static void ShowFrontScreen() {
+    if (graphics.backEnd && graphics.settings.screen == FrontScreen && GetMillisecondTime() - service.shownAt >= 32)
+        PresentFrame();
+}
+
+int InitGraphics() {
+    if (graphics.backEnd) return 0;
+    InitHandleType<GraphHandleData>(HandleType::Graph, 262144, "Graph");
+    InitSoftImages();
+    InitMasks();
+
+    const BackEnd* backEnd = service.softwareWanted ? &SoftwareBackEnd : &D3D11BackEnd;
+    if (backEnd->initializeGraphics()) {
+        if (backEnd == &SoftwareBackEnd || SoftwareBackEnd.initializeGraphics()) {
+            TerminateGraphics();
+            return -1;
+        }
+        backEnd = &SoftwareBackEnd;
+    }
+    graphics.backEnd = backEnd;
+    graphics.api = backEnd == &SoftwareBackEnd ? GraphicsApiType::Software : GraphicsApiType::Direct3D11;
+    service.caps.shaders = graphics.api != GraphicsApiType::Software;
+
+    static const bool stepAdded = (AddPumpStep(ShowFrontScreen), true);
+    (void)stepAdded;
+    graphics.settings = {};
+    SelectDrawScreen(FrontScreen);
+    ClearWholeDrawScreen();
+    PresentFrame();
+    return 0;
+}
+
+int TerminateGraphics() {
+    if (graphics.models.deleteAll) graphics.models.deleteAll();
+    TerminateMasks();
+    TerminateHandleType(HandleType::SoftImage);
+    if (graphics.backEnd) SelectDrawScreen(BackScreen);
+    TerminateHandleType(HandleType::Graph);
+    if (graphics.backEnd) Do(graphics.backEnd->terminateGraphics);
+    graphics.backEnd = nullptr;
+    graphics.settings = {};
+    return 0;
+}
+
+GraphicsApiType GetGraphicsApiType() { return graphics.api; }
+bool IsGpuRenderingActive() {
+    return graphics.backEnd ? graphics.api != GraphicsApiType::Software : !service.softwareWanted;
+}
+const DeviceCaps& GetDeviceCaps() { return service.caps; }
+
+Size QueryScreenSize() { return graphics.screen; }
+void SetPresentFilter(int filter) { service.presentFilter = filter; }
+void SetGraphicsRestoreCallback(void (*restore)()) { service.restore = restore; }
+
+int ChangeScreenMode(int width, int height, int depth, int /*refreshRate*/) {
+    if (width <= 0 || height <= 0 || (depth != 0 && depth != 8 && depth != 16 && depth != 32)) return -1;
+    const Size old = graphics.screen, wanted = {width, height};
+    if (wanted == old) return 0;
+    graphics.screen = wanted;
+    if (graphics.backEnd) {
+        if (Do(graphics.backEnd->resizeScreen)) {
+            LogWrite("画面モードの変更に失敗しました\n");
+            graphics.screen = old;
+            return -1;
+        }
+        if (!graphics.screenGraph) SelectDrawScreen(graphics.settings.screen);
+    }
+    SetWindowScreenSize(wanted);
+    if (graphics.backEnd && service.restore) service.restore();
+    return 0;
+}
+
+int PresentFrame() {
+    if (!graphics.backEnd || GetLibraryEndRequest()) return -1;
+    service.shownAt = GetMillisecondTime();
+    return Do(graphics.backEnd->flipScreen);
+}
+
+int LockDrawScreenPixels(Rect area, ImageView& view, int graph) {
+    GraphHandleData* data = graph < 0 ? graphics.screenGraph : LookupHandle<GraphHandleData>(graph);
+    if (!graphics.backEnd || (graph >= 0 && !data)) return -1;
+    const Size size = data ? data->GetSize() : graphics.screen;
+    if (area.IsEmpty() || area.left < 0 || area.top < 0 || area.right > size.width || area.bottom > size.height)
+        return -1;
+    return Do(graphics.backEnd->readDrawScreenImage, area, view, data);
+}
+void UnlockDrawScreenPixels() {}
+
+int ReadDrawScreenToBaseImage(Rect area, ImageView& image) {
+    ImageView pixels;
+    if (area.Width() > image.width || area.Height() > image.height || LockDrawScreenPixels(area, pixels)) return -1;
+    return BltWholeBaseImage(pixels, image);
+}
+
+int SaveDrawScreenRegionAsPng(Rect area, std::string_view path, int level) {
+    return SaveGraphRegionAsPng(-1, area, path, level);
+}
+int SaveGraphRegionAsPng(int graph, Rect area, std::string_view path, int level) {
+    ImageView pixels;
+    return LockDrawScreenPixels(area, pixels, graph) ? -1 : WriteBaseImageAsPNG(path, pixels, level);
+}
+int SaveDrawScreenRegionAsJpeg(Rect area, std::string_view path, int quality) {
+    ImageView pixels;
+    return LockDrawScreenPixels(area, pixels) ? -1 : WriteBaseImageAsJPEG(path, pixels, quality);
+}
+
+}  // namespace DoRir
