@@ -14,9 +14,16 @@ namespace {
 const uint8_t* RowOf(const YuvPlane& plane, int y) { return plane.samples + ptrdiff_t(y) * plane.pitch; }
 
 // A row of samples without gaps, each repeated for the pixels that it serves.
-void SpreadRow(const YuvPlane& plane, int y, int shift, std::vector<uint8_t>& row) {
+void SpreadRow(const YuvPlane& plane, int y, int shift, uint8_t* row, int count) {
     const uint8_t* samples = RowOf(plane, y);
-    for (size_t x = 0; x < row.size(); ++x) row[x] = samples[(x >> shift) * plane.step];
+    const int step = plane.step;
+    if (step == 1 && shift == 1) {  // most movies
+#pragma GCC ivdep
+        for (int i = 0; i < count / 2; ++i) row[2 * i] = row[2 * i + 1] = samples[i];
+        if (count % 2) row[count - 1] = samples[count / 2];
+    } else {
+        for (int x = 0; x < count; ++x) row[x] = samples[(x >> shift) * step];
+    }
 }
 
 // Copies a row of samples to every first or second byte.
@@ -50,10 +57,10 @@ int ConvertYuvToBaseImage(const YuvFrame& frame, ImageView& target) {
     for (int y = 0; y < frame.height; ++y) {
         const int chromaRow = y >> frame.chromaShiftY;
         if (chromaRow << frame.chromaShiftY == y) {
-            SpreadRow(frame.u, chromaRow, frame.chromaShiftX, u);
-            SpreadRow(frame.v, chromaRow, frame.chromaShiftX, v);
+            SpreadRow(frame.u, chromaRow, frame.chromaShiftX, u.data(), frame.width);
+            SpreadRow(frame.v, chromaRow, frame.chromaShiftX, v.data(), frame.width);
         }
-        if (frame.y.step != 1) SpreadRow(frame.y, y, 0, luma);
+        if (frame.y.step != 1) SpreadRow(frame.y, y, 0, luma.data(), frame.width);
         convertRow(weights, frame.y.step == 1 ? RowOf(frame.y, y) : luma.data(), u.data(), v.data(),
                    target.Row<uint32_t>(y), frame.width);
     }
