@@ -1,7 +1,6 @@
 #include "font/font.h"
 
 #include <algorithm>
-#include <cmath>
 #include <vector>
 
 #include "core/handles.h"
@@ -70,14 +69,11 @@ int DrawTextQuads(const FontHandleData& font, std::string_view text, const TextC
         if (!quads.empty() && RenderTexturedQuadList({quads, graph, true}) < 0) result = -1;
         quads.clear();
     };
-    const TextTurn& turn = placement.turn;
-    const float cosine = float(std::cos(turn.angle)), sine = float(std::sin(turn.angle));
     const int margin = placement.wholePixels ? 0 : 1;  // soft sides need the transparent pixels around the picture
+    const TextAxes axes(placement);
     const auto corner = [&](int x, int y, int u, int v) -> TexturedCorner {
-        const float textX = (float(x) - turn.centre.x) * turn.scale.x,
-                    textY = (float(y) - turn.centre.y) * turn.scale.y;
-        return {placement.position.x + textX * cosine - textY * sine,
-                placement.position.y + textX * sine + textY * cosine, float(u), float(v)};
+        const PointF at = axes.Place(float(x), float(y));
+        return {at.x, at.y, float(u), float(v)};
     };
     LayoutText(font, text, [&](const Glyph& glyph, Point position) {
         const int page = GetGlyphGraph(glyph.place);

@@ -72,8 +72,6 @@ Plane StampEdge(Plane& glyph, const std::vector<int>& stamp, Combine combine) {
 
 uint8_t LevelOf(uint8_t coverage) { return uint8_t((coverage * FullLevel + 127) / 255); }
 
-uint64_t KeyOf(char32_t first, char32_t second) { return uint64_t(first) << 32 | second; }
-
 std::shared_ptr<platform::FontFace> OpenFace(const FontSettings& look) {
     auto face = platform::OpenFontFace(look.face, look.thickness * 100, look.italic);
     if (!face) return MakeBuiltInFace();
@@ -112,11 +110,18 @@ bool GlyphSet::FitsTexture() const {
     return inTexture && GlyphFitsPage({(line.height + 2) * (HasEdge() ? 2 : 1), line.height + 2});
 }
 
+std::unique_ptr<Glyph>& GlyphSet::SlotOf(char32_t code, char32_t selector) {
+    if (selector || code > 0xFFFF) return rareGlyphs[{code, selector}];
+    std::unique_ptr<Row>& row = glyphs[code >> 8];
+    if (!row) row = std::make_unique<Row>();
+    return (*row)[code & 0xFF];
+}
+
 const Glyph& GlyphSet::Find(char32_t code, char32_t selector) {
-    const auto [entry, isNew] = glyphs.try_emplace(KeyOf(code, selector));
-    Glyph& glyph = entry->second;
-    if (isNew || (glyph.place.filling && GetGlyphGraph(glyph.place) == -1)) glyph = Make(code, selector);
-    return glyph;
+    std::unique_ptr<Glyph>& glyph = SlotOf(code, selector);
+    if (!glyph || (glyph->place.filling && GetGlyphGraph(glyph->place) == -1))
+        glyph = std::make_unique<Glyph>(Make(code, selector));
+    return *glyph;
 }
 
 int GlyphSet::Kerning(char32_t first, char32_t second) const {

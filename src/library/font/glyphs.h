@@ -3,10 +3,11 @@
 // A glyph is made when it is first asked for: the face's picture becomes 64 levels of coverage, and those become alpha
 // in a texture, or 16 levels in memory for software drawing.
 #pragma once
+#include <array>
 #include <cstdint>
+#include <map>
 #include <memory>
-#include <string>
-#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "font/font.h"
@@ -51,13 +52,16 @@ public:
     bool FitsTexture() const;
 
 private:
+    std::unique_ptr<Glyph>& SlotOf(char32_t code, char32_t selector);
     Glyph Make(char32_t code, char32_t selector);
     void MakeLevels(const platform::GlyphPicture& picture, Glyph& glyph);
     void MakeTexture(const platform::GlyphPicture& picture, Glyph& glyph);
 
     std::shared_ptr<platform::FontFace> face;
     LineMeasures line;
-    std::unordered_map<uint64_t, Glyph> glyphs;
+    using Row = std::array<std::unique_ptr<Glyph>, 256>;
+    std::array<std::unique_ptr<Row>, 256> glyphs;                                // by the two bytes of the character
+    std::map<std::pair<char32_t, char32_t>, std::unique_ptr<Glyph>> rareGlyphs;  // longer codes, and with a selector
     std::vector<int> stamp;  // what an edge covers around a pixel: how far to each side, row by row
 };
 

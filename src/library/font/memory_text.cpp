@@ -1,12 +1,13 @@
 // Text without a graphics device: glyphs are written into an image in memory, straight into the screen's where that
 // gives the same picture, else into one of their own that is then drawn like any other.
-#include <cmath>
+#include <algorithm>
 
 #include "font/layout.h"
 #include "graphics/back_end.h"
 #include "graphics/masks.h"
 #include "software/draw.h"
 #include "software/mem_img.h"
+#include "window/window.h"
 
 namespace DoRir {
 namespace {
@@ -53,6 +54,17 @@ void WriteGlyph(MEMIMG& image, Rect clip, const Glyph& glyph, Point position, co
     }
 }
 
+// What the text covers, from its top left, as far as an image of that size can hold it.
+Rect FindInk(const FontHandleData& font, std::string_view text, Size size) {
+    Rect ink;
+    LayoutText(font, text, [&](const Glyph& glyph, Point at) {
+        if (ink.IsEmpty()) ink = {at.x, at.y, at.x, at.y};
+        ink = {std::min(ink.left, at.x), std::min(ink.top, at.y), std::max(ink.right, at.x + glyph.width),
+               std::max(ink.bottom, at.y + glyph.height)};
+    });
+    return {ink.left, ink.top, std::min(ink.right, ink.left + size.width), std::min(ink.bottom, ink.top + size.height)};
+}
+
 int Brightened(int color, const std::array<uint8_t, 3>& bright) {
     const Color c = SplitColorCode(color);
     return MakeColorCode(c.red * bright[0] / 255, c.green * bright[1] / 255, c.blue * bright[2] / 255);
@@ -62,16 +74,10 @@ int Brightened(int color, const std::array<uint8_t, 3>& bright) {
 
 int DrawTextInMemory(const FontHandleData& font, std::string_view text, const TextColors& colors,
                      const TextPlacement& placement) {
+    WaitWhileInactive();
     MEMIMG* screen = SoftDrawTarget();
-    if (!screen) return -1;
-    Rect ink;  // what the text covers, from its top left
-    LayoutText(font, text, [&](const Glyph& glyph, Point at) {
-        if (ink.IsEmpty()) ink = {at.x, at.y, at.x, at.y};
-        ink = {std::min(ink.left, at.x), std::min(ink.top, at.y), std::max(ink.right, at.x + glyph.width),
-               std::max(ink.bottom, at.y + glyph.height)};
-    });
-    if (ink.IsEmpty()) return 0;
-
+    MEMIMG* work = SoftTextImage(true);
+    if (!screen || !work) return -1;
     const DrawSettings& settings = CurrentDrawSettings();
     const PixelTable table(*font.glyphs,
                            {Brightened(colors.text, settings.bright), Brightened(colors.edge, settings.bright)});
@@ -81,41 +87,32 @@ int DrawTextInMemory(const FontHandleData& font, std::string_view text, const Te
             WriteGlyph(image, clip, glyph, {origin.x + at.x, origin.y + at.y}, table);
         });
     };
-    const TextTurn& turn = placement.turn;
-    const PointF scale = turn.scale, position = placement.position;
-    const auto placed = [&](float x, float y) {  // a point of the text on the screen, before it is turned
-        return PointF{(x - turn.centre.x) * scale.x, (y - turn.centre.y) * scale.y};
-    };
-    const PointF first = placed(float(ink.left), float(ink.top)), last = placed(float(ink.right), float(ink.bottom));
 
     BeginMaskedDraw(settings.area);
+    const TextAxes axes(placement);
     const bool isCopy = settings.blend.mode == 0 || settings.blend == DrawBlendMode{1, 255};
     if (placement.wholePixels && !font.glyphs->IsSmooth() && isCopy) {
-        write(*screen, settings.area, {int(position.x), int(position.y)});
-    } else if (MEMIMG* work = SoftTextImage(true)) {
-        const Rect area = {0, 0, std::min(ink.Width(), work->width), std::min(ink.Height(), work->height)};
+        write(*screen, settings.area, {int(axes.origin.x), int(axes.origin.y)});
+    } else if (const Rect ink = FindInk(font, text, {work->width, work->height}); !ink.IsEmpty()) {
+        const Rect area = {0, 0, ink.Width(), ink.Height()};
         FillMemImg(*work, area, 0);
         write(*work, area, {-ink.left, -ink.top});
         const MEMIMG image = DeriveMemImg(*work, area);
+        const PointF first = axes.Place(float(ink.left), float(ink.top));
+        const PointF last = axes.Place(float(ink.right), float(ink.bottom));
+        const TextTurn& turn = placement.turn;
         SetMemImgDrawBright(0xFFFFFF);  // the colours have it already
-        if (turn.angle != 0) {
-            const PointF middle = {(first.x + last.x) / 2, (first.y + last.y) / 2};
-            const float cosine = float(std::cos(turn.angle)), sine = float(std::sin(turn.angle));
+        if (turn.angle != 0)
             MemImgBlitRotated(*screen, image,
-                              {.centre = {int(position.x + middle.x * cosine - middle.y * sine),
-                                          int(position.y + middle.x * sine + middle.y * cosine)},
+                              {.centre = {int(first.x + last.x) / 2, int(first.y + last.y) / 2},
                                .angle = float(turn.angle),
-                               .scaleX = scale.x,
-                               .scaleY = scale.y},
+                               .scaleX = turn.scale.x,
+                               .scaleY = turn.scale.y},
                               true, nullptr);
-        } else if (scale != PointF{1, 1}) {
-            MemImgBlitScaled(*screen, image,
-                             {int(position.x + first.x), int(position.y + first.y), int(position.x + last.x),
-                              int(position.y + last.y)},
-                             true, nullptr);
-        } else {
-            MemImgBlit(*screen, image, int(position.x + first.x), int(position.y + first.y), true, nullptr);
-        }
+        else if (turn.scale != PointF{1, 1})
+            MemImgBlitScaled(*screen, image, {int(first.x), int(first.y), int(last.x), int(last.y)}, true, nullptr);
+        else
+            MemImgBlit(*screen, image, int(first.x), int(first.y), true, nullptr);
         SetMemImgDrawBright(uint32_t(settings.bright[0]) << 16 | settings.bright[1] << 8 | settings.bright[2]);
     }
     EndMaskedDraw(settings.area);
