@@ -35,8 +35,8 @@ struct MidiSynth::State {
     double seconds = 0;  // place in the song
     size_t next = 0;     // message
     int key = 0;
-    bool restart = false;
     float tempo = 1;
+    bool starts = false;  // at `seconds`
 
     // Between the thread that makes the sound and the one that hears it.
     SampleRing<float> ring{AheadFrames * 2};
@@ -47,56 +47,57 @@ struct MidiSynth::State {
     std::optional<AudioOutput> output;
     std::jthread maker;  // the last member: it ends first
 
+    struct Step {
+        std::shared_ptr<const MidiSong> song;  // holds the messages
+        std::span<const MidiMessage> messages;
+        int key = 0;
+        bool fromStart = false;  // the synthesizer forgets what was before
+        bool silent = false;     // on the way to the place of a start
+    };
+    Step TakeStep();
     void Make(std::stop_token stop);
-    std::span<const MidiMessage> Advance(double by);
     void Hear(std::span<float> stereo);
 };
 
-// Moves on and tells which messages are due. The caller holds the lock.
-std::span<const MidiMessage> MidiSynth::State::Advance(double by) {
+// Moves on by a block, or to the place where the song starts. The caller holds the lock.
+MidiSynth::State::Step MidiSynth::State::TakeStep() {
     const auto& messages = song->messages;
-    if (next == messages.size() && seconds >= song->seconds) seconds = 0, next = 0;
+    Step step = {.song = song, .key = key, .silent = std::exchange(starts, false)};
+    step.fromStart = step.silent || (next == messages.size() && seconds >= song->seconds);
+    if (step.fromStart) next = 0;
+    if (!step.silent) seconds = (step.fromStart ? 0 : seconds) + double(BlockFrames) / AudioOutput::Rate * tempo;
     const size_t first = next;
-    seconds += by;
     while (next < messages.size() && messages[next].seconds < seconds) ++next;
-    return std::span(messages).subspan(first, next - first);
+    step.messages = std::span(messages).subspan(first, next - first);
+    return step;
 }
 
 void MidiSynth::State::Make(std::stop_token stop) {
     std::unique_ptr<Synth> synth;
-    bool loaded = false;
+    if (const MediaLibrary* media = GetMediaLibrary()) synth = media->makeSynth(AudioOutput::Rate);
     while (true) {
         std::unique_lock lock(mutex);
         wake.wait(lock, stop, [this] { return song && !paused; });
         if (stop.stop_requested()) return;
-        const auto playing = song;
-        const int shift = key;
-        const bool starts = std::exchange(restart, false);
-        const double start = seconds;
         const std::span<float> space = ring.Space();
         if (!starts && space.size() < BlockFrames * 2) {
-            wake.wait_for(lock, stop, std::chrono::milliseconds(10), [this] { return restart; });
+            wake.wait_for(lock, stop, std::chrono::milliseconds(10), [this] { return starts; });
             continue;
         }
-        if (starts) next = 0, seconds = 0;
-        const auto due = Advance(starts ? start : double(BlockFrames) / AudioOutput::Rate * tempo);
+        const Step step = TakeStep();
         lock.unlock();
 
-        if (!std::exchange(loaded, true))
-            if (const MediaLibrary* media = GetMediaLibrary()) synth = media->makeSynth(AudioOutput::Rate);
-        if (starts && synth) synth->Reset();
-        for (auto [time, status, a, b] : due) {
+        if (step.fromStart && synth) synth->Reset();
+        for (auto [time, status, a, b] : step.messages) {
             const bool isNote = status < 0xA0;
-            if (!synth || (starts && isNote)) continue;  // before the start only instruments and controls count
-            if (isNote && (status & 0x0F) != Drums) a = uint8_t(std::clamp(a + shift, 0, 127));
+            if (!synth || (step.silent && isNote)) continue;
+            if (isNote && (status & 0x0F) != Drums) a = uint8_t(std::clamp(a + step.key, 0, 127));
             synth->Send(status, a, b);
         }
-        if (starts) continue;
+        if (step.silent) continue;
         const auto block = space.first(BlockFrames * 2);
-        if (synth)
-            synth->Render(block);
-        else
-            std::ranges::fill(block, 0.0f);
+        std::ranges::fill(block, 0.0f);
+        if (synth) synth->Render(block);
         ring.Filled(block.size());
     }
 }
@@ -145,7 +146,7 @@ void MidiSynth::Play(int item, int startMs, int key) {
     state->song = found->second;
     state->seconds = std::fmod(std::max(startMs, 0) / 1000.0, state->song->seconds);
     state->key = key;
-    state->restart = true;
+    state->starts = true;
     state->paused = false;
     if (!state->output) state->output.emplace([s = state.get()](std::span<float> stereo) { s->Hear(stereo); });
     if (!state->maker.joinable())

@@ -13,7 +13,7 @@ class Synth {
 public:
     virtual ~Synth() = default;
     virtual void Send(uint8_t status, uint8_t a, uint8_t b) = 0;
-    virtual void Reset() = 0;  // every channel as at the start, all notes off
+    virtual void Reset() = 0;  // every channel as at the start; notes die away
     virtual void Render(std::span<float> stereo) = 0;
 };
 

@@ -43,10 +43,7 @@ public:
             case 0xE0: fluid_synth_pitch_bend(to, channel, a | b << 7); break;
         }
     }
-    void Reset() override {
-        fluid_synth_all_sounds_off(synth.get(), -1);
-        fluid_synth_system_reset(synth.get());
-    }
+    void Reset() override { fluid_synth_system_reset(synth.get()); }
     void Render(std::span<float> stereo) override {
         fluid_synth_write_float(synth.get(), int(stereo.size() / 2), stereo.data(), 0, 2, stereo.data(), 1, 2);
     }
