@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #ifdef __SSE2__
 #include <emmintrin.h>
@@ -166,13 +167,12 @@ void Mixer::Mix(std::span<float> stereo, int64_t now) {
     std::ranges::fill(stereo, 0.0f);
     const auto frames = int64_t(stereo.size() / 2);
     const auto toFrames = [](int64_t microseconds) { return double(microseconds) * Rate / 1e6; };
-    // Devices ask early or late, some for several blocks at once. Those that come earliest tell the true pace; it may
-    // drift a little, and begins anew after a pause.
-    const double late = toFrames(now) - double(mixed);
-    if (late < earliest || late > earliest + Rate / 10.0)
-        earliest = late;
-    else
-        earliest += (late - earliest) / 512;
+    // Devices ask early or late, some for several blocks at once: the earliest of the last seconds tell the true pace.
+    constexpr int64_t Span = Rate * 2;
+    if (mixed / Span != (mixed + frames) / Span)
+        pace[0] = std::exchange(pace[1], std::numeric_limits<double>::infinity());
+    pace[1] = std::min(pace[1], toFrames(now) - double(mixed));
+    const double earliest = std::min(pace[0], pace[1]);
 
     for (Voice* voice = incoming.exchange(nullptr); voice;) {
         Voice* next = voice->next;

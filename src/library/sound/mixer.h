@@ -86,8 +86,8 @@ private:
     std::atomic<Voice*> incoming = nullptr;
     Voice* playing = nullptr;
     int64_t mixed = 0;  // frames
-    double earliest =
-        std::numeric_limits<double>::infinity();  // time of frame 0, in frames, as the device's pace tells
+    // Time at which frame 0 would have been asked for, in frames: the earliest of the span before and of this one.
+    double pace[2] = {std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
     float limiterGain = 1;
     int limiterFrames = -1;  // since the last frame that was too loud; -1: the limiter rests
 };
