@@ -66,6 +66,7 @@ struct BackEnd {
     int (*terminateGraphics)();   // no graph is left by then
     int (*resizeScreen)();        // QueryScreenSize has changed; graphs, masks and fonts stay
     int (*flipScreen)();          // shows the draw screen
+    int (*refreshWindow)();       // the last picture again: the window has lost it, or has another size
 
     // Pixels.
     int (*createGraphTextures)(GraphOriginalImage& image);  // all 0

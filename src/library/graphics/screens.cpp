@@ -6,6 +6,7 @@
 #include "graphics/masks.h"
 #include "graphics/state.h"
 #include "image/image_file.h"
+#include "platform/window.h"
 #include "window/window.h"
 
 namespace DoRir {
@@ -16,7 +17,8 @@ static struct {
     bool softwareWanted = false;
     int presentFilter = 0;
     void (*restore)() = nullptr;
-    int shownAt = 0;
+    int shownAt = 0;       // milliseconds
+    unsigned exposed = 0;  // of the window, when it was shown last
     DeviceCaps caps;
 } service;
 
@@ -30,10 +32,17 @@ int SelectGraphicsApi(int choice) {
     return 0;
 }
 
-// Pump step. Drawing on the front screen is seen without presenting.
-static void ShowFrontScreen() {
-    if (graphics.backEnd && graphics.settings.screen == FrontScreen && GetMillisecondTime() - service.shownAt >= 32)
+void SetMovieHooks(const MovieHooks& hooks) { graphics.movies = hooks; }
+void SetModelHooks(const ModelHooks& hooks) { graphics.models = hooks; }
+
+// Pump step. Drawing on the front screen is seen without presenting, and a window keeps its picture when it was covered
+// or got another size.
+static void ServeWindow() {
+    if (!graphics.backEnd) return;
+    if (graphics.settings.screen == FrontScreen && GetMillisecondTime() - service.shownAt >= 32)
         PresentFrame();
+    else if (GetMainWindow()->State().exposed != service.exposed)
+        RefreshWindowScreen();
 }
 
 int InitGraphics() {
@@ -54,8 +63,7 @@ int InitGraphics() {
     graphics.api = backEnd == &SoftwareBackEnd ? GraphicsApiType::Software : GraphicsApiType::Direct3D11;
     service.caps.shaders = graphics.api != GraphicsApiType::Software;
 
-    static const bool stepAdded = (AddPumpStep(ShowFrontScreen), true);
-    (void)stepAdded;
+    AddPumpStep(ServeWindow);
     graphics.settings = {};
     SelectDrawScreen(FrontScreen);
     ClearWholeDrawScreen();
@@ -105,8 +113,15 @@ int ChangeScreenMode(int width, int height, int depth, int /*refreshRate*/) {
 
 int PresentFrame() {
     if (!graphics.backEnd || GetLibraryEndRequest()) return -1;
+    if (graphics.models.drawPending) graphics.models.drawPending();
     service.shownAt = GetMillisecondTime();
+    service.exposed = GetMainWindow()->State().exposed;
     return Do(graphics.backEnd->flipScreen);
+}
+int RefreshWindowScreen() {
+    if (!graphics.backEnd || GetLibraryEndRequest()) return -1;
+    service.exposed = GetMainWindow()->State().exposed;
+    return Do(graphics.backEnd->refreshWindow);
 }
 
 int LockDrawScreenPixels(Rect area, ImageView& view, int graph) {

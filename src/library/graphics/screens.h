@@ -36,7 +36,7 @@ void SetGraphicsRestoreCallback(void (*restore)());  // makes again what depends
 
 // Shows the draw screen. A frame that equals the last one is not drawn or shown again.
 int PresentFrame();
-void RefreshWindowScreen();  // the window was uncovered: the last picture once more
+int RefreshWindowScreen();  // the last picture once more; happens by itself when the window was covered or resized
 
 // Pixels of the draw screen. Areas are cut at its edges.
 int ReadDrawScreenToBaseImage(Rect area, ImageView& image);

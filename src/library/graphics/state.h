@@ -30,11 +30,6 @@ int CreateGraph(std::shared_ptr<GraphOriginalImage> image, bool stays);
 BASEIMAGE TakeChannel(const ImageView& image, int channel);
 
 void InitSoftImages();
-
-// One channel of a picture as R8: 0 blue, 1 green, 2 red. Empty when memory is short.
-BASEIMAGE TakeChannel(const ImageView& image, int channel);
-
-void InitSoftImages();
 void InitMasks();
 void TerminateMasks();
 void FitMaskToTarget();  // it grows with what is drawn on

@@ -33,6 +33,7 @@ const BackEnd D3D11BackEnd = {
     .terminateGraphics = D3D11_TerminateGraphics,
     .resizeScreen = hardware::ResizeScreen,
     .flipScreen = hardware::FlipScreen,
+    .refreshWindow = hardware::RefreshWindow,
 
     .createGraphTextures = hardware::CreateGraphTextures,
     .releaseGraphTextures = hardware::ReleaseGraphTextures,

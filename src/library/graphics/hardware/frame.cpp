@@ -158,6 +158,11 @@ void ShowFrame(const Showing& showing) {
     Restart(state.waiting);
 }
 
+void ShowAgain(const Showing& showing) {
+    GetDevice()->Present(*showing.picture, showing.place, showing.filter, true);
+    state.last.showing = showing;
+}
+
 void ForgetFrames() {
     state = {};
     quadSpace = {};

@@ -43,6 +43,7 @@ struct Showing {
     bool operator==(const Showing&) const = default;
 };
 void ShowFrame(const Showing& showing);
+void ShowAgain(const Showing& showing);  // only the second; what waits goes on waiting
 
 void ForgetFrames();  // before the device ends
 

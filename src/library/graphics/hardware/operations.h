@@ -6,6 +6,7 @@ namespace DoRir::hardware {
 
 int ResizeScreen();
 int FlipScreen();
+int RefreshWindow();
 void CloseScreen();
 
 int ReadDrawScreenImage(Rect area, ImageView& view, GraphHandleData* graph);

@@ -112,17 +112,23 @@ int UpdateMask(const ImageView* mask, Rect changed) {
     return ChangePaint();
 }
 
-int FlipScreen() {
-    const platform::WindowState& window = GetMainWindow()->State();
-    if (window.minimized) return 0;
+static Showing GetShowing() {
     const Rect place = GetLetterboxRect();
     const Size size = QueryScreenSize();
     // At whole scales every pixel becomes a square of equal ones, so there is nothing to smooth.
     const bool whole = place.Width() % size.width == 0 && place.Height() % size.height == 0;
-    ShowFrame({.picture = state.screen.get(),
-               .place = ToBox(place),
-               .filter = whole || GetPresentFilter() == 1 ? gpu::Filter::Point : gpu::Filter::Linear,
-               .exposed = window.exposed});
+    return {.picture = state.screen.get(),
+            .place = ToBox(place),
+            .filter = whole || GetPresentFilter() == 1 ? gpu::Filter::Point : gpu::Filter::Linear,
+            .exposed = GetMainWindow()->State().exposed};
+}
+
+int FlipScreen() {
+    if (!GetMainWindow()->State().minimized) ShowFrame(GetShowing());
+    return 0;
+}
+int RefreshWindow() {
+    if (!GetMainWindow()->State().minimized) ShowAgain(GetShowing());
     return 0;
 }
 
