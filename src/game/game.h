@@ -8,6 +8,8 @@
 #include "data/game_data.h"
 #include "interpreter/script_state.h"
 #include "interpreter/variable_store.h"
+#include "map/current_map.h"
+#include "map/player.h"
 #include "presentation/system_state.h"
 #include "presentation/transient_state.h"
 
@@ -31,8 +33,10 @@ struct StartValues {
 
 // All that a save holds: plain values. Pictures share their images, no handle is owned here.
 struct Game_SaveSnapshot {
+    Game_CurrentMap map;
     Game_SystemState system;
     Game_VariableStore variables;
+    Game_Player player;
     Database varDB;
     Game_InputReplay replay;
 };

@@ -1,0 +1,137 @@
+// Whoever stands on the map: the hero, those who follow him, and the map's events.
+//
+// A step changes the place (x, y) at once; the drawn place glides after it, frame by frame. Movement never fails, it
+// only refuses. Directions are keypad digits.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/geometry.h"
+#include "data/records.h"
+
+namespace varn {
+
+struct Game;
+struct BasicInfoData;
+struct Game_SaveSnapshot;
+
+using SharedRoute = std::shared_ptr<const MoveRoute>;
+
+struct Game_Character {
+    // What steps and touches ask of every character comes first.
+    int id = -2;           // 0 and up an event, -2 the hero, -3 to -7 his followers
+    int x = 0, y = 0;      // half tiles
+    int tile = -1;         // a tile drawn as its image, -1 none
+    std::string graphic;   // image below the data folder
+    bool through = false;  // passes everything, and everything passes it
+    bool tall = false;     // takes up the half tile above it, too
+
+    int16_t direction = 2;   // that it faces
+    int16_t stepLength = 1;  // half tiles
+    int16_t speed = 3;       // 0 to 6
+    int16_t frequency = 6;   // it moves by itself after 20 x frequency² frames of rest
+    int16_t moveKind = MoveRoute::Stands;
+    bool directionFixed = false;
+    bool slides = false;  // along the wall when a diagonal step is blocked
+    bool erased = false;  // an event that never comes back
+
+    int fineX = 0, fineY = 0;        // where it is drawn, quarter pixels
+    int shiftX = 0, shiftY = 0;      // pixels that it stands off its place: 0 to less than a half tile
+    int height = 0;                  // pixels above the ground
+    int jumpLeft = 0, jumpHalf = 0;  // frames
+    int stopCount = 0;               // frames since its last step or turn
+    int lastStep = 0;                // its direction
+
+    int16_t opacity = 255;
+    int16_t blend = 0;                     // 0 normal, 1 add, 2 subtract, 3 multiply by strength
+    int16_t pattern = 1, restPattern = 1;  // column of the image: now, and when it rests
+    int16_t animationSpeed = 2;            // 0 to 6
+    bool walks = true;                     // moves its legs while it goes
+    bool steps = false;                    // and while it stands
+    bool topPriority = false;              // drawn over the others
+    bool hidden = false;
+    int underChip = 0;                  // entry of system database type 9, 0xFF none
+    std::vector<std::string> overlays;  // up to 5 images over its own
+    DoRir::Size frameSize;              // of its image; 0 x 0 as long as it was not drawn
+
+    SharedRoute route, savedRoute;  // never null
+    int16_t routeIndex = 0, savedRouteIndex = 0;
+    bool forcedRoute = false;  // `route` comes from a script; its own waits as the saved one
+    int routeWait = 0;         // frames
+
+    int facingBefore = 0;  // before a script turned it toward the hero; 0: it was not turned
+    bool turnedAtStart = false;
+
+    // Effects of scripts. Colours are 0xRRGGBB in percent, 0 to 200.
+    static constexpr int NeutralTint = 0x646464, Endless = 100000;
+    struct Tint {
+        int color = NeutralTint, frames = 1, left = 0;
+    } tint;
+    struct Pulse {  // a colour that comes and goes
+        int color = 0, length = 0, phase = 0;
+        int mode = 0;  // 0 to and fro, 1 again and again
+    } pulse;
+    struct Shake {
+        int x = 0, y = 0;   // pixels
+        int swings = 0;     // from Endless on without end
+        int half = 1;       // frames of half a swing
+        int countdown = 0;  // 2 x half at the start
+        int nowX = 0, nowY = 0;
+    } shake;
+    struct OpacityShift {  // added to its opacity
+        int target = 0, start = 0, left = 0, frames = 0;
+    } opacityShift;
+    int fixedFrame = 0;  // of its image, from 1: shown instead of the animated one
+    int masked = -1;     // by the full-screen mask: 0 no, 1 yes, others leave it as it is
+
+    Game_Character() = default;
+    explicit Game_Character(const BasicInfoData& basic);
+    virtual ~Game_Character() = default;
+    Game_Character(const Game_Character&) = default;
+    Game_Character& operator=(const Game_Character&) = default;
+
+    bool HasGraphic() const { return tile != -1 || !graphic.empty(); }
+    bool IsJumping() const { return jumpLeft > 0; }
+    bool IsMoving(const Game& game) const;  // the drawn place has not arrived
+
+    void SetOverlayGraphics(std::string_view name, int slot);  // 1 to 5; "" takes one away
+
+    enum Unit { Cells, HalfTiles };
+    void MoveTo(const Game& game, int x, int y, Unit unit);  // at once; a place beyond the map is reported
+    bool CanStep(const Game& game, int fromX, int fromY, int direction) const;  // direction 0: may it stand there
+    bool Step(Game& game, int direction, bool turnFirst = true);                // tells whether it went
+    void StepForward(Game& game) { Step(game, direction, false); }
+    void StepBackward(Game& game);
+    void StepRandom(Game& game);
+    void StepTowardPlayer(Game& game);
+    void StepAwayFromPlayer(Game& game);
+    void StepTowardCharacter(Game& game, int character);
+    void StepTowardCell(Game& game, int cellX, int cellY);
+    void Jump(Game& game, int dx, int dy);           // in steps; 0, 0: on the spot
+    void SlideByPixels(Game& game, int dx, int dy);  // as far as the way is free; the view follows the hero
+
+    void Face(int direction);  // these four do nothing while its direction is fixed
+    void FaceByVector(const Game& game, int dx, int dy);
+    void Turn(const Game& game, bool clockwise);
+    void TurnTowardPlayer(const Game& game);
+    void TurnAwayFromPlayer(const Game& game);
+
+    void ForceRoute(Game& game, SharedRoute route);  // by a script, instead of its own until it ends
+    void RunMoveRoute(Game& game);                   // steps until one takes time
+    void Update(Game& game);                         // one frame: glides, animates, runs a forced route
+
+    // Pixels of the game's base size: the middle of its feet.
+    DoRir::Point DrawPlace(const Game& game) const;
+    int DrawOrderY(const Game& game) const;  // without its jump and height
+};
+
+// Null when there is none: 0 and up an event of the map, -2 the hero, -3 to -7 his followers.
+Game_Character* FindCharacter(Game_SaveSnapshot& state, int id);
+
+void Fields(SaveWriter& a, Game_Character& character);
+void Fields(SaveReader& a, Game_Character& character);
+
+}  // namespace varn

@@ -1,0 +1,89 @@
+// The map that the hero is on: its tiles, its events, and the part of it that the screen shows.
+#pragma once
+#include <array>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "data/records.h"
+#include "data/shared.h"
+#include "interpreter/parallel_common_event.h"
+#include "map/event.h"
+
+namespace varn {
+
+struct Game;
+
+// What the map has twice: sideways and up and down. Places are quarter pixels.
+struct MapAxis {
+    int cells = 0;
+    bool loops = false;
+    int display = 0;     // what the screen's first pixel shows
+    int scrollLeft = 0;  // still to scroll, its sign is the direction
+    int scrollStep = 4;  // a frame
+
+    int shakePower = 0, shakeSpeed = 0;  // powers of two
+    int shakeLeft = 0;                   // frames; from 100000 on without end
+    int shakeOffset = 0;                 // 1/2048 tile
+    int shakeDirection = 1;              // or -1
+    int shakePixels = 0;                 // by which everything is drawn off its place
+};
+
+struct Game_CurrentMap {
+    using Layers = std::array<std::vector<int>, 3>;
+
+    int id = -1;  // entry of system database type 0, -1 no map
+    std::string name;
+    MapAxis x, y;
+    Shared<Layers> layers;                   // as MapData has them
+    std::array<std::string, 32> tileImages;  // [0] base tiles, [1] to [31] autotiles
+    std::vector<int> tileFlags;              // TileSet::Flag by tile index
+    std::vector<uint8_t> terrainTags;        // by tile index
+    int tileset = 0;
+    std::vector<Game_Event> events;  // ids ascend
+    std::vector<ParallelCommonEvent> parallelCommonEvents;
+    bool refreshRequested = false;  // something changed that pages depend on
+    int frames = 0;                 // modulo 2400000; the tiles' animation follows it
+    bool tilesSaved = true;         // false: a save leaves them out and takes them from the map file
+
+    struct Zoom {
+        std::array<int, 3> start = {0, 0, 100}, target = start, current = start;  // centre x, y in pixels, percent
+        int frames = 0, left = 0;
+    } zoom;
+
+    bool Setup(Game& game, int map);  // false: its file can't be read, which has been shown
+    // After a save was read: a save has only the state of the events, the rest comes from the map's file. `game.state`
+    // is the loaded one by now.
+    void Restore(Game& game, MapData file);
+    void PlayMapSound(Game& game);
+    void RefreshEvents(Game& game);
+    void Update(Game& game);  // one frame: scroll, shake, zoom, events
+
+    Game_Event* FindEvent(int event);  // null when there is none
+    const Game_Event* FindEvent(int event) const { return const_cast<Game_CurrentMap*>(this)->FindEvent(event); }
+    int FindEventByName(std::string_view name) const;       // the last one, -1 when there is none
+    int FindEventAt(const Game& game, int x, int y) const;  // one that blocks, -1 none
+
+    // Half tiles; `step` is 1 or 2, or 0 for one who stands.
+    bool CanMove(int x, int y, int direction, int step) const;
+    bool IsCounterAt(const Game& game, int x, int y) const;
+    int GetTerrainTag(int x, int y) const;
+    int GetTileIndex(int x, int y, int layer) const;  // into flags and tags; the map goes round
+
+    // Cells.
+    int GetTile(int layer, int x, int y) const;
+    void SetTiles(int layer, DoRir::Rect cells, int tile, bool join);  // join: edges of autotiles are made anew
+
+    void StartScroll(int dx, int dy, int speed);  // quarter pixels; speed 8 is at once
+    bool IsScrolling() const { return x.scrollLeft || y.scrollLeft; }
+};
+void Fields(SaveWriter& a, Game_CurrentMap& map);
+void Fields(SaveReader& a, Game_CurrentMap& map);
+
+std::optional<MapData> ReadMapFile(const Game& game, int map);  // what is wrong with it has been shown
+
+// Brings the hero to the pending target. True: it is another map, whose images must be loaded.
+bool ChangeMap(Game& game);
+
+}  // namespace varn

@@ -1,0 +1,34 @@
+// An event of the map. The last of its pages whose conditions hold says how it looks, how it moves, what starts it and
+// what its script is.
+#pragma once
+#include <optional>
+
+#include "interpreter/event_interpreter.h"
+#include "map/character.h"
+
+namespace varn {
+
+struct Game_Event : Game_Character {
+    std::shared_ptr<const MapEvent> source;  // as the map file has it
+    int page = -1;                           // -1: none holds
+    uint8_t trigger = StartCondition::DecideKey;
+    CommandList commands;
+    bool startRequested = false;  // the main interpreter starts it
+    int hitX = 0, hitY = 0;       // half tiles that its hit area is wider and higher
+    std::optional<Game_EventInterpreter> parallel;
+
+    Game_Event() = default;
+    Game_Event(Game& game, std::shared_ptr<const MapEvent> source);
+
+    void Refresh(Game& game);  // looks for its page again
+    void Update(Game& game);   // one frame
+    void RequestStart();       // unless it has no script or fades out
+    void Erase(int frames);    // fades out and stays away
+    bool IsFading() const { return fadeFrames >= 0; }
+    bool IsWalkOver(const Game& game) const;  // one can stand on it
+
+private:
+    int fadeFrames = -1, fadeLeft = -1, fadeStart = 0;
+};
+
+}  // namespace varn

@@ -1,0 +1,41 @@
+// Places and directions on the map.
+//
+// Characters stand on half tiles: one at (x, y) covers the columns x and x + 1, its feet are on row y + 1. Drawn places
+// are quarter pixels. A map may go on at its other side, on each axis for itself.
+#pragma once
+#include <initializer_list>
+
+namespace varn {
+
+struct Direction {
+    int dx, dy;
+    int clockwise;  // the next one of eight
+
+    bool IsDiagonal() const { return dx && dy; }
+};
+constexpr Direction Directions[10] = {
+    // by keypad digit; 0 and 5 are none
+    {}, {-1, 1, 4}, {0, 1, 1}, {1, 1, 2}, {-1, 0, 7}, {}, {1, 0, 3}, {-1, -1, 8}, {0, -1, 9}, {1, -1, 6},
+};
+constexpr int Down = 2, Left = 4, Right = 6, Up = 8;
+constexpr int Opposite(int direction) { return 10 - direction; }
+
+// The direction of a vector, by its signs alone: 1 to 9, 5 for none.
+constexpr int DirectionOf(int dx, int dy) { return 5 + (dx > 0) - (dx < 0) - 3 * ((dy > 0) - (dy < 0)); }
+
+constexpr int Magnitude(int value) { return value < 0 ? -value : value; }
+
+constexpr int Wrap(int value, int size) {  // into 0 to size - 1
+    const int rest = value % size;
+    return rest < 0 ? rest + size : rest;
+}
+
+// The shortest way between two places on an axis that goes round after `size`.
+constexpr int WrapDifference(int difference, int size) {
+    int shortest = difference;
+    for (const int other : {difference - size, difference + size})
+        if (Magnitude(other) < Magnitude(shortest)) shortest = other;
+    return shortest;
+}
+
+}  // namespace varn
