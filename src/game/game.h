@@ -10,6 +10,11 @@
 #include "interpreter/variable_store.h"
 #include "map/current_map.h"
 #include "map/player.h"
+#include "presentation/choice_window.h"
+#include "presentation/game_fonts.h"
+#include "presentation/graphic_cache.h"
+#include "presentation/message_window.h"
+#include "presentation/screen_mask.h"
 #include "presentation/system_state.h"
 #include "presentation/transient_state.h"
 
@@ -48,6 +53,11 @@ struct Game {
     Game_SaveSnapshot state;        // a snapshot is a copy of it
     Game_TransientState transient;  // also owns captures, filter screen, transition buffers
     Game_InputState input;
+    GraphicCache graphics;
+    GameFonts fonts;
+    MessageWindow messageWindow;
+    ChoiceWindow choiceWindow;
+    ScreenMaskLayer screenMask;
     ScriptState scripts;                             // compiled lists and what else all scripts share
     const Game_EventInterpreter* running = nullptr;  // set and restored by RunFrame
 };

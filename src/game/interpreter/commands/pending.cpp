@@ -25,9 +25,6 @@ WAITS void WriteClipboardText(std::string_view) {}
 WAITS void SetDefaultFontSize(int) {}
 }  // namespace DoRir
 
-namespace varn {
-std::string RestoreEscapeCodes(std::string_view t) { return std::string(t); }
-}  // namespace varn
 namespace varn::commands {
 Next CallPage(CommandRun&) { return Next::GoOn; }
 Next Query(CommandRun&) { return Next::GoOn; }

@@ -6,10 +6,8 @@
 #include "interpreter/commands/commands.h"
 #include "interpreter/commands/values.h"
 #include "interpreter/script_text.h"
+#include "presentation/text_codes.h"
 
-namespace varn {
-std::string RestoreEscapeCodes(std::string_view t);
-}
 namespace varn::commands {
 namespace {
 
