@@ -1,11 +1,17 @@
 #include "platform/window.h"
 
 #include <SDL.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cmath>
+#include <cstddef>
 #include <cstdio>
 #include <cstdlib>
+#include <functional>
 
 #include "platform/input.h"
 
@@ -195,9 +201,36 @@ std::vector<Display> ListDisplays() {
         if (SDL_GetDisplayUsableBounds(i, &work) != 0) work = area;
         SDL_GetDesktopDisplayMode(i, &mode);
         const char* name = SDL_GetDisplayName(i);
-        displays.push_back({name ? name : "", ToBox(area), ToBox(work), 1, mode.refresh_rate ? mode.refresh_rate : 60});
+        displays.push_back({name ? name : "", ToBox(area), ToBox(work), mode.refresh_rate ? mode.refresh_rate : 60});
     }
     return displays;
+}
+
+int DisplayUnderMouse() {
+    if (!StartVideo()) return 0;
+    SDL_Point mouse = {};
+    SDL_GetGlobalMouseState(&mouse.x, &mouse.y);
+    return std::max(0, SDL_GetPointDisplayIndex(&mouse));
+}
+
+std::shared_ptr<const void> ClaimName(const std::string& name) {
+    // A socket without a file: the system takes it back from whoever ends, however that happens.
+    std::string wanted = std::to_string(getuid()) + " " + name;
+    for (const char* display : {"DISPLAY", "WAYLAND_DISPLAY"})
+        if (IsSet(display)) wanted += std::string(" ") + std::getenv(display);
+    if (hiddenDisplay) wanted += " " + std::to_string(getpid());
+    const std::string path = "varn-" + std::to_string(std::hash<std::string>()(wanted));
+    sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
+    std::ranges::copy(path, address.sun_path + 1);
+    const int place = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const auto size = socklen_t(offsetof(sockaddr_un, sun_path) + 1 + path.size());
+    const bool taken =
+        place >= 0 && bind(place, reinterpret_cast<sockaddr*>(&address), size) != 0 && errno == EADDRINUSE;
+    const std::shared_ptr<const int> claim(new int(place), [](const int* socket) {
+        if (*socket >= 0) close(*socket);
+        delete socket;
+    });
+    return taken ? nullptr : claim;
 }
 
 std::string ReadClipboard() { return StartVideo() ? TakeText(SDL_GetClipboardText()) : ""; }

@@ -86,10 +86,13 @@ private:
 struct Display {
     std::string name;
     Box area, workArea;  // on the desktop; the work area is what panels leave free
-    double scale = 1;    // as the user has set it for texts and pictures
     int framesPerSecond = 60;
 };
 std::vector<Display> ListDisplays();  // the first is the main one; empty without a display
+int DisplayUnderMouse();
+
+// Null when another program on this display has claimed the name. It is free again with the last copy of the pointer.
+std::shared_ptr<const void> ClaimName(const std::string& name);
 
 std::string ReadClipboard();
 void WriteClipboard(const std::string& text);

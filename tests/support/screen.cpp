@@ -62,13 +62,10 @@ VirtualScreen::VirtualScreen(Kind kind) {
     if (!works) return;
     while (!std::isdigit(static_cast<unsigned char>(number[0]))) number.erase(0, 1);
     setenv("DISPLAY", (":" + number).c_str(), 1);
-    if (kind == X11) {
-        Start({"openbox"});
-        return;
-    }
+    Start({"openbox"});
+    if (kind == X11) return;
     setenv("XDG_RUNTIME_DIR", folder.path.c_str(), 1);
-    Start({"weston", "--backend=x11-backend.so", "--width=" + std::to_string(Width),
-           "--height=" + std::to_string(Height), "--socket=screen", "--idle-time=0"});
+    Start({"weston", "--backend=x11-backend.so", "--fullscreen", "--socket=screen", "--idle-time=0"});
     works = Eventually([&] { return std::filesystem::exists(folder / "screen"); });
     setenv("WAYLAND_DISPLAY", "screen", 1);
     setenv("SDL_VIDEODRIVER", "wayland", 1);
@@ -96,15 +93,18 @@ void VirtualScreen::Do(const std::string& actions) {
 
 // The server keeps its screen in a file of the format "xwd": big-endian numbers, then rows of pixels.
 uint32_t VirtualScreen::PixelAt(int x, int y) const {
-    const std::string file = ReadText(folder / "Xvfb_screen0");
-    const auto number = [&](size_t index) {
-        uint32_t value = 0;
-        for (size_t i = 0; i < 4; ++i) value = value << 8 | uint8_t(file.at(index * 4 + i));
-        return value;
+    std::ifstream file(folder / "Xvfb_screen0", std::ios::binary);
+    const auto number = [&](int index) {
+        uint8_t bytes[4] = {};
+        file.seekg(index * 4);
+        file.read(reinterpret_cast<char*>(bytes), 4);
+        return bytes[0] << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
     };
-    const size_t headerBytes = number(0), rowBytes = number(12), colors = number(19);
-    const size_t at = headerBytes + colors * 12 + size_t(y) * rowBytes + size_t(x) * 4;
-    return uint8_t(file.at(at + 2)) << 16 | uint8_t(file.at(at + 1)) << 8 | uint8_t(file.at(at));
+    const int headerBytes = number(0), rowBytes = number(12), colors = number(19);
+    uint32_t pixel = 0;
+    file.seekg(headerBytes + colors * 12 + y * rowBytes + x * 4);
+    file.read(reinterpret_cast<char*>(&pixel), 4);
+    return pixel & 0xFFFFFF;
 }
 
 }  // namespace support

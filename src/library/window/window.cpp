@@ -1,0 +1,321 @@
+#include "window/window.h"
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "core/clock.h"
+#include "core/log.h"
+#include "platform/clock.h"
+#include "platform/window.h"
+#include "window/layout.h"
+
+namespace DoRir {
+
+bool detail::resting = false;
+
+namespace {
+
+constexpr int64_t Millisecond = 1'000'000;
+constexpr int64_t RestPause = 25 * Millisecond;  // between two pumps of a game that rests
+constexpr int ResizeEnds = 250;                  // milliseconds without a change: the player has let the frame go
+
+struct Style {
+    bool frame = true, maximized = false;
+};
+constexpr Style Styles[12] = {{}, {false}, {false}, {}, {false}, {}, {}, {}, {true, true}, {}, {}, {}};
+
+struct MainWindow {
+    // What was asked for; it outlives the window.
+    std::string title = "DoRir";
+    std::vector<uint32_t> icon;
+    Size iconSize;
+    Size screen = {640, 480};
+    bool windowed = true;
+    int style = 0;
+    bool resizable = false, fitToScreen = true;
+    double scaleX = 1, scaleY = 1;
+    std::optional<Point> place;  // not taken up yet
+    int display = -1;
+    bool runsInBackground = false;
+    std::vector<void (*)()> pumpSteps;
+    std::vector<void (*)(bool)> activationHooks;
+
+    // What is.
+    std::shared_ptr<const void> name;
+    std::unique_ptr<platform::Window> window;
+    bool maximized = false;       // by the game or the player
+    bool shownMaximized = false;  // as the window said last
+    Size size;                    // that the window was given in window mode
+    Size inside;                  // that it had last
+    int resizedAt = 0;
+    bool resizing = false;
+    bool cursor = true;
+    bool pumping = false, endRequested = false;
+    bool paused = false;  // the activation hooks know the window as inactive
+};
+MainWindow own;
+
+bool HasFrame() { return Styles[own.style].frame; }
+bool CoversDisplay() { return !own.windowed || (own.maximized && !HasFrame()); }
+bool HasOwnSize() { return own.windowed && !own.maximized; }
+
+Size ScaledScreen() { return {int(own.screen.width * own.scaleX), int(own.screen.height * own.scaleY)}; }
+Size ToSize(const platform::Box& box) { return {box.Width(), box.Height()}; }
+
+platform::Display CurrentDisplay(int index) {
+    const auto displays = platform::ListDisplays();
+    if (displays.empty()) return {};
+    return displays[size_t(index) < displays.size() ? size_t(index) : 0];
+}
+
+// The middle of what panels leave free, but with the picture's corner on the display.
+Point CenteredPlace(const platform::Display& display, Size size, const platform::Box& frame) {
+    const platform::Box& work = display.workArea;
+    const int x = work.left + (work.Width() - size.width - frame.left - frame.right) / 2 + frame.left;
+    const int y = work.top + (work.Height() - size.height - frame.top - frame.bottom) / 2 + frame.top;
+    return {std::max(x, display.area.left), std::max(y, display.area.top)};
+}
+
+// Gives the window the mode, frame, size and place that the settings ask for.
+void ApplyLayout() {
+    if (!own.window) return;
+    platform::Window& window = *own.window;
+    window.SetFullScreen(CoversDisplay());
+    if (CoversDisplay()) return;
+    window.SetFrame(HasFrame());
+    window.SetResizable(own.resizable || own.maximized);
+    if (own.maximized) {
+        window.Maximize();
+        return;
+    }
+    if (window.State().maximized) window.Restore();
+    own.size = ScaledScreen();
+    window.SetSize(own.size.width, own.size.height);
+    const platform::Box frame = window.FrameWidths();
+    const Point place = own.place ? Point{own.place->x + frame.left, own.place->y + frame.top}
+                                  : CenteredPlace(CurrentDisplay(window.State().display), own.size, frame);
+    own.place.reset();
+    window.SetPlace(place.x, place.y);
+}
+
+// The player maximises, restores and draws the frame to other sizes.
+void FollowFrame() {
+    const platform::WindowState& state = own.window->State();
+    if (std::exchange(own.shownMaximized, state.maximized) != state.maximized && !state.fullScreen)
+        own.maximized = state.maximized;
+    if (const Size inside = ToSize(state.inside); std::exchange(own.inside, inside) != inside) {
+        own.resizedAt = GetMillisecondTime();
+        own.resizing = true;
+    }
+    if (!own.resizing || GetMillisecondTime() - own.resizedAt < ResizeEnds) return;
+    own.resizing = false;
+    if (!HasOwnSize() || state.fullScreen || own.inside == own.size || !own.fitToScreen) return;
+    own.size = KeepShape(own.screen, own.size, own.inside, GetLargestWindowSize());
+    own.scaleX = own.scaleY = double(own.size.width) / own.screen.width;
+    if (own.size != own.inside) own.window->SetSize(own.size.width, own.size.height);
+}
+
+void TellActivity() {
+    const bool pauses = !IsMainWindowActive() && !own.runsInBackground;
+    if (std::exchange(own.paused, pauses) == pauses) return;
+    for (const auto hook : own.activationHooks) hook(!pauses);
+}
+
+}  // namespace
+
+int StartUpMainWindow() {
+    if (own.window) return 0;
+    own.endRequested = false;
+    own.name = platform::ClaimName(own.title);
+    if (!own.name) {
+        own.endRequested = true;
+        return LogWriteError(0x01010002, "二重起動されています、ソフトを終了します\n");
+    }
+    const int display = own.display >= 0 ? own.display : platform::DisplayUnderMouse();
+    own.maximized = Styles[own.style].maximized;
+    own.size = own.inside = ScaledScreen();
+    own.cursor = own.windowed;
+    const Point place = own.place.value_or(CenteredPlace(CurrentDisplay(display), own.size, {}));
+    std::string reason;
+    own.window = platform::Window::Open({.title = own.title,
+                                         .width = own.size.width,
+                                         .height = own.size.height,
+                                         .place = {{place.x, place.y}},
+                                         .display = display,
+                                         .frame = HasFrame(),
+                                         .resizable = own.resizable,
+                                         .fullScreen = CoversDisplay()},
+                                        &reason);
+    if (!own.window) {
+        own.name.reset();
+        own.endRequested = true;
+        return LogWriteError(0x01010003, "ウインドウの作成に失敗しました " + reason + "\n");
+    }
+    own.place.reset();
+    own.shownMaximized = own.paused = own.resizing = false;
+    if (own.maximized) ApplyLayout();
+    if (!own.icon.empty()) own.window->SetIcon(own.iconSize.width, own.iconSize.height, own.icon);
+    if (!own.cursor) own.window->ShowCursor(false);
+    return 0;
+}
+
+void ShutDownMainWindow() {
+    own.window.reset();
+    own.name.reset();
+    detail::resting = false;
+}
+
+platform::Window* GetMainWindow() { return own.window.get(); }
+
+int PumpMessages() {
+    if (own.window && !own.pumping) {
+        own.pumping = true;
+        detail::resting = false;  // what the steps draw and sound is not to wait
+        own.window->PumpEvents();
+        if (own.window->State().closeRequested) RequestLibraryEnd();
+        FollowFrame();
+        TellActivity();
+        for (size_t i = 0; i < own.pumpSteps.size(); ++i) own.pumpSteps[i]();
+        own.pumping = false;
+        detail::resting = own.paused && !own.endRequested;
+        if (detail::resting) platform::SleepFor(RestPause);
+    }
+    return own.endRequested ? -1 : 0;
+}
+
+int detail::RestUntilActive() {
+    while (resting)
+        if (PumpMessages() != 0) return -1;
+    return 0;
+}
+
+void AddPumpStep(void (*step)()) {
+    if (std::ranges::find(own.pumpSteps, step) == own.pumpSteps.end()) own.pumpSteps.push_back(step);
+}
+void AddActivationHook(void (*changed)(bool active)) {
+    if (std::ranges::find(own.activationHooks, changed) == own.activationHooks.end())
+        own.activationHooks.push_back(changed);
+}
+
+void RequestLibraryEnd() { own.endRequested = true; }
+bool GetLibraryEndRequest() { return own.endRequested; }
+
+void WaitMilliseconds(int milliseconds) {
+    const int64_t end = platform::NowNanoseconds() + milliseconds * Millisecond;
+    while (PumpMessages() == 0) {
+        const int64_t left = end - platform::NowNanoseconds();
+        if (left > 0) platform::SleepFor(std::min(left, 10 * Millisecond));
+        if (left <= 10 * Millisecond) return;
+    }
+}
+
+bool IsMainWindowActive() { return own.window && own.window->State().active && !own.window->State().minimized; }
+void SetRunInBackgroundFlag(bool runs) { own.runsInBackground = runs; }
+bool GetRunInBackgroundFlag() { return own.runsInBackground; }
+
+int ChangeWindowMode(bool windowed) {
+    if (std::exchange(own.windowed, windowed) == windowed) return 0;
+    ApplyLayout();
+    SetMouseCursorVisible(windowed);
+    return 0;
+}
+bool IsWindowedMode() { return own.windowed; }
+
+int SelectWindowStyle(int style) {
+    if (style < 0 || size_t(style) >= std::size(Styles)) return -1;
+    own.style = style;
+    ApplyLayout();
+    return 0;
+}
+
+void SetWindowResizable(bool resizable, bool fitToScreen) {
+    own.fitToScreen = fitToScreen;
+    if (std::exchange(own.resizable, resizable) != resizable) ApplyLayout();
+}
+
+void SetWindowScaleRate(double x, double y) {
+    const double rateX = x > 0 ? x : 1, rateY = y > 0 ? y : rateX;
+    if (rateX == own.scaleX && rateY == own.scaleY) return;
+    own.scaleX = rateX;
+    own.scaleY = rateY;
+    ApplyLayout();
+}
+double GetWindowScaleRate() {
+    if (!own.windowed) return 1;
+    return HasOwnSize() ? own.scaleX : double(GetLetterboxRect().Width()) / own.screen.width;
+}
+
+void SetWindowScreenSize(Size size) {
+    if (size.width < 1 || size.height < 1) size = {640, 480};
+    if (std::exchange(own.screen, size) != size) ApplyLayout();
+}
+
+void MoveMainWindow(int x, int y) {
+    own.place = {x, y};
+    if (!own.window || !HasOwnSize()) return;
+    const platform::Box frame = own.window->FrameWidths();
+    own.window->SetPlace(x + frame.left, y + frame.top);
+    own.place.reset();
+}
+Point GetMainWindowPosition() {
+    if (!own.window) return own.place.value_or(Point{});
+    const platform::Box frame = own.window->FrameWidths(), inside = own.window->State().inside;
+    return {inside.left - frame.left, inside.top - frame.top};
+}
+
+void MaximizeMainWindow(bool maximized) {
+    own.maximized = maximized;
+    ApplyLayout();
+}
+bool IsWindowMaximized() { return own.maximized; }
+
+Size GetLargestWindowSize() {
+    const Size work = ToSize(CurrentDisplay(own.window ? own.window->State().display : own.display).workArea);
+    const platform::Box frame = own.window ? own.window->FrameWidths() : platform::Box{};
+    return {work.width - frame.left - frame.right, work.height - frame.top - frame.bottom};
+}
+void SelectDisplay(int display) { own.display = display; }
+
+void SetMainWindowTitle(std::string_view title) {
+    own.title = title;
+    if (own.window) own.window->SetTitle(own.title);
+}
+void SetWindowIcon(Size size, std::span<const uint32_t> pixels) {
+    own.icon.assign(pixels.begin(), pixels.end());
+    own.iconSize = size;
+    if (own.window) own.window->SetIcon(size.width, size.height, pixels);
+}
+
+void SetMouseCursorVisible(bool visible) {
+    own.cursor = visible;
+    if (own.window) own.window->ShowCursor(visible);
+}
+bool GetMouseCursorChoice() { return own.cursor; }
+
+void SetMousePosition(int x, int y) {
+    if (!own.window) return;
+    const Point place = FromPicture({x, y}, GetLetterboxRect(), own.screen);
+    own.window->MoveMouse(place.x, place.y);
+}
+void SetMouseClip(std::optional<Rect> area) {
+    if (!own.window) return;
+    own.window->KeepMouseIn(area ? std::optional(platform::Box{area->left, area->top, area->right, area->bottom})
+                                 : std::nullopt);
+}
+
+Rect GetLetterboxRect() {
+    if (!own.window) return {0, 0, own.size.width, own.size.height};
+    return FitPicture(HasOwnSize() ? own.size : own.screen, ToSize(own.window->State().inside));
+}
+Point ScreenToDrawScreenPos(Point desktop) {
+    if (!own.window) return desktop;
+    const platform::Box& inside = own.window->State().inside;
+    return ToPicture({desktop.x - inside.left, desktop.y - inside.top}, GetLetterboxRect(), own.screen);
+}
+
+std::string ReadClipboardText() { return platform::ReadClipboard(); }
+void WriteClipboardText(std::string_view text) { platform::WriteClipboard(std::string(text)); }
+
+}  // namespace DoRir

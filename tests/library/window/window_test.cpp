@@ -1,0 +1,145 @@
+#include "window/window.h"
+
+#include <gtest/gtest.h>
+
+#include "core/clock.h"
+#include "platform/window.h"
+#include "support/screen.h"
+#include "window/layout.h"
+
+using namespace DoRir;
+using support::Eventually;
+using support::VirtualScreen;
+
+TEST(Layout, FitsThePictureIntoAnyArea) {
+    const struct {
+        Size picture, area;
+        Rect place;
+    } cases[] = {
+        {{640, 480}, {640, 480}, {0, 0, 640, 480}},       {{640, 480}, {1920, 1080}, {240, 0, 1680, 1080}},
+        {{960, 540}, {1920, 1080}, {0, 0, 1920, 1080}},  // every pixel a square of four
+        {{320, 240}, {1080, 1920}, {0, 555, 1080, 1365}}, {{640, 480}, {0, 0}, {0, 0, 0, 0}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(FitPicture(c.picture, c.area), c.place) << c.area.width;
+}
+
+TEST(Layout, KeepsThePicturesShapeWhenTheFrameIsDragged) {
+    const struct {
+        const char* what;
+        Size picture, before, dragged, kept;
+    } cases[] = {
+        {"a corner", {640, 480}, {640, 480}, {960, 600}, {960, 720}},
+        {"the lower edge", {640, 480}, {960, 480}, {960, 600}, {800, 600}},
+        {"the right edge", {640, 480}, {640, 480}, {320, 480}, {320, 240}},
+        {"beyond the display", {640, 480}, {640, 480}, {3000, 480}, {1900, 1425}},
+        {"to almost nothing", {640, 480}, {640, 480}, {4, 3}, {21, 16}},
+        {"a tall picture", {240, 320}, {240, 320}, {3, 4}, {16, 21}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(KeepShape(c.picture, c.before, c.dragged, {1900, 1000}), c.kept) << c.what;
+}
+
+TEST(Layout, TurnsPlacesInTheWindowIntoPixelsAndBack) {
+    const Rect place = {240, 0, 1680, 1080};
+    const struct {
+        Point window, screen;
+    } cases[] = {
+        {{240, 0}, {0, 0}}, {{1679, 1079}, {639, 479}}, {{242, 2}, {0, 0}}, {{243, 3}, {1, 1}}, {{0, -9}, {-106, -4}}};
+    for (const auto& c : cases) EXPECT_EQ(ToPicture(c.window, place, {640, 480}), c.screen) << c.window.x;
+    EXPECT_EQ(FromPicture({320, 240}, place, {640, 480}), (Point{960, 540}));
+    EXPECT_EQ(FromPicture({-5, 1000}, place, {640, 480}), (Point{240, 1080}));
+}
+
+namespace {
+
+class MainWindow : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(screen.Works());
+        SetMainWindowTitle("window test");
+        SelectWindowStyle(7);
+        SetWindowResizable(true, true);
+        SetWindowScreenSize({320, 240});
+        SetWindowScaleRate(1, -1);
+        SetRunInBackgroundFlag(false);
+        ASSERT_EQ(StartUpMainWindow(), 0);
+        ASSERT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
+    }
+    void TearDown() override {
+        ShutDownMainWindow();
+        ChangeWindowMode(true);
+    }
+    static bool Until(const std::function<bool()>& isTrue) {
+        return Eventually([&] { return PumpMessages() == 0 && isTrue(); });
+    }
+    static Size Inside() {
+        const platform::Box& inside = GetMainWindow()->State().inside;
+        return {inside.Width(), inside.Height()};
+    }
+    VirtualScreen screen;
+};
+
+}  // namespace
+
+TEST_F(MainWindow, ChangesScaleStyleAndMode) {
+    SetWindowScaleRate(2, -1);
+    EXPECT_TRUE(Until([] { return Inside() == Size{640, 480}; }));
+    EXPECT_EQ(GetLetterboxRect(), (Rect{0, 0, 640, 480}));
+    const Point corner = GetMainWindowPosition();
+    EXPECT_NEAR(corner.x + 320, VirtualScreen::Width / 2, 5);
+
+    // A window without a frame that is maximised covers the display, as the full screen does.
+    const Rect covered = {107, 0, 1173, 800};
+    SelectWindowStyle(2);
+    MaximizeMainWindow(true);
+    EXPECT_TRUE(Until([] { return Inside() == Size{VirtualScreen::Width, VirtualScreen::Height}; }));
+    EXPECT_EQ(GetLetterboxRect(), covered);
+    EXPECT_TRUE(IsWindowMaximized());
+    MaximizeMainWindow(false);
+    SelectWindowStyle(7);
+    SetWindowScaleRate(1.001, -1);
+    SetWindowScaleRate(1, -1);
+    EXPECT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
+
+    ChangeWindowMode(false);
+    EXPECT_TRUE(Until([] { return Inside() == Size{VirtualScreen::Width, VirtualScreen::Height}; }));
+    EXPECT_EQ(GetLetterboxRect(), covered);
+    EXPECT_EQ(GetWindowScaleRate(), 1);
+    ChangeWindowMode(true);
+    EXPECT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
+    MoveMainWindow(40, 50);
+    EXPECT_TRUE(Until([] { return GetMainWindowPosition() == Point{40, 50}; }));
+}
+
+TEST_F(MainWindow, KeepsItsShapeWhenThePlayerResizesIt) {
+    screen.Do("search --sync --name ^window.test$ windowsize 480 240");
+    EXPECT_TRUE(Until([] { return Inside() == Size{480, 360}; }));
+    EXPECT_EQ(GetWindowScaleRate(), 1.5);
+}
+
+TEST_F(MainWindow, RefusesASecondCopyAndEndsWhenItIsClosed) {
+    EXPECT_EQ(platform::ClaimName("window test"), nullptr);
+    screen.Do("key alt+F4");
+    EXPECT_TRUE(Eventually([] { return PumpMessages() != 0; }));
+    EXPECT_TRUE(GetLibraryEndRequest());
+}
+
+TEST_F(MainWindow, RestsWhileItIsInactive) {
+    static int changes = 0;
+    AddActivationHook([](bool) { ++changes; });
+    ASSERT_TRUE(Until([] { return IsMainWindowActive(); }));
+    screen.Do("search --sync --name ^window.test$ windowminimize");
+    ASSERT_TRUE(Until([] { return !IsMainWindowActive(); }));
+    EXPECT_EQ(changes, 1);
+
+    static int64_t wakes;
+    static int passes = 0;
+    wakes = GetMicrosecondTime() + 1000000;
+    AddPumpStep([] {
+        ++passes;
+        if (GetMicrosecondTime() > wakes) SetRunInBackgroundFlag(true);
+    });
+    EXPECT_EQ(WaitWhileInactive(), 0);
+    EXPECT_GE(GetMicrosecondTime(), wakes);
+    EXPECT_LE(passes, 42) << "a game that rests leaves the machine quiet";
+    EXPECT_EQ(changes, 2);
+}

@@ -1,0 +1,138 @@
+#include "platform/window.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+
+#include "platform/gpu/device.h"
+#include "platform/input.h"
+#include "support/screen.h"
+
+using namespace platform;
+using support::Eventually;
+using support::VirtualScreen;
+
+namespace {
+
+bool HasWeston() { return std::system("command -v weston >/dev/null") == 0; }
+
+// The same promises on both kinds of desktop.
+class OpenWindow : public testing::TestWithParam<VirtualScreen::Kind> {
+protected:
+    void SetUp() override {
+        if (GetParam() == VirtualScreen::Wayland && !HasWeston()) GTEST_SKIP() << "weston is not installed";
+        screen.emplace(GetParam());
+        ASSERT_TRUE(screen->Works());
+        std::string error;
+        window = Window::Open({.title = "window", .width = 320, .height = 240, .resizable = true}, &error);
+        ASSERT_TRUE(window) << error;
+        device = gpu::OpenDevice(*window);
+        ASSERT_TRUE(device);
+        picture = device->CreateTexture({.width = 2, .height = 2, .usage = gpu::Sampled | gpu::Target});
+        const uint32_t pixels[4] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFFFF};
+        device->Update({picture.get()}, {0, 0, 2, 2}, pixels, 8);
+    }
+    void TearDown() override {
+        picture.reset();
+        device.reset();
+        window.reset();
+        screen.reset();
+    }
+
+    // Frame after frame, as a game does.
+    bool Until(const std::function<bool(const WindowState&)>& isTrue) {
+        return Eventually([&] {
+            window->PumpEvents();
+            const Box& inside = window->State().inside;
+            device->Present(*picture, {0, 0, inside.Width(), inside.Height()}, gpu::Filter::Point, false);
+            return isTrue(window->State());
+        });
+    }
+    bool UntilKey(int code, bool down) {
+        return Until([&](const WindowState&) { return KeysDown()[size_t(code)] == down; });
+    }
+    bool FindOnScreen(uint32_t upperRight, Box& inside) {
+        for (int y = 0; y < VirtualScreen::Height; y += 40)
+            for (int x = 0; x < VirtualScreen::Width; x += 40)
+                if (screen->PixelAt(x, y) == upperRight) {
+                    inside = {x - 160, y, x + 160, y + 240};
+                    return true;
+                }
+        return false;
+    }
+    static std::pair<int, int> SizeOf(const WindowState& state) {
+        return {state.inside.Width(), state.inside.Height()};
+    }
+
+    std::optional<VirtualScreen> screen;
+    std::unique_ptr<Window> window;
+    std::unique_ptr<gpu::Device> device;
+    std::shared_ptr<gpu::Texture> picture;
+};
+
+INSTANTIATE_TEST_SUITE_P(, OpenWindow, testing::Values(VirtualScreen::X11, VirtualScreen::Wayland),
+                         [](const auto& info) { return info.param == VirtualScreen::X11 ? "X11" : "Wayland"; });
+
+}  // namespace
+
+TEST_P(OpenWindow, TakesKeysAndMouse) {
+    ASSERT_TRUE(Until([](const WindowState& state) { return state.active && SizeOf(state) == std::pair(320, 240); }));
+    const bool placed = GetParam() == VirtualScreen::X11;
+    Box inside = window->State().inside;
+    // The other desktop doesn't tell where its windows are: look for the upper right quarter of the picture.
+    if (!placed) {
+        ASSERT_TRUE(Until([&](const WindowState&) { return FindOnScreen(0x00FF00, inside); }));
+    }
+    screen->Do("mousemove " + std::to_string(inside.left + 100) + " " + std::to_string(inside.top + 50) +
+               " mousedown 1");
+    ASSERT_TRUE(Until([](const WindowState&) { return GetMouse().buttons == 1; }));
+    if (placed) {
+        EXPECT_EQ(GetMouse().x, 100);
+        EXPECT_EQ(GetMouse().y, 50);
+    }
+    screen->Do("mouseup 1 click 4 click 4");
+    EXPECT_TRUE(Until([](const WindowState&) { return GetMouse().buttons == 0 && WheelRotation() == 240; }));
+
+    screen->Do("keydown Left");
+    EXPECT_TRUE(UntilKey(0xCB, true));
+    screen->Do("keyup Left");
+    EXPECT_TRUE(UntilKey(0xCB, false));
+    screen->Do("key z");  // down and up at once
+    EXPECT_TRUE(UntilKey(0x2C, true));
+    EXPECT_TRUE(TakeTyped().empty()) << "text input is off";
+    StartTextInput();
+    screen->Do("key a BackSpace");
+    std::vector<Typed> typed;
+    EXPECT_TRUE(Until([&](const WindowState&) {
+        for (Typed& entry : TakeTyped()) typed.push_back(std::move(entry));
+        return typed.size() == 2;
+    }));
+    EXPECT_EQ(typed.at(0).text, "a");
+    EXPECT_EQ(typed.at(1).key, EditKey::Backspace);
+}
+
+TEST_P(OpenWindow, ChangesSizeAndMode) {
+    ASSERT_TRUE(Until([](const WindowState& state) { return state.active && SizeOf(state) == std::pair(320, 240); }));
+    window->SetSize(640, 480);
+    EXPECT_TRUE(Until([](const WindowState& state) { return SizeOf(state) == std::pair(640, 480); }));
+
+    window->SetFullScreen(true);
+    EXPECT_TRUE(Until([](const WindowState& state) {
+        return state.fullScreen && SizeOf(state) == std::pair(VirtualScreen::Width, VirtualScreen::Height);
+    }));
+    EXPECT_TRUE(Until([&](const WindowState&) {
+        return screen->PixelAt(5, 5) == 0xFF0000 && screen->PixelAt(VirtualScreen::Width - 5, 5) == 0x00FF00 &&
+               screen->PixelAt(5, VirtualScreen::Height - 5) == 0x0000FF;
+    }));
+    window->SetFullScreen(false);
+    EXPECT_TRUE(
+        Until([](const WindowState& state) { return !state.fullScreen && SizeOf(state) == std::pair(640, 480); }));
+
+    window->Maximize();
+    EXPECT_TRUE(Until([](const WindowState& state) { return state.maximized && state.inside.Width() > 1000; }));
+    window->Restore();
+    EXPECT_TRUE(
+        Until([](const WindowState& state) { return !state.maximized && SizeOf(state) == std::pair(640, 480); }));
+}
