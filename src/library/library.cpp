@@ -1,14 +1,60 @@
 #include "library.h"
 
+#include <iterator>
+
+#include "core/log.h"
 #include "core/state.h"
+#include "font/font.h"
+#include "graphics/screens.h"
+#include "input/input.h"
+#include "model/model.h"
+#include "movie/movie.h"
+#include "sound/sound.h"
+#include "text_input/text_input.h"
+#include "window/window.h"
 
 namespace DoRir {
+namespace {
+
+struct Module {
+    int (*start)();
+    int (*end)();
+    bool needed;  // without it the program can't run
+};
+// Graphics come early, since they show the first picture; movies before sound, since they are to pause first.
+constexpr Module Modules[] = {
+    {StartUpMainWindow, [] { return ShutDownMainWindow(), 0; }, true},
+    {InitGraphics, TerminateGraphics, true},
+    {SetupInputSystem, ShutdownInputSystem, false},
+    {InitMovieSystem, TerminateMovieSystem, false},
+    {StartSoundSystem, EndSoundSystem, false},
+    {InitFontSystem, TerminateFontSystem, false},
+    {InitTextInput, TerminateTextInput, false},
+    {Model_InitializeModelSystem, Model_TerminateModelSystem, false},
+    {Live2D_InitializeModelSystem, Live2D_TerminateModelSystem, false},
+};
+
+void EndModules(size_t count) {
+    while (count) Modules[--count].end();
+}
+
+}  // namespace
 
 int LibraryStartUp() {
+    if (IsLibraryStarted()) return 0;
+    for (size_t i = 0; i < std::size(Modules); ++i) {
+        if (Modules[i].start() == 0 || !Modules[i].needed) continue;
+        EndModules(i);
+        return -1;
+    }
     SetLibraryStarted(true);
     return 0;
 }
 
-void LibraryShutDown() { SetLibraryStarted(false); }
+void LibraryShutDown() {
+    if (!IsLibraryStarted()) return;
+    SetLibraryStarted(false);
+    EndModules(std::size(Modules));
+}
 
 }  // namespace DoRir

@@ -10,23 +10,11 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <thread>
 
 extern char** environ;
 
 namespace support {
-namespace {
-
-pid_t Spawn(std::vector<std::string> words, const posix_spawn_file_actions_t* files) {
-    std::vector<char*> command;
-    for (std::string& word : words) command.push_back(word.data());
-    command.push_back(nullptr);
-    pid_t child = -1;
-    return posix_spawnp(&child, command[0], files, nullptr, command.data(), environ) == 0 ? child : -1;
-}
-
-}  // namespace
 
 bool Eventually(const std::function<bool()>& isTrue) {
     for (int i = 0; i < 1000; ++i) {
@@ -36,14 +24,18 @@ bool Eventually(const std::function<bool()>& isTrue) {
     return false;
 }
 
-void VirtualScreen::Start(std::vector<std::string> command) {
+void VirtualScreen::Start(std::vector<std::string> words) {
+    std::vector<char*> command;
+    for (std::string& word : words) command.push_back(word.data());
+    command.push_back(nullptr);
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_addopen(&files, 0, "/dev/null", O_RDONLY, 0);
-    const std::string log = folder / (std::filesystem::path(command[0]).filename().string() + ".log");
+    const std::string log = folder / (words[0] + ".log");
     posix_spawn_file_actions_addopen(&files, 1, log.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
     posix_spawn_file_actions_adddup2(&files, 1, 2);
-    if (const pid_t child = Spawn(std::move(command), &files); child > 0) programs.push_back(child);
+    pid_t child = -1;
+    if (posix_spawnp(&child, command[0], &files, nullptr, command.data(), environ) == 0) programs.push_back(child);
     posix_spawn_file_actions_destroy(&files);
 }
 
@@ -62,11 +54,19 @@ VirtualScreen::VirtualScreen(Kind kind) {
     if (!works) return;
     while (!std::isdigit(static_cast<unsigned char>(number[0]))) number.erase(0, 1);
     setenv("DISPLAY", (":" + number).c_str(), 1);
-    Start({"openbox"});
-    if (kind == X11) return;
+    const auto succeeds = [](const char* actions) {
+        return std::system(("xdotool " + std::string(actions) + " >/dev/null 2>&1").c_str()) == 0;
+    };
+    if (kind == X11) {
+        Start({"openbox"});
+        works = Eventually([&] { return succeeds("get_num_desktops"); });
+        return;
+    }
     setenv("XDG_RUNTIME_DIR", folder.path.c_str(), 1);
-    Start({"weston", "--backend=x11-backend.so", "--fullscreen", "--socket=screen", "--idle-time=0"});
-    works = Eventually([&] { return std::filesystem::exists(folder / "screen"); });
+    Start({"weston", "--backend=x11-backend.so", "--width=" + std::to_string(Width),
+           "--height=" + std::to_string(Height), "--socket=screen", "--idle-time=0"});
+    works = Eventually(
+        [&] { return std::filesystem::exists(folder / "screen") && succeeds("search --class ^weston windowfocus"); });
     setenv("WAYLAND_DISPLAY", "screen", 1);
     setenv("SDL_VIDEODRIVER", "wayland", 1);
 }
@@ -82,13 +82,7 @@ VirtualScreen::~VirtualScreen() {
 }
 
 void VirtualScreen::Do(const std::string& actions) {
-    std::istringstream text("xdotool " + actions);
-    std::vector<std::string> words;
-    for (std::string word; text >> word;) words.push_back(word);
-    int status = -1;
-    const pid_t child = Spawn(words, nullptr);
-    if (child > 0) waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0) << actions;
+    EXPECT_EQ(std::system(("xdotool " + actions).c_str()), 0) << actions;
 }
 
 // The server keeps its screen in a file of the format "xwd": big-endian numbers, then rows of pixels.

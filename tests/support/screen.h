@@ -19,14 +19,14 @@ public:
     ~VirtualScreen();  // the environment is as before
     bool Works() const { return works; }
 
-    // Words of xdotool: "key Left", "keydown shift", "mousemove 10 20 click 1".
+    // Words of xdotool: "key Left", "keydown shift", "mousemove 10 20 click 1". A shell reads them.
     void Do(const std::string& actions);
     uint32_t PixelAt(int x, int y) const;  // 0xRRGGBB, as shown
 
     static constexpr int Width = 1280, Height = 800;
 
 private:
-    void Start(std::vector<std::string> command);
+    void Start(std::vector<std::string> words);
 
     TemporaryFolder folder;
     std::vector<pid_t> programs;

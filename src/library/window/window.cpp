@@ -309,10 +309,10 @@ Rect GetLetterboxRect() {
     if (!own.window) return {0, 0, own.size.width, own.size.height};
     return FitPicture(HasOwnSize() ? own.size : own.screen, ToSize(own.window->State().inside));
 }
+Point WindowToDrawScreenPos(Point inside) { return ToPicture(inside, GetLetterboxRect(), own.screen); }
 Point ScreenToDrawScreenPos(Point desktop) {
-    if (!own.window) return desktop;
-    const platform::Box& inside = own.window->State().inside;
-    return ToPicture({desktop.x - inside.left, desktop.y - inside.top}, GetLetterboxRect(), own.screen);
+    const platform::Box inside = own.window ? own.window->State().inside : platform::Box{};
+    return WindowToDrawScreenPos({desktop.x - inside.left, desktop.y - inside.top});
 }
 
 std::string ReadClipboardText() { return platform::ReadClipboard(); }

@@ -66,8 +66,9 @@ bool GetMouseCursorChoice();
 void SetMousePosition(int x, int y);          // in screen pixels
 void SetMouseClip(std::optional<Rect> area);  // of the window
 
-Rect GetLetterboxRect();                     // where the draw screen appears in the window
-Point ScreenToDrawScreenPos(Point desktop);  // the pixel of the draw screen; may lie outside
+Rect GetLetterboxRect();                    // where the draw screen appears in the window
+Point WindowToDrawScreenPos(Point inside);  // the pixel of the draw screen that is seen there; may lie outside
+Point ScreenToDrawScreenPos(Point desktop);
 
 std::string ReadClipboardText();
 void WriteClipboardText(std::string_view text);

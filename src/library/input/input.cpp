@@ -1,0 +1,204 @@
+#include "input/input.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+#include "core/math.h"
+#include "platform/input.h"
+#include "window/window.h"
+
+namespace DoRir {
+namespace {
+
+constexpr int MaximumPads = 16;
+constexpr int AddKeyboard = 0x1000;  // to a pad's number
+
+constexpr int DefaultDeadZone = 0.35 * 0x10000;
+std::array<int, MaximumPads> deadZones = [] {
+    std::array<int, MaximumPads> zones;
+    zones.fill(DefaultDeadZone);
+    return zones;
+}();
+
+// Keys that stand in for pad 1: each row sets the bit of its place.
+constexpr uint8_t KeysOfBits[][2] = {
+    {0x50, 0xD0}, {0x4B, 0xCB}, {0x4D, 0xCD}, {0x48, 0xC8},  // down, left, right, up: number pad and arrows
+    {0x2C},       {0x2D},       {0x2E},                      // Z X C
+    {0x1E},       {0x1F},       {0x20},                      // A S D
+    {0x10},       {0x11},       {0x01},       {0x39},        // Q W Escape Space
+};
+constexpr uint8_t LockingKeys[] = {0x3A, 0x70, 0x94};  // Caps Lock, Kana, Kanji: down means nothing
+
+const platform::Pad* FindPad(int number) {
+    const auto pads = platform::Pads();
+    if (number < 1 || number > std::min(int(pads.size()), MaximumPads)) return nullptr;
+    const platform::Pad& pad = pads[size_t(number - 1)];
+    return pad.connected ? &pad : nullptr;
+}
+
+// -1000 to 1000 for a device's whole way; what lies beyond the dead zone begins at 0.
+int Axis(int value, int deadZone, int full = 32767) {
+    const int zone = int(int64_t(deadZone) * full >> 16);
+    const int way = std::min(std::abs(value), full);
+    if (way <= zone) return 0;
+    const int result = (way - zone) * 1000 / (full - zone);
+    return value < 0 ? -result : result;
+}
+
+enum Direction { Up = 1, Right = 2, Down = 4, Left = 8 };
+constexpr int HatAngles[16] = {-1,    0,     9000, 4500, 18000, 0,     13500, 4500,
+                               27000, 31500, 9000, 4500, 22500, 22500, 13500, 4500};
+
+void ReadGamepad(const platform::Pad& pad, int deadZone, JoypadState& state) {
+    state.x = Axis(pad.axes[0], deadZone);
+    state.y = Axis(pad.axes[1], deadZone);
+    state.rx = Axis(pad.axes[2], deadZone);
+    state.ry = Axis(pad.axes[3], deadZone);
+    state.z = Axis(pad.axes[4], deadZone) - Axis(pad.axes[5], deadZone);  // left trigger against right
+    constexpr platform::GamepadButton Order[] = {
+        platform::GamepadSouth,        platform::GamepadEast,          platform::GamepadWest, platform::GamepadNorth,
+        platform::GamepadLeftShoulder, platform::GamepadRightShoulder, platform::GamepadBack, platform::GamepadStart,
+        platform::GamepadLeftStick,    platform::GamepadRightStick};
+    for (size_t i = 0; i < std::size(Order); ++i) state.buttons[i] = pad.buttons & Order[i];
+    const int cross =
+        (pad.buttons & platform::GamepadUp ? Up : 0) | (pad.buttons & platform::GamepadRight ? Right : 0) |
+        (pad.buttons & platform::GamepadDown ? Down : 0) | (pad.buttons & platform::GamepadLeft ? Left : 0);
+    state.hats[0] = HatAngles[cross];
+}
+
+void ReadJoystick(const platform::Pad& pad, int deadZone, JoypadState& state) {
+    int* const axes[] = {&state.x,  &state.y,  &state.z,          &state.rx,
+                         &state.ry, &state.rz, &state.sliders[0], &state.sliders[1]};
+    for (size_t i = 0; i < std::size(axes); ++i) *axes[i] = Axis(pad.axes[i], deadZone);
+    for (size_t i = 0; i < state.buttons.size(); ++i) state.buttons[i] = pad.buttons >> i & 1;
+    for (size_t i = 0; i < state.hats.size(); ++i) state.hats[i] = HatAngles[pad.hats[i] & 15];
+}
+
+int ButtonBits(const JoypadState& state) {
+    int bits = (state.y > 0 ? 1 : 0) | (state.x < 0 ? 2 : 0) | (state.x > 0 ? 4 : 0) | (state.y < 0 ? 8 : 0);
+    constexpr int BitsOfAngles[] = {8, 0xC, 4, 5, 1, 3, 2, 0xA};  // from up, clockwise
+    if (const int angle = state.hats[0]; angle >= 0 && angle % 4500 == 0) bits |= BitsOfAngles[angle / 4500 % 8];
+    for (int i = 0; i < 24; ++i)
+        if (state.buttons[size_t(i)]) bits |= 0x10 << i;
+    return bits;
+}
+
+bool IsAnyKeyDown() {
+    const auto& keys = platform::KeysDown();
+    for (size_t i = 0; i < keys.size(); ++i)
+        if (keys[i] && std::ranges::find(LockingKeys, i) == std::end(LockingKeys)) return true;
+    return false;
+}
+
+bool IsAnyPadUsed() {
+    for (int pad = 1; pad <= MaximumPads; ++pad)
+        if (GetJoypadButtonBits(pad)) return true;
+    return false;
+}
+
+bool IsMouseUsed() {
+    const Rect area = GetLetterboxRect();
+    const platform::Mouse& mouse = platform::GetMouse();
+    return mouse.buttons && IsMainWindowActive() && mouse.x >= area.left && mouse.x < area.right &&
+           mouse.y >= area.top && mouse.y < area.bottom;
+}
+
+}  // namespace
+
+int SetupInputSystem() {
+    deadZones.fill(DefaultDeadZone);
+    return 0;
+}
+int ShutdownInputSystem() { return 0; }
+
+bool IsKeyDown(int key) {
+    WaitWhileInactive();
+    return key >= 0 && key < 256 && platform::KeysDown()[size_t(key)];
+}
+
+int ReadKeyboardTable(std::span<uint8_t, 256> down) {
+    WaitWhileInactive();
+    std::ranges::copy(platform::KeysDown(), down.begin());
+    return 0;
+}
+
+int GetJoypadState(int number, JoypadState& state) {
+    WaitWhileInactive();
+    state = {};
+    const platform::Pad* pad = FindPad(number & ~AddKeyboard);
+    if (!pad) return -1;
+    (pad->gamepad ? ReadGamepad : ReadJoystick)(*pad, deadZones[size_t((number & ~AddKeyboard) - 1)], state);
+    return 0;
+}
+
+int GetJoypadButtonBits(int number) {
+    JoypadState state;
+    int bits = GetJoypadState(number, state) == 0 ? ButtonBits(state) : 0;
+    if (number & AddKeyboard && (number & ~AddKeyboard) <= 1)
+        for (size_t i = 0; i < std::size(KeysOfBits); ++i)
+            for (const uint8_t key : KeysOfBits[i])
+                if (key && platform::KeysDown()[key]) bits |= 1 << i;
+    return bits;
+}
+
+int ReadXInputPadState(int number, XInputPadState& state) {
+    WaitWhileInactive();
+    state = {};
+    const platform::Pad* pad = FindPad(number & ~AddKeyboard);
+    if (!pad || !pad->gamepad) return -1;
+    for (size_t i = 0; i < state.buttons.size(); ++i) state.buttons[i] = pad->buttons >> i & 1;
+    const auto upward = [](int16_t down) { return int16_t(std::min(-down, 32767)); };
+    state.leftTrigger = uint8_t(pad->axes[4] >> 7);
+    state.rightTrigger = uint8_t(pad->axes[5] >> 7);
+    state.leftX = pad->axes[0];
+    state.leftY = upward(pad->axes[1]);
+    state.rightX = pad->axes[2];
+    state.rightY = upward(pad->axes[3]);
+    return 0;
+}
+
+int ChangePadDeadZone(int number, double zone) {
+    const int pad = number & ~AddKeyboard;
+    if (pad >= 1 && pad <= MaximumPads)
+        deadZones[size_t(pad - 1)] = TruncateToInt(std::clamp(zone, 0.0, 0.99) * 0x10000);
+    return 0;
+}
+
+int GetMouseButtonBits() {
+    WaitWhileInactive();
+    return int(platform::GetMouse().buttons);
+}
+
+Point GetMousePosition() {
+    const platform::Mouse& mouse = platform::GetMouse();
+    return WindowToDrawScreenPos({mouse.x, mouse.y});
+}
+
+int TakeMouseWheelRotation(bool take) {
+    constexpr int Notch = 120;
+    const int notches = platform::WheelRotation() / Notch;
+    if (take) platform::TakeWheelRotation(notches * Notch);
+    return notches;
+}
+
+int GetTouchPointCount() { return std::min(int(platform::Touches().size()), 16); }
+
+int GetTouchPoint(int index, TouchPoint& point) {
+    if (index < 0 || index >= GetTouchPointCount()) return -1;
+    const platform::Touch& touch = platform::Touches()[size_t(index)];
+    const Point place = WindowToDrawScreenPos({touch.x, touch.y});
+    point = {place.x, place.y, int(touch.finger), 0};
+    return 0;
+}
+
+bool CheckAnyInputDown(int devices) {
+    WaitWhileInactive();
+    return (devices & 1 && IsAnyKeyDown()) || (devices & 2 && IsAnyPadUsed()) || (devices & 4 && IsMouseUsed());
+}
+
+void WaitForAnyKey() {
+    for (const bool down : {false, true})
+        while (CheckAnyInputDown(7) != down && !GetLibraryEndRequest()) WaitMilliseconds(10);
+}
+
+}  // namespace DoRir
