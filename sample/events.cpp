@@ -50,6 +50,15 @@ static EventPage Thing(Facing which, uint8_t pattern, Start start, varn::Command
             .commands = std::move(commands)};
 }
 
+// Somebody with a shadow.
+static EventPage Person(const char* name, varn::CommandList commands, Start start = {}, MoveRoute route = {}) {
+    return {.graphic = std::string("Characters/") + name + ".png",
+            .start = std::move(start),
+            .route = std::move(route),
+            .commands = std::move(commands),
+            .underChip = 0};
+}
+
 static MoveCommand Rest(int frames) { return {47, {frames}, {}}; }
 static MoveCommand Show(int pattern) { return {uint8_t(50 + pattern), {}, {}}; }
 static std::vector<MoveCommand> Steps(uint8_t code, int count) {
@@ -142,16 +151,13 @@ Events MakeVillageEvents() {
         Event(0, "Prologue", 0, 0,
               {{.start = {Start::Auto, {{Variable(PrologueSeen), Compare::Equal, 0}}}, .commands = prologue}}),
         Event(1, "Door", 5, 5, {Thing(FacingLeft, 0, touched, door)}),
-        Event(2, "Mira", 13, 8,
-              {{.graphic = "Characters/Mira.png", .commands = mira},
-               {.graphic = "Characters/Mira.png", .start = {Start::DecideKey, {talked}}, .commands = miraLater}}),
+        Event(2, "Mira", 13, 8, {Person("Mira", mira), Person("Mira", miraLater, {Start::DecideKey, {talked}})}),
         Event(3, "Cat", 25, 13,
-              {{.graphic = "Characters/Cat.png",
-                .route = {.kind = MoveRoute::Own,
-                          .frequency = 2,
-                          .flags = MoveRoute::Repeat | MoveRoute::SkipBlocked,
-                          .commands = stroll},
-                .commands = cat}}),
+              {Person("Cat", cat, {},
+                      {.kind = MoveRoute::Own,
+                       .frequency = 2,
+                       .flags = MoveRoute::Repeat | MoveRoute::SkipBlocked,
+                       .commands = stroll})}),
         Event(4, "Well", 19, 17, {Thing(FacingUp, 0, {Start::Parallel, {}}, well)}),
         Event(5, "Chest", 4, 11,
               {Thing(FacingDown, 0, {}, chest),
@@ -190,7 +196,7 @@ Events MakeHouseEvents() {
                               .End();
     return {
         Event(0, "Way out", 9, 12, {{.start = {Start::HeroTouch, {}}, .commands = out, .hitX = 2}}),
-        Event(1, "Keeper", 5, 5, {{.graphic = "Characters/Keeper.png", .commands = keeper}}),
+        Event(1, "Keeper", 5, 5, {Person("Keeper", keeper)}),
         Event(2, "Music box", 7, 3, {{.tile = MusicBoxOnTable, .commands = musicBox}}),
     };
 }
@@ -220,12 +226,12 @@ Events MakePierEvents() {
                Thing(FacingRight, 2, {Start::DecideKey, {{Variable(LampLit), Compare::Equal, 1}}},
                      Script().Say("It burns with a quiet flame."))}),
         Event(2, "Gull", 18, 9,
-              {{.graphic = "Characters/Gull.png",
-                .route = {.kind = MoveRoute::Own,
-                          .frequency = 1,
-                          .options = MoveRoute::Walks | MoveRoute::Through,
-                          .flags = MoveRoute::Repeat | MoveRoute::SkipBlocked,
-                          .commands = {{58, {24}, {}}, {16, {}, {}}}}}}),
+              {Person("Gull", {}, {},
+                      {.kind = MoveRoute::Own,
+                       .frequency = 1,
+                       .options = MoveRoute::Walks | MoveRoute::Through,
+                       .flags = MoveRoute::Repeat | MoveRoute::SkipBlocked,
+                       .commands = {{58, {24}, {}}, {16, {}, {}}}})}),
     };
 }
 

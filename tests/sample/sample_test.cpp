@@ -1,63 +1,88 @@
-// The sample game as its program wrote it: all that the data names is there, and each run writes the same.
+// The sample game as its program wrote it.
 #include <cstdlib>
 #include <filesystem>
 
 #include "data/error_report.h"
-#include "data/game_data.h"
+#include "game.h"
+#include "interpreter/command_table.h"
+#include "interpreter/script.h"
 #include "platform/files.h"
 #include "support/support.h"
 
 namespace varn {
 namespace {
 
-const std::string Game = SAMPLE_GAME;
+const std::string Folder = SAMPLE_GAME;
 
-TEST(SampleGame, HoldsEveryFileThatItNames) {
+class SampleGame : public testing::Test {
+protected:
+    SampleGame() {
+        SetErrorPresenter([this](const ErrorReport& report) { reports += report.text + "\n"; });
+        data.folder = Folder + "/Data/";
+        EXPECT_EQ(data.basic.LoadFile(data.folder + "BasicData/Game.dat", true), 1);
+        EXPECT_EQ(LoadDatabases(data, false), 0);
+        EXPECT_EQ(LoadCommonEvents(data), 0);
+        EXPECT_EQ(LoadTileSets(data), 0);
+        for (const CommonEvent& event : data.commonEvents) scripts.push_back(event.commands);
+        for (int i = 0; i < GetDBDataCount(data.sysDB, sys::Maps); ++i) {
+            MapData map;
+            EXPECT_TRUE(map.LoadFile(data.folder + GetDBString(data.sysDB, sys::Maps, i, 0)));
+            for (const auto& event : map.events)
+                for (const EventPage& page : event->pages) {
+                    graphics.push_back(page.graphic);
+                    scripts.push_back(page.commands);
+                }
+        }
+    }
+    ~SampleGame() override {
+        EXPECT_EQ(reports, "");
+        SetErrorPresenter({});
+    }
+
     GameData data;
-    data.folder = Game + "/Data/";
-    std::vector<ErrorReport> reports;
-    SetErrorPresenter([&](const ErrorReport& report) { reports.push_back(report); });
-    ASSERT_EQ(data.basic.LoadFile(data.folder + "BasicData/Game.dat", true), 1);
-    ASSERT_EQ(LoadDatabases(data, false), 0);
-    ASSERT_EQ(LoadCommonEvents(data), 0);
-    ASSERT_EQ(LoadTileSets(data), 0);
+    std::vector<CommandList> scripts;
+    std::vector<std::string> graphics;
+    std::string reports;
+};
 
-    std::vector<std::string> names;
+TEST_F(SampleGame, HoldsEveryFileThatItNames) {
+    std::vector<std::string> names = graphics;
     for (const int string : {BasicInfoData::HeroGraphic, BasicInfoData::LoadingImage, BasicInfoData::LoadingGauge})
         names.push_back(data.basic.strings[size_t(string)]);
     for (const auto& image : GetTileSet(data, 0)->images) names.push_back(image);
     for (const int type : {sys::Maps, sys::Music, sys::AmbientSounds, sys::SoundEffects, sys::CharacterImages,
                            sys::UnderChips, sys::WindowImages, sys::TransitionRules, sys::Backdrops})
         for (int i = 0; i < GetDBDataCount(data.sysDB, type); ++i) names.push_back(GetDBString(data.sysDB, type, i, 0));
-    const auto addFiles = [&](const CommandList& commands) {
-        for (const EventCommand& command : commands ? *commands : std::vector<EventCommand>())
+    for (const CommandList& script : scripts)
+        for (const EventCommand& command : *script)
             for (const std::string& text : command.texts)
                 if (text.ends_with(".png") || text.ends_with(".wav")) names.push_back(text);
-    };
-    for (const CommonEvent& event : data.commonEvents) addFiles(event.commands);
-    for (int i = 0; i < GetDBDataCount(data.sysDB, sys::Maps); ++i) {
-        MapData map;
-        ASSERT_TRUE(map.LoadFile(data.folder + GetDBString(data.sysDB, sys::Maps, i, 0)));
-        for (const auto& event : map.events)
-            for (const EventPage& page : event->pages) {
-                names.push_back(page.graphic);
-                addFiles(page.commands);
-            }
-    }
     for (const std::string& name : names) EXPECT_TRUE(name.empty() || platform::FileExists(data.folder + name)) << name;
     EXPECT_GT(names.size(), 60u);
-    EXPECT_EQ(reports.size(), 0u);
-    SetErrorPresenter({});
 }
 
-TEST(SampleGame, IsWrittenTheSameEachTime) {
+TEST_F(SampleGame, HasScriptsWithoutMistakes) {
+    Game game;
+    game.data = &data;
+    for (const CommandList& script : scripts) {
+        std::vector<ScriptMistake> mistakes;
+        Compile(game, script, true, &mistakes);
+        for (const ScriptMistake& mistake : mistakes) ADD_FAILURE() << mistake.line << ": " << mistake.what;
+        for (const EventCommand& command : *script) {
+            const Parameters& numbers = FindCommand(command.Code())->intParameters;
+            EXPECT_TRUE(numbers.repeated || command.args.size() <= numbers.count + 1u) << command.Code();
+        }
+    }
+}
+
+TEST_F(SampleGame, IsWrittenTheSameEachTime) {
     const support::TemporaryFolder folder;
     ASSERT_EQ(std::system((SAMPLE_WRITER " " + folder.path).c_str()), 0);
     int files = 0;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder.path)) {
         if (!entry.is_regular_file()) continue;
         const auto name = std::filesystem::relative(entry.path(), folder.path);
-        EXPECT_TRUE(support::ReadText(entry.path()) == support::ReadText(Game + "/" + name.string())) << name;
+        EXPECT_TRUE(support::ReadText(entry.path()) == support::ReadText(Folder + "/" + name.string())) << name;
         ++files;
     }
     EXPECT_GT(files, 40);

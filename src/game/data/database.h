@@ -112,7 +112,8 @@ void ResizeDBData(Database& database, int type, int count);  // new entries star
 
 void CompleteEntry(const Database& database, int type, DBData& entry);  // adds the values that it lacks
 
-// Names; "×NoData" when there is none. Entries may take theirs from a type of any database.
+// Names; "×NoData" when there is none. Entries may take theirs from a type of another database;
+// those of the changeable one are then as a new game has them.
 std::string GetDBTypeName(const Database& database, int type);
 std::string GetDBFieldName(const Database& database, int type, int field);
 std::string GetDBDataName(const GameData& game, const Database& database, int type, int data);
