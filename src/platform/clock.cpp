@@ -2,10 +2,22 @@
 
 #include <time.h>
 
+#include <algorithm>
+#include <atomic>
+
 namespace platform {
 namespace {
 
 constexpr int64_t Billion = 1'000'000'000, SpinTime = 300'000;  // a sleep may end later than asked by about that much
+
+std::atomic<int64_t> standing = -1;  // where a stepped clock stands, -1 while time runs
+thread_local bool steps = false;     // this thread's waits move it on
+
+int64_t ReadClock() {
+    timespec t;
+    clock_gettime(CLOCK_MONOTONIC, &t);
+    return t.tv_sec * Billion + t.tv_nsec;
+}
 
 LocalTime Split(time_t seconds) {
     tm t{};
@@ -16,23 +28,32 @@ LocalTime Split(time_t seconds) {
 }  // namespace
 
 int64_t NowNanoseconds() {
-    timespec t;
-    clock_gettime(CLOCK_MONOTONIC, &t);
-    return t.tv_sec * Billion + t.tv_nsec;
+    const int64_t stands = standing;
+    return stands < 0 ? ReadClock() : stands;
 }
 
 void SleepUntil(int64_t nanoseconds) {
+    if (steps) {
+        standing = std::max<int64_t>(standing, nanoseconds);
+        return;
+    }
+    if (standing >= 0) nanoseconds += ReadClock() - standing;  // other threads wait as long as ever
     const int64_t until = nanoseconds - SpinTime;
-    if (NowNanoseconds() < until) {
+    if (ReadClock() < until) {
         const timespec t{until / Billion, until % Billion};
         while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &t, nullptr) != 0) {
         }
     }
-    while (NowNanoseconds() < nanoseconds) {
+    while (ReadClock() < nanoseconds) {
     }
 }
 
 void SleepFor(int64_t nanoseconds) { SleepUntil(NowNanoseconds() + nanoseconds); }
+
+void StepClock() {
+    standing = NowNanoseconds();
+    steps = true;
+}
 
 LocalTime GetLocalTime() { return Split(time(nullptr)); }
 LocalTime ToLocalTime(int64_t secondsSince1970) { return Split(time_t(secondsSince1970)); }

@@ -10,6 +10,10 @@ int64_t NowNanoseconds();  // steady, since some fixed moment before the program
 void SleepUntil(int64_t nanoseconds);
 void SleepFor(int64_t nanoseconds);
 
+// For tests that play whole games: from now on time stands still, and only the waits of the thread that asked for this
+// move it on, without sleeping.
+void StepClock();
+
 struct LocalTime {
     int year, month, day, hour, minute, second;  // month and day from 1
 };
