@@ -14,7 +14,9 @@
 #include "presentation/game_fonts.h"
 #include "presentation/graphic_cache.h"
 #include "presentation/message_window.h"
+#include "presentation/picture_list.h"
 #include "presentation/screen_mask.h"
+#include "presentation/sound_manager.h"
 #include "presentation/system_state.h"
 #include "presentation/transient_state.h"
 
@@ -42,6 +44,7 @@ struct Game_SaveSnapshot {
     Game_SystemState system;
     Game_VariableStore variables;
     Game_Player player;
+    PictureList pictures;
     Database varDB;
     Game_InputReplay replay;
 };
@@ -58,6 +61,7 @@ struct Game {
     MessageWindow messageWindow;
     ChoiceWindow choiceWindow;
     ScreenMaskLayer screenMask;
+    SoundManager sound;
     ScriptState scripts;                             // compiled lists and what else all scripts share
     const Game_EventInterpreter* running = nullptr;  // set and restored by RunFrame
 };

@@ -22,7 +22,7 @@ bool IsOver(Game& game, WaitFor thing, int a, int) {
     switch (thing) {
         case WaitFor::ScreenColor:
             return (a == FlashColor || system.tone.remaining < 0) && (a == ToneColor || system.flash.remaining <= 0);
-        case WaitFor::Transition: return !game.transient.transition.running;
+        case WaitFor::Transition: return !game.transient.transition.Running();
         case WaitFor::Windows: return game.transient.messageText.empty() && game.transient.choiceTexts.empty();
         default: return true;
     }

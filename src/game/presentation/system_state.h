@@ -7,10 +7,12 @@
 #include <vector>
 
 #include "core/geometry.h"
+#include "data/archive.h"
 #include "interpreter/event_interpreter.h"
 
 namespace varn {
 
+struct Game;
 struct StartValues;
 struct BasicInfoData;
 
@@ -131,5 +133,9 @@ struct Game_SystemState {
     bool filtersActive = false;
     std::array<ScreenFilter, 2> filters;  // over the map, over the whole screen
 };
+
+void Fields(SaveWriter& a, Game_SystemState& system);
+void Fields(SaveReader& a, Game_SystemState& system);
+void ApplyLoadedSystemState(Game& game);  // what a loaded state means for pointer and language
 
 }  // namespace varn

@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "interpreter/event_interpreter.h"
+#include "presentation/owned_handle.h"
+#include "presentation/picture_images.h"
 
 namespace varn {
 
@@ -20,14 +22,13 @@ struct TransferTarget {
 
 // A change of the screen: the old picture gives way to what is drawn now.
 struct ScreenTransition {
-    bool running = false;
-    bool capturePending = false;     // the next drawn screen is taken as the old picture, then it starts
-    bool fade = true;                // else by the rule image
-    int remaining = -1, total = -1;  // frames
-    int rule = -1;                   // graph that the running transition uses, -1 none
-    int currentRule = -1;            // graph that the next ones use
-    std::string ruleName;            // its file
-    bool frozen = false;             // the old picture stands until the script shows the new one
+    bool held = false;              // the old picture stands until the script shows the new one
+    int remaining = -1, total = 0;  // frames
+    OwnedHandle old;                // the old picture
+    OwnedHandle rule;               // image that tells which parts change first; none: all fade alike
+    std::string ruleName;           // its file
+
+    bool Running() const { return remaining >= 0; }
 };
 
 struct Game_TransientState {
@@ -53,17 +54,16 @@ struct Game_TransientState {
     bool closeMessage = false, closeChoice = false;  // scripts ask the open window to go
 
     ScreenTransition transition;
-    std::array<int, 2> screenBuffers = {-1, -1};  // graphs of the screen's size; the first: a transition's old picture
-    int filterScreen = -1;                        // where filtered frames are drawn
-    std::array<int, 2> captures = {-1, -1};       // graphs of "<MAP_SCREENSHOT>" and "<SCREENSHOT>"
-
-    std::array<int, 3> soundFileSlotStart{};  // listed sounds of each kind; the spare entries come behind them
-    std::array<int, 3> soundFileSlotsUsed{};  // the next spare one, 0 to 9
+    OwnedHandle filterScreen;               // where filtered frames are drawn
+    OwnedHandle mapCapture, screenCapture;  // "<MAP_SCREENSHOT>" and "<SCREENSHOT>"
+    bool screenCaptured = false;            // in this frame
+    PictureImages pictureImages;
 
     bool layersNotSaved = false;
     bool reloadTiles = false;          // the tiles' graphics and flags changed
     bool reloadEventGraphics = false;  // the characters' images changed
-    bool mouseLockAllowed = false;     // (143) the mouse may be kept inside the window
+    bool mouseLockAllowed = false;     // (143) the player may keep the mouse inside the window
+    bool mouseLocked = true;           // and has it so; acts in full screen
 };
 
 }  // namespace varn

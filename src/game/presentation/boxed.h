@@ -1,0 +1,31 @@
+// A value on the heap that is copied with its owner, or none: keeps records small that seldom have it.
+#pragma once
+#include <memory>
+
+namespace varn {
+
+template <class T>
+class Boxed {
+public:
+    Boxed() = default;
+    Boxed(const Boxed& other) : value(other.value ? std::make_unique<T>(*other.value) : nullptr) {}
+    Boxed(Boxed&&) noexcept = default;
+    Boxed& operator=(Boxed other) noexcept {
+        value = std::move(other.value);
+        return *this;
+    }
+
+    explicit operator bool() const { return value != nullptr; }
+    T& operator*() const { return *value; }
+    T* operator->() const { return value.get(); }
+    T& Make() {  // the value; a fresh one when there is none
+        if (!value) value = std::make_unique<T>();
+        return *value;
+    }
+    void Drop() { value = nullptr; }
+
+private:
+    std::unique_ptr<T> value;
+};
+
+}  // namespace varn

@@ -1,0 +1,26 @@
+// A handle of the library that is deleted with its owner.
+#pragma once
+#include <utility>
+
+#include "core/handles.h"
+
+namespace varn {
+
+class OwnedHandle {
+public:
+    OwnedHandle(int handle = -1) : handle(handle) {}
+    OwnedHandle(OwnedHandle&& other) noexcept : handle(std::exchange(other.handle, -1)) {}
+    OwnedHandle& operator=(OwnedHandle other) noexcept {
+        std::swap(handle, other.handle);
+        return *this;
+    }
+    ~OwnedHandle() {
+        if (handle >= 0) DoRir::DeleteHandle(handle);
+    }
+    operator int() const { return handle; }  // -1 none
+
+private:
+    int handle;
+};
+
+}  // namespace varn

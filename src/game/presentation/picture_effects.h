@@ -1,0 +1,92 @@
+// Effects that run on top of a picture's own look until they are over or ended: colours, movements, changing patterns.
+#pragma once
+#include <array>
+
+#include "core/geometry.h"
+#include "presentation/tween.h"
+
+namespace varn {
+
+using ColorPercent = std::array<int, 3>;  // red, green, blue, 0 to 200; 100 as it is
+
+struct PictureEffects {
+    struct Fading {  // a colour that comes at once or swells, and goes
+        ColorPercent color{};
+        Progress time;
+        bool operator==(const Fading&) const = default;
+    };
+    struct Tone {
+        ColorPercent target = {100, 100, 100}, start = target;
+        Progress time;
+        bool operator==(const Tone&) const = default;
+    };
+    struct Pair {
+        Tween<int> x, y;
+        Progress time;
+        bool operator==(const Pair&) const = default;
+    };
+    struct Value {
+        Tween<int> value;
+        Progress time;
+        bool operator==(const Value&) const = default;
+    };
+    struct Shake {
+        int x = 0, y = 0;               // pixels
+        int swings = 0;                 // left; from 100000 on without end
+        int period = 0, countdown = 0;  // frames of half a swing; of the whole one that runs
+        bool operator==(const Shake&) const = default;
+    };
+    struct Focus {  // the picture is zoomed about a point of the screen
+        Tween<int> x, y, zoom = {100, 100};
+        Progress time;
+        bool operator==(const Focus&) const = default;
+    };
+    struct Flash {
+        ColorPercent color{};
+        int period = 0, phase = 0;  // frames; it runs while there is a period
+        int mode = 0;               // 0 to and fro, 1 again and again
+        bool operator==(const Flash&) const = default;
+    };
+    struct ZoomPulse {
+        int x = 0, y = 0;                          // percent at the height of a beat
+        int countdown = 0, period = 0, pause = 0;  // frames: twice the period, then the pause
+        bool operator==(const ZoomPulse&) const = default;
+    };
+    struct Animation {
+        enum Mode { Once, Loop, Forth, Back = -2 };
+        int first = 0, last = 0;          // patterns
+        int countdown = 0, interval = 0;  // frames; it runs while there is an interval
+        int mode = Once;
+        int pattern = 0;  // shown now
+        bool operator==(const Animation&) const = default;
+    };
+
+    Fading tint, pulse;
+    Tone tone;
+    Pair shift, orbit;
+    Pair zoom = {{100, 100}, {100, 100}, {}};  // percent
+    Shake shake;
+    Focus focus;
+    Flash flash;
+    ZoomPulse zoomPulse;
+    Animation animation;
+    Value turn, fade;  // tenths of a degree, opacity, both added
+    bool operator==(const PictureEffects&) const = default;
+
+    bool Start(int effect, std::array<int, 4> values);  // false: not one of these; values[3] is a number of frames
+    void Update();                                      // one frame
+
+    // What all of them add to the picture now.
+    struct Sum {
+        std::array<int, 3> color{};  // brightness, -510 to 510 and beyond
+        DoRir::Point shift;
+        DoRir::Point focus;
+        int focusZoom = 100;
+        DoRir::Point zoom = {100, 100}, moreZoom;  // percent of the picture's zoom; added to it
+        int angle = 0, opacity = 0;
+        DoRir::Point orbit;  // before the picture's own angle and zoom turn and stretch it
+    };
+    Sum Now() const;
+};
+
+}  // namespace varn

@@ -1,0 +1,40 @@
+// All pictures of a game, by number. The number tells when a picture is drawn: up to -100000 behind the map, up to -1
+// between ground and characters, up to 99999 above the map, from 100000 on above the windows.
+#pragma once
+#include <array>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "data/archive.h"
+#include "presentation/picture.h"
+
+namespace varn {
+
+struct PictureList {
+    std::vector<PictureRecord> pictures;  // numbers ascend
+
+    PictureRecord* Find(int number);  // null when there is none
+    std::span<PictureRecord> Range(int first, int last);
+
+    void UpdateAll(Game& game);             // one frame
+    void DrawLayer(Game& game, int layer);  // -2 behind the map, -1 above its ground, 0 above it, 1 above the windows
+
+    // After a save was read, or the pictures were copied without their images.
+    void LoadImages(Game& game);
+    void DropImages();
+};
+void Fields(SaveWriter& a, PictureList& list);
+void Fields(SaveReader& a, PictureList& list);
+
+// The event commands, for every number from first to last.
+void ShowPictureCommand(Game& game, int first, int last, const PictureShow& show);
+void ApplyToPictureRange(Game& game, int first, int last, int effect, std::array<int, 4> values);
+void CopyPictureRange(Game& game, int first, int last, int source, bool move);
+
+std::string GetPictureText(Game& game, int number);  // of others the file name; "<<NotFound>>" without such a picture
+
+void ReloadPictureFile(Game& game, std::string_view name);  // it has changed: pictures that show it load it again
+
+}  // namespace varn
