@@ -36,6 +36,9 @@ struct StartValues {
     bool midiEnabled = false;
     int drawSampling = 0;  // 0 nearest pixel, 1 smooth
     bool posErrorSuppressed = false;
+
+    int ViewWidth() const { return screenWidth / screenScale; }  // of the base size
+    int ViewHeight() const { return screenHeight / screenScale; }
 };
 
 // All that a save holds: plain values. Pictures share their images, no handle is owned here.

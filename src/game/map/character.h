@@ -11,6 +11,7 @@
 
 #include "core/geometry.h"
 #include "data/records.h"
+#include "map/grid.h"
 
 namespace varn {
 
@@ -18,7 +19,7 @@ struct Game;
 struct BasicInfoData;
 struct Game_SaveSnapshot;
 
-using SharedRoute = std::shared_ptr<const MoveRoute>;
+using SharedRoute = std::shared_ptr<const MoveRoute>;  // null: no steps
 
 struct Game_Character {
     // What steps and touches ask of every character comes first.
@@ -57,7 +58,7 @@ struct Game_Character {
     std::vector<std::string> overlays;  // up to 5 images over its own
     DoRir::Size frameSize;              // of its image; 0 x 0 as long as it was not drawn
 
-    SharedRoute route, savedRoute;  // never null
+    SharedRoute route, savedRoute;
     int16_t routeIndex = 0, savedRouteIndex = 0;
     bool forcedRoute = false;  // `route` comes from a script; its own waits as the saved one
     int routeWait = 0;         // frames
@@ -87,22 +88,32 @@ struct Game_Character {
     int fixedFrame = 0;  // of its image, from 1: shown instead of the animated one
     int masked = -1;     // by the full-screen mask: 0 no, 1 yes, others leave it as it is
 
+    // How far it has come in moving and animating; nothing for others.
+    struct Slide {         // in this frame, pixels
+        int x = 0, y = 0;  // asked for
+        int doneX = 0, doneY = 0;
+        bool crossed = false;  // it came to another place
+    } slide;
+    double animationTime = 0;  // frames toward the next pattern
+    int animationStep = 0;
+    unsigned recentMoves = 0;  // a bit for each of the last frames, the newest first
+    bool slidesOnce = false;   // slides, until it has come round the corner
+    bool touchesHero = false;  // an event that moves by itself: its next steps may start it
+
     Game_Character() = default;
     explicit Game_Character(const BasicInfoData& basic);
-    virtual ~Game_Character() = default;
-    Game_Character(const Game_Character&) = default;
-    Game_Character& operator=(const Game_Character&) = default;
 
     bool HasGraphic() const { return tile != -1 || !graphic.empty(); }
     bool IsJumping() const { return jumpLeft > 0; }
-    bool IsMoving(const Game& game) const;  // the drawn place has not arrived
+    bool IsMoving(const Game& game) const;  // what is drawn has not arrived yet
 
     void SetOverlayGraphics(std::string_view name, int slot);  // 1 to 5; "" takes one away
 
     enum Unit { Cells, HalfTiles };
-    void MoveTo(const Game& game, int x, int y, Unit unit);  // at once; a place beyond the map is reported
+    void MoveTo(const Game& game, int toX, int toY, Unit unit);  // at once; a place beyond the map is reported
+    void Arrive(const Game& game);                               // is drawn where it stands
     bool CanStep(const Game& game, int fromX, int fromY, int direction) const;  // direction 0: may it stand there
-    bool Step(Game& game, int direction, bool turnFirst = true);                // tells whether it went
+    bool Step(Game& game, int direction, bool turnFirst = true);                // false: something is in the way
     void StepForward(Game& game) { Step(game, direction, false); }
     void StepBackward(Game& game);
     void StepRandom(Game& game);
@@ -113,19 +124,37 @@ struct Game_Character {
     void Jump(Game& game, int dx, int dy);           // in steps; 0, 0: on the spot
     void SlideByPixels(Game& game, int dx, int dy);  // as far as the way is free; the view follows the hero
 
-    void Face(int direction);  // these four do nothing while its direction is fixed
+    void Face(int toward);                           // turns do nothing while its direction is fixed
+    void FaceRoughly(const Game& game, int toward);  // a diagonal as well as its images allow
     void FaceByVector(const Game& game, int dx, int dy);
     void Turn(const Game& game, bool clockwise);
     void TurnTowardPlayer(const Game& game);
     void TurnAwayFromPlayer(const Game& game);
 
-    void ForceRoute(Game& game, SharedRoute route);  // by a script, instead of its own until it ends
-    void RunMoveRoute(Game& game);                   // steps until one takes time
-    void Update(Game& game);                         // one frame: glides, animates, runs a forced route
+    void ForceRoute(Game& game, SharedRoute forced);  // by a script, instead of its own until it ends
+    void RunMoveRoute(Game& game, bool own = false);  // until a step takes time; own: an event's by itself
+    void Update(Game& game);                          // one frame: glides, animates, runs a forced route
+    void GoRound(const Game& game);                   // to the other side of a map that has no edge
 
     // Pixels of the game's base size: the middle of its feet.
     DoRir::Point DrawPlace(const Game& game) const;
     int DrawOrderY(const Game& game) const;  // without its jump and height
+
+    int DistanceToPlayer(const Game& game) const;  // half tiles, on both axes together
+
+protected:
+    std::pair<DoRir::Point, int> SlideFront() const;  // what it slides into, and the direction
+
+private:
+    bool CanEnter(const Game& game, int fromX, int fromY, int direction) const;
+    void Go(Game& game, int way, int asked);
+    void StepToward(Game& game, DoRir::Point place);
+    void StepAlong(Game& game, int wayX, int wayY, bool diagonals);
+    void FaceAlong(const Game& game, int wayX, int wayY, bool diagonals);
+    DoRir::Point WayFromPlayer(const Game& game) const;
+    void Glide(const Game& game);
+    void Animate(const Game& game);
+    void UpdateShake();
 };
 
 // Null when there is none: 0 and up an event of the map, -2 the hero, -3 to -7 his followers.

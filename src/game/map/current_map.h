@@ -35,7 +35,7 @@ struct Game_CurrentMap {
 
     int id = -1;  // entry of system database type 0, -1 no map
     std::string name;
-    MapAxis x, y;
+    MapAxis x = {.cells = 20}, y = {.cells = 15};
     Shared<Layers> layers;                   // as MapData has them
     std::array<std::string, 32> tileImages;  // [0] base tiles, [1] to [31] autotiles
     std::vector<int> tileFlags;              // TileSet::Flag by tile index
@@ -53,6 +53,9 @@ struct Game_CurrentMap {
     } zoom;
 
     bool Setup(Game& game, int map);  // false: its file can't be read, which has been shown
+    void Setup(Game& game, int map, MapData file);
+    void UseTileSet(const Game& game, int number);
+
     // After a save was read: a save has only the state of the events, the rest comes from the map's file. `game.state`
     // is the loaded one by now.
     void Restore(Game& game, MapData file);
@@ -62,26 +65,38 @@ struct Game_CurrentMap {
 
     Game_Event* FindEvent(int event);  // null when there is none
     const Game_Event* FindEvent(int event) const { return const_cast<Game_CurrentMap*>(this)->FindEvent(event); }
-    int FindEventByName(std::string_view name) const;       // the last one, -1 when there is none
-    int FindEventAt(const Game& game, int x, int y) const;  // one that blocks, -1 none
+    int FindEventByName(std::string_view name) const;  // the last one, -1 when there is none
+    int FindEventAt(int x, int y) const;               // one that blocks, -1 none
 
     // Half tiles; `step` is 1 or 2, or 0 for one who stands.
     bool CanMove(int x, int y, int direction, int step) const;
-    bool IsCounterAt(const Game& game, int x, int y) const;
+    bool IsCounterAt(int x, int y) const;  // there or beside it
     int GetTerrainTag(int x, int y) const;
     int GetTileIndex(int x, int y, int layer) const;  // into flags and tags; the map goes round
+    int GetTileFlags(int x, int y, int layer) const;
+    bool IsBushAt(int x, int y) const;  // both feet
 
     // Cells.
     int GetTile(int layer, int x, int y) const;
     void SetTiles(int layer, DoRir::Rect cells, int tile, bool join);  // join: edges of autotiles are made anew
 
-    void StartScroll(int dx, int dy, int speed);  // quarter pixels; speed 8 is at once
+    void FollowHero(const Game& game, DoRir::Point before);  // scrolls as he moved from there, in quarter pixels
+    void StartScroll(int dx, int dy, int speed);             // quarter pixels; speed 8 is at once
     bool IsScrolling() const { return x.scrollLeft || y.scrollLeft; }
+
+private:
+    bool refreshAlways = false;  // a page depends on something that changes by itself
+
+    void TakeTiles(MapData& file);
+    void MakeEvents(Game& game, const MapData& file);
 };
 void Fields(SaveWriter& a, Game_CurrentMap& map);
 void Fields(SaveReader& a, Game_CurrentMap& map);
 
 std::optional<MapData> ReadMapFile(const Game& game, int map);  // what is wrong with it has been shown
+
+// The display, in quarter pixels, that has this half tile in its middle, as far as the map reaches.
+DoRir::Point DisplayAround(const Game& game, DoRir::Point halfTile);
 
 // Brings the hero to the pending target. True: it is another map, whose images must be loaded.
 bool ChangeMap(Game& game);

@@ -25,10 +25,18 @@ struct Game_Event : Game_Character {
     void RequestStart();       // unless it has no script or fades out
     void Erase(int frames);    // fades out and stays away
     bool IsFading() const { return fadeFrames >= 0; }
-    bool IsWalkOver(const Game& game) const;  // one can stand on it
+    bool IsWalkOver(const Game& game) const;         // one can stand on it
+    void TouchOnStep(const Game& game, int toward);  // before it steps there by itself: it may start on the hero
+    void TakeSaved(const Game& game, const Game_Event& saved);
 
 private:
+    int pageDirection = 2;  // that a page gave it last
     int fadeFrames = -1, fadeLeft = -1, fadeStart = 0;
+
+    bool MeetsHero(const Game& game, DoRir::Point place, int reachDown) const;
+    void TouchHeroAt(const Game& game, DoRir::Point place);
+    void StartByItself(const Game& game);
+    void MoveByItself(Game& game);
 };
 
 }  // namespace varn

@@ -26,6 +26,7 @@ constexpr int DirectionOf(int dx, int dy) { return 5 + (dx > 0) - (dx < 0) - 3 *
 constexpr int Magnitude(int value) { return value < 0 ? -value : value; }
 
 constexpr int Wrap(int value, int size) {  // into 0 to size - 1
+    if (unsigned(value) < unsigned(size)) return value;
     const int rest = value % size;
     return rest < 0 ? rest + size : rest;
 }

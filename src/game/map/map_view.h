@@ -2,10 +2,14 @@
 // Belongs to the scene; a save or a new map only needs Reset.
 #pragma once
 #include <memory>
+#include <string_view>
+
+#include "core/geometry.h"
 
 namespace varn {
 
 struct Game;
+struct BackdropSettings;
 
 class MapView {
 public:
@@ -24,5 +28,18 @@ private:
     struct Parts;
     std::unique_ptr<Parts> parts;
 };
+
+// Choose a panorama or fog: an entry of system database type 13, -1 none, or up to four lines with the file, the drift
+// x and y, and the follow rate, where missing lines change nothing.
+void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number);
+void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text);
+
+// The part of the map that the screen shows, in pixels of the unzoomed screen. Zoomed out it is larger than that.
+DoRir::Rect VisibleArea(const Game& game);
+
+// What the tiles of a cell are drawn from: 0 the pattern of a quarter (from 1) or of all (digits, from 1), 1 the frame
+// of an autotile (from 1), 2 its frames, 3 the piece of a quarter's image (from 1), 4 frames of the game until it
+// begins again, 5 the tile. Half tiles.
+int DecodeTileParts(Game& game, int kind, int x, int y, int layer, bool quarter);
 
 }  // namespace varn

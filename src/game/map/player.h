@@ -17,9 +17,35 @@ struct Game_Player : Game_Character {
 
     void ResetFollowers();  // all stand on the hero
 
-    // The two halves of his frame; data of version 230 or older do both at once.
+    // The two halves of his frame. What the player does is done unless a script, a message or a transition holds him.
     void UpdateMovement(Game& game);
-    void UpdateInput(Game& game);  // steps and the decide key, unless a script, a message or a transition holds him
+    void UpdateInput(Game& game);
+
+    void RecordStep(int toward);  // for the followers
+
+private:
+    struct Slid {
+        int x = 0, y = 0;  // pixels
+    };
+    template <class Archive>
+    friend void Fields(Archive& a, Slid& slid) {
+        a(slid.x, slid.y);
+    }
+    template <class Archive>
+    friend void PlayerFields(Archive& a, Game_Player& player);
+
+    bool moved = false;                                // by the player, and not yet arrived
+    std::vector<int> stepHistory;                      // directions, the newest first
+    std::vector<Slid> slideHistory;                    // the same
+    bool stepRecorded = false, slideRecorded = false;  // in this frame
+    int lastRecorded = 0;                              // in unison
+
+    bool CanAct(const Game& game) const;
+    void UpdateFollowers(Game& game);
+    // Start the events that wait for it.
+    void StartHere(Game& game, int triggers);  // a bit for each StartCondition::PageKind
+    void StartTouched(Game& game, DoRir::Point point, int toward);
+    void StartInFront(Game& game);
 };
 void Fields(SaveWriter& a, Game_Player& player);
 void Fields(SaveReader& a, Game_Player& player);

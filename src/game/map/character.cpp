@@ -1,0 +1,88 @@
+#include "map/character.h"
+
+#include "game.h"
+#include "interpreter/character_fields.h"
+#include "map/map_view.h"
+
+namespace varn {
+
+using Basic = BasicInfoData;
+
+Game_Character::Game_Character(const BasicInfoData& basic) {
+    tall = basic.settings[Basic::TallCollision] == 1;
+    stepLength = basic.settings[Basic::WholeTileSteps] == 1 ? 2 : 1;
+    pattern = restPattern = basic.settings[Basic::Patterns] == 5 ? 2 : 1;
+}
+
+Game_Character* FindCharacter(Game_SaveSnapshot& state, int id) {
+    if (id >= 0) return state.map.FindEvent(id);
+    if (id == Hero) return &state.player;
+    return id <= FirstFollower && id >= LastFollower ? &state.player.followers[size_t(FirstFollower - id)] : nullptr;
+}
+
+void Game_Character::SetOverlayGraphics(std::string_view name, int slot) {
+    const size_t index = size_t(std::clamp(slot, 1, 5)) - 1;
+    if (overlays.size() <= index) overlays.resize(index + 1);
+    overlays[index] = name;
+    while (!overlays.empty() && overlays.back().empty()) overlays.pop_back();
+}
+
+// Quarter pixels from the display's edge to whole ones, rounded up.
+static int ToScreen(int fine, const MapAxis& axis) { return (fine - axis.display + 3) >> 2; }
+
+// Upward, rows above the screen's edge count as the map's last ones, unless a zoomed view shows them.
+static int GoRoundUpright(const Game& game, int row) {
+    const MapAxis& axis = game.state.map.y;
+    if (!axis.loops) return row;
+    const int size = axis.cells * game.start.tileSize, top = std::min(0, VisibleArea(game).top);
+    while (row < top) row += size;
+    if (row > size) row -= size;
+    return row <= top ? row + size : row;
+}
+
+DoRir::Point Game_Character::DrawPlace(const Game& game) const {
+    const int tileSize = game.start.tileSize;
+    const MapAxis& across = game.state.map.x;
+    int column = ToScreen(fineX, across) + tileSize / 2;
+    if (across.loops) {
+        const int size = across.cells * tileSize, view = game.start.ViewWidth();
+        column = Wrap(column, size);
+        if (column > view + std::max((size - view) / 2, 0)) column -= size;
+    }
+    const int fromTop = std::abs(jumpLeft - jumpHalf);
+    const int arc = jumpLeft ? 3 * (fromTop * fromTop - jumpHalf * jumpHalf) / (160 / tileSize) : 0;
+    const int row = arc + ToScreen(fineY, game.state.map.y) - height + tileSize;
+    return {column + shake.nowX, GoRoundUpright(game, row) + shake.nowY};
+}
+
+int Game_Character::DrawOrderY(const Game& game) const {
+    return GoRoundUpright(game, ToScreen(fineY, game.state.map.y) + game.start.tileSize) + shake.nowY;
+}
+
+template <class Archive>
+static void CharacterFields(Archive& a, Game_Character& c) {
+    a(c.id, c.x, c.y, c.height, c.erased, c.tile);
+    a.Text16(c.graphic);
+    a(c.opacity, c.blend, c.direction, c.pattern, c.forcedRoute, c.through, c.route, c.savedRoute);
+    a(c.moveKind, c.speed, c.frequency, c.animationSpeed, c.routeIndex, c.savedRouteIndex);
+    a(c.directionFixed, c.topPriority, c.turnedAtStart);
+    std::vector<int> unused;
+    a(unused);
+    a.Since(112, c.walks, c.steps);
+    a.Since(115, c.pulse.color, c.pulse.length, c.pulse.phase, c.pulse.mode);
+    a.Since(120, c.stepLength);
+    a.Since(133, c.opacityShift.target, c.opacityShift.frames, c.opacityShift.left);
+    if (a.version < 138) return;
+    int16_t count = int16_t(c.overlays.size());
+    a(count);
+    if constexpr (Archive::Reading) {
+        if (count < 0 || count > 5) return a.Fail();
+        c.overlays.resize(size_t(count));
+    }
+    for (std::string& overlay : c.overlays) a.Text16(overlay);
+    a(c.fixedFrame, c.masked, c.shiftX, c.shiftY);
+}
+void Fields(SaveWriter& a, Game_Character& character) { CharacterFields(a, character); }
+void Fields(SaveReader& a, Game_Character& character) { CharacterFields(a, character); }
+
+}  // namespace varn

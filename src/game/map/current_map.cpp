@@ -1,0 +1,323 @@
+#include "map/current_map.h"
+
+#include <cmath>
+
+#include "core/log.h"
+#include "data/error_report.h"
+#include "game.h"
+#include "map/map_view.h"
+#include "messages/messages.h"
+
+namespace varn {
+namespace {
+
+// A display position that shows nothing beyond the map, or lies on it when that goes round.
+int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels) {
+    const int size = axis.cells * tileSize * 4;
+    return axis.loops ? Wrap(display, size) : std::max(0, std::min(display, size - viewPixels * 4));
+}
+
+void UpdateScroll(MapAxis& axis, int tileSize, int viewPixels) {
+    const int step = std::clamp(axis.scrollLeft, -axis.scrollStep, axis.scrollStep);
+    if (step) axis.display = KeepOnMap(axis, axis.display + step, tileSize, viewPixels);
+    axis.scrollLeft -= step;
+}
+
+// Swings between both sides; when its time is over it goes on until it comes through the middle.
+void UpdateShake(MapAxis& axis, int frameStep, int tileSize) {
+    if (axis.shakeLeft > 0 || axis.shakeOffset) {
+        const int change = axis.shakeSpeed * axis.shakePower * axis.shakeDirection * 64 / frameStep / 10;
+        const int next = axis.shakeOffset + change, widest = axis.shakePower * 128;
+        const bool sameSide = (axis.shakeOffset > 0 && next > 0) || (axis.shakeOffset < 0 && next < 0);
+        axis.shakeOffset = axis.shakeLeft > 1 || sameSide ? next : 0;
+        if (axis.shakeOffset > widest) axis.shakeDirection = -1;
+        if (axis.shakeOffset < -widest) axis.shakeDirection = 1;
+        if (axis.shakeLeft > 0 && axis.shakeLeft < Game_Character::Endless) --axis.shakeLeft;
+    }
+    axis.shakePixels = axis.shakeOffset * tileSize / 2048;
+}
+
+void UpdateZoom(Game_CurrentMap::Zoom& zoom) {
+    if (zoom.left > 0 && --zoom.left > 0) {
+        for (size_t i = 0; i < zoom.current.size(); ++i)
+            zoom.current[i] =
+                int(zoom.target[i] - int64_t{zoom.target[i] - zoom.start[i]} * zoom.left / std::max(1, zoom.frames));
+    } else {
+        zoom.current = zoom.start = zoom.target;
+    }
+}
+
+// The panorama that the map itself has; a map may leave the running one alone.
+void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama) {
+    const Database& sysDB = game.data->sysDB;
+    constexpr int number = 4, description = 7;
+    if (GetDBFieldCount(sysDB, sys::Maps) <= number) return;
+    const int chosen = GetDBInt(sysDB, sys::Maps, map, number);
+    if (chosen >= -1) {
+        ChooseBackdrop(game, panorama, chosen);
+    } else if (chosen == -3 && GetDBFieldCount(sysDB, sys::Maps) > description) {
+        panorama.x = panorama.y = panorama.follow = 0;
+        DescribeBackdrop(panorama, GetDBString(sysDB, sys::Maps, map, description));
+    }
+}
+
+}  // namespace
+
+std::optional<MapData> ReadMapFile(const Game& game, int map) {
+    MapData data;
+    const std::string file = GetDBString(game.data->sysDB, sys::Maps, map, 0);
+    if (!data.LoadFile(file.empty() ? file : game.start.dataFolder + file)) return {};
+    return data;
+}
+
+void Game_CurrentMap::TakeTiles(MapData& file) {
+    x.cells = file.width;
+    y.cells = file.height;
+    layers = Shared<Layers>(std::move(file.layers));
+}
+
+bool Game_CurrentMap::Setup(Game& game, int map) {
+    auto file = ReadMapFile(game, map);
+    if (!file) {
+        game.transient.sceneMode = -1;
+        return false;
+    }
+    Setup(game, map, std::move(*file));
+    return true;
+}
+
+void Game_CurrentMap::Setup(Game& game, int map, MapData file) {
+    id = map;
+    TakeTiles(file);
+    UseTileSet(game, file.tileset);
+    for (MapAxis* axis : {&x, &y}) axis->display = axis->scrollLeft = 0;
+    ChoosePanorama(game, map, game.state.system.panorama);
+    MakeEvents(game, file);
+    if (parallelCommonEvents.empty()) {  // else they go on
+        const auto& common = game.data->commonEvents;
+        for (size_t i = 0; i < common.size(); ++i)
+            if (common[i].start.kind >= StartCondition::ParallelWhile)
+                parallelCommonEvents.emplace_back(int(i)).RefreshStart(game);
+    }
+}
+
+void Game_CurrentMap::UseTileSet(const Game& game, int number) {
+    const auto set = GetTileSet(*game.data, number);
+    tileset = number;
+    tileImages = set->images;
+    tileFlags = set->flags;
+    terrainTags = set->tags;
+}
+
+void Game_CurrentMap::MakeEvents(Game& game, const MapData& file) {
+    name = file.name;
+    const int loop = GetDBInt(game.data->sysDB, sys::Maps, id, 3);
+    x.loops = loop == 1 || loop == 3;
+    y.loops = loop == 2 || loop == 3;
+    const auto changes = [](const auto& page) { return ChangesByItself(page.start); };
+    refreshAlways = std::ranges::any_of(game.data->commonEvents, changes);
+    refreshRequested = false;
+    game.state.variables.selfVariableMapId = id;
+    for (Game_Event& event : events)
+        if (event.parallel) event.parallel->Clear(game);
+    events.clear();
+    events.reserve(file.events.size());
+    for (const auto& event : file.events) {
+        events.emplace_back(game, event);
+        refreshAlways |= std::ranges::any_of(event->pages, changes);
+    }
+}
+
+void Game_CurrentMap::Restore(Game& game, MapData file) {
+    if (!tilesSaved) TakeTiles(file);
+    const auto set = GetTileSet(*game.data, file.tileset);
+    tileset = file.tileset;
+    terrainTags = set->tags;
+    if (tileFlags.empty()) tileFlags = set->flags;  // the flags of old saves are of no use
+
+    const std::vector<Game_Event> saved = std::exchange(events, {});
+    MakeEvents(game, file);
+    bool missing = false;
+    for (const Game_Event& old : saved) {
+        Game_Event* event = FindEvent(old.id);
+        missing |= !event;
+        if (!event) event = &*events.emplace(std::ranges::lower_bound(events, old.id, {}, &Game_Event::id));
+        event->TakeSaved(game, old);
+    }
+    if (missing)
+        ShowErrorBox(
+            TranslateMsg("【警告】エディットにより、これから表示しようとしているマップのイベント数が、セーブ時より少な"
+                         "くなっています！"),
+            TranslateMsg("このままイベントを起動させると、IDズレや強制終了エラーが発生する可能性があります"),
+            TranslateMsg("安全のため、この後、マップを再移動するなどして、マップの再読み込みを行ってください。"));
+    game.state.player.Arrive(game);
+    for (Game_Character& follower : game.state.player.followers) follower.Arrive(game);
+    refreshRequested = true;
+}
+
+void Game_CurrentMap::RefreshEvents(Game& game) {
+    refreshRequested = false;
+    if (id < 0) return;
+    game.state.variables.selfVariableMapId = id;
+    for (Game_Event& event : events) event.Refresh(game);
+    for (ParallelCommonEvent& common : parallelCommonEvents) common.RefreshStart(game);
+}
+
+void Game_CurrentMap::Update(Game& game) {
+    game.transient.eventCommandCounter = 0;
+    if (refreshRequested || refreshAlways) RefreshEvents(game);
+    const int tileSize = game.start.tileSize;
+    for (const auto& [axis, pixels] : {std::pair{&x, game.start.ViewWidth()}, {&y, game.start.ViewHeight()}}) {
+        UpdateScroll(*axis, tileSize, pixels);
+        UpdateShake(*axis, game.start.frameStep, tileSize);
+    }
+    UpdateZoom(zoom);
+    for (Game_Event& event : events) event.Update(game);
+    frames = (frames + 1) % 2400000;
+}
+
+void Game_CurrentMap::StartScroll(int dx, int dy, int speed) {
+    const double length = std::hypot(dx, dy);
+    const int step = 1 << std::clamp(speed + (speed < 8), 1, 20);
+    for (const auto& [axis, distance] : {std::pair{&x, dx}, {&y, dy}}) {
+        axis->scrollLeft = distance;
+        axis->scrollStep = std::max(1, speed == 8 ? std::abs(distance) : int(step * std::abs(distance / length)));
+    }
+}
+
+void Game_CurrentMap::FollowHero(const Game& game, DoRir::Point before) {
+    const Game_SystemState& system = game.state.system;
+    if (system.scrollLocked) return;
+    const Game_Player& hero = game.state.player;
+    const int tileSize = game.start.tileSize;
+    const auto follow = [&](MapAxis& axis, int from, int to, int pixels, int offset) {
+        int place = to / 4 - axis.display / 4;
+        if (axis.loops) place = std::max(place, Wrap(place, axis.cells * tileSize));
+        const int offMiddle = 2 * place - (pixels + 2 * offset - tileSize);
+        if ((to > from && offMiddle > 0) || (to < from && offMiddle < 0))
+            axis.display = KeepOnMap(axis, axis.display + to - from, tileSize, pixels);
+    };
+    follow(x, before.x, hero.fineX, game.start.ViewWidth(), system.cameraOffset.x);
+    follow(y, before.y, hero.fineY, game.start.ViewHeight(), system.cameraOffset.y);
+}
+
+Game_Event* Game_CurrentMap::FindEvent(int event) {
+    const auto found = std::ranges::lower_bound(events, event, {}, &Game_Event::id);
+    return found != events.end() && found->id == event ? &*found : nullptr;
+}
+
+int Game_CurrentMap::FindEventByName(std::string_view wanted) const {
+    int found = -1;
+    for (const Game_Event& event : events)
+        if (event.source && event.source->name == wanted) found = event.id;
+    return found;
+}
+
+int Game_CurrentMap::FindEventAt(int column, int row) const {
+    const int width = 2 * x.cells, height = 2 * y.cells;
+    for (const Game_Event& event : events) {
+        const int off = Wrap(column - event.x, width), below = Wrap(row - event.y, height);
+        if (off <= 1 && (below == 0 || (event.tall && below == 1)) && !event.through && event.HasGraphic())
+            return event.id;
+    }
+    return -1;
+}
+
+DoRir::Point DisplayAround(const Game& game, DoRir::Point halfTile) {
+    const int tileSize = game.start.tileSize;
+    const auto around = [&](const MapAxis& axis, int place, int pixels, int offset) {
+        return KeepOnMap(axis, (2 * place + 2) * tileSize - 2 * pixels - 4 * offset, tileSize, pixels);
+    };
+    const DoRir::Point offset = game.state.system.cameraOffset;
+    return {around(game.state.map.x, halfTile.x, game.start.ViewWidth(), offset.x),
+            around(game.state.map.y, halfTile.y, game.start.ViewHeight(), offset.y)};
+}
+
+bool ChangeMap(Game& game) {
+    Game_CurrentMap& map = game.state.map;
+    Game_Player& hero = game.state.player;
+    game.transient.transferPending = false;
+    const TransferTarget& target = game.transient.transferTarget;
+    const bool changes = map.id != target.map;
+    if (changes) {
+        if (!map.Setup(game, target.map)) return false;
+        map.PlayMapSound(game);
+    }
+    hero.MoveTo(game, target.x, target.y, Game_Character::HalfTiles);
+    if (target.direction) hero.Face(target.direction);
+    if (hero.walks || hero.steps) hero.pattern = hero.restPattern;
+    hero.animationTime = 0;
+    const auto [x, y] = DisplayAround(game, {hero.x, hero.y});
+    map.x.display = x;
+    map.y.display = y;
+    map.refreshRequested = true;
+    map.Update(game);
+    hero.ResetFollowers();
+    return changes;
+}
+
+// Old saves have no tiles, fewer autotiles, or flags of one byte.
+static void ReadTiles(SaveReader& a, Game_CurrentMap& map) {
+    int mark = -1;
+    if (a.version >= 105) {
+        SaveReader ahead = a;
+        ahead(mark);
+    }
+    map.tilesSaved = mark != -1;
+    if (!map.tilesSaved) return a.Since(105, mark);
+    const int width = map.x.cells, height = map.y.cells;
+    if (width < 1 || height < 1 || width > INT32_MAX / height) return a.Fail();
+    for (auto& layer : map.layers.Edit()) a.Run(layer, size_t(width) * size_t(height));
+}
+static void ReadTileFlags(SaveReader& a, std::vector<int>& flags) {
+    constexpr size_t oldAutoTiles = 16;
+    if (a.version < 100) {
+        std::vector<uint8_t> bytes;
+        a(bytes);
+        flags.assign(bytes.begin(), bytes.end());
+    } else {
+        a(flags);
+    }
+    if (a.version < 115) flags.clear();  // those of the tileset count
+    if (a.version < 138 && flags.size() > oldAutoTiles) flags.insert(flags.begin() + oldAutoTiles, oldAutoTiles, 0);
+}
+static void WriteTiles(SaveWriter& a, const Game_CurrentMap& map) {
+    if (!map.tilesSaved) return a(-1);
+    for (const auto& layer : *map.layers) a.Run(layer, layer.size());
+}
+
+template <class Archive>
+static void MapFields(Archive& a, Game_CurrentMap& map) {
+    constexpr bool reads = Archive::Reading;
+    a(map.id, map.x.display, map.y.display);
+    a.Since(105, map.x.cells, map.y.cells);
+    if constexpr (reads)
+        ReadTiles(a, map);
+    else
+        WriteTiles(a, map);
+    const size_t images = a.version < 115 ? 8 : a.version < 138 ? 16 : map.tileImages.size();
+    for (size_t i = 0; i < images; ++i) a.Text16(map.tileImages[i]);
+    if constexpr (reads)
+        ReadTileFlags(a, map.tileFlags);
+    else
+        a(map.tileFlags);
+
+    int count = int(map.events.size());
+    a(count);
+    if constexpr (reads) map.events.clear();
+    for (int i = 0; i < count; ++i) {
+        if constexpr (reads) {
+            if (!a.good) return;
+            map.events.emplace_back();
+        }
+        Fields(a, static_cast<Game_Character&>(map.events[size_t(i)]));
+    }
+    auto& [start, target, current, frames, left] = map.zoom;
+    a.Since(114, target[0], start[0], target[1], start[1], target[2], start[2], frames, left, current);
+    std::vector<int> unused;
+    a(unused);
+}
+void Fields(SaveWriter& a, Game_CurrentMap& map) { MapFields(a, map); }
+void Fields(SaveReader& a, Game_CurrentMap& map) { MapFields(a, map); }
+
+}  // namespace varn

@@ -1,0 +1,178 @@
+#include "map/event.h"
+
+#include "game.h"
+#include "interpreter/parallel_common_event.h"
+
+namespace varn {
+
+static int FindPage(Game& game, const MapEvent& event) {
+    for (int page = int(event.pages.size()) - 1; page >= 0; --page)
+        if (CheckEventPageConditions(game, event.pages[size_t(page)].start, event.id)) return page;
+    return -1;
+}
+
+Game_Event::Game_Event(Game& game, std::shared_ptr<const MapEvent> from)
+    : Game_Character(game.data->basic), source(std::move(from)) {
+    id = source->id;
+    through = true;
+    MoveTo(game, source->x, source->y, Cells);
+    if (source->pages.empty()) return;
+    const int options = source->pages[size_t(std::max(0, FindPage(game, *source)))].route.options;
+    if (options & MoveRoute::HalfTileUp) --y;
+    if (options & MoveRoute::HalfTileLeft) --x;
+    Arrive(game);
+    Refresh(game);
+}
+
+void Game_Event::Refresh(Game& game) {
+    if (!source) return;
+    const int chosen = erased ? -1 : FindPage(game, *source);
+    if (chosen == page) return;
+    page = chosen;
+    startRequested = false;
+    if (parallel) parallel->Clear(game);
+    parallel.reset();
+    if (page < 0) {
+        tile = -1;
+        graphic.clear();
+        SetOverlayGraphics("", 1);
+        through = true;
+        moveKind = MoveRoute::Stands;
+        trigger = StartCondition::DecideKey;
+        commands = nullptr;
+        return;
+    }
+    const EventPage& from = source->pages[size_t(page)];
+    const MoveRoute& way = from.route;
+    tile = from.tile;
+    graphic = from.graphic;
+    opacity = from.opacity;
+    blend = from.blend;
+    moveKind = way.kind;
+    speed = way.speed;
+    frequency = way.frequency;
+    animationSpeed = way.animationSpeed;
+    walks = way.options & MoveRoute::Walks;
+    steps = way.options & MoveRoute::Steps;
+    tall = way.options & MoveRoute::Tall;
+    directionFixed = way.options & MoveRoute::DirectionFixed;
+    through = way.options & MoveRoute::Through;
+    topPriority = way.options & MoveRoute::TopPriority;
+    stepLength = game.data->basic.settings[BasicInfoData::WholeTileSteps] == 1 ? 2 : 1;
+    underChip = from.underChip;
+    hitX = from.hitX;
+    hitY = from.hitY;
+    if (from.direction != pageDirection) {  // else it goes on facing where it faces
+        direction = pageDirection = from.direction;
+        facingBefore = 0;
+    }
+    if (from.pattern != restPattern) pattern = restPattern = from.pattern;
+
+    const SharedRoute own(source, &way);  // lives as long as the event's source
+    if (forcedRoute) {
+        savedRoute = own;
+        savedRouteIndex = 0;
+    } else {
+        route = own;
+        routeIndex = 0;
+    }
+    fadeFrames = fadeLeft = -1;
+    trigger = from.start.kind;
+    commands = from.commands;
+    if (trigger == StartCondition::Parallel) parallel.emplace();
+    StartByItself(game);
+}
+
+// A save holds how an event looked and what it did; what it is comes from its page.
+void Game_Event::TakeSaved(const Game& game, const Game_Event& saved) {
+    SaveWriter bytes;
+    Fields(bytes, const_cast<Game_Event&>(saved));
+    SaveReader reader(bytes.bytes);
+    Fields(reader, *this);
+    Arrive(game);
+}
+
+void Game_Event::RequestStart() {
+    if (commands && !commands->empty() && !IsFading()) startRequested = true;
+}
+
+void Game_Event::Erase(int frames) {
+    fadeStart = opacity;
+    fadeFrames = fadeLeft = std::max(0, frames);
+}
+
+bool Game_Event::IsWalkOver(const Game& game) const {
+    const int step = game.data->basic.settings[BasicInfoData::WholeTileSteps] + 1;
+    return (through || !HasGraphic()) && game.state.map.CanMove(x, y, 0, step);
+}
+
+// Whether the hero is at this place or beside it.
+bool Game_Event::MeetsHero(const Game& game, DoRir::Point place, int reachDown) const {
+    const Game_Player& hero = game.state.player;
+    return std::abs(hero.x - place.x) <= hitX + 1 && hero.y >= place.y - hitY - hero.tall &&
+           hero.y <= place.y + hitY + reachDown && !IsJumping();
+}
+
+void Game_Event::TouchHeroAt(const Game& game, DoRir::Point place) {
+    if (trigger == StartCondition::EventTouch && !game.state.system.mainInterpreter.Running() &&
+        MeetsHero(game, place, game.state.player.tall) && !IsWalkOver(game))
+        RequestStart();
+}
+
+void Game_Event::TouchOnStep(const Game& game, int toward) {
+    const Direction& way = Directions[toward];
+    if (hitX || hitY || !CanStep(game, x, y, toward))
+        TouchHeroAt(game, {x + way.dx * stepLength, y + way.dy * stepLength});
+}
+
+void Game_Event::StartByItself(const Game& game) {
+    if (trigger == StartCondition::Auto) RequestStart();
+    if (trigger == StartCondition::EventTouch && !game.state.system.mainInterpreter.Running() &&
+        MeetsHero(game, {x, y}, tall ? 0 : game.state.player.tall) && IsWalkOver(game))
+        RequestStart();
+}
+
+void Game_Event::Update(Game& game) {
+    if (IsFading() && !erased) {
+        if (fadeLeft <= 0) {
+            erased = true;
+            Refresh(game);
+        }
+        fadeLeft -= game.start.frameStep;
+        opacity = int16_t(std::max(0, fadeStart * fadeLeft / std::max(1, fadeFrames)));
+    }
+    Game_Character::Update(game);
+    const Game_SystemState& system = game.state.system;
+    const bool free = system.eventsMove || !system.mainInterpreter.Running();
+    if (free && stopCount > 20 * frequency * frequency) MoveByItself(game);
+    if (slide.x && slide.y) TouchHeroAt(game, SlideFront().first);
+    GoRound(game);
+    StartByItself(game);
+    if (parallel && !IsFading()) {
+        if (!parallel->Running()) parallel->Start(game, commands, game.state.map.id, id);
+        parallel->RunFrame(game);
+    }
+    slide = {};
+}
+
+void Game_Event::MoveByItself(Game& game) {
+    if (moveKind == MoveRoute::Own) return RunMoveRoute(game, true);
+    if (moveKind != MoveRoute::Random && moveKind != MoveRoute::TowardHero) return;
+    enum Deed : uint8_t { Seek, Wander, Ahead, Pause };
+    constexpr Deed deeds[][6] = {{Wander, Wander, Wander, Wander, Ahead, Pause},
+                                 {Seek, Seek, Seek, Seek, Wander, Ahead}};
+    constexpr int sight = 20;  // half tiles
+    const bool seeks = moveKind == MoveRoute::TowardHero;
+    Deed deed = Wander;
+    if (!seeks || DistanceToPlayer(game) < sight) deed = deeds[seeks][game.state.variables.random.Next() % 6];
+    touchesHero = true;
+    switch (deed) {
+        case Seek: StepTowardPlayer(game); break;
+        case Wander: StepRandom(game); break;
+        case Ahead: StepForward(game); break;
+        case Pause: stopCount = 0; break;
+    }
+    touchesHero = false;
+}
+
+}  // namespace varn

@@ -1,0 +1,273 @@
+// How characters choose and take a step, and where they turn.
+#include <cmath>
+
+#include "core/log.h"
+#include "data/error_report.h"
+#include "game.h"
+#include "interpreter/character_fields.h"
+#include "messages/messages.h"
+
+namespace varn {
+
+using Basic = BasicInfoData;
+
+static int Setting(const Game& game, Basic::Setting setting) { return game.data->basic.settings[setting]; }
+static bool FacesDiagonally(const Game& game) { return Setting(game, Basic::Facings) == 8; }
+static bool FleesDiagonally(const Game& game) {
+    return Setting(game, Basic::MoveDirections) == 8 && game.data->basic.dataVersion >= 220;
+}
+
+void Game_Character::MoveTo(const Game& game, int toX, int toY, Unit unit) {
+    const Game_CurrentMap& map = game.state.map;
+    const int width = map.x.cells, height = map.y.cells;
+    if (toX / (unit + 1) >= width || toY / (unit + 1) >= height) {
+        const auto line1 = TranslateMsg("エラー：キャラクター%dをマップ外[X%d Y%d](Map%d)に場所移動させようとしました");
+        const auto line2 = TranslateMsg("強制的にマップ内におさめます、このマップ最大位置は[%d,%d]です");
+        ShowErrorBox(DoRir::FormatText(line1, id, toX, toY, map.id), DoRir::FormatText(line2, width - 1, height - 1),
+                     GetErrorLocationText());
+        toX = std::min(toX, width - 1);
+        toY = std::min(toY, height - 1);
+    }
+    x = toX % (2 * width) * (2 - unit);
+    y = toY % (2 * height) * (2 - unit);
+    shiftX = shiftY = facingBefore = 0;
+    Arrive(game);
+}
+
+void Game_Character::Arrive(const Game& game) {
+    fineX = x * 2 * game.start.tileSize + shiftX * 4;
+    fineY = y * 2 * game.start.tileSize + shiftY * 4;
+}
+
+bool Game_Character::IsMoving(const Game& game) const {
+    const int halfTile = 2 * game.start.tileSize;
+    return fineX != x * halfTile + shiftX * 4 || fineY != y * halfTile + shiftY * 4;
+}
+
+// Moves with everything that is drawn, so that nobody sees it.
+void Game_Character::GoRound(const Game& game) {
+    const auto go = [&](const MapAxis& axis, int& place, int& fine) {
+        if (!axis.loops) return;
+        const int inside = Wrap(place, 2 * axis.cells);
+        fine += (inside - place) * 2 * game.start.tileSize;
+        place = inside;
+    };
+    go(game.state.map.x, x, fineX);
+    go(game.state.map.y, y, fineY);
+}
+
+bool Game_Character::CanStep(const Game& game, int fromX, int fromY, int toward) const {
+    const bool needsRowAbove = tall && stepLength == 1;
+    return CanEnter(game, fromX, fromY, toward) && (!needsRowAbove || CanEnter(game, fromX, fromY - 1, toward));
+}
+
+bool Game_Character::CanEnter(const Game& game, int fromX, int fromY, int toward) const {
+    const Game_CurrentMap& map = game.state.map;
+    const int width = 2 * map.x.cells, rows = 2 * map.y.cells;
+    int toX = fromX + Directions[toward].dx * stepLength, toY = fromY + Directions[toward].dy * stepLength;
+    const int lowest = toY + (tall && stepLength == 1);
+    if (!map.x.loops && (toX < 0 || toX >= width - 1)) return false;
+    if (!map.y.loops && (lowest < 0 || lowest >= rows)) return false;
+    if (map.x.loops) toX = Wrap(toX, width);
+    if (map.y.loops) toY = Wrap(toY, rows);
+    if (through) return true;
+    if (!map.CanMove(fromX, fromY, toward, stepLength) || !map.CanMove(toX, toY, Opposite(toward), stepLength))
+        return false;
+
+    // Everyone is two columns wide. The tall ones also take the row above theirs.
+    const auto isAt = [&](const Game_Character& other) {
+        const int below = Wrap(other.y - toY, rows);
+        return (below == 0 || (below == 1 && other.tall)) && Wrap(other.x - toX + 1, width) <= 2;
+    };
+    const bool isHero = id == Hero, inParty = id < 0;
+    for (const Game_Event& event : map.events)
+        if (!event.through && isAt(event) && event.id != id && (!inParty || event.HasGraphic())) return false;
+    const Game_Player& hero = game.state.player;
+    return isHero || hero.through || !HasGraphic() || !isAt(hero);
+}
+
+bool Game_Character::Step(Game& game, int toward, bool turnFirst) {
+    const auto [dx, dy, next] = Directions[toward];
+    if (!dx && !dy) return false;
+    if (touchesHero)
+        if (Game_Event* event = game.state.map.FindEvent(id)) event->TouchOnStep(game, toward);
+    if (turnFirst) FaceRoughly(game, toward);
+    if (!Directions[toward].IsDiagonal()) {
+        const bool free = CanStep(game, x, y, toward);
+        if (free) Go(game, toward, toward);
+        if (!free && toward == Left) shiftX = 0;
+        if (!free && toward == Up) shiftY = 0;
+        return free;
+    }
+    const int upright = DirectionOf(0, dy), across = DirectionOf(dx, 0);
+    const bool uprightFree = CanStep(game, x, y, upright), acrossFree = CanStep(game, x, y, across);
+    if (uprightFree && acrossFree && CanStep(game, x, y + dy * stepLength, across) &&
+        CanStep(game, x + dx * stepLength, y, upright)) {
+        Go(game, toward, toward);
+        return true;
+    }
+    if (!slides && !slidesOnce) return false;
+    // Along a wall; where both ways are free, they take turns.
+    if (uprightFree && (lastStep != upright || !acrossFree)) {
+        if (toward != 3) shiftX = 0;
+        Go(game, upright, toward);
+    } else if (acrossFree) {
+        if (toward != 3) shiftY = 0;
+        Go(game, across, toward);
+    }
+    return uprightFree || acrossFree;
+}
+
+void Game_Character::Go(Game& game, int way, int asked) {
+    lastStep = way;
+    FaceRoughly(game, asked);
+    const auto [dx, dy, next] = Directions[way];
+    x += dx * stepLength;
+    y += dy * stepLength;
+    stopCount = 0;
+    if (id == Hero) game.state.player.RecordStep(way);
+    // Who stands off his place to the right or below has no room for that beside a wall.
+    if (dx > 0 && shiftX > 0 && !CanStep(game, x, y, Right)) shiftX = 0;
+    if (dy > 0 && shiftY > 0 && !CanStep(game, x, y, Down)) shiftY = 0;
+}
+
+void Game_Character::StepBackward(Game& game) {
+    const bool fixed = std::exchange(directionFixed, true);
+    Step(game, Opposite(direction), false);
+    directionFixed = fixed;
+}
+
+void Game_Character::StepRandom(Game& game) {
+    constexpr int ways[] = {Down, Left, Right, Up, 1, 3, 7, 9};
+    const int count = Setting(game, Basic::MoveDirections);
+    if (count == 4 || count == 8) Step(game, ways[game.state.variables.random.Next() % count], false);
+}
+
+// Diagonally, or first the longer way and, when that is blocked, the other.
+void Game_Character::StepAlong(Game& game, int wayX, int wayY, bool diagonals) {
+    if (!wayX && !wayY) return;
+    if (diagonals) {
+        slidesOnce = true;
+        Step(game, DirectionOf(wayX, wayY));
+        return;
+    }
+    const int across = std::abs(wayX), upright = std::abs(wayY);
+    const bool uprightFirst = across == upright ? game.state.variables.random.Next() & 1 : across < upright;
+    const int ways[] = {DirectionOf(wayX, 0), DirectionOf(0, wayY)};
+    Step(game, ways[uprightFirst]);
+    if (!IsMoving(game)) Step(game, ways[!uprightFirst]);
+}
+
+static DoRir::Point WayBetween(const Game& game, DoRir::Point from, DoRir::Point to) {
+    const auto way = [](const MapAxis& axis, int difference) {
+        return axis.loops ? WrapDifference(difference, 2 * axis.cells) : difference;
+    };
+    return {way(game.state.map.x, to.x - from.x), way(game.state.map.y, to.y - from.y)};
+}
+
+int Game_Character::DistanceToPlayer(const Game& game) const {
+    const auto [wayX, wayY] = WayBetween(game, {game.state.player.x, game.state.player.y}, {x, y});
+    return std::abs(wayX) + std::abs(wayY);
+}
+
+void Game_Character::StepToward(Game& game, DoRir::Point place) {
+    const int directions = Setting(game, Basic::MoveDirections);
+    const auto [wayX, wayY] = WayBetween(game, {x, y}, place);
+    if (directions == 4 || directions == 8) StepAlong(game, wayX, wayY, directions == 8);
+}
+
+void Game_Character::StepTowardPlayer(Game& game) { StepToward(game, {game.state.player.x, game.state.player.y}); }
+
+void Game_Character::StepTowardCharacter(Game& game, int character) {
+    const Game_Character* target = FindCharacter(game.state, character);
+    if (!target) return;
+    const int offset = target->shiftX >= game.start.tileSize / 4;
+    StepToward(game, {target->x + offset, target->y + offset});
+}
+
+void Game_Character::StepTowardCell(Game& game, int cellX, int cellY) { StepToward(game, {2 * cellX, 2 * cellY}); }
+
+void Game_Character::StepAwayFromPlayer(Game& game) {
+    const Game_Player& hero = game.state.player;
+    auto [wayX, wayY] = WayBetween(game, {hero.x, hero.y}, {x, y});
+    if (!FleesDiagonally(game)) return StepAlong(game, wayX, wayY, false);
+    const int across = std::abs(wayX), upright = std::abs(wayY);
+    if (3 * across < upright) wayX = 0;  // nearly straight
+    if (3 * upright < across) wayY = 0;
+    StepAlong(game, wayX, wayY, true);
+}
+
+void Game_Character::Jump(Game& game, int dx, int dy) {
+    const int wayX = dx * stepLength, wayY = dy * stepLength;
+    if (wayX || wayY) {
+        Face(std::abs(wayX) > std::abs(wayY) ? DirectionOf(wayX, 0) : DirectionOf(0, wayY));
+        if (!CanStep(game, x + wayX, y + wayY, 0)) return;
+    }
+    if (walks || steps) pattern = restPattern;
+    animationTime = 0;
+    facingBefore = stopCount = 0;
+    x += wayX;
+    y += wayY;
+    jumpHalf = (int(std::hypot(wayX, wayY)) - speed + 15) / 2;
+    jumpLeft = 2 * jumpHalf;
+}
+
+void Game_Character::Face(int toward) {
+    if (directionFixed || toward < 1 || toward > 9 || toward == 5) return;
+    direction = int16_t(toward);
+    stopCount = 0;
+}
+
+void Game_Character::FaceRoughly(const Game& game, int toward) {
+    const Direction& way = Directions[toward];
+    if (way.IsDiagonal() && !FacesDiagonally(game)) {
+        const int across = DirectionOf(way.dx, 0);
+        toward = direction == Opposite(across) ? across : DirectionOf(0, way.dy);
+    }
+    Face(toward);
+}
+
+void Game_Character::FaceByVector(const Game& game, int dx, int dy) {
+    if (!FacesDiagonally(game)) return;
+    constexpr int clockwise[] = {8, 9, 6, 3, 2, 1, 4, 7};
+    const int tenths = int(std::atan2(dx, -dy) / 3.1415926535 * 1800 + 3600) % 3600;
+    Face(clockwise[(tenths + 225) / 450 % 8]);
+}
+
+void Game_Character::Turn(const Game& game, bool clockwise) {
+    const int step = FacesDiagonally(game) ? 1 : 2;  // eighths
+    if (step == 2 && Directions[direction].IsDiagonal()) return;
+    int toward = direction;
+    for (int eighths = clockwise ? step : 8 - step; eighths > 0; --eighths) toward = Directions[toward].clockwise;
+    Face(toward);
+}
+
+void Game_Character::FaceAlong(const Game& game, int wayX, int wayY, bool diagonals) {
+    const int across = std::abs(wayX), upright = std::abs(wayY);
+    if (!across && !upright) return;
+    const bool diagonal = diagonals && wayX && wayY && 3 * across >= upright && 3 * upright >= across;
+    if (diagonal) return FaceRoughly(game, DirectionOf(wayX, wayY));
+    Face(upright < across ? DirectionOf(wayX, 0) : DirectionOf(0, wayY));
+}
+
+// A hero who stands nearly between two places counts as at the next one.
+DoRir::Point Game_Character::WayFromPlayer(const Game& game) const {
+    const Game_Player& hero = game.state.player;
+    const auto way = [&](const MapAxis& axis, int difference, int shift) {
+        const int round = axis.loops ? WrapDifference(difference, 2 * axis.cells) : difference;
+        return round != difference ? round : difference - (shift >= game.start.tileSize / 4);
+    };
+    return {way(game.state.map.x, x - hero.x, hero.shiftX), way(game.state.map.y, y - hero.y, hero.shiftY)};
+}
+
+void Game_Character::TurnTowardPlayer(const Game& game) {
+    const auto [wayX, wayY] = WayFromPlayer(game);
+    FaceAlong(game, -wayX, -wayY, true);
+}
+
+void Game_Character::TurnAwayFromPlayer(const Game& game) {
+    const auto [wayX, wayY] = WayFromPlayer(game);
+    FaceAlong(game, wayX, wayY, FleesDiagonally(game));
+}
+
+}  // namespace varn
