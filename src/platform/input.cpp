@@ -304,14 +304,19 @@ void MoveTouch(const SDL_TouchFingerEvent& finger, const Box& inside) {
 
 void Compose(const char* text, int start, int length) { input.composition = {text, start, start, length}; }
 
+double PixelsPerPoint(SDL_Window* window) {
+    int pixels = 1, points = 1;
+    SDL_GetWindowSizeInPixels(window, &pixels, nullptr);
+    SDL_GetWindowSize(window, &points, nullptr);
+    return double(pixels) / std::max(1, points);
+}
+
 void ReadMouse(const WindowState& window, unsigned clicked) {
     int x = 0, y = 0;
     const unsigned buttons = SDL_GetMouseState(&x, &y) | clicked;
     double scale = 1;
     if (SDL_Window* focus = SDL_GetMouseFocus()) {
-        int points = 1;
-        SDL_GetWindowSize(focus, &points, nullptr);
-        scale = double(window.inside.Width()) / std::max(1, points);
+        scale = PixelsPerPoint(focus);
     } else if (std::string_view(SDL_GetCurrentVideoDriver()) == "x11") {  // elsewhere nobody tells
         SDL_GetGlobalMouseState(&x, &y);
         x -= window.inside.left;
@@ -377,7 +382,12 @@ void StopTextInput() {
     input.composition = {};
 }
 void SetTextInputArea(const Box& area) {
-    SDL_Rect place = {area.left, area.top, area.Width(), area.Height()};
+    static Box told;  // the input method is another program
+    SDL_Window* focus = SDL_GetKeyboardFocus();
+    if (!focus || std::exchange(told, area) == area) return;
+    const double scale = PixelsPerPoint(focus);
+    const SDL_Rect place = {int(area.left / scale), int(area.top / scale), int(area.Width() / scale),
+                            int(area.Height() / scale)};
     SDL_SetTextInputRect(&place);
 }
 std::vector<Typed> TakeTyped() { return std::exchange(input.typed, {}); }

@@ -1,8 +1,12 @@
-// Fields that the player types a text into, drawn on the draw screen. The program makes one, activates it, draws it
-// each frame until its state is no longer 0, reads the text and deletes it.
+// Fields that the player types a text into, drawn on the draw screen with the default font. The program makes one,
+// activates it, draws it each frame until its state is no longer 0, reads the text and deletes it.
+//
+// - The keys that everybody knows work: cursor keys, Home and End, with Shift they select, Ctrl+A, C, X and V.
+// - An input method is on only while a field is active. What it composes is drawn at the cursor; it shows its choices
+// in
+//   a window of its own.
 #pragma once
 #include <cstdint>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -12,9 +16,9 @@ struct TextInputOptions {
     int maxLength = 0;  // bytes of UTF-8
     bool cancelAllowed = false;
     bool singleByteOnly = false;
-    bool numericOnly = false;
+    bool numericOnly = false;  // digits, a minus in front, one point
     bool multiByteOnly = false;
-    bool multiLine = false;
+    bool multiLine = false;  // Enter starts a new line: the program decides when the text is done
 };
 
 int InitTextInput();
@@ -27,21 +31,22 @@ int QueryTextInputState(int handle);                         // 0 editing, 1 ent
 std::string ReadTextInputString(int handle);
 int SetTextInputString(std::string_view text, int handle);
 
-// Text, selection, cursor and what the input method composes. It shows its candidates in a window of its own.
-int RenderTextInput(int x, int y, int handle, bool drawCandidates);
+int RenderTextInput(int x, int y, int handle);  // text, selection, cursor and what the input method composes
 
-struct TextInputColors {  // 0xRRGGBB; what is empty stays as it is
-    using Color = std::optional<uint32_t>;
-    Color text, textEdge, cursor;
-    Color selectedText, selectedTextEdge, selection;
-    Color composition, compositionEdge, compositionBack, compositionCursor, compositionLine;
-    Color targetBack;  // behind the part that is being converted
+struct TextInputColors {  // 0xFFRRGGBB
+    int text = int(0xFFFFFFFF), textEdge = int(0xFF000000);
+    int cursor = int(0xFFFFFFFF);
+    int selectedText = int(0xFF000000), selectedTextEdge = int(0xFF808080), selection = int(0xFFFFFFFF);
+    int composition = int(0xFF000000), compositionEdge = int(0xFFFFFF00), compositionBack = int(0xFFFFFF00);
+    int compositionLine = int(0xFFFFFFFF);  // below it
+    int targetBack = int(0xFFFF0000);       // behind the part that is being converted
 };
 int SetTextInputColors(const TextInputColors& colors);
 
 void UpdateTextInput();  // pump step: hands typed characters to the active field
 
-int PushInputChar(char32_t code);  // -1 when there is no room for the whole character
-char32_t TakeInputChar();          // 0 when there is none
+// Characters on their way to the active field. -1 when there is no room for another; 0 when there is none.
+int PushInputChar(char32_t code);
+char32_t TakeInputChar();
 
 }  // namespace DoRir

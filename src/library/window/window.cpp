@@ -296,7 +296,7 @@ bool GetMouseCursorChoice() { return own.cursor; }
 
 void SetMousePosition(int x, int y) {
     if (!own.window) return;
-    const Point place = FromPicture({x, y}, GetLetterboxRect(), own.screen);
+    const Point place = DrawScreenToWindowPos({x, y});
     own.window->MoveMouse(place.x, place.y);
 }
 void SetMouseClip(std::optional<Rect> area) {
@@ -310,6 +310,7 @@ Rect GetLetterboxRect() {
     return FitPicture(HasOwnSize() ? own.size : own.screen, ToSize(own.window->State().inside));
 }
 Point WindowToDrawScreenPos(Point inside) { return ToPicture(inside, GetLetterboxRect(), own.screen); }
+Point DrawScreenToWindowPos(Point pixel) { return FromPicture(pixel, GetLetterboxRect(), own.screen); }
 Point ScreenToDrawScreenPos(Point desktop) {
     const platform::Box inside = own.window ? own.window->State().inside : platform::Box{};
     return WindowToDrawScreenPos({desktop.x - inside.left, desktop.y - inside.top});

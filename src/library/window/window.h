@@ -68,6 +68,7 @@ void SetMouseClip(std::optional<Rect> area);  // of the window
 
 Rect GetLetterboxRect();                    // where the draw screen appears in the window
 Point WindowToDrawScreenPos(Point inside);  // the pixel of the draw screen that is seen there; may lie outside
+Point DrawScreenToWindowPos(Point pixel);   // back again, clamped to the picture
 Point ScreenToDrawScreenPos(Point desktop);
 
 std::string ReadClipboardText();

@@ -1,0 +1,129 @@
+#include "text_input/field_view.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "core/text.h"
+#include "font/font.h"
+#include "graphics/drawing.h"
+#include "platform/input.h"
+#include "window/window.h"
+
+namespace DoRir {
+namespace {
+
+// Lines in an area: a character that would cross its right edge begins the next one.
+struct Lines {
+    Rect area;
+    int size;  // of the font
+    int Height() const { return size + size / 10 * 3; }
+
+    // The next character's place, and the pen behind it.
+    Point Place(Point& pen, int width, int lineStart) const {
+        if (pen.x + width > area.right && pen.x > lineStart) pen = {lineStart, pen.y + Height()};
+        const Point place = pen;
+        pen.x += width;
+        return place;
+    }
+    // Where a text may begin: inside the area.
+    Point Start(Point wanted) const {
+        Point start = {std::max(wanted.x, area.left), std::max(wanted.y, area.top)};
+        if (start.x <= area.right) return start;
+        const int lines = (start.x - area.right - 1) / area.Width() + 1;
+        return {start.x - lines * area.Width(), start.y + lines * Height()};
+    }
+};
+
+int WidthOf(std::string_view character) { return GetTextWidthWithFont(character, DefaultFont); }
+
+void DrawBox(Point place, int width, int height, int color) {
+    RenderBox(place.x, place.y, place.x + width, place.y + height, color, true);
+}
+
+// The text from one character on. The last place is that of the next character.
+std::vector<Point> LayOut(const TextField& field, int from, const std::vector<int>& widths, Point start,
+                          const Lines& lines) {
+    std::vector<Point> places;
+    Point pen = start;
+    for (int i = from; i < field.Length(); ++i) {
+        places.push_back(lines.Place(pen, widths[size_t(i)], start.x));
+        if (field.At(i) == CodeLineBreak) pen = {start.x, pen.y + lines.Height()};
+    }
+    places.push_back(pen);
+    return places;
+}
+
+void DrawCursor(Point place, const Lines& lines, int color) {
+    constexpr int Width = 2;
+    const int here = std::min(Width, lines.area.right - place.x);
+    if (here > 0) DrawBox(place, here, lines.size, color);
+    if (here < Width)
+        DrawBox({lines.area.left, place.y + lines.Height()}, Width - std::max(here, 0), lines.size, color);
+}
+
+void DrawComposition(Point place, const Lines& lines, const TextInputColors& colors) {
+    const platform::Composition& composition = platform::GetComposition();
+    const int thickness = lines.size / 10;
+    Point pen = lines.Start(place);
+    int index = 0;
+    for (size_t position = 0; position < composition.text.size(); ++index) {
+        const size_t from = position;
+        ReadCharCode(composition.text, position);
+        const std::string_view character = std::string_view(composition.text).substr(from, position - from);
+        const int width = WidthOf(character);
+        const Point at = lines.Place(pen, width, lines.area.left);
+        const bool target =
+            index >= composition.targetStart && index < composition.targetStart + composition.targetLength;
+        DrawBox(at, width, lines.size, target ? colors.targetBack : colors.compositionBack);
+        DrawTextWithFont(at.x, at.y, character, colors.composition, DefaultFont,
+                         target ? colors.targetBack : colors.compositionEdge);
+        DrawBox({at.x, at.y + lines.size + thickness}, width, target ? 2 * thickness : thickness,
+                colors.compositionLine);
+    }
+}
+
+}  // namespace
+
+int DrawTextField(const TextField& field, int& scrollStart, Point place, const TextInputColors& colors, bool active) {
+    const Lines lines = {GetDrawClipRect(), GetFontHandleSize(DefaultFont)};
+    if (lines.area.IsEmpty()) return -1;
+    const Point start = lines.Start(place);
+    const int bottom = std::max(lines.area.bottom - lines.Height(), start.y);  // the last line that is shown
+
+    std::vector<int> widths(size_t(field.Length()));
+    for (int i = 0; i < field.Length(); ++i)
+        if (field.At(i) != CodeLineBreak) widths[size_t(i)] = WidthOf(field.Part(i, i + 1));
+
+    // The cursor's line is always shown, and all lines where they fit.
+    const auto layOut = [&](int from) { return LayOut(field, from, widths, start, lines); };
+    const int cursor = field.Cursor();
+    std::vector<Point> places = layOut(0);
+    if (places.back().y <= bottom) {
+        scrollStart = 0;
+    } else {
+        if (cursor < scrollStart) scrollStart = field.LineStart(cursor);
+        scrollStart = std::min(scrollStart, field.Length());
+        places = layOut(scrollStart);
+        while (places[size_t(cursor - scrollStart)].y > bottom) places = layOut(++scrollStart);
+    }
+
+    const TextField::Range selection = field.Selection();
+    for (int i = scrollStart; i < field.Length(); ++i) {
+        const Point at = places[size_t(i - scrollStart)];
+        if (at.y > bottom) break;
+        const bool selected = selection.Contains(i);
+        if (selected) DrawBox(at, widths[size_t(i)], lines.size, colors.selection);
+        if (widths[size_t(i)])
+            DrawTextWithFont(at.x, at.y, field.Part(i, i + 1), selected ? colors.selectedText : colors.text,
+                             DefaultFont, selected ? colors.selectedTextEdge : colors.textEdge);
+    }
+    if (!active) return 0;
+    const Point at = places[size_t(cursor - scrollStart)];
+    DrawCursor(at, lines, colors.cursor);
+    DrawComposition(at, lines, colors);
+    const Point corner = DrawScreenToWindowPos(at), end = DrawScreenToWindowPos({at.x + 2, at.y + lines.size});
+    platform::SetTextInputArea({corner.x, corner.y, end.x, end.y});
+    return 0;
+}
+
+}  // namespace DoRir

@@ -1,0 +1,12 @@
+// Draws a text field on the draw screen: as many of its lines as fit there, with the cursor among them.
+#pragma once
+#include "core/geometry.h"
+#include "text_input/text_field.h"
+
+namespace DoRir {
+
+// `scrollStart`: the first character shown; it follows the cursor. The active field also shows its cursor, and at it
+// what the input method composes. -1 when nothing can be drawn.
+int DrawTextField(const TextField& field, int& scrollStart, Point place, const TextInputColors& colors, bool active);
+
+}  // namespace DoRir

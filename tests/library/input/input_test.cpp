@@ -1,0 +1,135 @@
+#include "input/input.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/window.h"
+#include "support/devices.h"
+#include "support/screen.h"
+#include "window/window.h"
+
+using namespace DoRir;
+using support::Eventually;
+using support::VirtualPad;
+using support::VirtualScreen;
+
+namespace {
+
+bool Until(const std::function<bool()>& isTrue) {
+    return Eventually([&] { return PumpMessages() == 0 && isTrue(); });
+}
+
+class PadsAtHand : public testing::Test {
+protected:
+    void SetUp() override {
+        platform::UseHiddenDisplay();
+        SetMainWindowTitle("pads");
+        ASSERT_EQ(StartUpMainWindow(), 0);
+        SetupInputSystem();
+    }
+    void TearDown() override {
+        ShutDownMainWindow();
+        platform::UseHiddenDisplay(false);
+    }
+    static JoypadState Read(int pad) {
+        PumpMessages();
+        JoypadState state;
+        GetJoypadState(pad, state);
+        return state;
+    }
+};
+
+}  // namespace
+
+TEST_F(PadsAtHand, GamepadsHaveOneLayout) {
+    VirtualPad pad(VirtualPad::Gamepad);
+    ASSERT_TRUE(Until([] { return Read(1).hats[0] == -1 && GetJoypadButtonBits(1) == 0; }));
+
+    enum Axis { X, Y, RightX, RightY, LeftTrigger, RightTrigger };
+    const struct {
+        int axis, value;
+        int JoypadState::*read;
+        int expected, bits;
+    } axes[] = {
+        {X, -32768, &JoypadState::x, -1000, 2},    {X, 32767, &JoypadState::x, 1000, 4},
+        {X, 11000, &JoypadState::x, 0, 0},         {X, 20000, &JoypadState::x, 400, 4},
+        {Y, -32768, &JoypadState::y, -1000, 8},    {Y, 32767, &JoypadState::y, 1000, 1},
+        {RightX, 20000, &JoypadState::rx, 400, 0}, {RightY, -32768, &JoypadState::ry, -1000, 0},
+    };
+    for (const auto& c : axes) {
+        pad.SetAxis(c.axis, c.value);
+        EXPECT_EQ(Read(1).*c.read, c.expected) << c.axis << " at " << c.value;
+        EXPECT_EQ(GetJoypadButtonBits(1), c.bits) << c.axis << " at " << c.value;
+        pad.SetAxis(c.axis, 0);
+    }
+    ChangePadDeadZone(1, 0.15);
+    pad.SetAxis(X, 11000);
+    EXPECT_GT(Read(1).x, 0);
+    pad.SetAxis(X, 0);
+
+    pad.SetAxis(LeftTrigger, 32767);
+    EXPECT_EQ(Read(1).z, 1000);
+    pad.SetAxis(RightTrigger, 32767);
+    EXPECT_EQ(Read(1).z, 0);
+    XInputPadState raw;
+    EXPECT_EQ(ReadXInputPadState(1, raw), 0);
+    EXPECT_EQ(raw.leftTrigger, 255);
+
+    enum Button { South, East, Up = 11, Down, Left, Right };
+    const struct {
+        std::vector<int> pressed;
+        int hat, bits;
+    } buttons[] = {{{Up}, 0, 8},        {{Up, Right}, 4500, 0xC},   {{Up, Down}, 0, 8}, {{Left, Down}, 22500, 3},
+                   {{South}, -1, 0x10}, {{East, Right}, 9000, 0x24}};
+    for (const auto& c : buttons) {
+        for (const int button : c.pressed) pad.Press(button);
+        EXPECT_EQ(Read(1).hats[0], c.hat);
+        EXPECT_EQ(GetJoypadButtonBits(1), c.bits);
+        for (const int button : c.pressed) pad.Press(button, false);
+    }
+}
+
+TEST_F(PadsAtHand, OtherPadsTellWhatTheyHave) {
+    VirtualPad pad(VirtualPad::Joystick, 2, 12, 1);
+    ASSERT_TRUE(Until([] { return GetJoypadButtonBits(1) == 0 && Read(1).hats[0] == -1; }));
+    const struct { int hat, angle, bits; } hats[] = {{1, 0, 8}, {3, 4500, 0xC}, {6, 13500, 5}, {8, 27000, 2}};
+    for (const auto& c : hats) {
+        pad.SetHat(0, c.hat);
+        EXPECT_EQ(Read(1).hats[0], c.angle);
+        EXPECT_EQ(GetJoypadButtonBits(1), c.bits);
+    }
+    pad.SetHat(0, 0);
+    pad.Press(11);
+    Read(1);
+    EXPECT_EQ(GetJoypadButtonBits(1), 0x10 << 11);
+    XInputPadState raw;
+    EXPECT_EQ(ReadXInputPadState(1, raw), -1);
+    JoypadState none;
+    EXPECT_EQ(GetJoypadState(9, none), -1);
+}
+
+TEST(Input, FindsTheGamesPixelInAScaledWindow) {
+    VirtualScreen screen;
+    ASSERT_TRUE(screen.Works());
+    SetMainWindowTitle("input");
+    SetWindowScreenSize({320, 240});
+    SetWindowScaleRate(2, -1);
+    ASSERT_EQ(StartUpMainWindow(), 0);
+    const auto inside = [] { return GetMainWindow()->State().inside; };
+    ASSERT_TRUE(Until([&] { return inside().Width() == 640 && IsMainWindowActive(); }));
+    screen.Do("mousemove " + std::to_string(inside().left + 201) + " " + std::to_string(inside().top + 100) +
+              " click 3 click 5 click 5 click 4");
+    EXPECT_TRUE(Until([] { return GetMouseButtonBits() == 2; }));
+    EXPECT_EQ(GetMousePosition(), (Point{100, 50}));
+    ASSERT_TRUE(Until([] { return TakeMouseWheelRotation(false) == 1; })) << "turning back counts from anew";
+    EXPECT_EQ(TakeMouseWheelRotation(true), 1);
+    EXPECT_EQ(TakeMouseWheelRotation(true), 0);
+
+    screen.Do("keydown Right");
+    EXPECT_TRUE(Until([] { return IsKeyDown(0xCD); }));
+    EXPECT_EQ(GetJoypadButtonBits(0x1001), 4);
+    EXPECT_TRUE(CheckAnyInputDown(1));
+    EXPECT_FALSE(CheckAnyInputDown(4));
+    screen.Do("keyup Right");
+    EXPECT_TRUE(Until([] { return !CheckAnyInputDown(7); }));
+    ShutDownMainWindow();
+}

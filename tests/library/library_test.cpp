@@ -1,0 +1,34 @@
+#include "library.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "core/state.h"
+#include "graphics/screens.h"
+#include "platform/window.h"
+#include "window/window.h"
+
+using namespace DoRir;
+
+TEST(Library, StartsAndEndsAsOftenAsItIsAsked) {
+    platform::UseHiddenDisplay();
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(LibraryStartUp(), 0);
+        EXPECT_TRUE(IsLibraryStarted());
+        EXPECT_EQ(PumpMessages(), 0);
+        EXPECT_EQ(PresentFrame(), 0);
+        RequestLibraryEnd();
+        EXPECT_NE(PumpMessages(), 0);
+        LibraryShutDown();
+        EXPECT_FALSE(IsLibraryStarted());
+        EXPECT_EQ(GetMainWindow(), nullptr);
+    }
+    platform::UseHiddenDisplay(false);
+}
+
+TEST(Library, DoesNotStartWithoutADisplay) {
+    for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) unsetenv(name);
+    EXPECT_EQ(LibraryStartUp(), -1);
+    EXPECT_FALSE(IsLibraryStarted());
+}

@@ -1,0 +1,121 @@
+#include "text_input/text_input.h"
+
+#include <gtest/gtest.h>
+
+#include "font/font.h"
+#include "graphics/drawing.h"
+#include "graphics/screens.h"
+#include "platform/input.h"
+#include "platform/window.h"
+#include "support/devices.h"
+#include "window/window.h"
+
+using namespace DoRir;
+
+namespace {
+
+class TypedText : public testing::Test {
+protected:
+    void SetUp() override {
+        platform::UseHiddenDisplay();
+        SetMainWindowTitle("typed text");
+        ASSERT_EQ(StartUpMainWindow(), 0);
+        SelectGraphicsApi(0);
+        ASSERT_EQ(InitGraphics(), 0);
+        InitFontSystem();
+        InitTextInput();
+        SelectDrawScreen(BackScreen);
+        SetDefaultFont({.size = 20});
+    }
+    void TearDown() override {
+        TerminateTextInput();
+        TerminateFontSystem();
+        TerminateGraphics();
+        ShutDownMainWindow();
+        platform::UseHiddenDisplay(false);
+    }
+    static uint32_t Pixel(int x, int y) {
+        ImageView view;
+        if (LockDrawScreenPixels({x, y, x + 1, y + 1}, view)) return 0;
+        const uint32_t pixel = view.format.bytesPerPixel == 4 ? *reinterpret_cast<const uint32_t*>(view.pixels) : 0;
+        UnlockDrawScreenPixels();
+        return pixel & 0xFFFFFF;
+    }
+    static void Draw(int field) {
+        ClearWholeDrawScreen();
+        EXPECT_EQ(RenderTextInput(100, 50, field), 0);
+    }
+};
+
+}  // namespace
+
+TEST_F(TypedText, ComesFromTheInputMethod) {
+    const int field = CreateTextInputHandle({.maxLength = 30});
+    SetTextInputString("勇", field);
+    EXPECT_EQ(QueryTextInputState(field), 0);
+    support::Commit("x");  // before the field is active
+    PumpMessages();
+    ActivateTextInputHandle(field);
+
+    // What is composed stands behind the text, its second half is being converted.
+    support::Compose("しゃた", 2, 1);
+    PumpMessages();
+    EXPECT_EQ(ReadTextInputString(field), "勇");
+    Draw(field);
+    const int width = GetTextWidthWithFont("勇", DefaultFont);
+    EXPECT_EQ(Pixel(100 + width, 69), 0xFFFF00u);
+    EXPECT_EQ(Pixel(100 + 3 * width, 69), 0xFF0000u);
+    EXPECT_EQ(Pixel(100 + 3 * width, 50 + 20 + 3), 0xFFFFFFu) << "the line below it";
+    EXPECT_EQ(Pixel(100 + 4 * width + 1, 69), 0u);
+
+    support::Commit("者𠮷");
+    PumpMessages();
+    EXPECT_EQ(ReadTextInputString(field), "勇者𠮷");
+    Draw(field);
+    EXPECT_EQ(Pixel(100 + 3 * width + 1, 69), 0xFFFFFFu) << "the cursor";
+    EXPECT_EQ(Pixel(100 + 3 * width + 2, 69), 0u);
+
+    PushInputChar(13);
+    PumpMessages();
+    EXPECT_EQ(QueryTextInputState(field), 1);
+    EXPECT_EQ(RenderTextInput(100, 50, field), -1);
+    EXPECT_EQ(DeleteTextInputHandle(field), 0);
+    EXPECT_EQ(QueryTextInputState(field), -1);
+}
+
+TEST_F(TypedText, GoesThroughTheClipboard) {
+    const struct {
+        bool multiLine;
+        const char *clipboard, *text;
+    } cases[] = {{false, "a\r\n\x1B\tb", "ab"}, {true, "a\r\nb", "a\n\nb"}};
+    constexpr char32_t SelectAll = 1, Cut = 24, Paste = 22;
+    for (const auto& c : cases) {
+        const int field = CreateTextInputHandle({.maxLength = 30, .cancelAllowed = true, .multiLine = c.multiLine});
+        ActivateTextInputHandle(field);
+        WriteClipboardText(c.clipboard);
+        PushInputChar(Paste);
+        UpdateTextInput();
+        EXPECT_EQ(ReadTextInputString(field), c.text);
+        for (const char32_t code : {SelectAll, Cut}) PushInputChar(code);
+        UpdateTextInput();
+        EXPECT_EQ(ReadTextInputString(field), "");
+        EXPECT_EQ(ReadClipboardText(), c.text);
+        DeleteTextInputHandle(field);
+    }
+}
+
+TEST_F(TypedText, ScrollsToItsCursor) {
+    const int field = CreateTextInputHandle({.maxLength = 99, .multiLine = true});
+    ActivateTextInputHandle(field);
+    SetTextInputString("1\n2\n3\n4\n5", field);
+    SetDrawClipRect({0, 0, 640, 50 + 3 * 26});  // three lines
+    Draw(field);
+    const int width = GetTextWidthWithFont("5", DefaultFont);
+    EXPECT_EQ(Pixel(100 + width, 50 + 2 * 26 + 19), 0xFFFFFFu) << "the cursor on the last line";
+    constexpr char32_t Home = 26, Up = 30;
+    for (const char32_t code : {Home, Up, Up, Up}) PushInputChar(code);
+    UpdateTextInput();
+    Draw(field);
+    EXPECT_EQ(Pixel(100, 50 + 19), 0xFFFFFFu) << "and on the second, which is the first one shown now";
+    DeleteTextInputHandle(field);
+}
