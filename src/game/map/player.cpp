@@ -23,7 +23,7 @@ constexpr int Touch = Bit(StartCondition::HeroTouch) | Bit(StartCondition::Event
 bool IsHeld(const Game& game) {
     const Game_TransientState& transient = game.transient;
     return game.state.system.mainInterpreter.Running() || !transient.messageText.empty() ||
-           !transient.choiceTexts.empty() || transient.transition.frozen;
+           !transient.choiceTexts.empty() || transient.transition.held;
 }
 
 }  // namespace
