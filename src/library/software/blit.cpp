@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "software/draw.h"
+#include "software/pixel_areas.h"
 #include "software/pixels.h"
 
 namespace DoRir {
@@ -52,28 +53,41 @@ void Gather(void* run, const uint8_t* row, const int* columns, int count, int te
     }
 }
 
+DrawPixelArea* FindShortWay(const MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend) {
+    const MemImgData &to = *target.data, &from = *source.data;
+    if (blend || to.pixelKind != 1 || from.pixelKind != 1 || to.hasPalette || from.hasPalette || to.hasAlpha ||
+        &to == &from)
+        return nullptr;
+    return pixelAreaDraws[from.hasAlpha][trans && from.hasKeyColor];
+}
+
+void BlitRuns(const PixelRule& rule, MEMIMG& target, const MEMIMG& source, Rect area, Point position,
+              const MEMIMG* blend) {
+    PixelRun run;
+    for (int y = area.top; y < area.bottom; ++y)
+        for (int x = area.left; x < area.right; x += rule.longestRun) {
+            const int count = std::min(area.right - x, rule.longestRun), u = x - position.x, v = y - position.y;
+            rule.Prepare(run, source.At(u, v), blend ? blend->At(u, v) : nullptr, count);
+            rule.Blend(target.At(x, y), run, count);
+        }
+}
+
 }  // namespace
 
 void MemImgBlit(MEMIMG& target, const MEMIMG& source, int x, int y, bool trans, const MEMIMG* blend) {
-    PixelRule rule;
-    if (!ChoosePixelRule(rule, target, source, trans, blend, Walk::Blit)) return;
     const Rect clip = GetMemImgClip(target);
     const Size size = ReadableSize(source, blend);
-    const int left = std::max(x, clip.left), right = int(std::min(int64_t(x) + size.width, int64_t(clip.right)));
-    const int top = std::max(y, clip.top), bottom = int(std::min(int64_t(y) + size.height, int64_t(clip.bottom)));
-    if (left >= right || top >= bottom) return;
-    if (rule.area) {
-        rule.area(rule, {target.At(left, top), source.At(left - x, top - y), target.data->rowBytes,
-                         source.data->rowBytes, right - left, bottom - top});
-        return;
-    }
-    PixelRun run;
-    for (int row = top; row < bottom; ++row)
-        for (int column = left; column < right; column += rule.longestRun) {
-            const int count = std::min(right - column, rule.longestRun);
-            rule.Prepare(run, source.At(column - x, row - y), blend ? blend->At(column - x, row - y) : nullptr, count);
-            rule.Blend(target.At(column, row), run, count);
-        }
+    const Rect area = {std::max(x, clip.left), std::max(y, clip.top),
+                       int(std::min(int64_t(x) + size.width, int64_t(clip.right))),
+                       int(std::min(int64_t(y) + size.height, int64_t(clip.bottom)))};
+    if (area.IsEmpty()) return;
+    if (DrawPixelArea* draw = FindShortWay(target, source, trans, blend))
+        return draw({target.At(area.left, area.top), source.At(area.left - x, area.top - y), target.data->rowBytes,
+                     source.data->rowBytes, area.Width(), area.Height(), source.data->keyColor,
+                     uint32_t(drawState.blendParam)});
+    PixelRule rule;
+    if (ChoosePixelRule(rule, target, source, trans, blend, Walk::Blit))
+        BlitRuns(rule, target, source, area, {x, y}, blend);
 }
 
 void MemImgBlitScaled(MEMIMG& target, const MEMIMG& source, Rect place, bool trans, const MEMIMG* blend) {

@@ -5,6 +5,8 @@
 #include <immintrin.h>
 #endif
 
+#include "core/versions.h"
+
 namespace DoRir {
 
 namespace {
@@ -28,33 +30,40 @@ struct Lanes<16> {
     using Halves [[gnu::vector_size(64)]] = uint16_t;
 };
 
-// Whether a group of pixels is empty or opaque throughout, as most of a sprite is.
-enum class Alphas { Empty, Opaque, Mixed };
+// One bit for each pixel whose masked bits have this value. Most of a sprite is empty or opaque for many pixels on end:
+// a look at the bits saves the work on them.
 template <int count>
-Alphas AlphasOf(const uint32_t* pixels) {
-    uint32_t any = 0, all = ~0u;
-    for (int i = 0; i < count; ++i) any |= pixels[i], all &= pixels[i];
-    return any >> 24 == 0 ? Alphas::Empty : all >> 24 == 255 ? Alphas::Opaque : Alphas::Mixed;
+uint32_t Matches(const uint32_t* pixels, uint32_t mask, uint32_t value) {
+    uint32_t bits = 0;
+    for (int i = 0; i < count; ++i) bits |= uint32_t((pixels[i] & mask) == value) << i;
+    return bits;
 }
+template <int count>
+constexpr uint32_t AllBits = (1 << count) - 1;
 #ifdef __x86_64__
 template <>
-[[gnu::target("avx2")]] inline Alphas AlphasOf<8>(const uint32_t* pixels) {
-    const __m256i alpha = _mm256_set1_epi32(int(0xFF000000));
-    const __m256i group = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(pixels));
-    if (_mm256_testz_si256(group, alpha)) return Alphas::Empty;
-    return _mm256_testc_si256(group, alpha) ? Alphas::Opaque : Alphas::Mixed;
+inline uint32_t Matches<4>(const uint32_t* pixels, uint32_t mask, uint32_t value) {
+    const __m128i bits =
+        _mm_and_si128(_mm_loadu_si128(reinterpret_cast<const __m128i*>(pixels)), _mm_set1_epi32(int(mask)));
+    return uint32_t(_mm_movemask_ps(_mm_castsi128_ps(_mm_cmpeq_epi32(bits, _mm_set1_epi32(int(value))))));
 }
 template <>
-[[gnu::target("arch=x86-64-v4")]] inline Alphas AlphasOf<16>(const uint32_t* pixels) {
-    const __m512i alpha = _mm512_set1_epi32(int(0xFF000000)), group = _mm512_loadu_si512(pixels);
-    if (!_mm512_test_epi32_mask(group, alpha)) return Alphas::Empty;
-    return _mm512_cmpge_epu32_mask(group, alpha) == 0xFFFF ? Alphas::Opaque : Alphas::Mixed;
+[[gnu::target("avx2")]] inline uint32_t Matches<8>(const uint32_t* pixels, uint32_t mask, uint32_t value) {
+    const __m256i bits =
+        _mm256_and_si256(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(pixels)), _mm256_set1_epi32(int(mask)));
+    return uint32_t(_mm256_movemask_ps(_mm256_castsi256_ps(_mm256_cmpeq_epi32(bits, _mm256_set1_epi32(int(value))))));
+}
+template <>
+[[gnu::target("arch=x86-64-v4")]] inline uint32_t Matches<16>(const uint32_t* pixels, uint32_t mask, uint32_t value) {
+    const __m512i bits = _mm512_and_si512(_mm512_loadu_si512(pixels), _mm512_set1_epi32(int(mask)));
+    return _mm512_cmpeq_epi32_mask(bits, _mm512_set1_epi32(int(value)));
 }
 #endif
 
 template <class Words>
 void Load(Words& words, const uint32_t* pixels) {
     std::memcpy(&words, pixels, sizeof words);
+    asm("" : "+v"(words));  // else the compiler reads memory again for each use
 }
 
 // old + (color - old) x weight / 256 for the three colours; the fourth byte stays. `weights` has one number in both
@@ -69,7 +78,8 @@ void Mix(Words& old, const Words& color, const Halves& weights, const Halves& gr
 
 // Each draws one group of pixels.
 struct Copy {
-    explicit Copy(const PixelRule&) {}
+    static constexpr bool ReadsAll = true;
+    explicit Copy(const PixelArea&) {}
     template <int count>
     void Draw(uint32_t* target, const uint32_t* source) const {
         std::memcpy(target, source, count * 4);
@@ -77,39 +87,67 @@ struct Copy {
 };
 
 struct CopyKeyed {
+    static constexpr bool ReadsAll = false;
     uint32_t key;
-    explicit CopyKeyed(const PixelRule& rule) : key(rule.keyColor) {}
+    explicit CopyKeyed(const PixelArea& area) : key(area.keyColor) {}
     template <int count>
     void Draw(uint32_t* target, const uint32_t* source) const {
-        typename Lanes<count>::Words color, old;
-        Load(color, source), Load(old, target);
-        color = color == key ? old : color;
-        std::memcpy(target, &color, sizeof color);
-    }
-};
-
-struct CopyAlpha {
-    explicit CopyAlpha(const PixelRule&) {}
-    template <int count>
-    void Draw(uint32_t* target, const uint32_t* source) const {
-        using Halves = typename Lanes<count>::Halves;
-        const Alphas alphas = AlphasOf<count>(source);
-        if (alphas == Alphas::Empty) return;
+        const uint32_t empty = Matches<count>(source, ~0u, key);
+        if (empty == AllBits<count>) return;
         typename Lanes<count>::Words color, old;
         Load(color, source);
-        if (alphas == Alphas::Mixed) {
-            const auto alpha = color >> 24;
+        if (empty) {
             Load(old, target);
-            Mix(old, color, Halves(alpha | alpha << 16), Halves(alpha));
-            color = color >= 0xFF000000 ? color : old;
+            color = color == key ? old : color;
         }
         std::memcpy(target, &color, sizeof color);
     }
 };
 
+constexpr uint32_t AlphaBits = 0xFF000000;
+
+struct CopyAlpha {
+    static constexpr bool ReadsAll = false;
+    explicit CopyAlpha(const PixelArea&) {}
+    template <int count>
+    void Draw(uint32_t* target, const uint32_t* source) const {
+        using Halves = typename Lanes<count>::Halves;
+        if (Matches<count>(source, AlphaBits, 0) == AllBits<count>) return;
+        typename Lanes<count>::Words color, old;
+        Load(color, source);
+        if (Matches<count>(source, AlphaBits, AlphaBits) != AllBits<count>) {
+            const auto alpha = color >> 24;
+            Load(old, target);
+            Mix(old, color, Halves(alpha | alpha << 16), Halves(alpha));
+            color = color >= AlphaBits ? color : old;
+        }
+        std::memcpy(target, &color, sizeof color);
+    }
+};
+
+struct MixAlpha {
+    static constexpr bool ReadsAll = false;
+    uint32_t strength;
+    explicit MixAlpha(const PixelArea& area) : strength(area.strength) {}
+    template <int count>
+    void Draw(uint32_t* target, const uint32_t* source) const {
+        if (Matches<count>(source, AlphaBits, 0) == AllBits<count>) return;
+        typename Lanes<count>::Words color, old;
+        Load(color, source), Load(old, target);
+        const auto alpha = color >> 24, weight = (alpha - (alpha == 255)) * strength;  // a match is -1: 255 weighs 256
+        auto mixed = old & AlphaBits;
+        for (const int shift : {0, 8, 16}) {
+            const auto d = old >> shift & 255, s = color >> shift & 255;
+            mixed |= ((d << 16) + (s - d) * weight) >> 16 << shift;
+        }
+        std::memcpy(target, &mixed, sizeof mixed);
+    }
+};
+
 struct MixTexels {
+    static constexpr bool ReadsAll = true;
     uint32_t weight;
-    explicit MixTexels(const PixelRule& rule) : weight(rule.strength) {}
+    explicit MixTexels(const PixelArea& area) : weight(area.strength) {}
     template <int count>
     void Draw(uint32_t* target, const uint32_t* source) const {
         using Halves = typename Lanes<count>::Halves;
@@ -122,7 +160,8 @@ struct MixTexels {
 };
 
 struct AddTexels {
-    explicit AddTexels(const PixelRule&) {}
+    static constexpr bool ReadsAll = true;
+    explicit AddTexels(const PixelArea&) {}
     template <int count>
     void Draw(uint32_t* target, const uint32_t* source) const {
         typename Lanes<count>::Words color, old;
@@ -133,35 +172,61 @@ struct AddTexels {
     }
 };
 
-template <int count, class Operation>
-void DrawRow(const Operation& operation, uint32_t* target, const uint32_t* source, int width) {
-    for (; width >= count; width -= count, target += count, source += count)
-        operation.template Draw<count>(target, source);
-    if (width == 0) return;
-    if constexpr (count > 4) {
-        DrawRow<4>(operation, target, source, width);
-    } else {
-        uint32_t colors[4] = {}, pixels[4] = {};
-        for (int i = 0; i < width; ++i) colors[i] = source[i], pixels[i] = target[i];
-        operation.template Draw<4>(pixels, colors);
-        for (int i = 0; i < width; ++i) target[i] = pixels[i];
-    }
+// The last one to three pixels.
+template <class Operation>
+void DrawRest(const Operation& operation, uint32_t* target, const uint32_t* source, int width) {
+    uint32_t colors[4] = {}, pixels[4] = {};
+    for (int i = 0; i < width; ++i) colors[i] = source[i], pixels[i] = target[i];
+    operation.template Draw<4>(pixels, colors);
+    for (int i = 0; i < width; ++i) target[i] = pixels[i];
 }
 
 template <int count, class Operation>
-void DrawArea(const PixelRule& rule, const PixelArea& area) {
-    const Operation operation(rule);
+void DrawRow(const Operation& operation, uint32_t* target, const uint32_t* source, int width) {
+    constexpr int Ahead = 256;  // processors read ahead by themselves, but not far enough for this pace
+    for (; width >= count; width -= count, target += count, source += count) {
+        __builtin_prefetch(source + Ahead);
+        if (Operation::ReadsAll) __builtin_prefetch(target + Ahead, 1);
+        operation.template Draw<count>(target, source);
+    }
+    if constexpr (count > 4) return DrawRow<4>(operation, target, source, width);
+    if (width) DrawRest(operation, target, source, width);
+}
+
+// Tiles and small sprites: one column of groups after another, since their rows are too short for a loop of their own.
+template <int count, class Operation>
+void DrawColumns(const Operation& operation, PixelArea area) {
+    constexpr int Ahead = 64;
+    const auto eachRow = [&area](auto draw) {
+        uint8_t* target = area.target;
+        const uint8_t* source = area.source;
+        for (int rows = area.height; rows > 0; --rows, target += area.targetStep, source += area.sourceStep)
+            draw(reinterpret_cast<uint32_t*>(target), reinterpret_cast<const uint32_t*>(source));
+    };
+    for (; area.width >= count; area.width -= count, area.target += 4 * count, area.source += 4 * count)
+        eachRow([&](uint32_t* target, const uint32_t* source) {
+            __builtin_prefetch(source + Ahead);
+            __builtin_prefetch(target + Ahead, 1);
+            operation.template Draw<count>(target, source);
+        });
+    if constexpr (count > 4) return DrawColumns<4>(operation, area);
+    if (area.width)
+        eachRow([&](uint32_t* target, const uint32_t* source) { DrawRest(operation, target, source, area.width); });
+}
+
+template <int count, class Operation>
+void DrawArea(const PixelArea& area) {
+    const Operation operation(area);
+    if (area.width <= 64) return DrawColumns<count>(operation, area);
     uint8_t* target = area.target;
     const uint8_t* source = area.source;
-    const ptrdiff_t targetStep = area.targetStep, sourceStep = area.sourceStep;
-    const int width = area.width;
-    for (int rows = area.height; rows > 0; --rows, target += targetStep, source += sourceStep)
+    for (int rows = area.height; rows > 0; --rows, target += area.targetStep, source += area.sourceStep)
         DrawRow<count>(operation, reinterpret_cast<uint32_t*>(target), reinterpret_cast<const uint32_t*>(source),
-                       width);
+                       area.width);
 }
 
 template <class Operation>
-constexpr AreaVersions VersionsOfArea = {
+constexpr Versions<DrawPixelArea> VersionsOfArea = {
     DrawArea<4, Operation>,
 #ifdef __x86_64__
     VersionsOfFunction<DrawArea<8, Operation>>::Avx2,
@@ -171,10 +236,28 @@ constexpr AreaVersions VersionsOfArea = {
 
 }  // namespace
 
-constinit const AreaVersions CopyArea = VersionsOfArea<Copy>;
-constinit const AreaVersions CopyKeyedArea = VersionsOfArea<CopyKeyed>;
-constinit const AreaVersions CopyAlphaArea = VersionsOfArea<CopyAlpha>;
-constinit const AreaVersions MixArea = VersionsOfArea<MixTexels>;
-constinit const AreaVersions AddArea = VersionsOfArea<AddTexels>;
+DrawPixelArea* pixelAreaDraws[2][2];
+
+void ChoosePixelAreaDraws(const MemImgDrawState& state, int version) {
+    const auto set = [version](const auto& plain, const auto& keyed, const auto& alpha, const auto& alphaTrans) {
+        pixelAreaDraws[0][0] = plain[version];
+        pixelAreaDraws[0][1] = keyed[version];
+        pixelAreaDraws[1][0] = alpha[version];
+        pixelAreaDraws[1][1] = alphaTrans[version];
+    };
+    constexpr Versions<DrawPixelArea> None = {};
+    const int mode = state.blendMode, parameter = state.blendParam;
+    if (state.bright != 0xFFFFFF) {
+        set(None, None, None, None);
+    } else if (mode == 0 || (mode == 1 && parameter == 255)) {
+        set(VersionsOfArea<Copy>, VersionsOfArea<CopyKeyed>, VersionsOfArea<Copy>, VersionsOfArea<CopyAlpha>);
+    } else if (mode == 1 && parameter > 0) {
+        set(VersionsOfArea<MixTexels>, None, None, VersionsOfArea<MixAlpha>);
+    } else if (mode == 2 && parameter == 255) {
+        set(VersionsOfArea<AddTexels>, None, None, None);
+    } else {
+        set(None, None, None, None);
+    }
+}
 
 }  // namespace DoRir

@@ -9,11 +9,11 @@
 
 namespace DoRir {
 
+MemImgDrawState drawState;
+
 namespace {
 
 constexpr uint32_t Whole = 256 * 256, Skip = ~0u;  // weights: the colour alone; the target's pixel stays as it is
-
-MemImgDrawState state;
 
 // ---- formats ----
 
@@ -87,7 +87,7 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
                 [&](Channel c) { return Over255((bright >> c.bright & 255) * c.Of(colors[i] ^ invert)); });
     if (ruleImage)
         for (int i = 0; i < count; ++i)
-            weights[i] = weights[i] == Skip ? Skip : state.borderTable[ruleImage[i]] * (weights[i] >> 8);
+            weights[i] = weights[i] == Skip ? Skip : drawState.borderTable[ruleImage[i]] * (weights[i] >> 8);
     run.colors = colors;
     run.weights = weights;
 }
@@ -172,14 +172,14 @@ struct Functions {
     };
 };
 
-int version = BestVersion();
+int version = LimitPixelInstructions(2);
 
 // What textured and flat draws share: whether the target can be drawn into, the blend mode and its short cuts.
 std::optional<Blending> ChooseBlending(PixelRule& rule, const MEMIMG& target, bool fromPalette) {
     if (!target.data || target.data->pixelKind > 1 || target.data->hasPalette || target.data->hasAlpha) return {};
-    const uint32_t parameter = uint32_t(state.blendParam);
+    const uint32_t parameter = uint32_t(drawState.blendParam);
     rule.strength = parameter;
-    switch (state.blendMode) {
+    switch (drawState.blendMode) {
         case 1:
             if (parameter == 0) return {};
             if (parameter < 255) return Blending::Mix;
@@ -200,19 +200,6 @@ void TakeFunctions(PixelRule& rule, Texel texel, Blending blending, bool weighte
     rule.blend = Functions<Format>::blend[int(blending)][weighted][version];
 }
 
-// Texels of 32 bits that are colours as they stand, or with no more than their transparency to look at.
-const AreaVersions* FindArea(const PixelRule& rule, Texel texel, Blending blending) {
-    const bool alpha = texel == Texel::ColorAlpha && !rule.ignoresAlpha;
-    if (texel == Texel::Index || rule.invert || rule.bright != 0xFFFFFF) return nullptr;
-    if (blending == Blending::Store) {
-        if (alpha) return rule.trans ? &CopyAlphaArea : nullptr;
-        return rule.trans ? &CopyKeyedArea : &CopyArea;
-    }
-    if (alpha || rule.trans) return nullptr;
-    if (blending == Blending::Mix) return &MixArea;
-    return blending == Blending::Add && rule.strength == 255 ? &AddArea : nullptr;
-}
-
 }  // namespace
 
 bool ChoosePixelRule(PixelRule& rule, const MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend,
@@ -222,11 +209,11 @@ bool ChoosePixelRule(PixelRule& rule, const MEMIMG& target, const MEMIMG& source
     std::optional<Blending> blending = ChooseBlending(rule, target, data.hasPalette);
     if (!blending || data.pixelKind != target.data->pixelKind) return false;
 
-    const bool is32 = data.pixelKind == 1, bright = state.bright != 0xFFFFFF;
+    const bool is32 = data.pixelKind == 1, bright = drawState.bright != 0xFFFFFF;
     rule.trans = trans && data.hasKeyColor;
     rule.keyColor = data.keyColor;
     rule.palette = data.palette.data();
-    rule.bright = state.bright;
+    rule.bright = drawState.bright;
     if (data.hasAlpha) {
         rule.ignoresAlpha = walk == Walk::Blit && *blending == Blending::Store && !rule.trans && !blend && !bright;
         rule.skipsEmpty = walk != Walk::Turned || *blending != Blending::Multiply;
@@ -237,14 +224,10 @@ bool ChoosePixelRule(PixelRule& rule, const MEMIMG& target, const MEMIMG& source
     if (is32 && bright && *blending == Blending::Store) blending = Blending::Mix;  // leaves the fourth byte alone
 
     const Texel texel = data.hasPalette ? Texel::Index : data.hasAlpha ? Texel::ColorAlpha : Texel::Color;
+    if (source.data.get() == target.data.get()) rule.longestRun = 1;
     const bool weighted = rule.trans || blend || (data.hasAlpha && !rule.ignoresAlpha);
     is32 ? TakeFunctions<Xrgb32>(rule, texel, *blending, weighted)
          : TakeFunctions<Rgb565>(rule, texel, *blending, weighted);
-    if (source.data.get() == target.data.get()) {
-        rule.longestRun = 1;
-    } else if (is32 && !blend) {
-        if (const AreaVersions* area = FindArea(rule, texel, *blending)) rule.area = (*area)[version];
-    }
     return true;
 }
 
@@ -254,9 +237,9 @@ FlatPen::FlatPen(MEMIMG& target, uint32_t color, bool exactBrightness) : clip(Ge
     if (!blending) return;
     const auto take = [&]<class Format>(Format) {
         TakeFunctions<Format>(rule, Texel::Color, *blending, false);
-        if (state.bright == 0xFFFFFF) return;
+        if (drawState.bright == 0xFFFFFF) return;
         color = (color & ~Format::colors) | EachChannel<Format>([&](Channel c) {
-                    const uint32_t product = c.Of(color) * (state.bright >> c.bright & 255);
+                    const uint32_t product = c.Of(color) * (drawState.bright >> c.bright & 255);
                     return exactBrightness ? Over255(product) : product >> 8;
                 });
     };
@@ -272,30 +255,30 @@ void FlatPen::Span(int64_t y, int64_t x1, int64_t x2) {
     for (; x < end; x += LongestRun) rule.Blend(target.At(x, int(y)), run, std::min(end - x, LongestRun));
 }
 
-int LimitPixelInstructions(int highest) { return version = std::min(highest, BestVersion()); }
+int LimitPixelInstructions(int highest) {
+    version = std::min(highest, BestVersion());
+    ChoosePixelAreaDraws(drawState, version);
+    return version;
+}
 
-const MemImgDrawState& GetMemImgDrawState() { return state; }
-
-void SetMemImgClipRect(Rect clip) { state.clip = clip; }
+void SetMemImgClipRect(Rect clip) { drawState.clip = clip; }
 
 void SetMemImgDrawBlendMode(int mode, int parameter) {
-    state.blendMode = mode;
-    state.blendParam = std::clamp(parameter, 0, 255);
+    drawState.blendMode = mode;
+    drawState.blendParam = std::clamp(parameter, 0, 255);
+    ChoosePixelAreaDraws(drawState, version);
 }
 
-void SetMemImgDrawBright(uint32_t bright) { state.bright = bright & 0xFFFFFF; }
+void SetMemImgDrawBright(uint32_t bright) {
+    drawState.bright = bright & 0xFFFFFF;
+    ChoosePixelAreaDraws(drawState, version);
+}
 
 void BuildMemImgBlendBorderTable(int border, int range) {
-    state.border = std::clamp(border, 0, 255);
-    state.range = std::clamp(range, 0, 255);
-    const int width = state.range + 1, start = state.border * (65536 / width + 256) / 256;
-    for (int i = 0; i < 256; ++i) state.borderTable[i] = uint8_t(std::clamp(i * 256 / width + 256 - start, 0, 255));
-}
-
-Rect GetMemImgClip(const MEMIMG& target) {
-    Rect clip = state.clip;
-    ClipRectToRect(clip, target.Bounds());
-    return clip;
+    drawState.border = std::clamp(border, 0, 255);
+    drawState.range = std::clamp(range, 0, 255);
+    const int width = drawState.range + 1, start = drawState.border * (65536 / width + 256) / 256;
+    for (int i = 0; i < 256; ++i) drawState.borderTable[i] = uint8_t(std::clamp(i * 256 / width + 256 - start, 0, 255));
 }
 
 }  // namespace DoRir

@@ -2,11 +2,11 @@
 // of adjacent pixels, together with the texels that belong to them.
 //
 // A run passes two stages. The first turns texels into colours and weights: palette, transparency, inversion,
-// brightness, rule image. The second blends the colours into the target. Rectangles whose texels are colours as they
-// stand take a shorter way.
+// brightness, rule image. The second blends the colours into the target.
 //
 // A weight is the product of source alpha and the rule image's strength, each 0 to 256; 256 means "takes no part".
 #pragma once
+#include <algorithm>
 #include <array>
 #include <cstdint>
 
@@ -16,17 +16,20 @@ namespace DoRir {
 
 constexpr int LongestRun = 512;
 
+extern MemImgDrawState drawState;
+
+// Its clip rectangle, as far as the target has pixels.
+inline Rect GetMemImgClip(const MEMIMG& target) {
+    const Rect& clip = drawState.clip;
+    const int left = std::max(clip.left, 0), top = std::max(clip.top, 0);
+    return {left, top, std::max(left, std::min(clip.right, target.width)),
+            std::max(top, std::min(clip.bottom, target.height))};
+}
+
 struct PixelRun {  // ready to be blended
     const uint32_t* colors = nullptr;
     const uint32_t* weights = nullptr;  // null: all of them whole
     std::array<uint32_t, LongestRun> colorMemory, weightMemory;
-};
-
-struct PixelArea {  // a rectangle of both images
-    uint8_t* target;
-    const uint8_t* source;
-    ptrdiff_t targetStep, sourceStep;  // bytes from row to row
-    int width, height;
 };
 
 struct PixelRule {
@@ -37,7 +40,6 @@ struct PixelRule {
     void Blend(uint8_t* target, const PixelRun& run, int count) const { blend(*this, target, run, count); }
 
     int longestRun = LongestRun;  // 1 for an image drawn into itself: each pixel sees what the ones before it left
-    void (*area)(const PixelRule&, const PixelArea&) = nullptr;  // the shorter way, where there is one
     void (*prepare)(const PixelRule&, PixelRun&, const uint8_t* texels, const uint8_t* ruleImage, int count) = nullptr;
     void (*blend)(const PixelRule&, uint8_t* target, const PixelRun&, int count) = nullptr;
 
@@ -75,9 +77,6 @@ private:
     PixelRule rule;
     PixelRun run;
 };
-
-const MemImgDrawState& GetMemImgDrawState();
-Rect GetMemImgClip(const MEMIMG& target);  // of the draw state, as far as the target has pixels
 
 // The processor's own versions of the loops: 0 plain, 1 AVX2, 2 AVX-512. All give the same pixels. Returns what is in
 // use from now on, never more than the processor can.
