@@ -7,7 +7,7 @@
 #include <cstring>
 #include <optional>
 
-#include "platform/gpu/device.h"
+#include "platform/gpu/recording_device.h"
 #include "platform/window.h"
 
 namespace platform::gpu {
@@ -637,7 +637,11 @@ GlProgram::~GlProgram() {
 
 int BytesPerPixel(Format format) { return Row(format).bytes; }
 
+static bool recording = false;
+void UseRecordingDevice(bool on) { recording = on; }
+
 std::unique_ptr<Device> OpenDevice(Window& window) {
+    if (recording) return std::make_unique<RecordingDevice>();
     auto* handle = static_cast<SDL_Window*>(window.Handle());
     const SDL_GLContext context = SDL_GL_CreateContext(handle);
     if (!context) return nullptr;

@@ -1,0 +1,99 @@
+#include "platform/gpu/recording_device.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace platform::gpu {
+namespace {
+
+RecordingDevice* open = nullptr;
+
+// Only the first face and level.
+struct Pixels : Texture {
+    explicit Pixels(const TextureDesc& desc) : Texture(desc), bytes(size_t(Pitch()) * size_t(desc.height)) {}
+    int Pitch() const { return desc.width * BytesPerPixel(desc.format); }
+    std::byte* At(int x, int y) { return &bytes[size_t(y) * size_t(Pitch()) + size_t(x * BytesPerPixel(desc.format))]; }
+    std::vector<std::byte> bytes;
+};
+struct Memory : Buffer {
+    Memory(BufferKind kind, size_t size) : Buffer(kind, size), bytes(size) {}
+    std::vector<std::byte> bytes;
+};
+
+Pixels& PixelsOf(const Surface& surface) { return static_cast<Pixels&>(*surface.texture); }
+
+}  // namespace
+
+RecordingDevice::RecordingDevice() { open = this; }
+RecordingDevice::~RecordingDevice() { open = nullptr; }
+RecordingDevice* GetRecordingDevice() { return open; }
+
+int RecordingDevice::Count(RecordedCall::Kind kind) const {
+    return int(std::ranges::count(calls, kind, &RecordedCall::kind));
+}
+
+void RecordingDevice::Record(int count) {
+    state.count = count;
+    calls.push_back(state);
+}
+
+std::shared_ptr<Texture> RecordingDevice::CreateTexture(const TextureDesc& desc) {
+    return std::make_shared<Pixels>(desc);
+}
+std::shared_ptr<Buffer> RecordingDevice::CreateBuffer(BufferKind kind, size_t bytes,
+                                                      std::span<const std::byte> content) {
+    auto buffer = std::make_shared<Memory>(kind, bytes);
+    std::ranges::copy(content, buffer->bytes.begin());
+    return buffer;
+}
+std::shared_ptr<Program> RecordingDevice::CreateProgram(std::string_view, std::string_view) {
+    return std::make_shared<Program>();
+}
+
+void RecordingDevice::Update(const Surface& target, const Box& area, const void* pixels, int pitch) {
+    calls.push_back({RecordedCall::Update, target.texture});
+    Pixels& to = PixelsOf(target);
+    for (int y = area.top; y < area.bottom; ++y)
+        std::memcpy(to.At(area.left, y), static_cast<const std::byte*>(pixels) + ptrdiff_t(y - area.top) * pitch,
+                    size_t(area.Width() * BytesPerPixel(to.desc.format)));
+}
+
+bool RecordingDevice::Read(const Surface& source, const Box& area, void* pixels, int pitch) {
+    calls.push_back({RecordedCall::Read, source.texture});
+    Pixels& from = PixelsOf(source);
+    for (int y = area.top; y < area.bottom; ++y)
+        std::memcpy(static_cast<std::byte*>(pixels) + ptrdiff_t(y - area.top) * pitch, from.At(area.left, y),
+                    size_t(area.Width() * BytesPerPixel(from.desc.format)));
+    return true;
+}
+
+void RecordingDevice::Copy(const Surface& source, const Box& from, const Surface& target, const Box& to, Filter) {
+    calls.push_back({RecordedCall::Copy, target.texture, source.texture});
+    const size_t bytes = size_t(BytesPerPixel(target.texture->desc.format));
+    for (int y = 0; y < to.Height(); ++y)
+        for (int x = 0; x < to.Width(); ++x)
+            std::memcpy(PixelsOf(target).At(to.left + x, to.top + y),
+                        PixelsOf(source).At(from.left + x * from.Width() / to.Width(),
+                                            from.top + y * from.Height() / to.Height()),
+                        bytes);
+}
+
+void RecordingDevice::Clear(const Surface& target, const std::array<float, 4>& rgba, const Box* area) {
+    calls.push_back({RecordedCall::Clear, target.texture});
+    Pixels& to = PixelsOf(target);
+    const Box all = {0, 0, to.desc.width, to.desc.height}, box = area ? *area : all;
+    if (BytesPerPixel(to.desc.format) != 4) return;
+    const std::array<std::byte, 4> pixel = {
+        std::byte(std::lround(rgba[2] * 255)), std::byte(std::lround(rgba[1] * 255)),
+        std::byte(std::lround(rgba[0] * 255)), std::byte(std::lround(rgba[3] * 255))};
+    for (int y = box.top; y < box.bottom; ++y)
+        for (int x = box.left; x < box.right; ++x) std::ranges::copy(pixel, to.At(x, y));
+}
+
+std::byte* RecordingDevice::Map(Buffer& buffer) { return static_cast<Memory&>(buffer).bytes.data(); }
+void RecordingDevice::UpdateBuffer(Buffer& buffer, size_t offset, std::span<const std::byte> bytes) {
+    std::ranges::copy(bytes, Map(buffer) + offset);
+}
+
+}  // namespace platform::gpu

@@ -1,0 +1,74 @@
+// A device for tests: it remembers what it was asked to do and draws nothing. Textures and buffers are plain memory, so
+// what was uploaded, cleared or copied can be read again.
+#pragma once
+#include <vector>
+
+#include "platform/gpu/device.h"
+
+namespace platform::gpu {
+
+struct RecordedCall {
+    enum Kind { Update, Read, Copy, Clear, Draw, Present } kind = Draw;
+    const Texture* target = nullptr;   // Read and Present: what is read
+    const Texture* texture = nullptr;  // Draw: the first one; Copy: the source
+    int count = 0;                     // Draw: vertices or indices
+    BlendState blend = {};             // Draw
+};
+
+class RecordingDevice final : public Device {
+public:
+    RecordingDevice();
+    ~RecordingDevice() override;
+
+    std::vector<RecordedCall> calls;
+    int Count(RecordedCall::Kind kind) const;
+
+    std::string Name() const override { return "Recording"; }
+    int MaxTextureSize() const override { return 16384; }
+    unsigned FormatSupport(Format) const override { return Sampled | Target | DepthTarget | Blendable | Filtered; }
+    int MaxSamples(Format) const override { return 1; }
+
+    std::shared_ptr<Texture> CreateTexture(const TextureDesc& desc) override;
+    std::shared_ptr<Buffer> CreateBuffer(BufferKind kind, size_t bytes, std::span<const std::byte> content) override;
+    std::shared_ptr<Program> CreateProgram(std::string_view, std::string_view) override;
+
+    void Update(const Surface& target, const Box& area, const void* pixels, int pitch) override;
+    bool Read(const Surface& source, const Box& area, void* pixels, int pitch) override;
+    void Copy(const Surface& source, const Box& from, const Surface& target, const Box& to, Filter filter) override;
+    void Clear(const Surface& target, const std::array<float, 4>& rgba, const Box* area) override;
+    void ClearDepth(Texture&, float) override {}
+
+    std::byte* Map(Buffer& buffer) override;
+    void Unmap(Buffer&, size_t) override {}
+    void UpdateBuffer(Buffer& buffer, size_t offset, std::span<const std::byte> bytes) override;
+
+    void SetTargets(std::span<const Surface> targets, Texture*) override { state.target = targets[0].texture; }
+    void SetViewport(const Box&) override {}
+    void SetScissor(const Box*) override {}
+    void SetBlend(const BlendState& blend) override { state.blend = blend; }
+    void SetDepth(const DepthState&) override {}
+    void SetRaster(const RasterState&) override {}
+    void SetProgram(Program*) override {}
+    void SetTexture(int unit, Texture* texture, const Sampler&) override {
+        if (unit == 0) state.texture = texture;
+    }
+    void SetConstants(int, Buffer*) override {}
+    void SetVertexBuffer(Buffer*, const VertexLayout&) override {}
+    void SetIndexBuffer(Buffer*, int) override {}
+
+    void Draw(Primitive, int count, int) override { Record(count); }
+    void DrawIndexed(Primitive, int count, int, int) override { Record(count); }
+    void Present(Texture& picture, const Box&, Filter, bool) override {
+        calls.push_back({RecordedCall::Present, &picture});
+    }
+
+private:
+    void Record(int count);
+    RecordedCall state;  // of the next draw
+};
+
+// While it is on, OpenDevice gives recording devices.
+void UseRecordingDevice(bool on = true);
+RecordingDevice* GetRecordingDevice();  // the one that is open
+
+}  // namespace platform::gpu

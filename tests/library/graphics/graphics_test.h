@@ -1,0 +1,60 @@
+// A screen that nobody sees, drawn on by the graphics device or by the software renderer.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "core/handles.h"
+#include "graphics/drawing.h"
+#include "graphics/graphs.h"
+#include "graphics/screens.h"
+#include "platform/window.h"
+#include "window/window.h"
+
+namespace DoRir {
+
+constexpr int Width = 160, Height = 120;
+
+// Opens the service for one way to draw; false when it doesn't work here.
+inline bool OpenGraphics(GraphicsApiType api) {
+    platform::UseHiddenDisplay();
+    SelectGraphicsApi(api == GraphicsApiType::Software ? 0 : 3);
+    ChangeScreenMode(Width, Height, 32, 0);
+    if (StartUpMainWindow() || InitGraphics()) return false;
+    SetKeyColorTransferEnabled(false);
+    SelectDrawScreen(BackScreen);
+    ResetDrawSettings();
+    ClearWholeDrawScreen();
+    return GetGraphicsApiType() == api;
+}
+inline void CloseGraphics() {
+    TerminateGraphics();
+    ShutDownMainWindow();
+    platform::UseHiddenDisplay(false);
+}
+
+class GraphicsTest : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_TRUE(OpenGraphics(GraphicsApiType::Direct3D11)); }
+    void TearDown() override { CloseGraphics(); }
+};
+
+inline BASEIMAGE MakePicture(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
+    BASEIMAGE image = MakeBaseImage(width, height, ARGB32);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) image.Row<uint32_t>(y)[x] = pixel(x, y);
+    return image;
+}
+inline int MakeGraph(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
+    return CreateGraphFromBaseImage(MakePicture(width, height, pixel));
+}
+
+// What is drawn on now, as 0xFFRRGGBB.
+inline BASEIMAGE ReadScreen(Size size = {Width, Height}) {
+    BASEIMAGE image = MakeBaseImage(size.width, size.height, ARGB32);
+    EXPECT_EQ(ReadDrawScreenToBaseImage({0, 0, size.width, size.height}, image), 0);
+    return image;
+}
+inline uint32_t PixelAt(int x, int y) { return ReadScreen().Row<uint32_t>(y)[x] & 0xFFFFFF; }
+
+}  // namespace DoRir

@@ -1,0 +1,277 @@
+// Everything that draws, by the graphics device and by the software renderer: the pictures must agree.
+#include <algorithm>
+#include <cmath>
+
+#include "font/font.h"
+#include "graphics/graphics_test.h"
+#include "graphics/masks.h"
+#include "image/image_file.h"
+#include "support/support.h"
+
+using namespace DoRir;
+
+namespace {
+
+struct Pictures {
+    int opaque, sprite, rule;
+};
+
+struct Part {
+    const char* name;
+    // How far a channel may differ: one step for rounding, one more for each factor below 255, which the software
+    // renderer counts in 1/256. 0: the covered area agrees within one pixel, and so do the mean colours.
+    int steps;
+    std::function<void(const Pictures&)> draw;
+};
+
+const int Background = MakeColorCode(90, 110, 70);
+const int Red = MakeColorCode(230, 40, 20), Blue = MakeColorCode(30, 60, 250);
+
+void InBlendMode(int mode, int parameter, const std::function<void()>& draw) {
+    ChangeBlendMode(mode, parameter);
+    draw();
+    ChangeBlendMode(0, 255);
+}
+
+const std::vector<Part> Parts = {
+    {"plain", 1,
+     [](const Pictures& p) {
+         RenderGraph(5, 7, p.opaque, true);
+         RenderGraph(30, 20, p.sprite, true);
+         RenderGraph(-10, 90, p.sprite, true);
+         RenderGraph(140, 100, p.opaque, false);
+         RenderGraphRegion(80, 10, {8, 4}, {20, 16}, p.opaque, true);
+     }},
+    {"mirrored", 1,
+     [](const Pictures& p) {
+         RenderGraphRegion(5, 7, {0, 0}, {40, 24}, p.opaque, true, {true, false});
+         RenderGraphRegion(60, 7, {4, 2}, {30, 20}, p.opaque, true, {false, true});
+         RenderGraphStretched(60, 80, 28, 48, p.sprite, true);
+     }},
+    {"whole scales", 1,
+     [](const Pictures& p) {
+         RenderGraphStretched(4, 4, 4 + 80, 4 + 48, p.opaque, true);
+         RenderGraphStretched(20, 30, 20 + 96, 30 + 96, p.sprite, true);
+         RenderGraphRegionStretched({100, 10, 140, 50}, {8, 8}, {10, 10}, p.opaque, true);
+     }},
+    {"boxes", 1,
+     [](const Pictures&) {
+         RenderBox(10, 10, 60, 40, Red, true);
+         RenderBox(70, 50, 30, 20, Blue, false);
+         RenderBox(-5, 100, 200, 105, Blue, true);
+     }},
+    {"blend modes", 3,
+     [](const Pictures& p) {
+         RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
+         int x = 0;
+         for (const int mode : {1, 2, 3, 4, 10, 11}) {
+             for (const int parameter : {255, 100})
+                 InBlendMode(mode, parameter, [&] { RenderGraph(x, parameter == 255 ? 10 : 60, p.opaque, true); });
+             x += 26;
+         }
+     }},
+    {"blend modes with alpha", 4,
+     [](const Pictures& p) {
+         RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
+         int x = 0;
+         for (const int mode : {0, 1, 2, 3, 10, 11}) {
+             for (const int parameter : {255, 100})
+                 InBlendMode(mode, parameter, [&] { RenderGraph(x, parameter == 255 ? 10 : 60, p.sprite, true); });
+             x += 26;
+         }
+     }},
+    {"brightness", 1,
+     [](const Pictures& p) {
+         ChangeDrawBrightness(255, 128, 30);
+         RenderGraph(5, 7, p.opaque, true);
+         RenderGraph(60, 7, p.sprite, true);
+         ChangeDrawBrightness(255, 255, 255);
+     }},
+    {"wipe", 6,
+     [](const Pictures& p) {
+         int x = 0;
+         for (const int border : {0, 64, 128, 200, 255}) {
+             InBlendMode(1, 255, [&] { RenderGraphWithBlendGraph(x, 20, p.opaque, true, p.rule, border, 64); });
+             x += 32;
+         }
+     }},
+    {"mask", 1,
+     [](const Pictures& p) {
+         support::TemporaryFolder folder;
+         const std::string path = folder / "mask.bmp";
+         WriteBaseImageAsBMP(path, MakePicture(Width, Height, [](int x, int y) {
+                                 return (x / 8 + y / 8) % 2 ? 0xFFFFFFFF : 0xFF000000;
+                             }));
+         const int mask = LoadMaskFromFile(path);
+         CreateFullScreenMask();
+         DrawMaskToScreen(0, 0, mask, 2);
+         RenderGraph(5, 7, p.opaque, true);
+         RenderBox(50, 50, 100, 100, Red, true);
+         SetMaskScreenEnabled(false);
+         RenderGraph(100, 7, p.sprite, true);
+         DeleteFullScreenMask();
+         DeleteHandle(mask);
+     }},
+    {"clipped", 1,
+     [](const Pictures& p) {
+         SetDrawClipRect({20, 20, 70, 60});
+         RenderGraph(5, 7, p.opaque, true);
+         RenderGraphStretched(40, 30, 120, 78, p.opaque, true);
+         RenderBox(60, 10, 80, 100, Blue, true);
+         SetDrawClipRect({0, 0, Width, Height});
+     }},
+    {"lines", 1,
+     [](const Pictures&) {
+         RenderLine(10, 10, 60, 10, Red);
+         RenderLine(10, 80, 10, 20, Blue);
+         RenderLine(90, 10, 100, 10, Red, 3);
+     }},
+    {"other scales", 0,
+     [](const Pictures& p) {
+         RenderGraphStretched(4, 4, 4 + 57, 4 + 31, p.opaque, true);
+         RenderGraphStretched(60, 60, 60 + 45, 60 + 47, p.sprite, true);
+     }},
+    {"rotated", 0,
+     [](const Pictures& p) {
+         RenderGraphRotatedF(40, 40, 1, .4, p.opaque, true);
+         RenderGraphRotatedF(100, 50, 1.7, 2, p.sprite, true, {true, false});
+         RenderGraphRotatedScaledXY({60, 90}, {5, 5}, {2, 1}, -.3, p.opaque, true);
+     }},
+    {"quadrangles", 0,
+     [](const Pictures& p) {
+         RenderGraphQuadF({{{10, 10}, {70, 20}, {60, 70}, {5, 50}}}, p.opaque, true);
+         RenderGraphQuadF({{{100, 20}, {140, 20}, {140, 60}, {100, 60}}}, p.opaque, true);
+     }},
+    {"tiled", 0,
+     [](const Pictures& p) {
+         RenderGraphTiledRotated({10, 10, 90, 60}, {3, 5}, 1, 0, p.opaque, true);
+         RenderGraphTiledRotated({95, 10, 150, 100}, {0, 0}, 1, .5, p.opaque, true);
+     }},
+    {"curves", 0,
+     [](const Pictures&) {
+         RenderCircle(40, 40, 25, Red, true);
+         RenderCircle(100, 40, 25, Blue, false);
+         RenderOval(50, 90, 40, 12, Red, true);
+         RenderOval(120, 85, 10, 30, Blue, false);
+     }},
+    {"texts", 0,
+     [](const Pictures&) {
+         const int font = CreateFontToHandle({.size = 24, .type = 0x12}),
+                   edged = CreateFontToHandle({.size = 30, .type = 1});
+         DrawTextWithFont(5, 5, "Text テキスト", Red, font);
+         DrawScaledTextWithFont(5, 40, {1.5f, 1}, "Wide", Blue, font);
+         DrawRotatedTextWithFont(100, 80, {.centre = {20, 10}, .angle = .5}, "Turned", Red, edged, Blue);
+         DeleteHandle(font);
+         DeleteHandle(edged);
+     }},
+    {"slanting shapes", 0,
+     [](const Pictures&) {
+         RenderLine(10, 10, 90, 50, Red);
+         RenderLine(20, 100, 30, 20, Blue, 4);
+         RenderTriangle({{{100, 10}, {150, 60}, {90, 50}}}, Red, true);
+         RenderTriangle({{{100, 70}, {150, 110}, {90, 110}}}, Blue, false);
+     }},
+};
+
+std::vector<BASEIMAGE> DrawAll(GraphicsApiType api) {
+    std::vector<BASEIMAGE> pictures;
+    if (OpenGraphics(api)) {
+        InitFontSystem();
+        support::TemporaryFolder folder;
+        const std::string rule = folder / "rule.bmp";
+        WriteBaseImageAsBMP(
+            rule, MakePicture(40, 24, [](int x, int y) { return 0xFF000000 | uint32_t(x * 6 + y / 2) * 0x010101; }));
+        const Pictures p = {
+            .opaque = CreateGraphFromBaseImage([] {
+                BASEIMAGE image = MakeBaseImage(40, 24, XRGB32);
+                for (int y = 0; y < 24; ++y)
+                    for (int x = 0; x < 40; ++x)
+                        image.Row<uint32_t>(y)[x] =
+                            uint32_t(x * 6) << 16 | uint32_t(y * 10) << 8 | ((x / 4 + y / 4) % 2 * 200);
+                return image;
+            }()),
+            .sprite = MakeGraph(32, 32,
+                                [](int x, int y) {
+                                    const int d = (x - 16) * (x - 16) + (y - 16) * (y - 16);
+                                    const uint32_t alpha = d < 150 ? 255 : d < 230 ? 120 : 0;
+                                    return alpha ? alpha << 24 | uint32_t(x * 8) << 16 | 0x8000 | uint32_t(y * 8) : 0;
+                                }),
+            .rule = LoadBlendImageGraph(rule)};
+        for (const Part& part : Parts) {
+            ClearWholeDrawScreen();
+            RenderBox(0, 0, Width, Height, Background, true);
+            part.draw(p);
+            pictures.push_back(ReadScreen());
+        }
+        TerminateFontSystem();
+    }
+    CloseGraphics();
+    return pictures;
+}
+
+int Channel(uint32_t pixel, int shift) { return int(pixel >> shift & 255); }
+
+// The largest difference of a channel, with its place.
+std::pair<int, Point> FindDifference(const BASEIMAGE& a, const BASEIMAGE& b) {
+    std::pair<int, Point> largest = {};
+    for (int y = 0; y < Height; ++y)
+        for (int x = 0; x < Width; ++x)
+            for (const int shift : {0, 8, 16}) {
+                const int d = std::abs(Channel(a.Row<uint32_t>(y)[x], shift) - Channel(b.Row<uint32_t>(y)[x], shift));
+                if (d > largest.first) largest = {d, {x, y}};
+            }
+    return largest;
+}
+
+bool IsDrawn(const BASEIMAGE& image, int x, int y) {
+    return (image.Row<uint32_t>(y)[x] & 0xFFFFFF) != (uint32_t(Background) & 0xFFFFFF);
+}
+
+// Pixels that one picture covers although the other covers nothing around their place.
+int CountStrays(const BASEIMAGE& a, const BASEIMAGE& b) {
+    int strays = 0;
+    for (int y = 1; y < Height - 1; ++y)
+        for (int x = 1; x < Width - 1; ++x) {
+            bool near = !IsDrawn(a, x, y);
+            for (int i = 0; i < 9; ++i) near |= IsDrawn(b, x + i % 3 - 1, y + i / 3 - 1);
+            strays += !near;
+        }
+    return strays;
+}
+
+// Of squares, so that a picture turned the wrong way is found.
+constexpr int Square = 40;
+std::vector<double> MeanColors(const BASEIMAGE& image) {
+    std::vector<double> means;
+    for (int top = 0; top < Height; top += Square)
+        for (int left = 0; left < Width; left += Square)
+            for (const int shift : {0, 8, 16}) {
+                double sum = 0;
+                for (int i = 0; i < Square * Square; ++i)
+                    sum += Channel(image.Row<uint32_t>(top + i / Square)[left + i % Square], shift);
+                means.push_back(sum / (Square * Square));
+            }
+    return means;
+}
+
+}  // namespace
+
+TEST(Scene, IsTheSameOnTheDeviceAndInSoftware) {
+    const auto device = DrawAll(GraphicsApiType::Direct3D11), software = DrawAll(GraphicsApiType::Software);
+    ASSERT_EQ(device.size(), Parts.size());
+    ASSERT_EQ(software.size(), Parts.size());
+    for (size_t i = 0; i < Parts.size(); ++i) {
+        SCOPED_TRACE(Parts[i].name);
+        const auto [difference, place] = FindDifference(device[i], software[i]);
+        if (Parts[i].steps) {
+            EXPECT_LE(difference, Parts[i].steps) << "at " << place.x << ", " << place.y;
+            continue;
+        }
+        EXPECT_EQ(CountStrays(device[i], software[i]), 0);
+        EXPECT_EQ(CountStrays(software[i], device[i]), 0);
+        const auto a = MeanColors(device[i]), b = MeanColors(software[i]);
+        double largest = 0;
+        for (size_t j = 0; j < a.size(); ++j) largest = std::max(largest, std::abs(a[j] - b[j]));
+        EXPECT_LE(largest, 4);
+    }
+}
