@@ -1,0 +1,244 @@
+#include "font/font.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numbers>
+
+#include "core/handles.h"
+#include "core/log.h"
+#include "font/glyphs.h"
+#include "graphics/drawing.h"
+#include "graphics/screens.h"
+#include "image/base_image.h"
+#include "platform/window.h"
+#include "support/support.h"
+#include "window/window.h"
+
+namespace DoRir {
+namespace {
+
+constexpr int Smooth = 0x22, SmoothEdged = 0x23;
+constexpr int White = MakeColorCode(255, 255, 255), Red = MakeColorCode(255, 0, 0), Green = MakeColorCode(0, 255, 0);
+
+// The draw screen of a small game, drawn by the processor or by a device.
+class Text : public testing::TestWithParam<int> {
+protected:
+    static constexpr int Width = 320, Height = 240;
+
+    void SetUp() override {
+        platform::UseHiddenDisplay();
+        ChangeScreenMode(Width, Height, 32, 60);
+        SelectGraphicsApi(GetParam());
+        ASSERT_EQ(StartUpMainWindow(), 0);
+        SetRunInBackgroundFlag(true);
+        ASSERT_EQ(InitGraphics(), 0);
+        ASSERT_EQ(InitFontSystem(), 0);
+        ASSERT_EQ(IsGpuRenderingActive(), GetParam() != 0);
+        ResetDrawSettings();
+        ChangeBlendMode(1, 255);
+        SelectDrawScreen(BackScreen);
+    }
+    void TearDown() override {
+        TerminateFontSystem();
+        TerminateGraphics();
+        ShutDownMainWindow();
+        platform::UseHiddenDisplay(false);
+    }
+
+    // What a draw leaves on a black screen.
+    template <class Draw>
+    BASEIMAGE Picture(Draw draw) {
+        ClearWholeDrawScreen();
+        draw();
+        BASEIMAGE image = MakeBaseImage(Width, Height, XRGB32);
+        EXPECT_EQ(ReadDrawScreenToBaseImage({0, 0, Width, Height}, image), 0);
+        return image;
+    }
+};
+
+Color At(const BASEIMAGE& image, int x, int y) { return FromARGB(image.Row<uint32_t>(y)[x] | 0xFF000000); }
+
+// The smallest rectangle around all pixels of which `isInk` says yes.
+template <class IsInk>
+Rect InkBox(const BASEIMAGE& image, IsInk isInk) {
+    Rect box = {image.width, image.height, 0, 0};
+    for (int y = 0; y < image.height; ++y)
+        for (int x = 0; x < image.width; ++x)
+            if (isInk(At(image, x, y)))
+                box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1),
+                       std::max(box.bottom, y + 1)};
+    return box;
+}
+Rect InkBox(const BASEIMAGE& image) {
+    return InkBox(image, [](Color c) { return std::max({c.red, c.green, c.blue}) > 100; });
+}
+
+Rect Grown(Rect area, int by, int moved) {
+    return {area.left - by + moved, area.top - by + moved, area.right + by + moved, area.bottom + by + moved};
+}
+void ExpectNear(Rect a, Rect b, int tolerance) {
+    EXPECT_NEAR(a.left, b.left, tolerance);
+    EXPECT_NEAR(a.top, b.top, tolerance);
+    EXPECT_NEAR(a.right, b.right, tolerance);
+    EXPECT_NEAR(a.bottom, b.bottom, tolerance);
+}
+
+INSTANTIATE_TEST_SUITE_P(Software, Text, testing::Values(0));
+INSTANTIATE_TEST_SUITE_P(Direct3D11, Text, testing::Values(3));
+
+TEST_P(Text, IsAsLargeAsItsSizeSays) {
+    for (const char* face : {"IPAGothic", "Noto Sans CJK JP"})
+        for (int size : {12, 16, 24, 40}) {
+            SCOPED_TRACE(face + std::to_string(size));
+            const int font = CreateFontToHandle({.face = face, .size = size, .type = Smooth});
+            EXPECT_EQ(GetFontHandleSize(font), size);
+            EXPECT_EQ(GetTextWidthWithFont("漢字", font), 2 * size);
+            const Rect ink = InkBox(Picture([&] { DrawTextWithFont(50, 50, "国", White, font); }));
+            EXPECT_GE(ink.left, 50);
+            EXPECT_LE(ink.right, 50 + size);
+            EXPECT_GE(ink.top, 50);
+            EXPECT_LE(ink.bottom, 50 + size + 2);
+            EXPECT_GE(ink.Height(), size * 3 / 4);
+            DeleteHandle(font);
+        }
+}
+
+TEST_P(Text, HasAnEdgeInItsOwnColor) {
+    for (int type : {SmoothEdged, 1})
+        for (int edge : {1, 2, 3, 4, 7}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << " edge " << edge);
+            const int plain = CreateFontToHandle({.face = "IPAGothic", .size = 32, .type = type - 1});
+            const int edged = CreateFontToHandle({.face = "IPAGothic", .size = 32, .type = type, .edge = edge});
+            EXPECT_EQ(GetTextWidthWithFont("一", edged), GetTextWidthWithFont("一", plain) + 2 * edge);
+            const Rect bar = InkBox(Picture([&] { DrawTextWithFont(50, 50, "一", White, plain); }));
+            const BASEIMAGE image = Picture([&] { DrawTextWithFont(50, 50, "一", Red, edged, Green); });
+            const int blur = type & 2 ? 1 : 0;  // half covered pixels may count or not
+            ExpectNear(InkBox(image, [](Color c) { return c.red > 100; }), Grown(bar, 0, edge), blur);
+            ExpectNear(InkBox(image, [](Color c) { return c.green > 100; }), Grown(bar, edge, edge), blur);
+            EXPECT_EQ(At(image, (bar.left + bar.right) / 2 + edge, (bar.top + bar.bottom) / 2 + edge),
+                      (Color{255, 0, 0}));
+            DeleteHandle(plain);
+            DeleteHandle(edged);
+        }
+}
+
+TEST_P(Text, ObeysTheDrawSettings) {
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth});
+    const auto draw = [&] { DrawTextWithFont(20, 20, "一", White, font); };
+    const Rect bar = InkBox(Picture(draw));
+    const Point middle = {(bar.left + bar.right) / 2, (bar.top + bar.bottom) / 2};
+    const auto color = [&] { return At(Picture(draw), middle.x, middle.y); };
+    EXPECT_GE(color().red, 235);
+    ChangeDrawBrightness(255, 128, 0);
+    EXPECT_GE(color().red, 235);
+    EXPECT_NEAR(color().green, 124, 8);
+    EXPECT_EQ(color().blue, 0);
+    ChangeDrawBrightness(255, 255, 255);
+    ChangeBlendMode(1, 128);
+    EXPECT_NEAR(color().red, 124, 8);
+    ChangeBlendMode(1, 255);
+    SetDrawClipRect({0, 0, middle.x, Height});
+    EXPECT_EQ(InkBox(Picture(draw)), (Rect{bar.left, bar.top, middle.x, bar.bottom}));
+}
+
+TEST_P(Text, IsScaledAndTurnedAboutItsCentre) {
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth});
+    const Rect bar = InkBox(Picture([&] { DrawTextWithFont(0, 0, "一", White, font); }));
+    const Rect scaled = InkBox(Picture([&] { DrawScaledTextWithFont(100, 50, {3, 2}, "一", White, font); }));
+    ExpectNear(scaled, {100 + 3 * bar.left, 50 + 2 * bar.top, 100 + 3 * bar.right, 50 + 2 * bar.bottom}, 2);
+    const TextTurn quarter = {.scale = {2, 2}, .centre = {20, 20}, .angle = std::numbers::pi / 2};
+    const Rect turned = InkBox(Picture([&] { DrawRotatedTextWithFont(160, 120, quarter, "一", White, font); }));
+    ExpectNear(turned, {200 - 2 * bar.bottom, 80 + 2 * bar.left, 200 - 2 * bar.top, 80 + 2 * bar.right}, 2);
+}
+
+TEST_P(Text, RunsInLines) {
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 24, .type = Smooth, .space = 3});
+    EXPECT_EQ(GetTextWidthWithFont("", font), 0);
+    EXPECT_EQ(GetTextWidthWithFont("あ", font), 27);
+    EXPECT_EQ(GetTextWidthWithFont("ab", font), 30);
+    EXPECT_EQ(GetTextWidthWithFont("  ", font), 30);
+    EXPECT_EQ(GetTextWidthWithFont("あ\nああ\nあ", font), 54);
+    EXPECT_EQ(GetTextWidthWithFont("葛\U000E0100", font), 27);
+    const Rect one = InkBox(Picture([&] { DrawTextWithFont(10, 10, "一", White, font); }));
+    const Rect two = InkBox(Picture([&] { DrawTextWithFont(10, 10, " \n一", White, font); }));
+    EXPECT_EQ(two, (Rect{one.left, one.top + 25, one.right, one.bottom + 25}));
+}
+
+// All pages of the texture are filled several times over; what is drawn must stay what it says.
+TEST_P(Text, KeepsItsGlyphsApart) {
+    std::map<std::string, BASEIMAGE> pictures;
+    const int large = CreateFontToHandle({.size = 230, .type = SmoothEdged, .edge = 4});
+    const int small = CreateFontToHandle({.size = 20, .type = Smooth});
+    const auto draw = [&](const std::string& text) {
+        return Picture([&] {
+            DrawTextWithFont(0, 0, text, White, large, Red);
+            DrawTextWithFont(10, 10, text, Green, small);
+        });
+    };
+    const auto characters = [](char32_t first) {
+        std::string text;
+        AppendCharCode(text, first);
+        return text;
+    };
+    for (char32_t code : {U'鬱', U'A', U'森'}) pictures[characters(code)] = draw(characters(code));
+    for (int i = 0; i < 100; ++i) draw(characters(0x4E00 + i));
+    for (const auto& [text, before] : pictures) {
+        SCOPED_TRACE(text);
+        const BASEIMAGE after = draw(text);
+        for (int y = 0; y < Height; ++y)
+            ASSERT_TRUE(std::equal(before.Row<uint32_t>(y), before.Row<uint32_t>(y) + Width, after.Row<uint32_t>(y)));
+    }
+}
+
+TEST_P(Text, ShowsAnyCharacterInAnyFace) {
+    support::TemporaryFolder folder;
+    SetLogFilePath(folder / "Log.txt");
+    SetLogFileOutput(true);
+    for (const char* face : {"Meiryo", "MS UI Gothic", "ＭＳ ゴシック", "Arial", "Segoe UI", "No Such Face"})
+        for (int size : {20, 24}) {
+            SCOPED_TRACE(face);
+            const int font = CreateFontToHandle({.face = face, .size = size, .type = Smooth});
+            const auto picture = [&](std::string_view text) {
+                const BASEIMAGE image = Picture([&] { DrawTextWithFont(0, 0, text, White, font); });
+                return std::string(reinterpret_cast<char*>(image.pixels), size_t(image.pitch) * image.height);
+            };
+            const std::string missing = picture("\U0010FFFD"), empty = picture("");
+            for (const char* character : {"A", "я", "あ", "漢"}) {
+                EXPECT_NE(picture(character), missing) << character;
+                EXPECT_NE(picture(character), empty) << character;
+            }
+            DeleteHandle(font);
+        }
+    SetLogFileOutput(false);
+    const std::string log = support::ReadText(folder / "Log.txt");
+    const size_t first = log.find("No Such Face");
+    EXPECT_TRUE(GetParam() != 0 || first != std::string::npos);  // once in the life of the program
+    EXPECT_EQ(log.find("No Such Face", first + 1), std::string::npos);
+}
+
+TEST_P(Text, GoesOnWithoutStaleHandles) {
+    const int font = CreateFontToHandle({.size = 20});
+    EXPECT_EQ(IsFontTextureCached(font), GetParam() != 0);
+    int count = 1;
+    while (CreateFontToHandle({.size = 10 + count}) >= 0) ++count;
+    EXPECT_EQ(count, 40);
+    EXPECT_EQ(ResetAllFontHandles(), 0);
+    EXPECT_EQ(DrawTextWithFont(0, 0, "A", White, font), -1);
+    EXPECT_EQ(GetTextWidthWithFont("A", font), -1);
+    EXPECT_EQ(GetFontHandleSize(font), -1);
+    EXPECT_FALSE(IsFontTextureCached(font));
+    EXPECT_EQ(DrawTextWithFont(0, 0, "", White, font), 0);
+    EXPECT_EQ(CreateFontToHandle({.size = 20}, font), font);
+
+    SetDefaultFontSize(30);
+    SetDefaultFontType(Smooth);
+    EXPECT_EQ(GetFontHandleSize(DefaultFont), 30);
+    EXPECT_EQ(GetTextWidthWithFont("あ", DefaultFont), 30);
+    SetDefaultFontSize(-1);
+    EXPECT_EQ(GetFontHandleSize(DefaultFont), 16);
+    EXPECT_FALSE(InkBox(Picture([] { DrawFormattedText(0, 0, White, "%04d", 42); })).IsEmpty());
+}
+
+}  // namespace
+}  // namespace DoRir

@@ -1,0 +1,157 @@
+#include "movie/movie.h"
+
+#include <cmath>
+#include <cstdlib>
+
+#include "core/clock.h"
+#include "core/handles.h"
+#include "graphics/drawing.h"
+#include "graphics/graphs.h"
+#include "graphics/screens.h"
+#include "image/base_image.h"
+#include "platform/window.h"
+#include "sound/sound.h"
+#include "support/media.h"
+#include "support/screen.h"
+#include "window/window.h"
+
+namespace DoRir {
+namespace {
+
+constexpr int Frames = 25, Rate = 25;
+
+// Movies of a second, drawn by the processor or by a device. Each picture is as grey as its number says.
+class Movie : public testing::TestWithParam<int> {
+protected:
+    static void SetUpTestSuite() {
+        files = std::make_unique<support::TemporaryFolder>();
+        const std::string pictures =
+            "-f lavfi -i \"color=black:s=32x16:r=25:d=1,format=yuv420p,geq=lum=16+8*N:cb=128:cr=128\" ";
+        const std::string tone = "-f lavfi -i \"sine=r=48000:d=1\" ";
+        support::RunFfmpeg(pictures + tone + "-c:v libtheora -q:v 10 -c:a libvorbis " + *files / "theora.ogv");
+        support::RunFfmpeg(pictures + tone + "-c:v mpeg4 -q:v 1 -c:a mp2 " + *files / "mpeg4.avi");
+        support::RunFfmpeg(pictures + "-c:v libtheora -q:v 10 " + *files / "silent.ogv");
+    }
+    static void TearDownTestSuite() { files.reset(); }
+
+    void SetUp() override {
+        setenv("SDL_AUDIODRIVER", "dummy", 1);
+        platform::UseHiddenDisplay();
+        ChangeScreenMode(64, 48, 32, 60);
+        SelectGraphicsApi(GetParam());
+        ASSERT_EQ(StartUpMainWindow(), 0);
+        SetRunInBackgroundFlag(true);
+        ASSERT_EQ(InitGraphics(), 0);
+        ASSERT_EQ(StartSoundSystem(), 0);
+        ASSERT_EQ(InitMovieSystem(), 0);
+        SelectDrawScreen(BackScreen);
+    }
+    void TearDown() override {
+        TerminateMovieSystem();
+        EndSoundSystem();
+        TerminateGraphics();
+        ShutDownMainWindow();
+        platform::UseHiddenDisplay(false);
+        unsetenv("SDL_AUDIODRIVER");
+    }
+
+    // The number of the picture that a draw shows.
+    static int Shown(int graph) {
+        EXPECT_EQ(RenderGraph(0, 0, graph, false), 0);
+        BASEIMAGE image = MakeBaseImage(32, 16, XRGB32);
+        EXPECT_EQ(ReadDrawScreenToBaseImage(image.Bounds(), image), 0);
+        const Color color = FromARGB(image.Row<uint32_t>(8)[16]);
+        EXPECT_NEAR(color.red, color.blue, 3);
+        return int(std::lround(color.green / 1.164 / 8));
+    }
+    static bool Ends(int graph) {
+        return support::Eventually([graph] { return Shown(graph), GetGraphMoviePlayState(graph) == 0; });
+    }
+
+    static std::unique_ptr<support::TemporaryFolder> files;
+};
+std::unique_ptr<support::TemporaryFolder> Movie::files;
+
+INSTANTIATE_TEST_SUITE_P(Software, Movie, testing::Values(0));
+INSTANTIATE_TEST_SUITE_P(Direct3D11, Movie, testing::Values(3));
+
+TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
+    for (const char* name : {"theora.ogv", "mpeg4.avi", "silent.ogv"}) {
+        SCOPED_TRACE(name);
+        const int graph = LoadGraphFromFile(*files / name);
+        ASSERT_GE(graph, 0);
+        Size size;
+        GetGraphDimensions(graph, size);
+        EXPECT_EQ(size, (Size{32, 16}));
+        EXPECT_EQ(GetGraphMovieFrameCount(graph), Frames);
+        EXPECT_EQ(GetGraphMovieFramePeriodUs(graph), 1000000 / Rate);
+        EXPECT_EQ(Shown(graph), 0);
+        EXPECT_EQ(GetGraphMoviePlayState(graph), 0);
+
+        const int64_t begin = GetMicrosecondTime();
+        EXPECT_EQ(PlayGraphMovie(graph, 1), 0);
+        EXPECT_EQ(GetGraphMoviePlayState(graph), 1);
+        int last = 0;
+        EXPECT_TRUE(support::Eventually([&] {
+            const int shown = Shown(graph);
+            EXPECT_GE(shown, last);
+            last = shown;
+            return GetGraphMoviePlayState(graph) == 0;
+        }));
+        EXPECT_GE(GetMicrosecondTime() - begin, 900000);
+        EXPECT_EQ(Shown(graph), Frames - 1);  // it stays
+
+        EXPECT_EQ(PlayGraphMovie(graph, 1), 0);  // from the beginning
+        EXPECT_LT(GetGraphMovieTime(graph), 500);
+        DeleteHandle(graph);  // while it plays
+        EXPECT_EQ(GetGraphMoviePlayState(graph), -1);
+    }
+}
+
+TEST_P(Movie, GoesWhereItIsSent) {
+    for (const char* name : {"theora.ogv", "mpeg4.avi"}) {
+        SCOPED_TRACE(name);
+        const int graph = LoadGraphFromFile(*files / name);
+        for (const int frame : {10, 24, 3}) {
+            EXPECT_EQ(SeekGraphMovie(graph, frame * 1000 / Rate), 0);
+            EXPECT_EQ(Shown(graph), frame);
+            EXPECT_EQ(GetGraphMovieTime(graph), frame * 1000 / Rate);
+        }
+        EXPECT_EQ(SeekGraphMovie(graph, 1000), -1);
+        EXPECT_EQ(SeekGraphMovie(graph, -1), -1);
+
+        SeekGraphMovie(graph, 200);
+        SetGraphMovieVolume(5000, graph);
+        SetGraphMoviePlaySpeed(graph, 0.25);
+        PlayGraphMovie(graph, 1);
+        EXPECT_TRUE(support::Eventually([&] { return Shown(graph) > 5; }));
+        PauseGraphMovie(graph);
+        const int time = GetGraphMovieTime(graph);
+        WaitMilliseconds(100);
+        EXPECT_EQ(GetGraphMovieTime(graph), time);
+        EXPECT_EQ(GetGraphMoviePlayState(graph), 0);
+
+        SetGraphMoviePlaySpeed(graph, 4);
+        SeekGraphMovie(graph, 900);
+        PlayGraphMovie(graph, 3);
+        EXPECT_TRUE(support::Eventually([&] { return Shown(graph) < 10; }));  // round and round
+        EXPECT_EQ(GetGraphMoviePlayState(graph), 1);
+        PauseMoviesOnDeactivate();
+        EXPECT_EQ(GetGraphMoviePlayState(graph), 1);
+        ResumeMoviesAfterActivate();
+        const int held = GetGraphMovieTime(graph);
+        EXPECT_TRUE(support::Eventually([&] { return GetGraphMovieTime(graph) != held; }));
+    }  // the end of the movie system finds them playing
+}
+
+TEST_P(Movie, IsOneThatCanBeRead) {
+    support::WriteText(*files / "text.ogv", "no movie");
+    EXPECT_EQ(LoadGraphFromFile(*files / "text.ogv"), -1);
+    const int graph = CreateGraphOfSize(8, 8);
+    EXPECT_EQ(PlayGraphMovie(graph, 1), 0);
+    EXPECT_EQ(GetGraphMoviePlayState(graph), 0);
+    EXPECT_EQ(PlayGraphMovie(-1, 1), -1);
+}
+
+}  // namespace
+}  // namespace DoRir
