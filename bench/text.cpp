@@ -1,0 +1,122 @@
+// A page of 400 characters with edges, drawn character by character, as a game draws it in every frame: 300 Japanese
+// and 100 Latin ones. Each takes two quads of the glyph texture. Processor time of the main thread, up to the batch of
+// quads; "and flush" is that with the driver's part.
+#include "common.h"
+
+#include <imgui.h>
+#include <time.h>
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/text.h"
+#include "font/font.h"
+#include "graphics/drawing.h"
+#include "graphics/hardware/frame.h"
+#include "graphics/screens.h"
+#include "window/window.h"
+
+namespace {
+
+constexpr int Count = 400, Columns = 40, Size = 24;
+constexpr const char* FontFile = "/usr/share/fonts/opentype/ipafont-gothic/ipag.ttf";
+
+const std::vector<std::string>& Page() {
+    static const auto page = [] {
+        std::vector<std::string> characters(Count);
+        for (int i = 0; i < Count; i++)
+            DoRir::AppendCharCode(characters[i], i % 4 == 3 ? 'A' + i / 4 % 58 : i % 4 ? 0x3042 + i % 80 : 0x4E00 + i);
+        return characters;
+    }();
+    return page;
+}
+
+double CpuNow() {
+    timespec t;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &t);
+    return t.tv_sec + t.tv_nsec * 1e-9;
+}
+
+// `prepare` comes before each page and doesn't count.
+void DrawPages(
+    benchmark::State& state, const std::function<void()>& prepare,
+    const std::function<void(int x, int y, const std::string& character)>& draw,
+    const std::function<void()>& finish = [] {}) {
+    const auto drawPage = [&] {
+        prepare();
+        const double start = CpuNow();
+        for (int i = 0; i < Count; i++) draw(i % Columns * 28 + 5, i / Columns * 30 + 5, Page()[i]);
+        finish();
+        return CpuNow() - start;
+    };
+    drawPage();  // makes the glyphs
+    for (auto _ : state) state.SetIterationTime(drawPage());
+    bench::rate(state, "pages/ms", 1e-3);
+}
+
+void DrawWithImGui(benchmark::State& state) {
+    IMGUI_CHECKVERSION();
+    ImGui::CreateContext();
+    ImFontAtlas& fonts = *ImGui::GetIO().Fonts;
+    ImFontGlyphRangesBuilder builder;
+    for (const std::string& character : Page()) builder.AddText(character.c_str());
+    ImVector<ImWchar> ranges;
+    builder.BuildRanges(&ranges);
+    ImFont* font = fonts.AddFontFromFileTTF(FontFile, Size, nullptr, ranges.Data);
+    fonts.Build();
+    ImGui::GetIO().DisplaySize = {1280, 720};
+    ImGui::NewFrame();
+    ImDrawList list(ImGui::GetDrawListSharedData());
+    DrawPages(
+        state,
+        [&] {
+            list._ResetForNewFrame();
+            list.PushTextureID(fonts.TexID);
+            list.PushClipRect({0, 0}, {1280, 720});
+        },
+        [&](int x, int y, const std::string& character) {
+            for (ImU32 color : {0xFF000000, 0xFFFFFFFF})
+                list.AddText(font, Size, {float(x), float(y)}, color, character.data(),
+                             character.data() + character.size());
+        });
+    ImGui::EndFrame();
+    ImGui::DestroyContext();
+}
+
+void DrawOwn(benchmark::State& state, bool flush) {
+    using namespace DoRir;
+    ChangeScreenMode(1280, 720, 32, 0);
+    if (StartUpMainWindow() || InitGraphics() || InitFontSystem()) std::abort();
+    SetRunInBackgroundFlag(true);
+    SelectDrawScreen(BackScreen);
+    ChangeBlendMode(1, 255);
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = Size, .type = 0x23, .edge = 1});
+    int frame = 0;
+    DrawPages(
+        state,
+        [&] {
+            PresentFrame();
+            ClearWholeDrawScreen();
+            RenderBox(0, 0, 1, 1, ++frame, true);  // equal frames aren't drawn
+        },
+        [&](int x, int y, const std::string& character) { DrawTextWithFont(x, y, character, 0xFFFFFF, font, 0); },
+        [&] {
+            if (flush) hardware::Flush();
+        });
+    TerminateFontSystem();
+    TerminateGraphics();
+    ShutDownMainWindow();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    bench::useOneCore();
+    const auto add = [](const char* name, auto run) { benchmark::RegisterBenchmark(name, run)->UseManualTime(); };
+    add("400 edged characters/Dear ImGui", DrawWithImGui);
+    add("400 edged characters/own", [](benchmark::State& state) { DrawOwn(state, false); });
+    add("400 edged characters/own and flush", [](benchmark::State& state) { DrawOwn(state, true); });
+    return bench::run(argc, argv);
+}
