@@ -37,6 +37,7 @@ protected:
         std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
         for (float& sample : samples) sample *= 32768;
         samples.erase(samples.begin(), std::ranges::find_if(samples, [](float sample) { return sample != 0; }));
+        samples.resize(samples.size() + 2);  // the output may have ended with the sound
         return samples;
     }
     static int Load(const std::string& file, int voices = 1) {
