@@ -155,6 +155,22 @@ void Game_CurrentMap::Restore(Game& game, MapData file) {
     refreshRequested = true;
 }
 
+void Game_CurrentMap::PlayMapSound(Game& game) {
+    constexpr int fadeFrames = 5, byFile = -3;
+    const Database& sysDB = game.data->sysDB;
+    const struct {
+        int kind, entryField, fileField;
+    } sounds[] = {{SoundManager::Music, 1, 5}, {SoundManager::Ambience, 2, 6}};
+    for (const auto& [kind, entryField, fileField] : sounds) {
+        int entry = GetDBInt(sysDB, sys::Maps, id, entryField);
+        if (entry == byFile && GetDBFieldCount(sysDB, sys::Maps) > fileField) {
+            const std::string file = GetDBString(sysDB, sys::Maps, id, fileField);
+            entry = game.sound.PlayFile(game, {.kind = kind, .text = file, .frames = fadeFrames});
+        }
+        if (entry >= -1) game.sound.PlayListed(game, kind, entry, fadeFrames);
+    }
+}
+
 void Game_CurrentMap::RefreshEvents(Game& game) {
     refreshRequested = false;
     if (id < 0) return;
@@ -267,7 +283,10 @@ static void ReadTiles(SaveReader& a, Game_CurrentMap& map) {
     if (!map.tilesSaved) return a.Since(105, mark);
     const int width = map.x.cells, height = map.y.cells;
     if (width < 1 || height < 1 || width > INT32_MAX / height) return a.Fail();
-    for (auto& layer : map.layers.Edit()) a.Run(layer, size_t(width) * size_t(height));
+    for (auto& layer : map.layers.Edit()) {
+        a.Run(layer, size_t(width) * size_t(height));
+        if (std::ranges::any_of(layer, [](int tile) { return tile < 0; })) a.Fail();
+    }
 }
 static void ReadTileFlags(SaveReader& a, std::vector<int>& flags) {
     constexpr size_t oldAutoTiles = 16;

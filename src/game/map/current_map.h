@@ -30,6 +30,11 @@ struct MapAxis {
     int shakePixels = 0;                 // by which everything is drawn off its place
 };
 
+// Place of a tile in the lists of its tileset.
+constexpr int TileIndex(int tile) {
+    return tile < MapData::EmptyCell ? tile + TileSet::BaseTiles : tile / MapData::EmptyCell - 1;
+}
+
 struct Game_CurrentMap {
     using Layers = std::array<std::vector<int>, 3>;
 

@@ -18,7 +18,7 @@ constexpr Direction Directions[10] = {
     {}, {-1, 1, 4}, {0, 1, 1}, {1, 1, 2}, {-1, 0, 7}, {}, {1, 0, 3}, {-1, -1, 8}, {0, -1, 9}, {1, -1, 6},
 };
 constexpr int Down = 2, Left = 4, Right = 6, Up = 8;
-constexpr int Opposite(int direction) { return 10 - direction; }
+constexpr int Opposite(int direction) { return direction ? 10 - direction : 0; }
 
 // The direction of a vector, by its signs alone: 1 to 9, 5 for none.
 constexpr int DirectionOf(int dx, int dy) { return 5 + (dx > 0) - (dx < 0) - 3 * ((dy > 0) - (dy < 0)); }

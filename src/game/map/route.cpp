@@ -5,9 +5,6 @@
 #include "messages/messages.h"
 
 namespace varn {
-
-void PlayEffect(Game& game, int entry);
-
 namespace {
 
 enum class Takes : uint8_t { NoTime, Turn, Move };
@@ -104,7 +101,7 @@ constexpr RouteStep Steps[] = {
     {Takes::NoTime,
      [](Game& game, C& c, int a, int) { c.graphic = GetDBString(game.data->sysDB, sys::CharacterImages, a, 0); }, 1},
     Take<&C::opacity, 0, 255, 1>,
-    {Takes::NoTime, [](Game& game, C&, int a, int) { PlayEffect(game, a); }, 1},
+    {Takes::NoTime, [](Game& game, C&, int a, int) { game.sound.PlayListed(game, SoundManager::Effect, a); }, 1},
     Take<&C::routeWait, 0, Any, 1>,
     Put<&C::stepLength, 1>,
     Put<&C::stepLength, 2>,

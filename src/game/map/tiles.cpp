@@ -8,8 +8,6 @@ namespace {
 
 constexpr int EmptyCell = MapData::EmptyCell;
 
-constexpr int IndexOf(int tile) { return tile < EmptyCell ? tile + TileSet::BaseTiles : tile / EmptyCell - 1; }
-
 // Whether this tile lets a character at column x pass, whose column x + side and row y + 1 lie on it.
 bool LetsPass(int flags, int x, int y, int side, int direction, int step) {
     constexpr int sides[10] = {
@@ -37,7 +35,7 @@ int Game_CurrentMap::GetTile(int layer, int cellX, int cellY) const {
 }
 
 int Game_CurrentMap::GetTileIndex(int halfX, int halfY, int layer) const {
-    return IndexOf(GetTile(layer, halfX >> 1, halfY >> 1));
+    return TileIndex(GetTile(layer, halfX >> 1, halfY >> 1));
 }
 
 int Game_CurrentMap::GetTileFlags(int halfX, int halfY, int layer) const {

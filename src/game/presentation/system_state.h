@@ -23,6 +23,13 @@ struct PlayingMusic {
     int volume = 0, tempo = 0, third = 0;  // as they were at its start; third: loop start or key shift
 };
 
+// One image of a map that is drawn from images.
+struct TileImage {
+    std::string file;
+    int frames = 1, period = 1;  // frames beside each other in the image; 60ths of a second that each shows
+    int x = 0, y = 0;            // pixels off its cell
+};
+
 struct BackdropSettings {
     int number = -1;   // entry of system database type 13, -1 none, -2 the image named below
     int x = 0, y = 0;  // drift in 1/8 pixel
@@ -104,6 +111,7 @@ struct Game_SystemState {
     std::array<int, 3> masterVolume = {100, 100, 100};         // (100 to 102) percent: music, ambience, effects
     PlayingMusic bgm, bgs;                                     // (95 to 98)
     bool tilesetImageMode = false;                             // (121)
+    std::vector<TileImage> tileImages;                         // by number
     bool tileSmoothing = false;                                // (122)
     bool pictureSharp = false;                                 // (123)
     int fontThickness = 5;                                     // (125) 1 to 10

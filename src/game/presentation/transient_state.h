@@ -59,6 +59,7 @@ struct Game_TransientState {
     bool screenCaptured = false;            // in this frame
     PictureImages pictureImages;
 
+    bool masksObjects = false;  // each character, picture and the map say whether the mask cuts them
     bool layersNotSaved = false;
     bool reloadTiles = false;          // the tiles' graphics and flags changed
     bool reloadEventGraphics = false;  // the characters' images changed

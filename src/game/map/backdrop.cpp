@@ -1,0 +1,101 @@
+#include "map/backdrop.h"
+
+#include "core/log.h"
+#include "data/error_report.h"
+#include "data/text.h"
+#include "game.h"
+#include "graphics/drawing.h"
+#include "map/map_view.h"
+#include "messages/messages.h"
+
+namespace varn {
+
+void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number) {
+    const Database& sysDB = game.data->sysDB;
+    backdrop.number = number;
+    if (number == -2) return;  // by the image that it names already
+    backdrop.image.clear();
+    if (number < 0) return;
+    backdrop.image = GetDBString(sysDB, sys::Backdrops, number, 0);
+    backdrop.x = GetDBInt(sysDB, sys::Backdrops, number, 1);
+    backdrop.y = GetDBInt(sysDB, sys::Backdrops, number, 2);
+    if (GetDBFieldCount(sysDB, sys::Backdrops) > 3) backdrop.follow = GetDBInt(sysDB, sys::Backdrops, number, 3);
+}
+
+void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text) {
+    const auto lines = Lines(text);
+    backdrop.image = lines.empty() ? std::string_view() : lines[0];
+    backdrop.number = backdrop.image.empty() ? -1 : -2;
+    if (lines.size() > 1) backdrop.x = ReadNumber(lines[1]);
+    if (lines.size() > 2) backdrop.y = ReadNumber(lines[2]);
+    if (lines.size() > 3) backdrop.follow = std::clamp(ReadNumber(lines[3]), -999, 999);
+}
+
+BackdropSettings& Backdrop::Settings(Game& game) const {
+    return fog ? game.state.system.fog : game.state.system.panorama;
+}
+
+void Backdrop::LoadImage(Game& game) {
+    BackdropSettings& settings = Settings(game);
+    const std::string wanted = settings.number == -1 ? std::string() : settings.image;
+    if (wanted == name) return;
+    Reset();
+    name = wanted;
+    if (name.empty()) return;
+    image = LoadOwnGraphic(game, name, true);
+    if (!image) {
+        const auto numbered = TranslateMsg(fog ? "フォグ画像%d番に変更されましたが、画像がありません！"
+                                               : "遠景画像%d番に変更されましたが、画像がありません！");
+        const auto named = TranslateMsg(fog ? "フォグ画像が変更されましたが、以下の画像はありません！"
+                                            : "遠景画像が変更されましたが、以下の画像はありません！");
+        ShowErrorBox(settings.number >= 0 ? DoRir::FormatText(numbered, settings.number) : std::string(named), name);
+        settings.image.clear();
+        name.clear();
+        return;
+    }
+    const int width = game.start.ViewWidth(), height = game.start.ViewHeight();
+    const auto [ownWidth, ownHeight] = image->size;
+    if (settings.number == -2 && (ownWidth < width || ownHeight < height))
+        ShowErrorBox(
+            DoRir::FormatText(
+                TranslateMsg(
+                    fog ? "変更されたフォグ画像が、１画面以上のサイズになっていません！ > 横%d 縦%d (必須 %dx%d以上)"
+                        : "変更された遠景画像が、１画面以上のサイズになっていません！ > 横%d 縦%d (必須 %dx%d以上)"),
+                ownWidth, ownHeight, width, height),
+            TranslateMsg("このままでは正常に表示されません、画像のサイズを１画面分に増やしてください"), name);
+}
+
+void Backdrop::UpdateScroll(Game& game) {
+    LoadImage(game);
+    if (!image) return;
+    const BackdropSettings& settings = Settings(game);
+    const int frameStep = game.start.frameStep;
+    const auto scroll = [&](int& moved, int& place, int speed, int pixels, const MapAxis& axis) {
+        const int size = 8 * pixels;
+        moved = Wrap(moved + (fog ? speed / frameStep : speed * frameStep) % size, size);
+        const int follow = settings.follow ? -2 * axis.display / settings.follow : 0;
+        place = Wrap(moved + follow % size + axis.shakePixels, size);
+    };
+    scroll(drift.x, offset.x, settings.x, image->size.width, game.state.map.x);
+    scroll(drift.y, offset.y, settings.y, image->size.height, game.state.map.y);
+}
+
+void Backdrop::Draw(Game& game) {
+    LoadImage(game);
+    if (!image) return;
+    const BackdropSettings& settings = Settings(game);
+    const int strongest = game.start.softMode ? 254 : 255;
+    constexpr int modes[] = {1, 2, 3, 4};
+    if (fog)
+        DoRir::ChangeBlendMode(modes[std::clamp(settings.blend, 0, 3)], std::clamp(settings.opacity, 0, strongest));
+    else
+        DoRir::ChangeBlendMode(0, 255);
+    const ViewScale scale(game);
+    const auto [width, height] = image->size;
+    const int x = offset.x / 8, y = offset.y / 8;
+    for (const int left : {x - width, x})
+        for (const int top : {y - height, y})
+            scale.Draw(*image, {0, 0}, image->size, {left, top, left + width, top + height}, fog);
+}
+
+}  // namespace varn

@@ -1,0 +1,28 @@
+// A panorama behind the map or a fog over it: one image without end, which drifts and may follow the map's scrolling.
+#pragma once
+#include <string>
+
+#include "map/view_scale.h"
+
+namespace varn {
+
+struct BackdropSettings;
+
+class Backdrop {
+public:
+    explicit Backdrop(bool fog) : fog(fog) {}
+    void Reset() { *this = Backdrop(fog); }
+    void UpdateScroll(Game& game);  // one frame
+    void Draw(Game& game);
+
+private:
+    bool fog;
+    std::string name;
+    GraphicPtr image;            // null: nothing shows
+    DoRir::Point drift, offset;  // 1/8 pixel; the offset is where the image begins on the screen
+
+    BackdropSettings& Settings(Game& game) const;
+    void LoadImage(Game& game);
+};
+
+}  // namespace varn

@@ -1,0 +1,44 @@
+// Draws one character: the part of its image that shows how it stands and walks, the under-chip below it and the images
+// over it.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "map/view_scale.h"
+
+namespace varn {
+
+struct Game_Character;
+
+// An image of 4 rows: down, left, right, up. Where characters may face diagonally, its right half shows them going down
+// left, down right, up left, up right. The end of the file's name tells what a half holds.
+struct CharacterSheet {
+    enum Layout : unsigned char {
+        Walks,         // the patterns of walking
+        StandsOnce,    // "T": one picture for standing, then the patterns
+        StandsMoving,  // "TX": patterns for standing, then those for walking
+        Whole          // "$": one picture in all
+    };
+    std::string name;
+    GraphicPtr image;  // null: nothing to draw
+    Layout layout = Walks;
+    int half = 1, columns = 1, rows = 1;
+    DoRir::Size frame;
+
+    void Load(Game& game, std::string_view file);
+    DoRir::Point FindFrame(const Game_Character& character, bool moves) const;
+};
+
+class CharacterSprite {
+public:
+    void Draw(Game& game, Game_Character& character, const ViewScale& scale);
+
+private:
+    CharacterSheet sheet, underChip;
+    int underChipNumber = 0xFF;  // none
+    std::vector<CharacterSheet> overlays;
+
+    void LoadImages(Game& game, Game_Character& character);
+};
+
+}  // namespace varn

@@ -1,0 +1,96 @@
+#include "map/map_view.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "game.h"
+#include "graphics/drawing.h"
+#include "graphics/masks.h"
+#include "map/backdrop.h"
+#include "map/character_sprite.h"
+#include "map/tile_renderer.h"
+
+namespace varn {
+
+struct MapView::Parts {
+    Backdrop panorama = Backdrop(false), fog = Backdrop(true);
+    Game_MapTileRenderer tiles;
+    std::vector<CharacterSprite> sprites;  // of the events, the followers, the hero
+
+    // Who is drawn when: first those that everyone may step on, then the others among the tiles, then those above all;
+    // of each kind the upper rows first.
+    struct Turn {
+        int kind, row;
+        size_t sprite;
+        auto operator<=>(const Turn&) const = default;
+    };
+    std::vector<Turn> turns;
+};
+
+MapView::MapView() : parts(std::make_unique<Parts>()) {}
+MapView::~MapView() = default;
+void MapView::Reset() { parts = std::make_unique<Parts>(); }
+
+void MapView::UpdateScroll(Game& game) {
+    parts->panorama.UpdateScroll(game);
+    parts->fog.UpdateScroll(game);
+}
+
+void MapView::DrawPanorama(Game& game) { parts->panorama.Draw(game); }
+void MapView::DrawFog(Game& game) { parts->fog.Draw(game); }
+
+static void MaskMap(const Game& game) {
+    if (game.transient.masksObjects) DoRir::SetMaskScreenEnabled(game.state.system.mapMask == 1);
+}
+
+void MapView::DrawGround(Game& game) {
+    if (std::exchange(game.transient.reloadEventGraphics, false) | std::exchange(game.transient.reloadTiles, false)) {
+        parts->sprites.clear();
+        parts->tiles = {};
+    }
+    MaskMap(game);
+    parts->tiles.Begin(game);
+    parts->tiles.Draw(game, 0, 0);
+}
+
+void MapView::DrawCharacters(Game& game) {
+    Game_CurrentMap& map = game.state.map;
+    Game_Player& hero = game.state.player;
+    auto& [panorama, fog, tiles, sprites, turns] = *parts;
+    const size_t events = map.events.size(), followers = hero.followers.size();
+    const auto character = [&](size_t sprite) -> Game_Character& {
+        if (sprite < events) return map.events[sprite];
+        return sprite < events + followers ? hero.followers[sprite - events] : hero;
+    };
+    if (sprites.size() != events + followers + 1) sprites = std::vector<CharacterSprite>(events + followers + 1);
+
+    const int tileSize = game.start.tileSize, rowHeight = tileSize == 48 ? 12 : 8, display = map.y.display / 4;
+    turns.clear();
+    for (size_t i = 0; i < sprites.size(); ++i) {
+        const Game_Character& who = character(i);
+        if (who.hidden || (!who.HasGraphic() && who.overlays.empty())) continue;
+        const Game_Character& rank = i < events ? who : hero;
+        const int y = who.DrawOrderY(game) + display;
+        turns.push_back({rank.topPriority ? 2 : rank.through ? 0 : 1, (y - Wrap(y, rowHeight)) / rowHeight, i});
+    }
+    std::ranges::sort(turns);
+
+    const ViewScale scale(game);
+    int tileRow = tiles.firstRow;
+    const auto drawTilesTo = [&](int end) {
+        if (tileRow >= end) return;
+        MaskMap(game);
+        for (; tileRow < end; ++tileRow) tiles.Draw(game, 1, tileRow);
+    };
+    for (const auto& [kind, row, sprite] : turns) {
+        if (kind == 1)
+            drawTilesTo(std::min(row * rowHeight / tileSize, tiles.lastRow + 1));  // whose lower edge he passes
+        if (kind == 2) drawTilesTo(tiles.lastRow + 1);
+        sprites[sprite].Draw(game, character(sprite), scale);
+    }
+    drawTilesTo(tiles.lastRow + 1);
+    MaskMap(game);
+    tiles.Draw(game, 2, 0);
+}
+
+}  // namespace varn

@@ -1,0 +1,32 @@
+// Draws the tiles of the map in three passes, between which the characters are drawn: 0 the ground, 1 one row of the
+// tiles that stand before characters further up, 2 what is above all. A cell is always drawn from the bottom up, so a
+// tile waits for those below it.
+#pragma once
+#include <array>
+#include <string>
+#include <vector>
+
+#include "map/view_scale.h"
+
+namespace varn {
+
+class Game_MapTileRenderer {
+public:
+    void Begin(Game& game);                    // a frame; loads the images that have changed
+    void Draw(Game& game, int pass, int row);  // the row counts for pass 1
+    int firstRow = 0, lastRow = -1;            // that show, counted as the map goes on beyond its edges
+
+private:
+    int firstColumn = 0, lastColumn = -1;
+    DoRir::Point display;  // pixels
+    std::array<std::string, 32> names;
+    std::array<GraphicPtr, 32> images;
+    std::vector<std::pair<std::string, GraphicPtr>> wholeImages;  // of a map that is drawn from images
+
+    void LoadImages(Game& game);
+    void DrawCell(Game& game, const ViewScale& scale, int pass, int column, int row);
+    void DrawTile(Game& game, const ViewScale& scale, int tile, DoRir::Point place);
+    void DrawWholeImage(Game& game, const ViewScale& scale, int tile, DoRir::Point place);
+};
+
+}  // namespace varn

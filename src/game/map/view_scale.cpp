@@ -1,0 +1,44 @@
+#include "map/view_scale.h"
+
+#include "game.h"
+#include "graphics/drawing.h"
+#include "map/map_view.h"
+
+namespace varn {
+
+using DoRir::Point;
+using DoRir::Rect;
+
+static int Keep(int64_t value) { return int(std::clamp<int64_t>(value, -1'000'000, 1'000'000)); }
+
+ViewScale::ViewScale(const Game& game) : screen(game.start.screenScale), percent(game.state.map.zoom.current[2]) {
+    centre = {game.state.map.zoom.current[0], game.state.map.zoom.current[1]};
+}
+
+Point ViewScale::operator()(Point place) const {
+    const auto move = [&](int64_t from, int64_t middle) {
+        return Keep(from * screen + (from - middle) * screen * (percent - 100) / 100);
+    };
+    return {move(place.x, centre.x), move(place.y, centre.y)};
+}
+
+void ViewScale::Draw(const Graphic& image, Point from, DoRir::Size size, Rect place, bool trans) const {
+    if (IsPlain() && size == DoRir::Size{place.Width(), place.Height()}) {
+        DoRir::RenderGraphRegion(place.left, place.top, from, size, image.handle, trans);
+        return;
+    }
+    const Point first = (*this)({place.left, place.top}), last = (*this)({place.right, place.bottom});
+    DoRir::RenderGraphRegionStretched({first.x, first.y, last.x, last.y}, from, size, image.handle, trans);
+}
+
+Rect VisibleArea(const Game& game) {
+    const auto& [x, y, percent] = game.state.map.zoom.current;
+    const int width = game.start.ViewWidth(), height = game.start.ViewHeight();
+    if (percent >= 100 || !game.state.system.drawTopLimit) return {0, 0, width, height};
+    const auto reach = [&](int64_t edge, int64_t middle) {
+        return Keep(middle + (edge - middle) * 100 / std::max(1, percent));
+    };
+    return {reach(0, x), reach(0, y), reach(width, x), reach(height, y)};
+}
+
+}  // namespace varn

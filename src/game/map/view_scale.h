@@ -1,0 +1,23 @@
+// From pixels of the game's base size to those of the draw screen: the map's zoom and the screen's magnification.
+#pragma once
+#include "core/geometry.h"
+#include "presentation/graphic_cache.h"
+
+namespace varn {
+
+struct Game;
+
+struct ViewScale {
+    int screen = 1;       // magnification
+    int percent = 100;    // zoom ...
+    DoRir::Point centre;  // ... about this point
+
+    explicit ViewScale(const Game& game);
+    bool IsPlain() const { return screen == 1 && percent == 100; }
+    DoRir::Point operator()(DoRir::Point place) const;
+
+    // A part of an image, stretched into the place.
+    void Draw(const Graphic& image, DoRir::Point from, DoRir::Size size, DoRir::Rect place, bool trans = true) const;
+};
+
+}  // namespace varn

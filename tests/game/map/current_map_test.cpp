@@ -1,0 +1,240 @@
+// The map itself: its tiles, its view, and what a save keeps of it.
+#include "map/map_view.h"
+#include "map_world.h"
+
+namespace varn {
+namespace {
+
+class Maps : public MapWorld {
+protected:
+    // One cell of the special tile in the middle of free ground.
+    void DrawSpecial(int flags) {
+        Draw({"...", "...", "..."});
+        Map().tileFlags[TileSet::BaseTiles + Special] = flags;
+        Map().SetTiles(0, {1, 1, 2, 2}, Special, false);
+    }
+};
+
+// Half tiles; the special cell has columns 2, 3 and rows 2, 3, and the feet are one row below y.
+TEST_F(Maps, TilesCloseTheirSidesAndQuarters) {
+    const struct {
+        const char* what;
+        int flags, x, y, direction, step;
+        bool free;
+    } cases[] = {
+        {"all closed", TileSet::AllClosed, 2, 1, 0, 0, false},
+        {"beside it", TileSet::AllClosed, 4, 1, 0, 0, true},
+        {"right side, leaving", TileSet::RightClosed, 3, 1, 6, 1, false},
+        {"right side, inside the tile", TileSet::RightClosed, 2, 1, 6, 1, false},
+        {"right side, whole steps", TileSet::RightClosed, 2, 1, 6, 2, false},
+        {"right side, other way", TileSet::RightClosed, 2, 1, 4, 1, true},
+        {"left side", TileSet::LeftClosed, 2, 1, 4, 1, false},
+        {"left side from the right", TileSet::LeftClosed, 1, 1, 4, 1, false},
+        {"top from the lower half", TileSet::TopClosed, 2, 2, 8, 1, true},
+        {"top from the upper half", TileSet::TopClosed, 2, 1, 8, 1, false},
+        {"bottom", TileSet::BottomClosed, 2, 2, 2, 1, false},
+        {"top left quarter", TileSet::Quarters | 8, 2, 1, 0, 1, false},
+        {"top left quarter, half a tile on", TileSet::Quarters | 8, 3, 1, 0, 1, true},
+        {"bottom right quarter", TileSet::Quarters | 1, 3, 2, 0, 1, false},
+        {"a quarter stops whole steps", TileSet::Quarters | 8, 3, 2, 0, 2, false},
+    };
+    for (const auto& c : cases) {
+        DrawSpecial(c.flags);
+        EXPECT_EQ(Map().CanMove(c.x, c.y, c.direction, c.step), c.free) << c.what;
+    }
+}
+
+TEST_F(Maps, UpperTilesDecideUnlessTheyAskBelow) {
+    Draw({"...", ".#.", "..."});
+    EXPECT_FALSE(Map().CanMove(2, 1, 0, 0));
+    Map().SetTiles(2, {1, 1, 2, 2}, Special, false);
+    EXPECT_TRUE(Map().CanMove(2, 1, 0, 0)) << "a bridge over the wall";
+    Map().tileFlags[TileSet::BaseTiles + Special] = TileSet::AsBelow;
+    EXPECT_FALSE(Map().CanMove(2, 1, 0, 0));
+    Map().SetTiles(0, {1, 1, 2, 2}, MapData::EmptyCell, false);
+    EXPECT_TRUE(Map().CanMove(2, 1, 0, 0));
+    Map().tileFlags[0] = TileSet::AllClosed;
+    Map().SetTiles(2, {1, 1, 2, 2}, MapData::EmptyCell, false);
+    EXPECT_FALSE(Map().CanMove(2, 1, 0, 0)) << "nothing at all is there";
+}
+
+TEST_F(Maps, TellTerrainAndTiles) {
+    Draw({"....", "...."});
+    EXPECT_EQ(Map().GetTileIndex(-1, 0, 0), TileSet::BaseTiles);
+    Map().terrainTags[TileSet::BaseTiles + Special] = 5;
+    Map().terrainTags[TileSet::BaseTiles + Wall] = 3;
+    Map().SetTiles(1, {1, 0, 2, 1}, Special, false);
+    Map().SetTiles(1, {2, 0, 3, 1}, Wall, false);
+    EXPECT_EQ(Map().GetTerrainTag(3, 0), 5) << "the larger one under both feet";
+    EXPECT_EQ(Map().GetTerrainTag(4, 0), 3);
+    EXPECT_EQ(Map().GetTerrainTag(0, 0), 0);
+    for (const auto& [tile, index] :
+         {std::pair{100000, 0}, {199999, 0}, {200000, 1}, {3299999, 31}, {0, 32}, {99999, 100031}})
+        EXPECT_EQ(TileIndex(tile), index);
+}
+
+TEST_F(Maps, AutotilesJoinTheirNeighbours) {
+    Draw({".....", ".....", ".....", "....."});
+    constexpr int lake = (Lake + 1) * MapData::EmptyCell;
+    Map().SetTiles(0, {1, 1, 4, 3}, lake, true);
+    const std::vector<std::pair<Point, int>> cells = {
+        {{1, 1}, lake + 214}, {{2, 1}, lake + 2244}, {{3, 1}, lake + 2041}, {{1, 2}, lake + 1402}};
+    for (const auto& [cell, tile] : cells) EXPECT_EQ(Map().GetTile(0, cell.x, cell.y), tile) << cell;
+    Map().SetTiles(0, {2, 1, 3, 2}, 0, true);
+    EXPECT_EQ(Map().GetTile(0, 1, 1), lake + 11) << "what stood beside it closes its edge";
+}
+
+TEST_F(Maps, TheViewFollowsTheHeroWithinTheMap) {
+    game.start.screenWidth = 160, game.start.screenHeight = 96;  // 5 x 3 cells
+    Draw(Sketch(3, "@.........."));
+    Hero().MoveTo(game, 0, 0, Game_Character::Cells);
+    EXPECT_EQ(DisplayAround(game, {0, 0}), (Point{0, 0}));
+    Hero().speed = 6;
+    std::vector<int> displays;
+    for (int i = 0; i < 10; ++i) {
+        for (int half = 0; half < 2; ++half) Walk(6);
+        displays.push_back(Map().x.display / 128);
+    }
+    EXPECT_EQ(displays, (std::vector{0, 0, 1, 2, 3, 4, 5, 6, 6, 6}));
+    EXPECT_EQ(Map().x.display, DisplayAround(game, {Hero().x, Hero().y}).x);
+    game.state.system.scrollLocked = true;
+    for (int i = 0; i < 10; ++i) Walk(4);
+    EXPECT_EQ(Map().x.display, 6 * 128);
+}
+
+TEST_F(Maps, ScrollInAStraightLine) {
+    game.start.screenWidth = 160, game.start.screenHeight = 96;
+    Draw(Sketch(20, "@..................."));
+    Map().StartScroll(512, 0, 4);
+    int frames = 0;
+    for (; Map().IsScrolling(); ++frames) Frame();
+    EXPECT_EQ(frames, 16);
+    EXPECT_EQ(Map().x.display, 512);
+    Map().StartScroll(-300, 900, 8);
+    Frame();
+    EXPECT_EQ(Map().x.display, 212);
+    EXPECT_EQ(Map().y.display, 900);
+    Map().StartScroll(100000, 0, 8);
+    Frame();
+    EXPECT_EQ(Map().x.display, 15 * 128);
+}
+
+TEST_F(Maps, ShakesEndInTheMiddle) {
+    Draw({"@"});
+    Map().x.shakePower = Map().x.shakeSpeed = 4;
+    Map().x.shakeLeft = 40;
+    Frame();
+    EXPECT_EQ(Map().x.shakeOffset, 102);
+    int widest = 0;
+    for (int i = 0; i < 39; ++i, Frame()) widest = std::max(widest, Map().x.shakeOffset);
+    EXPECT_EQ(widest, 612);
+    for (int i = 0; i < 20; ++i) Frame();
+    EXPECT_EQ(Map().x.shakeOffset, 0);
+}
+
+TEST_F(Maps, ZoomMovesToItsTarget) {
+    Draw({"@"});
+    auto& zoom = Map().zoom;
+    zoom.target = {100, 40, 200};
+    zoom.frames = zoom.left = 4;
+    std::vector<int> percents;
+    for (int i = 0; i < 5; ++i, percents.push_back(zoom.current[2])) Frame();
+    EXPECT_EQ(percents, (std::vector{125, 150, 175, 200, 200}));
+    EXPECT_EQ(zoom.current[0], 100);
+}
+
+TEST_F(Maps, BackdropsComeFromTheDatabaseOrAText) {
+    auto& images = data.sysDB.types[sys::Backdrops].Edit();
+    images.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2};
+    images.data = {{{8, -4, 2}, {"Sky.png"}}};
+    BackdropSettings sky;
+    ChooseBackdrop(game, sky, 0);
+    EXPECT_EQ(sky.image, "Sky.png");
+    EXPECT_EQ((std::array{sky.x, sky.y, sky.follow}), (std::array{8, -4, 2}));
+    DescribeBackdrop(sky, "Sea.png\r\n10\r\n-5");
+    EXPECT_EQ(sky.image, "Sea.png");
+    EXPECT_EQ((std::array{sky.number, sky.x, sky.y, sky.follow}), (std::array{-2, 10, -5, 2}));
+    DescribeBackdrop(sky, "Sea.png\n1\n2\n5000");
+    EXPECT_EQ(sky.follow, 999);
+    DescribeBackdrop(sky, "");
+    EXPECT_EQ(sky.number, -1);
+}
+
+class MapSaves : public Maps {
+protected:
+    std::vector<uint8_t> Save(Game_SaveSnapshot& state) {
+        SaveWriter writer;
+        writer(state.map, state.player);
+        return writer.bytes;
+    }
+    bool Load(std::span<const uint8_t> bytes, int version = FormatVersion) {
+        SaveReader reader(bytes, version);
+        game.state.map = {};
+        game.state.player = Game_Player(data.basic);
+        reader(game.state.map, game.state.player);
+        if (reader.good) game.state.map.Restore(game, file);
+        return reader.good;
+    }
+};
+
+TEST_F(MapSaves, BringBackWhatHappened) {
+    EventPage second = Person();
+    second.start.all = {{V + 7, Compare::Equal, 1}};
+    Draw({"@.....", "..a...", "....b."}, {{Person(), second}});
+    Map().SetTiles(0, {5, 0, 6, 1}, Wall, false);
+    Map().tileFlags[TileSet::BaseTiles] = TileSet::Bush;
+    Map().x.display = 64;
+    Map().zoom.target = {1, 2, 150};
+    for (const int way : {6, 6, 2}) Walk(way);
+    Hero().SetOverlayGraphics("Scarf.png", 2);
+    Event(0).graphic = "Other.png";
+    Event(0).Step(game, 6);
+    Event(0).ForceRoute(game, std::make_shared<const MoveRoute>(MoveRoute{.commands = {{47, {50}, {}}, {0, {}, {}}}}));
+    Event(1).SlideByPixels(game, 5, 0);
+    Frame();
+
+    const auto bytes = Save(game.state);
+    ASSERT_TRUE(Load(bytes));
+    EXPECT_EQ(Save(game.state), bytes);
+    EXPECT_EQ(Place(Hero()), (Point{2, 1}));
+    EXPECT_FALSE(Hero().IsMoving(game));
+    EXPECT_EQ(Event(0).graphic, "Other.png");
+    EXPECT_EQ(Event(0).page, 0);
+    EXPECT_TRUE(Event(0).forcedRoute);
+    EXPECT_EQ(Event(1).shiftX, 5);
+    EXPECT_EQ(Map().GetTile(0, 5, 0), Wall);
+    ASSERT_TRUE(Event(0).commands) << "what it says comes from the map's file";
+
+    for (size_t size = 0; size < bytes.size(); size += 7) EXPECT_FALSE(Load(std::span(bytes).first(size))) << size;
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(MapSaves, MayLeaveTheTilesOut) {
+    Draw({"@..#", "...."});
+    Map().SetTiles(0, {0, 0, 4, 2}, Counter, false);
+    const size_t whole = Save(game.state).size();
+    Map().tilesSaved = false;
+    const auto bytes = Save(game.state);
+    EXPECT_EQ(bytes.size(), whole - 3 * 8 * 4 + 4);
+    ASSERT_TRUE(Load(bytes));
+    EXPECT_EQ(Map().GetTile(0, 3, 0), Wall) << "from the file again";
+}
+
+// The map was edited: events have gone, others have come, and it is larger.
+TEST_F(MapSaves, MeetAnotherMap) {
+    Draw({"@abc"});
+    Event(2).graphic = "Other.png";
+    Map().tilesSaved = false;
+    const auto bytes = Save(game.state);
+    Draw({"@a.cd", "....."});
+    ASSERT_TRUE(Load(bytes));
+    EXPECT_EQ(reports.size(), 1u);
+    EXPECT_EQ(Map().events.size(), 4u);
+    EXPECT_EQ(Event(2).graphic, "Other.png");
+    EXPECT_EQ(Event(3).graphic, "Someone.png");
+    EXPECT_EQ(Map().x.cells, 5);
+    Frames(3);
+}
+
+}  // namespace
+}  // namespace varn

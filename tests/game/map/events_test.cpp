@@ -1,0 +1,193 @@
+// What starts events, which page they show, how they move by themselves, and who follows the hero.
+#include "map_world.h"
+
+namespace varn {
+namespace {
+
+using Start = StartCondition;
+
+class Events : public MapWorld {};
+
+constexpr int Switch = V + 7;  // a variable that pages ask for
+Start While(uint8_t kind, int value) { return {kind, {{Switch, Compare::GreaterOrEqual, value}}}; }
+
+EventPage Plate(uint8_t trigger) {  // nobody sees it, and one can stand on it
+    EventPage page = {.start = {trigger, {}}, .commands = List({Line(0, {0})})};
+    page.route.options |= MoveRoute::Through;
+    return page;
+}
+
+class Triggers : public MapWorld {
+protected:
+    static EventPage Wide(EventPage page, int x, int y) {
+        page.hitX = uint8_t(x), page.hitY = uint8_t(y);
+        return page;
+    }
+};
+
+TEST_F(Triggers, OfTheHero) {
+    const EventPage talker = Person(), touchy = Person(Start::HeroTouch), plate = Plate(Start::HeroTouch);
+    const struct {
+        const char* what;
+        Sketch rows;
+        EventPage page;
+        int walks;  // direction
+        bool decides;
+        const char* started;
+    } cases[] = {
+        {"decide in front", {"@a"}, talker, 6, true, "a"},
+        {"decide looks one way", {"@a"}, talker, 2, true, ""},
+        {"decide needs the key", {"@a"}, talker, 6, false, ""},
+        {"decide across a counter", {"@Ca"}, talker, 6, true, "a"},
+        {"decide not across a wall", {"@#a"}, talker, 6, true, ""},
+        {"decide on top of it", {"@a"}, Plate(Start::DecideKey), 6, true, "a"},
+        {"bump", {"@a"}, touchy, 6, false, "a"},
+        {"pass by", {"@..", "...", "..a"}, touchy, 6, false, ""},
+        {"arrive on a plate", {"@a"}, plate, 6, false, "a"},
+        {"a plate further on", {"@..a"}, plate, 6, false, ""},
+        {"an event that touches is touched, too", {"@a"}, Person(Start::EventTouch), 6, false, "a"},
+        {"a wide one", {"@..a", "...."}, Wide(touchy, 4, 0), 6, false, "a"},
+        {"parallel ones never", {"@a"}, Person(Start::Parallel), 6, true, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Draw(c.rows, {{c.page}});
+        for (int i = 0; i < 2; ++i) Walk(c.walks);
+        Walk(0);
+        if (c.decides) Decide();
+        EXPECT_EQ(Started(), c.started);
+    }
+}
+
+TEST_F(Triggers, NothingStartsWhileAScriptRuns) {
+    Draw({"@a", ".."}, {{Person(Start::HeroTouch)}});
+    game.state.system.mainInterpreter.Start(game, List({Line(0, {10, 100}), Line(0, {0})}), 1, 0);
+    ASSERT_TRUE(game.state.system.mainInterpreter.Running());
+    Frames(3, 6);
+    Decide();
+    EXPECT_EQ(Started(), "");
+    EXPECT_EQ(Hero().direction, 2) << "nor does the hero move";
+}
+
+TEST_F(Triggers, OfEventsThatWalkIntoTheHero) {
+    EventPage hunter = Person(Start::EventTouch);
+    hunter.route = {.kind = MoveRoute::Own, .frequency = 0, .flags = MoveRoute::Repeat, .commands = {{1, {}, {}}}};
+    Draw({"@..a"}, {{hunter}});
+    Frames(8);
+    EXPECT_EQ(Started(), "");
+    Frames(40);
+    EXPECT_EQ(Event(0).x, 2);
+    EXPECT_EQ(Started(), "a");
+
+    // A forced step is the script's, not the event's.
+    Event(0).ForceRoute(game, std::make_shared<const MoveRoute>(MoveRoute{.commands = {{1, {}, {}}}}));
+    Event(0).moveKind = MoveRoute::Stands;
+    Started();
+    Frames(3);
+    EXPECT_EQ(Started(), "");
+}
+
+TEST_F(Triggers, ForbiddenKeysHoldTheHero) {
+    Draw({"...", ".@.", "..."});
+    game.input.allowed.hero[4] = false;  // down
+    Walk(1);
+    EXPECT_EQ(Place(Hero()), (Point{1, 2}));
+    game.input.allowed.hero[5] = false;  // left
+    Walk(1);
+    EXPECT_EQ(Place(Hero()), (Point{1, 2}));
+}
+
+TEST_F(Events, ShowTheLastPageThatMay) {
+    EventPage first = Person(), second = Person(Start::HeroTouch), third = Person(Start::Auto);
+    second.graphic = "Second.png", second.start = While(Start::HeroTouch, 1), second.direction = 2;
+    third.start = While(Start::Auto, 2), third.direction = 4;
+    Draw({"@.a"}, {{first, second, third}});
+    EXPECT_EQ(Event(0).page, 0);
+    Event(0).Face(6);
+    Put(Switch, 1);
+    Frame();
+    EXPECT_EQ(Event(0).page, 0) << "until someone asks for it";
+    Map().refreshRequested = true;
+    Frame();
+    EXPECT_EQ(Event(0).page, 1);
+    EXPECT_EQ(Event(0).graphic, "Second.png");
+    EXPECT_EQ(Event(0).direction, 6) << "both pages begin by facing down, so it goes on facing right";
+    Put(Switch, 2);
+    Map().refreshRequested = true;
+    Frame();
+    EXPECT_EQ(Event(0).direction, 4);
+    EXPECT_EQ(Started(), "a") << "by itself";
+    Put(Switch, 0);
+    Map().refreshRequested = true;
+    Frame();
+    EXPECT_EQ(Event(0).page, 0);
+    EXPECT_EQ(Started(), "");
+}
+
+TEST_F(Events, ThatAreErasedStayAway) {
+    Draw({"@a"});
+    Event(0).Erase(10);
+    Frames(5);
+    EXPECT_EQ(Event(0).opacity, 127);
+    Walk(6);
+    Decide();
+    EXPECT_EQ(Started(), "");
+    Frames(10);
+    EXPECT_TRUE(Event(0).erased);
+    EXPECT_EQ(Event(0).page, -1);
+    Map().refreshRequested = true;
+    Walk(6);
+    EXPECT_EQ(Hero().x, 1);
+}
+
+TEST_F(Events, ParallelScriptsBeginAgain) {
+    EventPage clock = Person(Start::Parallel);
+    clock.commands = List({Line(0, {50, V + 1, 1, 1}), Line(0, {10, 2})});  // V1 += 1, wait
+    Draw({"@.a"}, {{clock}});
+    Frames(9);
+    EXPECT_GE(Get(V + 1), 3);
+    EXPECT_LE(Get(V + 1), 5);
+}
+
+TEST_F(Events, MoveByThemselves) {
+    const struct {
+        uint8_t kind;
+        bool comesNearer;
+    } cases[] = {{MoveRoute::Stands, false}, {MoveRoute::Random, false}, {MoveRoute::TowardHero, true}};
+    for (const auto& c : cases) {
+        EventPage page = Person();
+        page.route.kind = c.kind;
+        page.route.frequency = 0;
+        Draw({"@.......", "........", ".....a.."}, {{page}});
+        const Point start = Place(Event(0));
+        bool moved = false;
+        int nearest = 99;
+        for (int i = 0; i < 600; ++i) {
+            Frame();
+            moved |= Place(Event(0)) != start;
+            nearest = std::min(nearest, Event(0).x + Event(0).y);
+        }
+        EXPECT_EQ(moved, c.kind != MoveRoute::Stands);
+        EXPECT_TRUE(!c.comesNearer || nearest <= 2) << nearest;
+    }
+}
+
+TEST_F(Events, FollowersGoWhereTheHeroWent) {
+    Draw({"@.....", "......", "......"});
+    game.state.system.followerSpacing = 2;
+    for (const int step : {6, 6, 6, 6, 2, 2}) Walk(step);
+    const auto& followers = Hero().followers;
+    EXPECT_EQ(Place(Hero()), (Point{4, 2}));
+    EXPECT_EQ(Place(followers[0]), (Point{4, 0}));
+    EXPECT_EQ(Place(followers[1]), (Point{2, 0}));
+    EXPECT_EQ(Place(followers[2]), (Point{0, 0}));
+    Hero().inUnison = true;
+    Walk(4);
+    EXPECT_EQ(Place(followers[0]), (Point{3, 0}));
+    EXPECT_EQ(Place(followers[1]), (Point{1, 0}));
+    Hero().ResetFollowers();
+    EXPECT_EQ(Place(followers[4]), Place(Hero()));
+}
+
+}  // namespace
+}  // namespace varn

@@ -1,0 +1,127 @@
+// Move routes: which steps take time, what they do, and who runs them.
+#include "map_world.h"
+
+namespace varn {
+namespace {
+
+class Routes : public MapWorld {
+protected:
+    static MoveCommand Do(int code, std::vector<int> args = {}) { return {uint8_t(code), std::move(args), {}}; }
+    static SharedRoute Make(std::vector<MoveCommand> commands, int flags = 0) {
+        return std::make_shared<const MoveRoute>(MoveRoute{.flags = uint8_t(flags), .commands = std::move(commands)});
+    }
+    // Of an event with id 0, which stands at (2, 2) among free ground.
+    Game_Event& Walker() {
+        Draw({"......", ".a....", "......", "@....."});
+        Event(0).speed = 6;
+        return Event(0);
+    }
+};
+
+TEST_F(Routes, StepsTakeTimeTheRestFollowsAtOnce) {
+    Game_Event& walker = Walker();
+    walker.ForceRoute(game, Make({Do(2), Do(38), Do(29, {4}), Do(3), Do(8), Do(11), Do(29, {9})}));
+    EXPECT_EQ(Place(walker), (Point{3, 2}));
+    EXPECT_FALSE(walker.through);
+    Frame();
+    EXPECT_TRUE(walker.through);
+    EXPECT_EQ(walker.speed, 4);
+    EXPECT_EQ(Place(walker), (Point{3, 1}));
+    Frames(4);
+    EXPECT_EQ(walker.direction, 2) << "a turn takes a frame";
+    Frame();
+    EXPECT_EQ(walker.direction, 8);
+    Frame();
+    EXPECT_EQ(walker.speed, 6) << "as fast as there is";
+    EXPECT_FALSE(walker.forcedRoute);
+}
+
+TEST_F(Routes, EveryStepGoesItsWay) {
+    const struct {
+        MoveCommand command;
+        Point ends;
+        int direction;
+    } cases[] = {
+        {Do(0), {2, 3}, 2},           {Do(1), {1, 2}, 4},        {Do(4), {1, 3}, 1},          {Do(7), {3, 1}, 9},
+        {Do(19), {3, 2}, 6},          {Do(20), {1, 2}, 6},       {Do(14), {2, 2}, 7},         {Do(22), {2, 2}, 3},
+        {Do(21, {2, -1}), {4, 1}, 6}, {Do(17), {1, 3}, 1},       {Do(18), {3, 1}, 9},         {Do(26), {2, 2}, 1},
+        {Do(27), {2, 2}, 9},          {Do(53, {-2}), {1, 3}, 1}, {Do(54, {4, 1}), {3, 2}, 6}, {Do(99), {2, 2}, 6},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(int(c.command.code));
+        Game_Event& walker = Walker();
+        walker.Face(6);
+        walker.ForceRoute(game, Make({c.command}));
+        EXPECT_EQ(Place(walker), c.ends);
+        EXPECT_EQ(walker.direction, c.direction);
+    }
+}
+
+TEST_F(Routes, AWayThatIsBlockedIsTriedAgainOrSkipped) {
+    for (const bool skips : {false, true}) {
+        Draw({"@#.", "..."});
+        Hero().ForceRoute(game, Make({Do(2), Do(0)}, skips ? MoveRoute::SkipBlocked : 0));
+        Frames(3);
+        EXPECT_EQ(Hero().y, skips ? 1 : 0);
+        EXPECT_EQ(Hero().direction, skips ? 2 : 6);
+    }
+}
+
+TEST_F(Routes, TheOwnOneGoesOnAfterwards) {
+    EventPage page = Person();
+    page.route = {.kind = MoveRoute::Own,
+                  .speed = 6,
+                  .frequency = 0,
+                  .flags = MoveRoute::Repeat,
+                  .commands = {Do(2), Do(1), Do(0), Do(3)}};
+    Draw({"....", ".a..", "....", "@..."}, {{page}});
+    Game_Event& walker = Event(0);
+    while (walker.routeIndex != 2) Frame();
+    const SharedRoute own = walker.route;
+    walker.ForceRoute(game, Make({Do(9), Do(47, {5})}));
+    walker.ForceRoute(game, Make({Do(10), Do(47, {5})}));  // replaces the first one
+    EXPECT_NE(walker.route, own);
+    for (int i = 0; i < 20 && walker.forcedRoute; ++i) Frame();
+    EXPECT_EQ(walker.route, own);
+    EXPECT_EQ(walker.routeIndex, 2);
+    EXPECT_FALSE(walker.savedRoute);
+}
+
+TEST_F(Routes, Waits) {
+    Game_Event& walker = Walker();
+    walker.ForceRoute(game, Make({Do(47, {10}), Do(2)}));
+    Frames(10);
+    EXPECT_EQ(walker.x, 2);
+    Frame();
+    EXPECT_EQ(walker.x, 3);
+}
+
+TEST_F(Routes, ReadAndWriteVariables) {
+    Game_Event& walker = Walker();
+    Put(V + 1, 40);
+    walker.ForceRoute(game, Make({Do(28, {V + 2, V + 1}), Do(55, {V + 2, 2}), Do(28, {1100005, 7}), Do(45, {V + 1}),
+                                  Do(58, {V + 1})}));
+    EXPECT_EQ(Get(V + 2), 42);
+    EXPECT_EQ(Get(1000005), 7) << "its own";
+    EXPECT_EQ(walker.opacity, 40);
+    EXPECT_TRUE(Map().refreshRequested);
+    EXPECT_TRUE(reports.empty());
+    Hero().ForceRoute(game, Make({Do(45, {1100005}), Do(45, {1600001})}));
+    ASSERT_EQ(reports.size(), 2u);
+    EXPECT_NE(reports[0].find("セルフ変数を利用できません"), reports[0].npos);
+    EXPECT_NE(reports[1].find("コモンセルフ変数"), reports[1].npos);
+    EXPECT_EQ(Hero().opacity, 0);
+}
+
+TEST_F(Routes, ShowAPatternWhenTheDataAreNewEnough) {
+    for (const int version : {305, 306}) {
+        Game_Event& walker = Walker();
+        data.basic.dataVersion = version;
+        walker.ForceRoute(game, Make({Do(50)}));
+        EXPECT_EQ(walker.restPattern, 0);
+        EXPECT_EQ(walker.pattern, version == 305);
+    }
+}
+
+}  // namespace
+}  // namespace varn
