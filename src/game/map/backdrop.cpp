@@ -42,13 +42,8 @@ void Backdrop::LoadImage(Game& game) {
     Reset();
     name = wanted;
     if (name.empty()) return;
-    image = LoadOwnGraphic(game, name, true);
-    if (!image) {
-        const auto numbered = TranslateMsg(fog ? "フォグ画像%d番に変更されましたが、画像がありません！"
-                                               : "遠景画像%d番に変更されましたが、画像がありません！");
-        const auto named = TranslateMsg(fog ? "フォグ画像が変更されましたが、以下の画像はありません！"
-                                            : "遠景画像が変更されましたが、以下の画像はありません！");
-        ShowErrorBox(settings.number >= 0 ? DoRir::FormatText(numbered, settings.number) : std::string(named), name);
+    image = LoadGraphic(game, name);
+    if (!image) {  // which has been reported
         settings.image.clear();
         name.clear();
         return;
