@@ -1,4 +1,5 @@
-// Lets the player choose one of the lines that a choice command has put into Game_TransientState.
+// Lets the player choose one of the lines that a choice command has put into Game_TransientState: by keys, or by the
+// mouse when it operates windows. Both images are cut into nine parts, so that they fit around any text.
 #pragma once
 #include "presentation/graphic_cache.h"
 #include "presentation/text_state.h"
@@ -14,8 +15,25 @@ struct ChoiceWindow {
     void Reset(Game& game);   // closes without a result
 
 private:
+    void Open(Game& game);
+    void Choose(Game& game);
+    void Leave(Game& game, int result, int sound);
+    void MoveCursor(int step);
+    DoRir::Rect FrameArea(const Game& game) const;
+    DoRir::Rect CursorArea(const Game& game, int choice) const;
+
     TextState text;
+    bool open = false;
+    int delay = 0;  // frames before the choices show
+    int line = 0;   // under the cursor; in the end the result
+    std::vector<TextLine> lines;
+    DoRir::Rect area;  // of the choices, pixels of the base size
+
     GraphicPtr frame, cursor;
+    int frameAlpha = 0;    // fades in
+    int cursorFrames = 1;  // one below the other
+    int cursorTick = 0;
+    int pulse = 0;  // of the cursor's light, 0 to 139
 };
 
 }  // namespace varn

@@ -1,5 +1,5 @@
-// The images that maps, characters and texts show, each read once. A file is named as the game's data name it, below
-// the data folder.
+// The images that maps, characters, texts and windows show, each read once. A file is named as the game's data name it,
+// below the data folder.
 #pragma once
 #include <map>
 #include <memory>
@@ -7,31 +7,24 @@
 #include <string_view>
 
 #include "core/geometry.h"
+#include "presentation/owned_handle.h"
 
 namespace varn {
 
 struct Game;
 
-// An image on the graphics device. It lives as long as someone holds it, also when the cache has let it go. Parts of it
+// An image on the graphics device. It lives as long as someone holds it, also when the cache has let it go. Its parts
 // are drawn with RenderGraphRegion.
 struct Graphic {
-    explicit Graphic(int handle);
-    ~Graphic();
-    Graphic(const Graphic&) = delete;
-    Graphic& operator=(const Graphic&) = delete;
-
-    const int handle;
+    OwnedHandle handle;
     DoRir::Size size;
 };
 using GraphicPtr = std::shared_ptr<const Graphic>;
 
-using GraphicCache = std::map<std::string, GraphicPtr, std::less<>>;  // null: a missing file, which has been reported
+using GraphicCache = std::map<std::string, GraphicPtr, std::less<>>;  // by name; null: there is no such image
 
-// Null for an empty name and for a file that is missing or no image; the player is told once.
+// Null for an empty name and for a file that is missing or no image: the player is told once.
 GraphicPtr LoadGraphic(Game& game, std::string_view name);
-
-// The same past the cache, for images that are loaded at rare moments. Quiet: a missing file is no error.
-GraphicPtr LoadOwnGraphic(const Game& game, std::string_view name, bool quiet = false);
 
 void ReleaseGraphicCache(Game& game);
 

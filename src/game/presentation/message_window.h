@@ -12,9 +12,18 @@ struct MessageWindow {
     void Draw(Game& game);    // before the choice window
     void Reset(Game& game);   // closes it; a waiting script goes on
 
+    bool IsFullyShown() const { return open && delay <= 0 && !text.waitsForKey && text.IsTyped(); }
+
 private:
+    void Open(Game& game);
+    void DrawCursor(const Game& game) const;
+
     TextState text;
+    bool open = false;
+    int delay = 0;  // frames before the text shows
     GraphicPtr skin;
+    int cursorFrames = 1;  // in the skin, one below the other
+    int cursorTick = 0;
 };
 
 }  // namespace varn

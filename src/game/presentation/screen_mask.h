@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "core/geometry.h"
+#include "presentation/owned_handle.h"
 
 namespace varn {
 
@@ -18,7 +19,7 @@ struct ScreenMaskLayer {
     void Clear();
 
 private:
-    std::map<std::string, int, std::less<>> masks;  // by file; -1: missing, which has been reported
+    std::map<std::string, OwnedHandle, std::less<>> masks;  // by file; -1: missing, which has been reported
 };
 
 }  // namespace varn

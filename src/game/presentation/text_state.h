@@ -1,43 +1,46 @@
-// A text on the screen: messages, choices and string pictures. It is laid out once for each text and then typed: every
-// frame shows a longer beginning of the same layout.
+// A text on the screen: a message, choices, a string picture. It is laid out once and then typed: every frame shows a
+// longer beginning of the same layout. A plain value; copies share the layout.
 #pragma once
 #include <memory>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "core/geometry.h"
+#include "presentation/text_layout.h"
 
 namespace varn {
 
 struct Game;
-struct TextLayout;
 
 struct TextState {
     DoRir::PointF position;    // of its top left, window pixels
-    double speed = 240;        // units in 30 frames; a character of one byte is one unit, all others are two
-    bool showAll = false;      // the next text stands there at once
-    bool choices = false;      // each line is a choice: "\!" does not wait, empty lines take no room
-    bool skipsWaits = false;   // the decide key ends a wait for a key
-    bool sharp = false;        // its owner draws with hard pixels
+    double speed = 240;        // units in 30 frames: a character of one byte is one unit, any other is two
+    bool choices = false;      // each line is a choice: "\!" does not wait
     bool waitsForKey = false;  // at "\!", until the owner clears it
     bool closes = false;       // "\^" was reached: the window closes by itself
 
-    void SetText(std::string_view text);  // prepared text; starts typing anew, also for the same text
+    // A prepared text. Its typing starts anew, also when it is the same text; at once: it stands there from the start.
+    void SetText(std::string_view newText, bool atOnce = false);
     const std::string& Text() const { return text; }
 
-    void Type(Game& game);                    // one frame of typing
-    bool IsTyped() const;                     // all of it is there
-    DoRir::Size MeasureText(Game& game);      // pixels of the base size, whatever is typed
-    const TextLayout& GetLayout(Game& game);  // lines and what stands in them
-    void DrawText(Game& game, double angle = 0, DoRir::PointF scale = {1, 1});  // turned around the position
+    void Type(Game& game);  // one frame of typing
+    bool IsTyped() const;   // all of it is there
+
+    const TextLayout& GetLayout(Game& game);
+    DoRir::Size MeasureText(Game& game) { return GetLayout(game).size; }  // pixels of the base size, all of the text
+
+    // Draws what has been typed, scaled and turned around the position.
+    void DrawText(Game& game, double angle = 0, DoRir::PointF scale = {1, 1});
 
 private:
+    void Obey(const Game& game, const TypingStep& step);
+
     std::string text;
     std::shared_ptr<const TextLayout> layout;
-    double shown = 0;    // units
-    int waitFrames = 0;  // left at "\."
-    size_t next = 0;     // step of the layout
+    double shown = 0;      // units
+    size_t typed = 0;      // steps of the layout
+    int waitFrames = 0;    // left at "\."
+    bool instant = false;  // between "\>" and "\<"
 };
 
 DoRir::Size MeasureMessage(Game& game, std::string_view text);  // a prepared text by itself

@@ -1,0 +1,221 @@
+#include "presentation/choice_window.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "data/error_report.h"
+#include "game.h"
+#include "graphics/drawing.h"
+#include "messages/messages.h"
+
+namespace varn {
+namespace {
+
+constexpr int TicksPerFrame = 5;  // of the cursor
+constexpr int OpenDelay = 4;
+constexpr int FadeIn = 64, Opaque = 255;
+
+// What the window answers beside a line, and the options that allow it.
+constexpr int LeftResult = 98, RightResult = 99, EndedResult = 100;
+constexpr int LeftOption = 1, RightOption = 2, EndedOption = 4;
+
+enum Sound { Decide, Move, Cancel };  // in Game_SystemState::choiceSE
+
+// Before data version 230 frame and cursor stood in fixed distances from the text, which was given more room.
+constexpr int OldRoom = 26;
+struct OldDistances {
+    int tileSize;
+    int frameLeft, frameRight, frameBottom, oldestFrameBottom;  // the last one before version 228
+    int cursorLeft, cursorRight, cursorTop, cursorBottom;
+};
+constexpr OldDistances Old[] = {{16, -1, -8, -10, -10, 6, -15, 1, 3},
+                                {32, 0, 3, 2, 2, 10, -9, 0, 3},
+                                {40, 0, 13, 8, 2, 16, -3, 0, 3},
+                                {48, 0, 16, 12, 12, 15, 2, 0, 3}};
+const OldDistances& FindOldDistances(const Game& game) {
+    return *std::ranges::find_if(Old, [&](const OldDistances& old) { return old.tileSize >= game.start.tileSize; });
+}
+int OldMargin(const Game& game) { return game.start.tileSize * 4 / 10; }
+
+bool HasOldPlace(const Game& game) { return game.data->basic.dataVersion < 230; }
+
+// Draws one picture of a sheet of equal ones, cut into nine: corners keep their size, the rest is stretched.
+void DrawNineParts(const Graphic& sheet, int pictures, int picture, const DoRir::Rect& area, int zoom) {
+    const DoRir::Size part = {sheet.size.width / 3, sheet.size.height / 3 / pictures};
+    const int x[] = {area.left, area.left + part.width, area.right - part.width, area.right};
+    const int y[] = {area.top, area.top + part.height, area.bottom - part.height, area.bottom};
+    for (int row = 0; row < 3; ++row)
+        for (int column = 0; column < 3; ++column)
+            DoRir::RenderGraphRegionStretched(
+                {x[column] * zoom, y[row] * zoom, x[column + 1] * zoom, y[row + 1] * zoom},
+                {column * part.width, (picture * 3 + row) * part.height}, part, sheet.handle, true);
+}
+
+}  // namespace
+
+void ChoiceWindow::LoadGraphics(Game& game) {
+    const Database& database = game.data->sysDB;
+    frame = LoadGraphic(game, TextOr(database, sys::WindowImages, 1, 0));
+    cursor = LoadGraphic(game, TextOr(database, sys::WindowImages, 2, 0));
+    cursorFrames = std::max(1, NumberOr(database, sys::WindowImages, 2, 1, 1));
+    if (cursor && cursor->size.height < 3 * cursorFrames)
+        ShowErrorBox(TranslateMsg("システムデータベース タイプ10「ウィンドウ画像」、データ2の"),
+                     TranslateMsg("選択肢カーソル指定の「縦分割数」が[画像サイズ/3]を超えています！"),
+                     TranslateMsg("「縦分割数」を減らしてください。一部環境でゲームが強制終了する可能性があります。"));
+}
+
+void ChoiceWindow::ReleaseGraphics() { frame = cursor = nullptr; }
+
+void ChoiceWindow::Open(Game& game) {
+    Game_SystemState& system = game.state.system;
+    const std::vector<std::string>& choices = game.transient.choiceTexts;
+    std::string all;
+    for (const std::string& choice : choices) (all += choice) += '\n';
+    all.pop_back();
+    text.choices = true;
+    text.SetText(all, true);
+    lines = text.GetLayout(game).lines;
+
+    line = std::clamp(std::exchange(system.choiceStart, 0), 0, int(lines.size()) - 1);
+    if (lines[size_t(line)].height == 0) MoveCursor(1);
+
+    const int room = HasOldPlace(game) ? OldRoom : 0, zoom = game.start.screenScale;
+    const int width = text.MeasureText(game).width + room, height = lines.back().top + lines.back().height + room;
+    area.left = (system.choiceX == -1 ? 10 * game.start.tileSize : system.choiceX) - width / 2;
+    area.top = system.choiceY == -1 ? 170 / zoom - height / 2 : system.choiceY;
+    area.right = area.left + width;
+    area.bottom = area.top + height;
+    const DoRir::Point place = HasOldPlace(game)
+                                   ? DoRir::Point{area.left + OldMargin(game) + 2, area.top + OldMargin(game) + 2}
+                                   : DoRir::Point{area.left, area.top + system.choiceMargin[1]};
+    text.position = {float(place.x * zoom), float(place.y * zoom)};
+
+    open = true;
+    frameAlpha = 0;
+    delay = game.transient.messageHeld ? system.messageDelay : OpenDelay;
+}
+
+// To the next line with a text.
+void ChoiceWindow::MoveCursor(int step) {
+    const int count = int(lines.size());
+    for (int tries = 0; tries < count; ++tries) {
+        line = (line + step + count) % count;
+        if (lines[size_t(line)].height) return;
+    }
+}
+
+void ChoiceWindow::Update(Game& game) {
+    Game_TransientState& transient = game.transient;
+    pulse = (pulse + 3) % 140;
+    cursorTick = (cursorTick + 1) % (cursorFrames * TicksPerFrame);
+    transient.choiceLine = -1;
+    // Choices below a message wait until it is there, others until the message before them has gone.
+    if (transient.messageHeld != game.messageWindow.IsFullyShown()) return;
+    if (!open) {
+        if (!transient.choiceTexts.empty()) Open(game);
+        return;
+    }
+    if (delay > 0) {
+        --delay;
+        return;
+    }
+    frameAlpha = std::min(Opaque, frameAlpha + FadeIn);
+    text.Type(game);
+    if (text.IsTyped()) Choose(game);
+    if (open) transient.choiceLine = line;
+}
+
+void ChoiceWindow::Choose(Game& game) {
+    const Game_TransientState& transient = game.transient;
+    const Game_InputState& input = game.input;
+    const int cancel = transient.choiceCancel, options = transient.choiceOptions;
+    if (transient.closeChoice) {
+        if (options & EndedOption) line = EndedResult;
+        return Close(game);
+    }
+    if (const int direction = input.dirVerticalRepeat) {
+        MoveCursor(direction == 8 ? -1 : 1);
+        game.sound.PlaySystemSE(game, game.state.system.choiceSE[Move]);
+    }
+    if (input.decide.pressed) return Leave(game, line, Decide);
+    if (input.cancel.pressed && cancel != -1) return Leave(game, cancel, Cancel);
+    if (options & LeftOption && input.sides[input.Left].pressed) return Leave(game, LeftResult, Cancel);
+    if (options & RightOption && input.sides[input.Right].pressed) return Leave(game, RightResult, Cancel);
+
+    if (!game.state.system.mouseOperatesWindows) return;
+    for (int i = 0; i < int(lines.size()); ++i) {
+        const DoRir::Rect place = CursorArea(game, i);
+        if (lines[size_t(i)].height && input.mouseX >= place.left && input.mouseX < place.right &&
+            input.mouseY >= place.top && input.mouseY < place.bottom) {
+            line = i;
+            break;
+        }
+    }
+    if (input.mouseButtons[0].pressed) return Leave(game, line, Decide);
+    if (input.mouseButtons[1].pressed && cancel != -1) return Leave(game, cancel, Cancel);
+}
+
+void ChoiceWindow::Leave(Game& game, int result, int sound) {
+    line = result;
+    Close(game);
+    game.sound.PlaySystemSE(game, game.state.system.choiceSE[size_t(sound)]);
+}
+
+void ChoiceWindow::Close(Game& game) {
+    game.transient.choice.Answer(line);
+    if (game.transient.messageHeld) {  // the message above the choices goes with them
+        game.transient.messageHeld = false;
+        game.transient.closeMessage = true;
+    }
+    Reset(game);
+}
+
+void ChoiceWindow::Reset(Game& game) {
+    Game_TransientState& transient = game.transient;
+    open = false;
+    transient.choiceTexts.clear();
+    transient.choice.open = transient.closeChoice = false;
+    transient.choiceLine = -1;
+}
+
+DoRir::Rect ChoiceWindow::FrameArea(const Game& game) const {
+    if (HasOldPlace(game)) {
+        const OldDistances& old = FindOldDistances(game);
+        const int below = game.data->basic.dataVersion < 228 ? old.oldestFrameBottom : old.frameBottom;
+        return {area.left + old.frameLeft, area.top, area.right + old.frameRight, area.bottom + below};
+    }
+    const auto [x, y] = game.state.system.choiceMargin;
+    return {area.left - x, area.top, area.right + x, area.bottom + 2 * y};
+}
+
+DoRir::Rect ChoiceWindow::CursorArea(const Game& game, int choice) const {
+    const TextLine& text = lines[size_t(choice)];
+    const int top = area.top + text.top, bottom = top + text.height;
+    if (HasOldPlace(game)) {
+        const OldDistances& old = FindOldDistances(game);
+        const int margin = OldMargin(game);
+        return {area.left + old.cursorLeft, top + margin + old.cursorTop, area.right + old.cursorRight,
+                bottom + margin + old.cursorBottom};
+    }
+    const auto [x, y] = game.state.system.choiceMargin;
+    const int zoom = game.start.screenScale, aside = std::min(x, 4) / zoom, above = 3 / zoom;
+    return {area.left - aside, top + y - above, area.right + aside, bottom + y + above};
+}
+
+void ChoiceWindow::Draw(Game& game) {
+    if (!open) return;
+    const Game_SystemState& system = game.state.system;
+    const int zoom = game.start.screenScale;
+    if (frame && system.choiceFrame && frameAlpha) {
+        DoRir::ChangeBlendMode(frameAlpha == Opaque ? 0 : 1, frameAlpha);
+        DrawNineParts(*frame, 1, 0, FrameArea(game), zoom);
+    }
+    if (cursor && (!system.choiceFrame || frameAlpha == Opaque)) {
+        DoRir::ChangeBlendMode(system.choiceCursorBlend + 1, std::abs(pulse - 70) + 185);
+        DrawNineParts(*cursor, cursorFrames, cursorTick / TicksPerFrame, CursorArea(game, line), zoom);
+    }
+    DoRir::ChangeBlendMode(0, 255);
+    if (delay <= 0) text.DrawText(game);
+}
+
+}  // namespace varn

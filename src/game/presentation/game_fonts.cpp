@@ -1,0 +1,124 @@
+#include "presentation/game_fonts.h"
+
+#include <charconv>
+#include <span>
+
+#include "data/error_report.h"
+#include "data/text.h"
+#include "files/streams.h"
+#include "font/font.h"
+#include "game.h"
+#include "platform/files.h"
+
+namespace varn {
+namespace {
+
+// By character set, in order of preference; the last one is taken as it is.
+constexpr std::string_view Japanese[] = {"Meiryo", "MS UI Gothic"};
+constexpr std::string_view Korean[] = {"Malgun Gothic", "Batang", "Gulim", "Malgun Gothic"};
+constexpr std::string_view TraditionalChinese[] = {"Microsoft JhengHei", "微軟正黑體", "PMingLiu", "新細明體",
+                                                   "Microsoft JhengHei"};
+constexpr std::string_view SimplifiedChinese[] = {
+    "Microsoft YaHei", "黑体", "SimHei",      "KaiTi",    "楷体",
+    "SimSun",          "宋体", "SimSun-ExtB", "中易宋体", "Microsoft YaHei"};
+constexpr std::string_view English[] = {"Arial", "Segoe UI", "Times New Roman", "MS Serif", "System", "Arial"};
+constexpr std::string_view Western[] = {"Segoe UI", "Times New Roman", "MS Serif", "Arial"};
+constexpr std::span<const std::string_view> FacesOfCharacterSet[] = {
+    Japanese, Japanese, Korean, TraditionalChinese, SimplifiedChinese, English, Western, Western};
+
+std::string_view ChooseFace(int characterSet) {
+    const size_t row = size_t(std::max(0, characterSet % 100));
+    if (row >= std::size(FacesOfCharacterSet)) return {};
+    const auto faces = FacesOfCharacterSet[row];
+    const auto installed = std::ranges::find_if(faces, DoRir::IsFontInstalled);
+    return installed == faces.end() ? faces.back() : *installed;
+}
+
+std::string OwnFace(const Game& game, int slot) {
+    const std::string& face = game.data->basic.strings[size_t(BasicInfoData::FontFaces + slot)];
+    return face.empty() ? game.fonts.defaultFace : face;
+}
+
+constexpr int SmoothType = 0x22, HardType = 0;  // of the library's fonts; one more has an edge
+
+}  // namespace
+
+void SetupFontFaces(Game& game) {
+    GameFonts& fonts = game.fonts;
+    const auto& settings = game.data->basic.settings;
+    fonts.defaultFace = ChooseFace(settings[BasicInfoData::CharacterSet]);
+    DoRir::SetDefaultFont({.face = fonts.defaultFace, .size = 10, .thickness = 5, .type = SmoothType});
+    for (int slot = 0; slot < GameFonts::Slots; ++slot) fonts.faces[size_t(slot)] = OwnFace(game, slot);
+    fonts.smooth = settings[BasicInfoData::TextSmoothing] == 0;
+    fonts.renderPercent = settings[BasicInfoData::TextSmoothing] == 2 ? 200 : 100;
+    ClearFontCache(game);
+}
+
+void ClearFontCache(Game& game) {
+    game.fonts.made.clear();
+    ++game.fonts.changes;
+}
+
+int AcquireFontHandle(Game& game, const FontLook& look) {
+    GameFonts& fonts = game.fonts;
+    if (const auto made = fonts.made.find(look); made != fonts.made.end()) return made->second;
+    const DoRir::FontSettings settings = {.face = fonts.faces[size_t(look.face)],
+                                          .size = look.size,
+                                          .thickness = look.thickness,
+                                          .type = (look.smooth ? SmoothType : HardType) + (look.edge > 0),
+                                          .edge = look.edge};
+    int handle = DoRir::CreateFontToHandle(settings);
+    if (handle < 0) {  // the library keeps a limited number; fonts that are needed are made again
+        fonts.made.clear();
+        handle = DoRir::CreateFontToHandle(settings);
+    }
+    if (handle < 0) ShowErrorBox(settings.face, "This font was not generable.");
+    return fonts.made[look] = handle;
+}
+
+void SetFontSlotFace(Game& game, int slot, std::string_view face) {
+    game.state.system.fontFaces[size_t(slot)] = face;
+    const bool usable = !face.empty() && DoRir::IsFontInstalled(face);
+    if (slot < GameFonts::Slots)
+        game.fonts.faces[size_t(slot)] = usable ? std::string(face) : OwnFace(game, slot);
+    else
+        DoRir::SetDefaultFontName(usable ? face : game.fonts.defaultFace);
+    ClearFontCache(game);
+}
+
+// Icons are named "icon001.png" to "icon999.png" and "icon1000.png" to "icon9999.png". A game whose folder can't be
+// listed, since it lies in an archive, has a file that names them.
+void LoadTextIcons(Game& game) {
+    const std::string folder = "BasicData/";
+    auto& icons = game.fonts.icons;
+    icons.clear();
+    const auto add = [&](std::string_view name, bool listed) {
+        constexpr size_t prefix = 4, suffix = 4;  // "icon", ".png"
+        if (name.size() <= prefix) return;
+        const std::string_view number = name.substr(prefix, listed ? 4 : name.size() - prefix - suffix);
+        int icon = 0;
+        std::from_chars(number.data(), number.data() + number.size(), icon);
+        if (listed || number.size() < 4 || icon >= 1000) icons[icon] = folder + std::string(name);
+    };
+    if (const auto list = DoRir::LoadWholeFile(game.start.dataFolder + folder + "EncodedIconList.xxxxx")) {
+        const std::string text(reinterpret_cast<const char*>(list->data()), list->size());
+        for (const std::string_view name : Lines(text)) add(name, true);
+    } else {
+        for (const platform::FolderEntry& entry : platform::ListFolder(game.start.dataFolder + folder)) {
+            const std::u32string name = platform::FoldName(entry.name);
+            const std::u32string_view start = U"icon", end = U".png";
+            if (name.size() <= 12 && name.size() >= 8 && name.starts_with(start) && name.ends_with(end))
+                add(entry.name, false);
+        }
+    }
+    ClearFontCache(game);
+}
+
+GraphicPtr GetTextIcon(Game& game, int icon) {
+    const auto found = game.fonts.icons.find(icon);
+    if (found == game.fonts.icons.end()) return {};
+    if (DoRir::GetFileSizeByPath(game.start.dataFolder + found->second) < 0) return {};
+    return LoadGraphic(game, found->second);
+}
+
+}  // namespace varn

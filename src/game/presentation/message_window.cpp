@@ -1,0 +1,84 @@
+#include "presentation/message_window.h"
+
+#include <algorithm>
+
+#include "game.h"
+#include "graphics/drawing.h"
+
+namespace varn {
+
+constexpr int TicksPerFrame = 5;  // of the cursor
+
+void MessageWindow::LoadGraphics(Game& game) {
+    const Database& database = game.data->sysDB;
+    skin = LoadGraphic(game, TextOr(database, sys::WindowImages, 0, 0));
+    cursorFrames = std::max(1, NumberOr(database, sys::WindowImages, 0, 1, 1));
+    cursorTick = 0;
+    open = false;  // an open message is shown anew
+}
+
+void MessageWindow::Open(Game& game) {
+    const Game_SystemState& system = game.state.system;
+    const StartValues& start = game.start;
+    open = true;
+    delay = system.messageDelay;
+    text.speed = system.messageSpeed;
+    text.position = {float(system.messageX == -1 ? start.screenWidth / 40 : system.messageX * start.screenScale),
+                     float(system.messageY == -1 ? start.screenHeight * 19 / 30 : system.messageY * start.screenScale)};
+    text.SetText(game.transient.messageText);
+}
+
+void MessageWindow::Update(Game& game) {
+    const Game_TransientState& transient = game.transient;
+    const Game_InputState& input = game.input;
+    cursorTick = (cursorTick + 1) % (cursorFrames * TicksPerFrame);
+    if (!open) {
+        if (!transient.messageText.empty()) Open(game);
+        return;
+    }
+    if (transient.closeMessage && !transient.messageHeld) return Reset(game);
+    if (delay > 0) {
+        --delay;
+        return;
+    }
+    const bool pressed = input.decide.pressed || input.cancel.pressed ||
+                         (game.state.system.mouseOperatesWindows && input.mouseButtons[0].pressed);
+    if (text.waitsForKey) {
+        text.waitsForKey = !pressed;
+    } else if (!text.IsTyped()) {
+        text.Type(game);
+    } else if (!transient.messageHeld && (pressed || text.closes)) {
+        Reset(game);
+    }
+}
+
+void MessageWindow::Draw(Game& game) {
+    if (!open || delay > 0) return;
+    DoRir::ChangeBlendMode(0, 255);
+    if (text.waitsForKey || (text.IsTyped() && !game.transient.messageHeld)) DrawCursor(game);
+    text.DrawText(game);
+}
+
+void MessageWindow::DrawCursor(const Game& game) const {
+    if (!skin) return;
+    const Game_SystemState& system = game.state.system;
+    const int zoom = game.start.screenScale, screenHeight = game.start.screenHeight;
+    const DoRir::Size size = {skin->size.width, skin->size.height / cursorFrames};
+    const int left = zoom * (system.waitCursorX - size.width / 2);
+    const int top = system.messageY == -1
+                        ? screenHeight * 71 / 75
+                        : zoom * std::clamp(system.messageY + system.waitCursorY, 0, screenHeight / zoom * 29 / 30);
+    DoRir::RenderGraphRegionStretched({left, top, left + zoom * size.width, top + zoom * size.height},
+                                      {0, cursorTick / TicksPerFrame * size.height}, size, skin->handle, true);
+}
+
+void MessageWindow::Reset(Game& game) {
+    Game_TransientState& transient = game.transient;
+    open = false;
+    text.SetText({});
+    transient.messageText.clear();
+    transient.messageHeld = transient.closeMessage = false;
+    transient.message.Answer();
+}
+
+}  // namespace varn

@@ -1,0 +1,37 @@
+#include "presentation/screen_mask.h"
+
+#include "data/error_report.h"
+#include "game.h"
+#include "graphics/masks.h"
+#include "messages/messages.h"
+
+namespace varn {
+
+void ScreenMaskLayer::Fill(int value) {
+    DoRir::CreateFullScreenMask();
+    exists = true;
+    DoRir::FillFullScreenMask(value);
+}
+
+void ScreenMaskLayer::DrawMaskFile(Game& game, DoRir::Point position, int mode, bool centred, std::string_view name) {
+    if (!exists) Fill(0);
+    auto known = masks.find(name);
+    if (known == masks.end()) {
+        known = masks.emplace(name, DoRir::LoadMaskFromFile(game.start.dataFolder + std::string(name))).first;
+        if (known->second < 0)
+            ShowErrorBox(TranslateMsg("■LoadGraphic error:以下のファイルが見つかりません"), name,
+                         TranslateMsg("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
+    }
+    if (known->second < 0 || (mode != 0 && mode != 1)) return;
+    position.x *= game.start.screenScale, position.y *= game.start.screenScale;
+    DoRir::Size size;
+    if (centred) DoRir::GetMaskSize(known->second, size);
+    DoRir::DrawMaskToScreen(position.x - size.width / 2, position.y - size.height / 2, known->second, mode);
+}
+
+void ScreenMaskLayer::Clear() {
+    masks.clear();
+    if (exists) DoRir::FillFullScreenMask(0);
+}
+
+}  // namespace varn

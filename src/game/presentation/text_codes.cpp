@@ -1,0 +1,359 @@
+#include "presentation/text_codes.h"
+
+#include <algorithm>
+#include <limits>
+#include <vector>
+
+#include "core/text.h"
+#include "data/error_report.h"
+#include "data/text.h"
+#include "game.h"
+#include "interpreter/places.h"
+#include "messages/messages.h"
+#include "presentation/picture_list.h"
+
+namespace varn {
+namespace {
+
+enum class Value : uint8_t { None, Number, Text, EventSelf, CommonSelf, Cell, PictureText };
+
+struct TextCode {
+    std::string_view text;  // as authors write it; "?" is a digit from 1 to 9, and an argument follows a "["
+    std::string_view name;  // in reports of a missing "]"
+
+    Value value = Value::None;  // what stands in its place; none: a token
+    int first = 0;              // id of value 0, or the kind of database
+
+    Token token = {};
+    uint8_t digits = 0;     // of the token's argument
+    bool closed = false;    // the token ends with another mark
+    int low = 0, high = 0;  // of the argument; a high of 0 is the width of the screen
+    int offset = 0;         // added to the argument, so that a digit is never negative
+
+    bool HasArgument() const { return value != Value::None || digits; }
+    int TokenLength() const { return 2 + digits + closed; }
+};
+
+constexpr TextCode Number(std::string_view text, std::string_view name, Token token, int digits, bool closed, int low,
+                          int high, int offset = 0) {
+    return {text, name, Value::None, 0, token, uint8_t(digits), closed, low, high, offset};
+}
+constexpr TextCode Plain(std::string_view text, Token token) { return {text, {}, Value::None, 0, token}; }
+
+constexpr int Places = 5000;  // positions reach so far to both sides
+
+constexpr TextCode Codes[] = {
+    {"\\v[", "\\v[", Value::Number, VariableIds},
+    {"\\v?[", "\\v?", Value::Number, VariableIds},
+    {"\\s[", "\\s", Value::Text, TextIds},
+    {"\\self[", "\\self", Value::EventSelf, EventSelfIds},
+    {"\\cself[", "\\cself", Value::CommonSelf, CommonSelfIds},
+    {"\\sys[", "\\sys", Value::Number, SystemVariableIds},
+    {"\\sysS[", "\\sysS", Value::Text, SystemTextIds},
+    {"\\udb[", "\\?db", Value::Cell, Database::User},
+    {"\\cdb[", "\\?db", Value::Cell, Database::Changeable},
+    {"\\sdb[", "\\?db", Value::Cell, Database::System},
+    {"\\pic[", "\\pic[", Value::PictureText},
+
+    Plain("\\\\", Token::Backslash),
+    Number("\\c[", "\\c", Token::Color, 3, true, 0, 9999),
+    Number("\\f[", "\\f", Token::FontSize, 2, true, 2, 999),
+    Number("\\m[", "\\m", Token::LineHeight, 2, true, 1, 0),
+    Plain("\\E", Token::EdgeOn),
+    Plain("\\N", Token::EdgeOff),
+    Number("\\-[", "\\-", Token::LetterSpacing, 1, false, -100, 100, 106),
+    Plain("\\r[", Token::Ruby),
+    Plain("\\<", Token::InstantOff),
+    Number("\\sp[", "\\sp", Token::Speed, 3, true, 0, 60000),
+    Plain("\\.", Token::ShortWait),
+    Plain("\\!", Token::KeyWait),
+    Plain("\\^", Token::CloseByItself),
+    Number("\\font[", "\\font", Token::Face, 1, true, 0, 3),
+    Number("\\space[", "\\space", Token::LineSpacing, 2, false, -1000, 1000, 1000),
+    Plain("<L>", Token::Left),
+    Plain("<C>", Token::Centre),
+    Plain("<R>", Token::Right),
+    Number("\\i[", "\\i", Token::Icon, 3, false, 0, 9999),
+    Plain("\\img[", Token::Image),
+    Number("\\mx[", "\\mx", Token::MoveX, 2, true, -Places, Places, Places),
+    Number("\\my[", "\\my", Token::MoveY, 2, true, -Places, Places, Places),
+    Plain("\\A+", Token::SmoothOn),
+    Plain("\\A-", Token::SmoothOff),
+    Number("\\ax[", "\\ax", Token::PlaceX, 2, true, -Places, Places, Places),
+    Number("\\ay[", "\\ay", Token::PlaceY, 2, true, -Places, Places, Places),
+    Number("\\iS[", "\\i", Token::SharpIcon, 3, false, 0, 9999),
+    Plain("\\>", Token::InstantOn),
+    Number("\\cE[", "\\cE[", Token::EdgeColor, 3, false, -1, 9999, 1),
+    Plain("\\imgS[", Token::SharpImage),
+    Number("\\wE[", "\\wE[", Token::EdgeWidth, 2, true, 1, 5),
+    Number("\\cS[", "\\cS[", Token::ShadowColor, 3, false, -1, 9999, 1),
+    Number("\\isize[", "\\isize[", Token::IconSize, 3, false, 0, 999),
+    Number("\\bx[", "\\bx[", Token::LineStart, 2, true, -Places, Places, Places),
+    Number("\\f+[", "\\f+[", Token::FontSizeChange, 2, true, -Places, Places, Places),
+    Plain("\\sh+", Token::ShadowOn),
+    Plain("\\sh-", Token::ShadowOff),
+};
+// Not in the table, since they stand alone: a backslash that begins no code is shown; carriage returns vanish.
+constexpr TextCode LoneBackslash = Plain("\\", Token::Backslash);
+constexpr TextCode CarriageReturn = Plain("\r", {});
+
+constexpr char DigitBase = 14;
+
+const TextCode* FindToken(uint8_t token) {
+    const auto found = std::ranges::find_if(
+        Codes, [token](const TextCode& code) { return code.value == Value::None && uint8_t(code.token) == token; });
+    return found == std::end(Codes) ? nullptr : found;
+}
+
+bool StartsWith(std::string_view text, const TextCode& code) {
+    if (text.size() < code.text.size()) return false;
+    for (size_t i = 0; i < code.text.size(); ++i)
+        if (code.text[i] == '?' ? text[i] < '1' || text[i] > '9' : text[i] != code.text[i]) return false;
+    return true;
+}
+
+const TextCode* FindCode(std::string_view text) {
+    const auto found = std::ranges::find_if(Codes, [text](const TextCode& code) { return StartsWith(text, code); });
+    if (found != std::end(Codes)) {
+        const bool unfinished = text.size() == found->text.size() && (found->text == "\\v[" || found->text == "\\pic[");
+        return unfinished ? nullptr : found;
+    }
+    if (text[0] != '\\') return nullptr;
+    // A letter that other codes begin with leaves the backslash as it is: "\a".
+    const bool begins = text.size() > 1 && std::ranges::any_of(Codes, [text](const TextCode& code) {
+                            return code.text[0] == '\\' && code.text[1] == text[1];
+                        });
+    return begins ? nullptr : &LoneBackslash;
+}
+
+struct FoundCode {
+    size_t position;
+    const TextCode* code;
+};
+
+std::vector<FoundCode> FindEscapeCodes(std::string_view text, bool valueCodesOnly) {
+    std::vector<FoundCode> found;
+    for (size_t at = 0; (at = text.find_first_of("\\<\r\x01", at)) != text.npos;) {
+        if (text[at] == TokenMark) {
+            at += at + 1 < text.size() ? uint8_t(text[at + 1]) + 1 : 1;
+            continue;
+        }
+        const TextCode* code = text[at] == '\r' ? &CarriageReturn : FindCode(text.substr(at));
+        const bool forNames = code && code->value != Value::None && code->value != Value::PictureText;
+        if (code && (forNames || !valueCodesOnly)) found.push_back({at, code});
+        at += code ? code->text.size() : 1;
+    }
+    return found;
+}
+
+// A text that grows at its front, since codes are worked out from the last to the first.
+class Suffix {
+public:
+    std::string_view View() const { return std::string_view(buffer).substr(start); }
+    void Drop(size_t count) { start += count; }
+    void Prepend(std::string_view text) {
+        if (text.size() > start) {
+            const size_t room = text.size() + View().size() + 64;
+            buffer.insert(0, room, '\0');
+            start += room;
+        }
+        start -= text.size();
+        text.copy(buffer.data() + start, text.size());
+    }
+
+private:
+    std::string buffer;
+    size_t start = 0;
+};
+
+std::string MakeToken(const TextCode& code, int value) {
+    std::string token = {TokenMark, char(code.TokenLength()), char(code.token)};
+    for (int digit = code.digits; digit-- > 0;) {
+        const int rest = (value + code.offset) >> (6 * digit);
+        token += char((digit == code.digits - 1 ? rest : rest & 63) + DigitBase);
+    }
+    if (code.closed) token += TokenMark;
+    return token;
+}
+
+void Report(std::string_view message, std::string_view line2 = {}, std::string_view line3 = {}) {
+    ShowErrorBox(TranslateMsg(message), line2, line3);
+}
+
+class Expander {
+public:
+    Expander(Game& game, const EscapeContext& context) : game(game), context(context) {}
+
+    std::string Expand(std::string text) {
+        insertedTexts = false;
+        text = ExpandOnce(text);
+        return insertedTexts ? ExpandOnce(text) : text;  // texts from a database may hold codes themselves
+    }
+
+private:
+    std::string ExpandOnce(std::string_view text) {
+        const std::vector<FoundCode> codes = FindEscapeCodes(text, context.valueCodesOnly);
+        if (codes.empty()) return std::string(text);
+        Suffix result;
+        // From the last to the first: a code may stand in the argument of another.
+        for (size_t i = codes.size(), end = text.size(); i-- > 0; end = codes[i].position) {
+            result.Prepend(text.substr(codes[i].position, end - codes[i].position));
+            Replace(*codes[i].code, result);
+        }
+        result.Prepend(text.substr(0, codes[0].position));
+        return std::string(result.View());
+    }
+
+    // Works out the code that the text begins with.
+    void Replace(const TextCode& code, Suffix& text) {
+        if (!code.HasArgument()) {
+            text.Drop(code.text.size());
+            if (&code != &CarriageReturn) text.Prepend(MakeToken(code, 0));
+            return;
+        }
+        const size_t open = code.text.size();
+        size_t close = text.View().find(']');
+        if (close == std::string_view::npos) {
+            Report("エラー：" + std::string(code.name) + "の「]」が見つかりません", GetErrorLocationText());
+            if (code.value == Value::Cell) return;
+            close = 1;  // the rest of the code stays as text
+        }
+        const std::string argument(text.View().substr(open, close > open ? close - open : text.npos));
+        const char set = text.View()[2];
+        const std::string result = code.value == Value::None
+                                       ? MakeToken(code, CheckNumber(code, ReadNumber(argument), close))
+                                       : GetValue(code, argument, set);
+        text.Drop(close + 1);
+        text.Prepend(result);
+    }
+
+    int CheckNumber(const TextCode& code, int number, size_t& close) const {
+        switch (code.token) {
+            case Token::Color:
+                if (number <= code.high) break;
+                Report("エラー：\\cの[]内は9999以下までしか受け付けません",
+                       DoRir::FormatText(TranslateMsg("指定色 > %d"), number), GetErrorLocationText());
+                close = 1;
+                break;
+            case Token::Face:
+                if (number < code.low || number > code.high)
+                    Report("エラー：\\fontの[ ]内の値が0～3の範囲を超えています");
+                break;
+            case Token::LetterSpacing:
+                if (game.start.testPlay && (number < code.low || number > code.high))
+                    Report("エラー：\\-の数値が-100～100の範囲を超えています", std::to_string(number),
+                           GetErrorLocationText());
+                break;
+            case Token::Speed:
+                if (number <= 0) return DefaultSpeed;
+                break;
+            default: break;
+        }
+        return std::clamp(number, code.low, code.high ? code.high : std::max(1, game.start.screenWidth));
+    }
+
+    std::string GetValue(const TextCode& code, std::string_view argument, char set) {
+        if (code.value == Value::Cell) return GetCell(Database::Kind(code.first), argument);
+        const int n = ReadNumber(argument);
+        if (code.value == Value::PictureText) return GetPictureText(game, n);
+        int64_t id = int64_t(code.first) + n;
+        bool isText = code.value == Value::Text;
+        if (code.text == "\\v?[") id += (set - '0') * 100000;
+        if (code.value == Value::EventSelf) {
+            game.state.variables.selfVariableMapId = context.map;
+            id += int64_t(context.event) * 10;
+        }
+        if (code.value == Value::CommonSelf) {
+            id += int64_t(context.commonEvent) * 100;
+            isText = IsCommonText(n);
+        }
+        using Limits = std::numeric_limits<VariableId>;
+        const auto place = VariableId(std::clamp<int64_t>(id, Limits::min(), Limits::max()));
+        return isText ? Game_VariableStore::GetString(game, place)
+                      : std::to_string(Game_VariableStore::GetInt(game, place));
+    }
+
+    // "type", "type:entry" or "type:entry:field": the name of the first two, the value of a field.
+    std::string GetCell(Database::Kind kind, std::string_view argument) {
+        const Database& database = kind == Database::User     ? game.data->userDB
+                                   : kind == Database::System ? game.data->sysDB
+                                                              : game.state.varDB;
+        int numbers[3] = {}, count = 0;
+        for (size_t at = 0; count < 3 && at != argument.npos + 1;) {
+            const size_t colon = count < 2 ? argument.find(':', at) : argument.npos;
+            numbers[count++] = ReadNumber(argument.substr(at, colon - at));
+            at = colon + 1;
+        }
+        const auto [type, entry, field] = numbers;
+        if (count == 1) return GetDBTypeName(database, type);
+        if (count == 3 && !IsDBTextField(database, type, field))
+            return std::to_string(GetDBInt(database, type, entry, field));
+        insertedTexts = true;
+        return count == 2 ? GetDBDataName(*game.data, database, type, entry)
+                          : GetDBString(database, type, entry, field);
+    }
+
+    Game& game;
+    const EscapeContext& context;
+    bool insertedTexts = false;
+};
+
+// A first line "@5" sets the face number and is no part of the message.
+void TakeFaceLine(Game& game, std::string_view& text) {
+    if (!text.starts_with('@')) return;
+    const size_t end = text.find('\n');
+    if (end == text.npos) {
+        text = {};
+        return;
+    }
+    int face = 0;
+    if (end <= 10)
+        face = ReadNumber(text.substr(1, end - 1));
+    else
+        Report("＠後に数字だけでなく、文字が入っている可能性があります");
+    Game_VariableStore::SetInt(game, SystemVariableIds, face);
+    text.remove_prefix(end + 1);
+}
+
+}  // namespace
+
+std::string ExpandEscapeCodes(Game& game, std::string_view text, const EscapeContext& context) {
+    Expander expander(game, context);
+    if (!context.message) return expander.Expand(std::string(text));
+    TakeFaceLine(game, text);
+    const Game_SystemState& system = game.state.system;
+    return expander.Expand(system.messagePrefix + std::string(text) + system.messageSuffix);
+}
+
+std::string RestoreEscapeCodes(std::string_view text) {
+    std::string restored;
+    for (size_t at = 0; at < text.size();) {
+        const size_t mark = std::min(text.find(TokenMark, at), text.size());
+        restored += text.substr(at, mark - at);
+        if (mark == text.size()) break;
+        at = mark;
+        ReadToken(text, at);
+        const TextCode* code = mark + 2 < text.size() ? FindToken(uint8_t(text[mark + 2])) : nullptr;
+        if (!code) continue;
+        if (!code->digits)
+            restored += code->token == Token::Backslash ? "\\" : code->text;
+        else if (code->TokenLength() != 5)
+            restored += text.substr(mark, at - mark);
+    }
+    return restored;
+}
+
+TokenUse ReadToken(std::string_view text, size_t& position) {
+    const std::string_view token =
+        text.substr(position, position + 1 < text.size() ? uint8_t(text[position + 1]) + 1 : 1);
+    position += token.size();
+    const TextCode* code = token.size() > 2 ? FindToken(uint8_t(token[2])) : nullptr;
+    if (!code || int(token.size()) != code->TokenLength() + 1) return {};
+    if (!code->digits) return {code->token, 0};
+    int value = 0;
+    for (int digit = 0; digit < code->digits; ++digit)
+        value = value * 64 + uint8_t(token[size_t(3 + digit)]) - DigitBase;
+    return {code->token, value - code->offset};
+}
+
+}  // namespace varn

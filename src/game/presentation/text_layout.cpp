@@ -1,0 +1,376 @@
+#include "presentation/text_layout.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "core/text.h"
+#include "data/error_report.h"
+#include "font/font.h"
+#include "font/layout.h"
+#include "game.h"
+#include "graphics/screens.h"
+#include "messages/messages.h"
+
+namespace varn {
+namespace {
+
+constexpr int RubyColor = 13;
+
+class LayoutMaker {
+public:
+    LayoutMaker(Game& game, std::string_view text, bool choices, TextLayout& out)
+        : game(game), text(text), choices(choices), out(out), version(game.data->basic.dataVersion) {
+        const bool pixelFont = game.fonts.renderPercent == 200;
+        const int zoom = game.start.screenScale;
+        scale = pixelFont ? zoom : 2 * zoom;
+        lineScale = version > 202 ? scale : pixelFont ? 1 : 2;
+        look.font.thickness = out.settings.thickness;
+        look.font.smooth = game.fonts.smooth;
+        look.shadow = out.settings.shadow;
+        look.edgeColor = look.shadowColor = GetTextColor(game, -1);
+        SetColor(0);
+        SetFontSize(out.settings.fontSize);
+    }
+
+    void Run() {
+        while (position < text.size()) {
+            if (text[position] == TokenMark)
+                Obey(ReadToken(text, position));
+            else
+                Read();
+        }
+        if (choices) out.lines.resize(size_t(std::ranges::count(text, '\n')) + 1);
+        for (const TextLine& line : out.lines) {
+            out.widest = std::max(out.widest, line.end);
+            out.size.width = std::max(out.size.width, line.width);
+            out.size.height = std::max(out.size.height, line.top + line.height);
+        }
+    }
+
+private:
+    // A character with what belongs to it.
+    std::string_view TakeCharacter() {
+        const size_t start = position;
+        DoRir::ReadCharacter(text, position);
+        position = std::max(position, start + 1);
+        return text.substr(start, position - start);
+    }
+    static int Units(std::string_view character) { return std::min(int(character.size()), 2); }
+
+    void AddStep(int needed, Token token = {}, int value = 0) {
+        out.steps.push_back({needed, int(out.characters.size()), token, value});
+    }
+
+    void Read() {
+        const std::string_view character = TakeCharacter();
+        units += Units(character);
+        if (character == "\n")
+            BreakLine();
+        else if (character != "\r")
+            AddGlyph(character);
+        AddStep(units);
+    }
+
+    void AddGlyph(std::string_view character) {
+        tracker = std::max(tracker, fontSize);
+        if (!SelectFont(fontSize, character)) return;
+        const int width = Place(character, GlyphTop());
+        const bool edgedSpace = look.font.edge && character == " ";
+        pen.x += width + (edgedSpace ? 2 : 0) - Narrowing(character);
+        hasGlyphs = true;
+        Measure();
+    }
+
+    int GlyphTop() const { return pen.y + (tracker - fontSize) * lineScale / 2; }
+    int Narrowing(std::string_view character) const {
+        const int everywhere = game.data->basic.settings[BasicInfoData::LetterSpacing];
+        return scale * letterSpacing / 2 + Units(character) * scale * everywhere / 4;
+    }
+
+    // False, and reported, when the font can't show the character.
+    bool SelectFont(int size, std::string_view character) {
+        look.font.size = size * scale / 2;
+        font = AcquireFontHandle(game, look.font);
+        if (!DoRir::IsGpuRenderingActive() || DoRir::IsFontTextureCached(font)) return true;
+        ShowErrorBox(DoRir::FormatText(TranslateMsg("次の文字がキャッシュできませんでした。サイズを小さくしてください "
+                                                    "=>　文字「%s」 フォントサイズ %d"),
+                                       character, size));
+        return false;
+    }
+
+    // Puts a character at the pen and returns its width. It joins the piece before it where the font would set it in
+    // the same place.
+    int Place(std::string_view character, int top) {
+        const int width = DoRir::GetTextWidthWithFont(character, font);
+        TextPiece* last = out.pieces.empty() ? nullptr : &out.pieces.back();
+        const bool joins =
+            pen.x == lastEnd && last->y == top && last->LooksLike(look) &&
+            DoRir::GetTextWidthWithFont(lastCharacter + std::string(character), font) == lastWidth + width;
+        if (!joins) {
+            last = &out.pieces.emplace_back(look);
+            last->line = int(lineIndex);
+            last->x = pen.x;
+            last->y = top;
+            last->begin = int(out.characters.size());
+        }
+        out.characters += character;
+        last->end = int(out.characters.size());
+        lastCharacter = character;
+        lastWidth = width;
+        lastEnd = pen.x + width;
+        return width;
+    }
+
+    // The current line reaches to the pen.
+    void Measure() {
+        TextLine& line = Line();
+        if (const int width = pen.x * 2 / scale; line.width < width) {
+            line.width = width;
+            line.end = pen.x;
+        }
+        line.top = pen.y * 2 / scale;
+        line.height = tracker;
+    }
+    TextLine& Line() {
+        if (out.lines.size() <= lineIndex) out.lines.resize(lineIndex + 1);
+        return out.lines[lineIndex];
+    }
+
+    void BreakLine() {
+        const auto& settings = game.data->basic.settings;
+        pen.x = lineStart;
+        if (version > 202 || hasGlyphs) {
+            const int height = !choices && tracker == 0 && version > 202 ? fontSize : tracker;
+            pen.y += scale * height / 2;
+        }
+        if (lineIndex < out.lines.size() && out.lines[lineIndex].height) {
+            const int tile = std::min(settings[BasicInfoData::TileSize], 32);
+            const int usual = settings[choices ? BasicInfoData::ChoiceLineSpacing : BasicInfoData::MessageLineSpacing];
+            pen.y += lineSpacing ? scale * *lineSpacing / 2 * tile / 32 : usual * tile / 32 * scale / 2;
+        }
+        ++lineIndex;
+        lastEnd = -1;
+        tracker = 0;
+        if (!choices) Line().height = tracker = fontSize;
+    }
+
+    void SetFontSize(int size) {
+        const int zoom = game.start.screenScale;
+        fontSize = std::clamp(size, zoom >= 2 ? 2 : version < 220 ? 7 : 4, 128 / zoom);
+    }
+    void SetColor(int index) {
+        const int last = GetDBDataCount(game.data->sysDB, sys::TextColors) - 1;
+        look.color = GetTextColor(game, std::min(index, last));
+    }
+    int Scaled(int distance) const { return distance * 100 / game.fonts.renderPercent; }
+
+    // A code of drawing takes no units, but is reached with the next one.
+    void Obey(const TokenUse& use) {
+        const int value = use.value;
+        AddStep(units + 1, use.token, value);
+        switch (use.token) {
+            case Token::Backslash: AddGlyph("\\"); break;
+            case Token::Color: SetColor(value); break;
+            case Token::FontSize:
+            case Token::FontSizeChange:
+                SetFontSize(use.token == Token::FontSize ? value : fontSize + value);
+                tracker = std::max(tracker, fontSize);
+                break;
+            case Token::LineHeight: tracker = value; break;
+            case Token::EdgeOn: look.font.edge = 1; break;
+            case Token::EdgeOff: look.font.edge = 0; break;
+            case Token::EdgeWidth: look.font.edge = std::clamp(value, 0, 9); break;
+            case Token::EdgeColor: look.edgeColor = GetTextColor(game, value); break;
+            case Token::LetterSpacing: letterSpacing = value; break;
+            case Token::LineSpacing: lineSpacing = value; break;
+            case Token::Face: look.font.face = std::clamp(value, 0, GameFonts::Slots - 1); break;
+            case Token::Left:
+            case Token::Centre:
+            case Token::Right: look.alignment = int(use.token) - int(Token::Left); break;
+            case Token::SmoothOn: look.font.smooth = true; break;
+            case Token::SmoothOff: look.font.smooth = false; break;
+            case Token::ShadowOn: look.shadow = std::max(1, out.settings.shadow); break;
+            case Token::ShadowOff: look.shadow = 0; break;
+            case Token::ShadowColor: look.shadowColor = GetTextColor(game, value); break;
+            case Token::MoveX: return MovePen(pen.x + Scaled(value), pen.y);
+            case Token::MoveY: return MovePen(pen.x, pen.y + Scaled(value));
+            case Token::PlaceX: return MovePen(Scaled(value), pen.y);
+            case Token::PlaceY:
+                if (version >= 220) tracker = 0;
+                return MovePen(pen.x, Scaled(value));
+            case Token::LineStart: lineStart = Scaled(value); break;
+            case Token::IconSize: iconPercent = value; break;
+            case Token::Speed: hasGlyphs = true; break;
+            case Token::Icon:
+            case Token::SharpIcon:
+                AddImage(GetTextIcon(game, value), use.token == Token::SharpIcon);
+                units += 3;
+                break;
+            case Token::Image:
+            case Token::SharpImage: {
+                const std::string_view name = TakeUntil(']');
+                units += int(name.size()) + 1;
+                AddImage(LoadGraphic(game, RestoreEscapeCodes(name)), use.token == Token::SharpImage);
+                break;
+            }
+            case Token::Ruby: AddRuby(); break;
+            default: break;  // the rest is for typing
+        }
+        out.steps.back().visible = int(out.characters.size());
+    }
+
+    void MovePen(int x, int y) {
+        pen = {x, y};
+        if (version <= 202) hasGlyphs = true;
+        Measure();
+    }
+
+    std::string_view TakeUntil(char end) {
+        const size_t start = position, found = std::min(text.find(end, position), text.size());
+        position = std::min(found + 1, text.size());
+        return text.substr(start, found - start);
+    }
+
+    void AddImage(const GraphicPtr& image, bool sharp) {
+        if (!image) return;
+        TextPiece piece = look;
+        piece.image = image;
+        piece.sharp = sharp;
+        const int width = image->size.width * iconPercent / 100, height = image->size.height * iconPercent / 100;
+        tracker = std::max(tracker, height);
+        piece.line = int(lineIndex);
+        piece.x = pen.x;
+        if (game.fonts.renderPercent == 200) {
+            const int zoom = game.start.screenScale;
+            piece.y = pen.y + (tracker - 2 * height / lineScale) * lineScale / 2;
+            piece.size = {width * lineScale / zoom, pen.y + tracker * lineScale / 2 - piece.y};
+            pen.x += scale * (2 / zoom * width) / 2;
+        } else {
+            piece.y = pen.y + tracker - height;
+            piece.size = {scale * width / 2, height + (scale - 2) * height / 2};
+            pen.x += piece.size.width;
+        }
+        pen.x -= scale * letterSpacing / 2;
+        piece.begin = int(out.characters.size());
+        out.characters += ' ';
+        piece.end = int(out.characters.size());
+        out.pieces.push_back(piece);
+        lastEnd = -1;
+        hasGlyphs = true;
+        Measure();
+    }
+
+    // "base,ruby]": small characters above the others. From version 230 on the base is typed as other characters are,
+    // and the ruby appears with its end; before, both appear at once.
+    void AddRuby() {
+        const bool typed = version >= 230;
+        tracker = std::max(tracker, fontSize);
+        Measure();
+        const size_t comma = text.find(',', position);
+        const size_t baseEnd = std::min(comma, text.size());
+        const int start = pen.x, unitsBefore = units, top = GlyphTop();
+        const size_t baseStart = position;
+        while (position < baseEnd) {
+            const std::string_view character = TakeCharacter();
+            if (!SelectFont(fontSize, character)) continue;
+            pen.x += std::max(0, Place(character, top) - Narrowing(character));
+            if (typed) AddStep(unitsBefore + int(position - baseStart) - 2);
+        }
+        if (comma == text.npos) return;
+        ++position;
+        const int baseBytes = int(position - baseStart);
+        const std::string_view ruby = TakeUntil(']');
+        PlaceRuby(ruby, start, top);
+        if (typed) {
+            units = unitsBefore + baseBytes - 3;
+            AddStep(units + 1);
+        } else {
+            units = unitsBefore + 2 * baseBytes + int(ruby.size()) + 1;
+            AddStep(unitsBefore + 1, Token::Ruby, int(position) - baseBytes);
+        }
+        hasGlyphs = true;
+        Measure();
+    }
+
+    void PlaceRuby(std::string_view ruby, int start, int top) {
+        const TextPiece lookBefore = look;
+        const DoRir::Point penBefore = pen;
+        SetColor(RubyColor);
+        if (!SelectFont(out.settings.rubySize, ruby)) return;
+        const int baseWidth = pen.x - start, width = DoRir::GetTextWidthWithFont(ruby, font);
+        top -= look.font.size;
+        if (width > baseWidth) {
+            pen.x = (pen.x + start) / 2 - width / 2;
+            Place(ruby, top);
+        } else {
+            std::vector<std::string_view> characters;
+            for (size_t at = 0, from = 0; at < ruby.size(); from = at) {
+                DoRir::ReadCharacter(ruby, at);
+                at = std::max(at, from + 1);
+                characters.push_back(ruby.substr(from, at - from));
+            }
+            const int count = int(characters.size());
+            for (int i = 0; i < count; ++i) {
+                const std::string_view character = characters[size_t(i)];
+                pen.x = start + baseWidth * i / count +
+                        (baseWidth / count - DoRir::GetTextWidthWithFont(character, font)) / 2;
+                Place(character, top);
+            }
+        }
+        look = lookBefore;
+        pen = penBefore;
+        lastEnd = -1;
+    }
+
+    Game& game;
+    const std::string_view text;
+    const bool choices;
+    TextLayout& out;
+    const int version;  // of the game's data
+    int scale = 2;      // layout units for two pixels of the base size
+    int lineScale = 2;  // the same within a line
+
+    size_t position = 0;
+    int units = 0;  // that the text so far takes to be typed
+    DoRir::Point pen;
+    size_t lineIndex = 0;
+    int tracker = 0;  // height of the line so far, pixels of the base size
+    int fontSize = 0;
+    TextPiece look;  // of what comes next
+    int font = -1;
+    int letterSpacing = 0, lineStart = 0, iconPercent = 100;
+    std::optional<int> lineSpacing;
+    bool hasGlyphs = false;
+
+    std::string lastCharacter;
+    int lastWidth = 0, lastEnd = -1;  // -1: nothing joins the last piece
+};
+
+}  // namespace
+
+bool TextPiece::LooksLike(const TextPiece& other) const {
+    return !image && alignment == other.alignment && font == other.font && color == other.color &&
+           edgeColor == other.edgeColor && shadow == other.shadow && shadowColor == other.shadowColor;
+}
+
+TextLayout::Settings CurrentTextSettings(const Game& game) {
+    const Game_SystemState& system = game.state.system;
+    return {system.messageFontSize, system.fontThickness, system.textShadow, system.rubySize, game.fonts.changes};
+}
+
+TextLayout MakeTextLayout(Game& game, std::string_view text, bool choices) {
+    TextLayout layout;
+    layout.settings = CurrentTextSettings(game);
+    LayoutMaker(game, text, choices, layout).Run();
+    return layout;
+}
+
+int GetTextColor(const Game& game, int index) {
+    const Database& database = game.data->sysDB;
+    if (index < 0 || index >= GetDBDataCount(database, sys::TextColors)) return DoRir::MakeColorCode(0, 0, 0);
+    const auto part = [&](int field) { return NumberOr(database, sys::TextColors, index, field, 0); };
+    return DoRir::MakeColorCode(part(0), part(1), part(2));
+}
+
+}  // namespace varn

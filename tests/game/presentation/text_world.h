@@ -1,0 +1,71 @@
+// A game of 320 x 240 pixels that is drawn in memory: six text colours, one icon, one image.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "game/interpreter/script_world.h"
+#include "graphics/drawing.h"
+#include "graphics/screens.h"
+#include "image/base_image.h"
+#include "image/files.h"
+#include "library.h"
+#include "platform/window.h"
+#include "support/support.h"
+#include "window/window.h"
+
+namespace varn {
+
+class TextWorld : public ScriptWorld {
+protected:
+    static constexpr int Width = 320, Height = 240;
+
+    void SetUp() override { Start(0); }
+    void Start(int graphicsApi) {
+        platform::UseHiddenDisplay();
+        DoRir::ChangeScreenMode(Width, Height, 32, 60);
+        DoRir::SelectGraphicsApi(graphicsApi);
+        ASSERT_EQ(DoRir::LibraryStartUp(), 0);
+        DoRir::SetRunInBackgroundFlag(true);
+        DoRir::SelectDrawScreen(DoRir::BackScreen);
+
+        game.start.screenWidth = Width;
+        game.start.screenHeight = Height;
+        game.start.softMode = graphicsApi == 0;
+        game.start.dataFolder = folder / "";
+        game.state.system.messageFontSize = 20;
+        game.state.system.messageDelay = 0;
+        const int colors[][3] = {{255, 255, 255}, {255, 80, 80}, {80, 255, 80}, {90, 150, 255}, {255, 220, 60}, {0, 0, 0}};
+        DBType& table = data.sysDB.types[sys::TextColors].Edit();
+        table.fields = {1000, 1001, 1002};
+        for (const auto& [red, green, blue] : colors) table.data.push_back({.numbers = {red, green, blue}});
+        table.data.resize(14, {.numbers = {200, 220, 255}});
+        SaveImage("BasicData/icon012.png", {16, 16}, 0xFFFFD040);
+        SaveImage("Picture/Flag.png", {24, 12}, 0xFFE04040);
+        SetupFontFaces(game);
+        LoadTextIcons(game);
+    }
+    void TearDown() override {
+        ReleaseGraphicCache(game);
+        ClearFontCache(game);
+        game.messageWindow = {};
+        game.choiceWindow = {};
+        DoRir::LibraryShutDown();
+        platform::UseHiddenDisplay(false);
+    }
+
+    // A box with a dark frame and one clear corner.
+    void SaveImage(std::string_view name, DoRir::Size size, uint32_t color) {
+        DoRir::BASEIMAGE image = DoRir::MakeBaseImage(size.width, size.height, DoRir::ARGB32);
+        for (int y = 0; y < size.height; ++y)
+            for (int x = 0; x < size.width; ++x) {
+                const bool frame = x == 0 || y == 0 || x == size.width - 1 || y == size.height - 1;
+                image.Row<uint32_t>(y)[x] = x + y < 5 ? 0 : frame ? 0xFF202020 : color;
+            }
+        std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
+        ASSERT_EQ(DoRir::WriteBaseImageAsPNG(folder / name, image, 1), 0);
+    }
+
+    const support::TemporaryFolder folder;
+};
+
+}  // namespace varn
