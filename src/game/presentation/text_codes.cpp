@@ -218,7 +218,7 @@ private:
             if (code.value == Value::Cell) return;
             close = 1;  // the rest of the code stays as text
         }
-        const std::string argument(text.View().substr(open, close > open ? close - open : text.npos));
+        const std::string argument(text.View().substr(open, close > open ? close - open : std::string_view::npos));
         const char set = text.View()[2];
         const std::string result = code.value == Value::None
                                        ? MakeToken(code, CheckNumber(code, ReadNumber(argument), close))
@@ -279,10 +279,11 @@ private:
                                    : kind == Database::System ? game.data->sysDB
                                                               : game.state.varDB;
         int numbers[3] = {}, count = 0;
-        for (size_t at = 0; count < 3 && at != argument.npos + 1;) {
-            const size_t colon = count < 2 ? argument.find(':', at) : argument.npos;
-            numbers[count++] = ReadNumber(argument.substr(at, colon - at));
-            at = colon + 1;
+        for (bool more = true; more && count < 3;) {
+            const size_t colon = argument.find(':');
+            numbers[count++] = ReadNumber(argument.substr(0, colon));
+            more = colon != argument.npos;
+            if (more) argument.remove_prefix(colon + 1);
         }
         const auto [type, entry, field] = numbers;
         if (count == 1) return GetDBTypeName(database, type);

@@ -1,5 +1,6 @@
 // A game of 320 x 240 pixels that is drawn in memory: six text colours, one icon, one image.
 #pragma once
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -7,7 +8,7 @@
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
 #include "image/base_image.h"
-#include "image/files.h"
+#include "image/image_file.h"
 #include "library.h"
 #include "platform/window.h"
 #include "support/support.h"
@@ -34,7 +35,8 @@ protected:
         game.start.dataFolder = folder / "";
         game.state.system.messageFontSize = 20;
         game.state.system.messageDelay = 0;
-        const int colors[][3] = {{255, 255, 255}, {255, 80, 80}, {80, 255, 80}, {90, 150, 255}, {255, 220, 60}, {0, 0, 0}};
+        const int colors[][3] = {{255, 255, 255}, {255, 80, 80},  {80, 255, 80},
+                                 {90, 150, 255},  {255, 220, 60}, {0, 0, 0}};
         DBType& table = data.sysDB.types[sys::TextColors].Edit();
         table.fields = {1000, 1001, 1002};
         for (const auto& [red, green, blue] : colors) table.data.push_back({.numbers = {red, green, blue}});

@@ -1,0 +1,118 @@
+#include "presentation/text_state.h"
+
+#include "font/font.h"
+#include "game/presentation/text_world.h"
+
+namespace varn {
+namespace {
+
+class TextStates : public TextWorld {
+protected:
+    void Show(std::string_view written, bool choices = false) {
+        text = {};
+        text.choices = choices;
+        text.SetText(ExpandEscapeCodes(game, written));
+    }
+    const TextLayout& Layout(std::string_view written, bool choices = false) {
+        Show(written, choices);
+        return text.GetLayout(game);
+    }
+    int Width(std::string_view characters, int size = 20) {
+        return DoRir::GetTextWidthWithFont(characters, AcquireFontHandle(game, {.size = size}));
+    }
+    // The characters that are there after each frame, until `frames` are over.
+    std::vector<int> Type(int frames) {
+        std::vector<int> counts;
+        for (; frames > 0; --frames) {
+            text.Type(game);
+            counts.push_back(Typed());
+        }
+        return counts;
+    }
+    int Typed() {
+        const auto& layout = text.GetLayout(game);
+        int count = 0;
+        for (const TypingStep& step : layout.steps) count = std::max(count, step.visible);
+        return text.IsTyped() ? count : -1;
+    }
+
+    TextState text;
+};
+
+TEST_F(TextStates, MeasureLines) {
+    const struct {
+        std::string text;
+        DoRir::Size size;
+    } cases[] = {
+        {"", {0, 0}},
+        {"ab", {Width("a") + Width("b"), 20}},
+        {"a\nb", {std::max(Width("a"), Width("b")), 20 + 6 + 20}},
+        {"\\space[10]a\nb", {std::max(Width("a"), Width("b")), 20 + 10 + 20}},
+        {"a\\f[30]a\nb", {Width("a") + Width("a", 30), 30 + 6 + 20}},
+        {"\\m[50]a\nb", {std::max(Width("a"), Width("b")), 50 + 6 + 20}},
+        {"a\\mx[100]", {Width("a") + 100, 20}},
+        {"\\-[2]ab", {Width("a") + Width("b") - 4, 20}},
+        {"\\i[12]", {16, 16}},
+        {"\\i[99]", {0, 0}},
+        {"\\isize[200]\\img[Picture/Flag.png]", {48, 24}},
+        {"\\E \\E", {Width(" ") + 2, 20}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        EXPECT_EQ(MeasureMessage(game, ExpandEscapeCodes(game, c.text)), c.size);
+    }
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(TextStates, GiveEmptyChoicesNoRoom) {
+    const auto& lines = Layout("a\n\nb", true).lines;
+    ASSERT_EQ(lines.size(), 3u);
+    EXPECT_EQ(lines[1].height, 0);
+    EXPECT_EQ(lines[2].top, 20 + 6);
+}
+
+TEST_F(TextStates, JoinCharactersThatStandSideBySide) {
+    EXPECT_EQ(Layout("見本の文字").pieces.size(), 1u);
+    EXPECT_EQ(Layout("見本の\\c[1]文字\n次").pieces.size(), 3u);
+}
+
+TEST_F(TextStates, AreTypedAtTheirSpeed) {
+    const struct {
+        std::string text;
+        int frames;  // until all of it is there, at two units a frame
+    } cases[] = {
+        {"abcd", 2},
+        {"ああああ", 4},
+        {"\\c[1]\\f[20]abcd", 2},
+        {"\\>abcdabcd\\<abcd", 3},
+        {"ab\\.cd", 1 + 16 + 1},
+        {"\\sp[600]abcd", 1},
+        {"ab\\sp[15]cd", 1 + 4},
+        {"\\r[漢字,かんじ]a", 3},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        Show(c.text);
+        text.speed = 60;
+        int frames = 0;
+        while (!text.IsTyped() && frames < 100) text.Type(game), ++frames;
+        EXPECT_EQ(frames, c.frames);
+    }
+}
+
+TEST_F(TextStates, WaitForAKey) {
+    Show("ab\\!cd");
+    for (int i = 0; i < 50; ++i) text.Type(game);
+    EXPECT_TRUE(text.waitsForKey);
+    EXPECT_FALSE(text.IsTyped());
+    text.waitsForKey = false;
+    for (int i = 0; i < 50; ++i) text.Type(game);
+    EXPECT_TRUE(text.IsTyped());
+
+    Show("ab\\!cd", true);
+    for (int i = 0; i < 50; ++i) text.Type(game);
+    EXPECT_TRUE(text.IsTyped());
+}
+
+}  // namespace
+}  // namespace varn

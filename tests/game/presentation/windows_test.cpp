@@ -1,0 +1,140 @@
+#include "game/presentation/text_world.h"
+
+namespace varn {
+namespace {
+
+class Windows : public TextWorld {
+protected:
+    // Frames of the game, the keys held down in the first one only.
+    void Frames(int count) {
+        for (; count > 0; --count) {
+            game.choiceWindow.Update(game);
+            game.messageWindow.Update(game);
+            game.input = {};
+        }
+    }
+    void Press(InputButton& button) {
+        button.pressed = true;
+        Frames(1);
+    }
+    void Ask(std::vector<std::string> choices) {
+        game.transient.choiceTexts = std::move(choices);
+        game.transient.choice.Ask();
+    }
+    void Say(std::string_view text) {
+        game.transient.messageText = ExpandEscapeCodes(game, text);
+        game.transient.message.Ask();
+    }
+    bool MessageOpen() const { return game.transient.message.open; }
+    bool ChoiceOpen() const { return game.transient.choice.open; }
+    int Result() const { return game.transient.choice.result; }
+};
+
+TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
+    Say("Hello\\!world");
+    Frames(60);
+    EXPECT_TRUE(MessageOpen());
+    Press(game.input.decide);  // goes on at the wait
+    EXPECT_TRUE(MessageOpen());
+    Frames(60);
+    Press(game.input.cancel);
+    EXPECT_FALSE(MessageOpen());
+    EXPECT_EQ(game.transient.messageText, "");
+
+    Say("Bye\\^");
+    Frames(60);
+    EXPECT_FALSE(MessageOpen());
+
+    Say("Closed by a script");
+    Frames(2);
+    game.transient.closeMessage = true;
+    Frames(1);
+    EXPECT_FALSE(MessageOpen());
+}
+
+TEST_F(Windows, LetChooseALine) {
+    const int down = 2, up = 8;
+    const struct {
+        std::vector<std::string> lines;
+        int start;
+        std::vector<int> moves;
+        int result;
+    } cases[] = {
+        {{"a", "b", "c"}, 0, {}, 0}, {{"a", "b", "c"}, 5, {}, 2},       {{"a", "", "c"}, 0, {down}, 2},
+        {{"a", "", "c"}, 1, {}, 2},  {{"a", "b", "c"}, 0, {up, up}, 1},
+    };
+    for (const auto& c : cases) {
+        game.state.system.choiceStart = c.start;
+        Ask(c.lines);
+        Frames(10);
+        EXPECT_EQ(game.state.system.choiceStart, 0);
+        for (const int move : c.moves) {
+            game.input.dirVerticalRepeat = move;
+            Frames(1);
+        }
+        EXPECT_EQ(game.transient.choiceLine, c.result);
+        Press(game.input.decide);
+        EXPECT_FALSE(ChoiceOpen());
+        EXPECT_EQ(Result(), c.result);
+        EXPECT_EQ(game.transient.choiceLine, -1);
+    }
+}
+
+TEST_F(Windows, LeaveChoicesAsTheScriptAllows) {
+    const struct {
+        int cancel, options;
+        void (*press)(Game&);
+        int result;  // -1: nothing happens
+    } cases[] = {
+        {-1, 0, [](Game& game) { game.input.cancel.pressed = true; }, -1},
+        {97, 0, [](Game& game) { game.input.cancel.pressed = true; }, 97},
+        {-1, 0, [](Game& game) { game.input.sides[game.input.Left].pressed = true; }, -1},
+        {-1, 1, [](Game& game) { game.input.sides[game.input.Left].pressed = true; }, 98},
+        {-1, 2, [](Game& game) { game.input.sides[game.input.Right].pressed = true; }, 99},
+        {-1, 0, [](Game& game) { game.transient.closeChoice = true; }, 0},
+        {-1, 4, [](Game& game) { game.transient.closeChoice = true; }, 100},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.result);
+        game.transient.choiceCancel = c.cancel;
+        game.transient.choiceOptions = c.options;
+        Ask({"a", "b"});
+        Frames(10);
+        c.press(game);
+        Frames(1);
+        EXPECT_EQ(ChoiceOpen(), c.result == -1);
+        if (c.result != -1) {
+            EXPECT_EQ(Result(), c.result);
+        }
+        game.choiceWindow.Reset(game);
+    }
+}
+
+TEST_F(Windows, HoldAMessageForItsChoices) {
+    Say("Well\\.\\.?");
+    game.transient.messageHeld = true;
+    Ask({"Yes", "No"});
+    Frames(20);
+    EXPECT_EQ(game.transient.choiceLine, -1);  // the message is still being typed
+    Frames(60);
+    EXPECT_EQ(game.transient.choiceLine, 0);
+    Press(game.input.decide);
+    EXPECT_FALSE(ChoiceOpen());
+    EXPECT_FALSE(MessageOpen());
+}
+
+TEST_F(Windows, FollowTheMouse) {
+    game.state.system.mouseOperatesWindows = true;
+    game.state.system.choiceX = 100;
+    game.state.system.choiceY = 50;
+    Ask({"first", "second"});
+    Frames(10);
+    game.input.mouseX = 100;
+    game.input.mouseY = 50 + 14 + 26 + 10;  // margin, first line, half of the second
+    game.input.mouseButtons[0].pressed = true;
+    Frames(1);
+    EXPECT_EQ(Result(), 1);
+}
+
+}  // namespace
+}  // namespace varn
