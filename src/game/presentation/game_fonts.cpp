@@ -106,8 +106,8 @@ void LoadTextIcons(Game& game) {
     } else {
         for (const platform::FolderEntry& entry : platform::ListFolder(game.start.dataFolder + folder)) {
             const std::u32string name = platform::FoldName(entry.name);
-            const std::u32string_view start = U"icon", end = U".png";
-            if (name.size() <= 12 && name.size() >= 8 && name.starts_with(start) && name.ends_with(end))
+            if (name.size() >= 8 && name.size() <= 12 && name.starts_with(platform::FoldName("icon")) &&
+                name.ends_with(platform::FoldName(".png")))
                 add(entry.name, false);
         }
     }

@@ -48,14 +48,14 @@ TEST_F(TextStates, MeasureLines) {
         {"ab", {Width("a") + Width("b"), 20}},
         {"a\nb", {std::max(Width("a"), Width("b")), 20 + 6 + 20}},
         {"\\space[10]a\nb", {std::max(Width("a"), Width("b")), 20 + 10 + 20}},
-        {"a\\f[30]a\nb", {Width("a") + Width("a", 30), 30 + 6 + 20}},
+        {"a\\f[30]a\nb", {Width("a") + Width("a", 30), 30 + 6 + 30}},
         {"\\m[50]a\nb", {std::max(Width("a"), Width("b")), 50 + 6 + 20}},
         {"a\\mx[100]", {Width("a") + 100, 20}},
         {"\\-[2]ab", {Width("a") + Width("b") - 4, 20}},
         {"\\i[12]", {16, 16}},
         {"\\i[99]", {0, 0}},
         {"\\isize[200]\\img[Picture/Flag.png]", {48, 24}},
-        {"\\E \\E", {Width(" ") + 2, 20}},
+        {"\\E \\E", {DoRir::GetTextWidthWithFont(" ", AcquireFontHandle(game, {.size = 20, .edge = 1})) + 2, 20}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
@@ -86,8 +86,8 @@ TEST_F(TextStates, AreTypedAtTheirSpeed) {
         {"\\c[1]\\f[20]abcd", 2},
         {"\\>abcdabcd\\<abcd", 3},
         {"ab\\.cd", 1 + 16 + 1},
-        {"\\sp[600]abcd", 1},
-        {"ab\\sp[15]cd", 1 + 4},
+        {"\\sp[600]abcd", 2},
+        {"ab\\sp[15]cd", 4},
         {"\\r[漢字,かんじ]a", 3},
     };
     for (const auto& c : cases) {

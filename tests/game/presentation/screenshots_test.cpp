@@ -1,0 +1,112 @@
+// Whole messages and choices as players see them, beside kept pictures. A test that fails writes what it saw beside the
+// test programs: when that is right, it becomes the kept picture.
+#include <cstdlib>
+
+#include "files/streams.h"
+#include "game/presentation/text_world.h"
+
+namespace varn {
+namespace {
+
+struct Scene {
+    const char* name;
+    int frames;  // of typing
+    const char* message;
+    std::vector<std::string> choices;
+};
+
+const Scene Scenes[] = {
+    {"message_japanese",
+     400,
+     "\\r[灯台,とうだい]の\\c[4]油\\i[12]\\c[0]が切れた。\n"
+     "\\E\\c[1]急いで\\N\\c[0]\\f[28]運んで\\f[20]くれ！\\.\n"
+     "<C>\\cE[3]\\wE[2]港灯\\N \\img[Picture/Flag.png]\n"
+     "<R>\\sh+影の\\sh-文字",
+     {}},
+    {"message_english",
+     400,
+     "The \\r[lamp,light] needs \\c[4]oil\\i[12]\\c[0].\n"
+     "\\E\\c[1]Hurry,\\N\\c[0] \\f[28]bring\\f[20] it up!\\.\n"
+     "<C>\\cE[3]\\wE[2]Harbour\\N \\img[Picture/Flag.png]\n"
+     "<R>\\sh+a shadow\\sh- and \\A-hard\\A+ dots",
+     {}},
+    {"message_half_typed", 5, "The \\r[lamp,light] needs \\c[4]oil\\i[12]\\c[0].\n\\c[1]Hurry!", {}},
+    {"choices", 30, "Which way?", {"To the \\c[3]pier", "", "灯台へ"}},
+};
+
+class Screenshots : public TextWorld, public testing::WithParamInterface<Scene> {
+protected:
+    DoRir::BASEIMAGE Play(const Scene& scene) {
+        SaveImage("Window/Frame.png", {12, 12}, 0xC0303860);
+        SaveImage("Window/Cursor.png", {12, 12}, 0x60FFE080);
+        SaveImage("Window/Skin.png", {8, 8}, 0xFFFFA000);
+        DBType& windows = data.sysDB.types[sys::WindowImages].Edit();
+        windows.fields = {2000, 1000};
+        for (const char* name : {"Window/Skin.png", "Window/Frame.png", "Window/Cursor.png"})
+            windows.data.push_back({.numbers = {1}, .texts = {name}});
+        game.messageWindow.LoadGraphics(game);
+        game.choiceWindow.LoadGraphics(game);
+
+        Game_SystemState& system = game.state.system;
+        system.messageY = 100;
+        system.waitCursorX = Width / 2;
+        system.waitCursorY = 120;
+        system.choiceX = Width / 2;
+        system.choiceY = 20;
+        game.transient.messageText = ExpandEscapeCodes(game, scene.message, {.message = true});
+        game.transient.message.Ask();
+        if (!scene.choices.empty()) {
+            game.transient.messageHeld = true;
+            game.transient.choiceTexts = scene.choices;
+            for (std::string& choice : game.transient.choiceTexts) choice = ExpandEscapeCodes(game, choice);
+        }
+        for (int frame = 0; frame < scene.frames; ++frame) {
+            game.choiceWindow.Update(game);
+            game.messageWindow.Update(game);
+        }
+        DoRir::ClearWholeDrawScreen();
+        DoRir::RenderBox(0, 0, Width, Height, DoRir::MakeColorCode(50, 70, 90), true);
+        game.messageWindow.Draw(game);
+        game.choiceWindow.Draw(game);
+        DoRir::BASEIMAGE screen = DoRir::MakeBaseImage(Width, Height, DoRir::XRGB32);
+        EXPECT_EQ(DoRir::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen), 0);
+        return screen;
+    }
+    // Fonts may be hinted a little differently elsewhere: a few pixels count for nothing.
+    static int CountDifferent(const DoRir::BASEIMAGE& one, const DoRir::BASEIMAGE& other) {
+        int count = 0;
+        for (int y = 0; y < Height; ++y)
+            for (int x = 0; x < Width; ++x)
+                for (int shift = 0; shift < 24; shift += 8) {
+                    const int difference =
+                        int(one.Row<uint32_t>(y)[x] >> shift & 255) - int(other.Row<uint32_t>(y)[x] >> shift & 255);
+                    if (std::abs(difference) <= 32) continue;
+                    ++count;
+                    break;
+                }
+        return count;
+    }
+};
+
+TEST_P(Screenshots, AreAsKept) {
+    const Scene& scene = GetParam();
+    const DoRir::BASEIMAGE screen = Play(scene);
+    const std::string name = std::string(scene.name) + ".png";
+    const auto file = DoRir::LoadWholeFile(std::string(PICTURES "/") + name);
+    auto kept = file ? DoRir::LoadBaseImage(*file) : std::nullopt;
+    int different = Width * Height;
+    if (kept && kept->width == Width && kept->height == Height) {
+        DoRir::BASEIMAGE same = DoRir::MakeBaseImage(Width, Height, DoRir::XRGB32);
+        DoRir::BltBaseImage(*kept, {0, 0, Width, Height}, same, {0, 0});
+        different = CountDifferent(screen, same);
+    }
+    if (different > 40) DoRir::WriteBaseImageAsPNG(name, screen, 9);
+    EXPECT_LE(different, 40) << "see " << name;
+    EXPECT_TRUE(reports.empty());
+}
+
+INSTANTIATE_TEST_SUITE_P(, Screenshots, testing::ValuesIn(Scenes),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
+}  // namespace varn
