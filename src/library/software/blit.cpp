@@ -5,6 +5,7 @@
 #include "software/draw.h"
 #include "software/pixel_areas.h"
 #include "software/pixels.h"
+#include "software/texels.h"
 
 namespace DoRir {
 
@@ -41,26 +42,6 @@ struct Scale {
     }
 };
 
-template <class Pixel>
-void Gather(void* run, const uint8_t* row, const int* columns, int count) {
-    for (int i = 0; i < count; ++i) static_cast<Pixel*>(run)[i] = reinterpret_cast<const Pixel*>(row)[columns[i]];
-}
-void Gather(void* run, const uint8_t* row, const int* columns, int count, int texelSize) {
-    switch (texelSize) {
-        case 1: return Gather<uint8_t>(run, row, columns, count);
-        case 2: return Gather<uint16_t>(run, row, columns, count);
-        default: return Gather<uint32_t>(run, row, columns, count);
-    }
-}
-
-DrawPixelArea* FindShortWay(const MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend) {
-    const MemImgData &to = *target.data, &from = *source.data;
-    if (blend || to.pixelKind != 1 || from.pixelKind != 1 || to.hasPalette || from.hasPalette || to.hasAlpha ||
-        &to == &from)
-        return nullptr;
-    return pixelAreaDraws[from.hasAlpha][trans && from.hasKeyColor];
-}
-
 void BlitRuns(const PixelRule& rule, MEMIMG& target, const MEMIMG& source, Rect area, Point position,
               const MEMIMG* blend) {
     PixelRun run;
@@ -81,7 +62,7 @@ void MemImgBlit(MEMIMG& target, const MEMIMG& source, int x, int y, bool trans, 
                        int(std::min(int64_t(x) + size.width, int64_t(clip.right))),
                        int(std::min(int64_t(y) + size.height, int64_t(clip.bottom)))};
     if (area.IsEmpty()) return;
-    if (DrawPixelArea* draw = FindShortWay(target, source, trans, blend))
+    if (DrawPixelArea* draw = FindPixelAreaDraw(target, source, trans, blend))
         return draw({target.At(area.left, area.top), source.At(area.left - x, area.top - y), target.data->rowBytes,
                      source.data->rowBytes, area.Width(), area.Height(), source.data->keyColor,
                      uint32_t(drawState.blendParam)});
@@ -96,35 +77,29 @@ void MemImgBlitScaled(MEMIMG& target, const MEMIMG& source, Rect place, bool tra
     if (horizontal.place == source.width && vertical.place == source.height && !horizontal.mirrored &&
         !vertical.mirrored)
         return MemImgBlit(target, source, place.left, place.top, trans, blend);
-    PixelRule rule;
-    if (!ChoosePixelRule(rule, target, source, trans, blend, Walk::ScaledBlit)) return;
+    TexelPen pen(target, source, trans, blend, Walk::ScaledBlit);
+    if (!pen) return;
 
     const Rect clip = GetMemImgClip(target);
     const Size size = ReadableSize(source, blend);
     const auto [left, right] = horizontal.Visible(clip.left, clip.right, size.width);
     const auto [top, bottom] = vertical.Visible(clip.top, clip.bottom, size.height);
 
-    std::array<int, LongestRun> columns;
-    std::array<uint32_t, LongestRun> texels;
+    std::array<uint32_t, LongestRun> columns, texels;
     std::array<uint8_t, LongestRun> ruleImage;
-    PixelRun run;
-    // Columns in blocks, and each block down all rows: neighbours that show the same texels share the first stage.
-    const int rowsAtOnce = rule.longestRun > 1 ? bottom - top : 1;
+    // Columns in blocks, and each block down all rows: neighbours that show the same texels are drawn together.
+    const int rowsAtOnce = pen.LongestRun() > 1 ? bottom - top : 1;
     for (int firstRow = top; firstRow < bottom; firstRow += rowsAtOnce)
-        for (int column = left; column < right; column += rule.longestRun) {
-            const int count = std::min(right - column, rule.longestRun);
-            for (int i = 0; i < count; ++i) columns[i] = horizontal.TexelAt(column + i);
-            int prepared = -1;
-            for (int row = firstRow; row < firstRow + rowsAtOnce; ++row) {
-                if (const int texelRow = vertical.TexelAt(row); texelRow != prepared) {
-                    Gather(texels.data(), source.At(0, texelRow), columns.data(), count,
-                           source.data->format->bytesPerPixel);
-                    if (blend) Gather(ruleImage.data(), blend->At(0, texelRow), columns.data(), count, 1);
-                    rule.Prepare(run, reinterpret_cast<uint8_t*>(texels.data()), blend ? ruleImage.data() : nullptr,
-                                 count);
-                    prepared = texelRow;
-                }
-                rule.Blend(target.At(column, row), run, count);
+        for (int column = left; column < right; column += pen.LongestRun()) {
+            const int count = std::min(right - column, pen.LongestRun());
+            for (int i = 0; i < count; ++i) columns[i] = uint32_t(horizontal.TexelAt(column + i));
+            for (int row = firstRow, next; row < firstRow + rowsAtOnce; row = next) {
+                const int texelRow = vertical.TexelAt(row);
+                for (next = row + 1; next < firstRow + rowsAtOnce && vertical.TexelAt(next) == texelRow;) ++next;
+                GatherRow(texels.data(), source.At(0, texelRow), source.width, source.data->format->bytesPerPixel,
+                          columns.data(), count);
+                if (blend) GatherTexels(ruleImage.data(), blend->At(0, texelRow), 1, columns.data(), count);
+                pen.Draw(column, row, count, next - row, texels.data(), blend ? ruleImage.data() : nullptr);
             }
         }
 }

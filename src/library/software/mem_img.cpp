@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 #include <new>
+#include <utility>
 
 #include "image/convert.h"
 
@@ -100,16 +101,34 @@ int CopyMemImgRect(MEMIMG& target, const MEMIMG& source, Rect area, Point positi
     return BltBaseImage(ViewOfMemImg(source), area, view, position);
 }
 
+template <class Pixel>
+static void FillRows(uint8_t* row, int rowBytes, Size size, uint32_t color) {
+    size_t length = size_t(size.width);
+    if (length * sizeof(Pixel) == size_t(rowBytes)) length *= size_t(std::exchange(size.height, 1));
+    for (; size.height > 0; --size.height, row += rowBytes) {
+        auto* pixels = reinterpret_cast<Pixel*>(row);
+#ifdef __x86_64__
+        // The processor's own way: it doesn't read the memory first.
+        if (sizeof(Pixel) == 4 && length >= 256) {
+            size_t count = length;
+            asm volatile("rep stosl" : "+D"(pixels), "+c"(count) : "a"(color) : "memory");
+            continue;
+        }
+#endif
+        std::fill_n(pixels, length, Pixel(color));
+    }
+}
+
 void FillMemImg(MEMIMG& image, Rect area, uint32_t color) {
     if (!image.data) return;
     ClipRectToRect(area, image.Bounds());
-    for (int y = area.top; y < area.bottom; ++y) {
-        uint8_t* row = image.At(area.left, y);
-        switch (image.data->format->bytesPerPixel) {
-            case 1: std::fill_n(row, area.Width(), uint8_t(color)); break;
-            case 2: std::fill_n(reinterpret_cast<uint16_t*>(row), area.Width(), uint16_t(color)); break;
-            case 4: std::fill_n(reinterpret_cast<uint32_t*>(row), area.Width(), color); break;
-        }
+    if (area.IsEmpty()) return;
+    uint8_t* first = image.At(area.left, area.top);
+    const Size size = {area.Width(), area.Height()};
+    switch (image.data->format->bytesPerPixel) {
+        case 1: return FillRows<uint8_t>(first, image.data->rowBytes, size, color);
+        case 2: return FillRows<uint16_t>(first, image.data->rowBytes, size, color);
+        case 4: return FillRows<uint32_t>(first, image.data->rowBytes, size, color);
     }
 }
 

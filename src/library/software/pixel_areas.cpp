@@ -6,29 +6,12 @@
 #endif
 
 #include "core/versions.h"
+#include "software/lanes.h"
+#include "software/pixels.h"
 
 namespace DoRir {
 
 namespace {
-
-// Some pixels, worked on together: as words, or as 16-bit halves when products of two bytes are enough.
-template <int count>
-struct Lanes;
-template <>
-struct Lanes<4> {
-    using Words [[gnu::vector_size(16)]] = uint32_t;
-    using Halves [[gnu::vector_size(16)]] = uint16_t;
-};
-template <>
-struct Lanes<8> {
-    using Words [[gnu::vector_size(32)]] = uint32_t;
-    using Halves [[gnu::vector_size(32)]] = uint16_t;
-};
-template <>
-struct Lanes<16> {
-    using Words [[gnu::vector_size(64)]] = uint32_t;
-    using Halves [[gnu::vector_size(64)]] = uint16_t;
-};
 
 // One bit for each pixel whose masked bits have this value. Most of a sprite is empty or opaque for many pixels on end:
 // a look at the bits saves the work on them.
@@ -234,20 +217,31 @@ constexpr Versions<DrawPixelArea> VersionsOfArea = {
 #endif
 };
 
+// By whether the source has alpha, and whether transparency counts.
+DrawPixelArea* draws[2][2];
+
 }  // namespace
 
-DrawPixelArea* pixelAreaDraws[2][2];
+DrawPixelArea* FindPixelAreaDraw(const MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend) {
+    const MemImgData &to = *target.data, &from = *source.data;
+    if (blend || to.pixelKind != 1 || from.pixelKind != 1 || to.hasPalette || from.hasPalette || to.hasAlpha ||
+        &to == &from)
+        return nullptr;
+    return draws[from.hasAlpha][trans && from.hasKeyColor];
+}
 
-void ChoosePixelAreaDraws(const MemImgDrawState& state, int version) {
-    const auto set = [version](const auto& plain, const auto& keyed, const auto& alpha, const auto& alphaTrans) {
-        pixelAreaDraws[0][0] = plain[version];
-        pixelAreaDraws[0][1] = keyed[version];
-        pixelAreaDraws[1][0] = alpha[version];
-        pixelAreaDraws[1][1] = alphaTrans[version];
+bool IsCopy(DrawPixelArea* draw) { return draw == VersionsOfArea<Copy>[pixelVersion]; }
+
+void ChoosePixelAreaDraws() {
+    const auto set = [](const auto& plain, const auto& keyed, const auto& alpha, const auto& alphaTrans) {
+        draws[0][0] = plain[pixelVersion];
+        draws[0][1] = keyed[pixelVersion];
+        draws[1][0] = alpha[pixelVersion];
+        draws[1][1] = alphaTrans[pixelVersion];
     };
     constexpr Versions<DrawPixelArea> None = {};
-    const int mode = state.blendMode, parameter = state.blendParam;
-    if (state.bright != 0xFFFFFF) {
+    const int mode = drawState.blendMode, parameter = drawState.blendParam;
+    if (drawState.bright != 0xFFFFFF) {
         set(None, None, None, None);
     } else if (mode == 0 || (mode == 1 && parameter == 255)) {
         set(VersionsOfArea<Copy>, VersionsOfArea<CopyKeyed>, VersionsOfArea<Copy>, VersionsOfArea<CopyAlpha>);

@@ -17,9 +17,9 @@ struct PixelArea {  // a rectangle of both images
 };
 using DrawPixelArea = void(const PixelArea&);
 
-// What the draw state makes of a plain blit: by whether the source has alpha, and whether transparency counts. Null
-// where the short way doesn't reach.
-extern DrawPixelArea* pixelAreaDraws[2][2];
-void ChoosePixelAreaDraws(const MemImgDrawState& state, int version);
+// For texels that are drawn as they lie, or copied out of their image. Null where the short way doesn't reach.
+DrawPixelArea* FindPixelAreaDraw(const MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend);
+bool IsCopy(DrawPixelArea* draw);  // all texels as they are
+void ChoosePixelAreaDraws();       // the draw state or the version in use has changed
 
 }  // namespace DoRir

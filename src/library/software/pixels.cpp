@@ -10,6 +10,7 @@
 namespace DoRir {
 
 MemImgDrawState drawState;
+int pixelVersion = LimitPixelInstructions(2);
 
 namespace {
 
@@ -172,8 +173,6 @@ struct Functions {
     };
 };
 
-int version = LimitPixelInstructions(2);
-
 // What textured and flat draws share: whether the target can be drawn into, the blend mode and its short cuts.
 std::optional<Blending> ChooseBlending(PixelRule& rule, const MEMIMG& target, bool fromPalette) {
     if (!target.data || target.data->pixelKind > 1 || target.data->hasPalette || target.data->hasAlpha) return {};
@@ -196,8 +195,8 @@ std::optional<Blending> ChooseBlending(PixelRule& rule, const MEMIMG& target, bo
 
 template <class Format>
 void TakeFunctions(PixelRule& rule, Texel texel, Blending blending, bool weighted) {
-    rule.prepare = Functions<Format>::prepare[int(texel)][version];
-    rule.blend = Functions<Format>::blend[int(blending)][weighted][version];
+    rule.prepare = Functions<Format>::prepare[int(texel)][pixelVersion];
+    rule.blend = Functions<Format>::blend[int(blending)][weighted][pixelVersion];
 }
 
 }  // namespace
@@ -246,19 +245,27 @@ FlatPen::FlatPen(MEMIMG& target, uint32_t color, bool exactBrightness) : clip(Ge
     target.data->pixelKind == 1 ? take(Xrgb32{}) : take(Rgb565{});
     run.colorMemory.fill(color ^ rule.invert);
     run.colors = run.colorMemory.data();
+    fills = *blending == Blending::Store;
+}
+
+void FlatPen::Box(Rect area) {
+    ClipRectToRect(area, clip);
+    if (fills) return FillMemImg(target, area, run.colors[0]);
+    for (int y = area.top; y < area.bottom; ++y)
+        for (int x = area.left; x < area.right; x += LongestRun)
+            rule.Blend(target.At(x, y), run, std::min(area.right - x, LongestRun));
 }
 
 void FlatPen::Span(int64_t y, int64_t x1, int64_t x2) {
     if (y < clip.top || y >= clip.bottom) return;
-    int x = int(std::max<int64_t>(x1, clip.left));
-    const int end = int(std::min<int64_t>(x2, clip.right));
-    for (; x < end; x += LongestRun) rule.Blend(target.At(x, int(y)), run, std::min(end - x, LongestRun));
+    Box({int(std::clamp<int64_t>(x1, clip.left, clip.right)), int(y),
+         int(std::clamp<int64_t>(x2, clip.left, clip.right)), int(y) + 1});
 }
 
 int LimitPixelInstructions(int highest) {
-    version = std::min(highest, BestVersion());
-    ChoosePixelAreaDraws(drawState, version);
-    return version;
+    pixelVersion = std::min(highest, BestVersion());
+    ChoosePixelAreaDraws();
+    return pixelVersion;
 }
 
 void SetMemImgClipRect(Rect clip) { drawState.clip = clip; }
@@ -266,12 +273,12 @@ void SetMemImgClipRect(Rect clip) { drawState.clip = clip; }
 void SetMemImgDrawBlendMode(int mode, int parameter) {
     drawState.blendMode = mode;
     drawState.blendParam = std::clamp(parameter, 0, 255);
-    ChoosePixelAreaDraws(drawState, version);
+    ChoosePixelAreaDraws();
 }
 
 void SetMemImgDrawBright(uint32_t bright) {
     drawState.bright = bright & 0xFFFFFF;
-    ChoosePixelAreaDraws(drawState, version);
+    ChoosePixelAreaDraws();
 }
 
 void BuildMemImgBlendBorderTable(int border, int range) {

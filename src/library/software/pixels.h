@@ -68,18 +68,21 @@ class FlatPen {
 public:
     FlatPen(MEMIMG& target, uint32_t color, bool exactBrightness = false);
     explicit operator bool() const { return rule.blend; }  // false: there is nothing to draw
-    void Span(int64_t y, int64_t x1, int64_t x2);          // x2 is left out
+    void Box(Rect area);
+    void Span(int64_t y, int64_t x1, int64_t x2);  // x2 is left out
     void Point(int64_t x, int64_t y) { Span(y, x, x + 1); }
     const Rect clip;
 
 private:
     MEMIMG& target;
     PixelRule rule;
+    bool fills = false;  // nothing below shows through
     PixelRun run;
 };
 
 // The processor's own versions of the loops: 0 plain, 1 AVX2, 2 AVX-512. All give the same pixels. Returns what is in
 // use from now on, never more than the processor can.
 int LimitPixelInstructions(int highest);
+extern int pixelVersion;  // that is in use
 
 }  // namespace DoRir

@@ -72,9 +72,8 @@ void MemImgFillBox(MEMIMG& target, Rect area, uint32_t color) {
     FlatPen pen(target, color);
     if (!pen) return;
     if (area.left > area.right) std::swap(area.left, area.right);
-    const auto [top, bottom] = std::minmax(area.top, area.bottom);
-    for (int y = std::max(top, pen.clip.top); y < std::min(bottom, pen.clip.bottom); ++y)
-        pen.Span(y, area.left, area.right);
+    if (area.top > area.bottom) std::swap(area.top, area.bottom);
+    pen.Box(area);
 }
 
 void MemImgDrawLine(MEMIMG& target, int x1, int y1, int x2, int y2, uint32_t color) {

@@ -5,7 +5,8 @@
 #include <utility>
 
 #include "core/math.h"
-#include "software/pixels.h"
+#include "core/versions.h"
+#include "software/texels.h"
 
 namespace DoRir {
 
@@ -30,40 +31,44 @@ struct TexelWalk {  // along a row of the target
 
 // The steps during which a position stays from 0 up to `limit`.
 std::pair<int64_t, int64_t> StepsInside(Fixed position, Fixed step, Fixed limit, int64_t count) {
+    const auto isInside = [limit](Fixed p) { return p >= 0 && p < limit; };
+    if (isInside(position) && isInside(position + (count - 1) * step)) return {0, count};  // most often
     if (step < 0) position = limit - 1 - position, step = -step;
     if (step == 0) return {0, position >= 0 && position < limit ? count : 0};
     const auto stepsTo = [&](Fixed distance) { return distance <= 0 ? 0 : std::min((distance - 1) / step + 1, count); };
     return {stepsTo(-position), stepsTo(limit - position)};
 }
 
-template <class Texel>
-void Gather(void* run, const MEMIMG& image, TexelWalk walk, int count) {
-    const uint8_t* pixels = image.pixels;
-    const ptrdiff_t rowBytes = image.data->rowBytes;
-    for (int i = 0; i < count; ++i, walk.u += walk.du, walk.v += walk.dv)
-        static_cast<Texel*>(run)[i] =
-            reinterpret_cast<const Texel*>(pixels + (walk.v >> FractionBits) * rowBytes)[walk.u >> FractionBits];
+// Where the texels lie. Positions inside an image fit into 32 bits up to 16384 pixels a side, and what overflows on the
+// way there comes back.
+template <class Position>
+void FindPlaces(uint32_t* places, const TexelWalk& walk, uint32_t rowLength, int count) {
+    const Position u = Position(walk.u), v = Position(walk.v), du = Position(walk.du), dv = Position(walk.dv);
+    for (int i = 0; i < count; ++i)
+        places[i] = uint32_t((v + Position(i) * dv) >> FractionBits) * rowLength +
+                    uint32_t((u + Position(i) * du) >> FractionBits);
 }
+constexpr auto FindNearPlaces = VersionsOf<FindPlaces<uint32_t>>;
 
-void DrawRow(const PixelRule& rule, PixelRun& run, uint8_t* target, const Texture& texture, TexelWalk walk, int count) {
+void DrawRow(TexelPen& pen, int x, int y, const Texture& texture, TexelWalk walk, int count) {
     const auto [firstU, lastU] = StepsInside(walk.u, walk.du, texture.width, count);
     const auto [firstV, lastV] = StepsInside(walk.v, walk.dv, texture.height, count);
     const int first = int(std::max(firstU, firstV)), last = int(std::min(lastU, lastV));
-    std::array<uint32_t, LongestRun> texels;
+    std::array<uint32_t, LongestRun> places, texels;
     std::array<uint8_t, LongestRun> ruleImage;
-    const int pixelSize = texture.image.data->pixelKind ? 4 : 2;
-    for (int x = first; x < last; x += rule.longestRun) {
-        const int length = std::min(last - x, rule.longestRun);
-        const TexelWalk here = walk.After(x);
-        switch (texture.image.data->format->bytesPerPixel) {
-            case 1: Gather<uint8_t>(texels.data(), texture.image, here, length); break;
-            case 2: Gather<uint16_t>(texels.data(), texture.image, here, length); break;
-            default: Gather<uint32_t>(texels.data(), texture.image, here, length);
-        }
-        if (texture.blend) Gather<uint8_t>(ruleImage.data(), *texture.blend, here, length);
-        rule.Prepare(run, reinterpret_cast<uint8_t*>(texels.data()), texture.blend ? ruleImage.data() : nullptr,
-                     length);
-        rule.Blend(target + ptrdiff_t(x) * pixelSize, run, length);
+    const auto gather = [&](void* run, const MEMIMG& image, const TexelWalk& here, int length) {
+        const int texelSize = image.data->format->bytesPerPixel;
+        const auto find =
+            std::max(texture.width, texture.height) >> 32 ? FindPlaces<uint64_t> : FindNearPlaces[pixelVersion];
+        find(places.data(), here, uint32_t(image.data->rowBytes / texelSize), length);
+        GatherTexels(run, image.pixels, texelSize, places.data(), length);
+    };
+    for (int i = first; i < last; i += pen.LongestRun()) {
+        const int length = std::min(last - i, pen.LongestRun());
+        uint32_t* run = pen.RunAt(x + i, y, texels.data());
+        gather(run, texture.image, walk.After(i), length);
+        if (texture.blend) gather(ruleImage.data(), *texture.blend, walk.After(i), length);
+        pen.Draw(x + i, y, length, 1, run, texture.blend ? ruleImage.data() : nullptr);
     }
 }
 
@@ -146,8 +151,8 @@ void MemImgDrawTriangle(MEMIMG& target, const MEMIMG* source, const std::array<M
         return;
     }
 
-    PixelRule rule;
-    if (!ChoosePixelRule(rule, target, *source, trans, blend, Walk::Turned)) return;
+    TexelPen pen(target, *source, trans, blend, Walk::Turned);
+    if (!pen) return;
     const auto perPixel = [&](int64_t first, int64_t second) {
         return Fixed(TruncateToInt(double(first - second) * One / double(area)));
     };
@@ -155,10 +160,9 @@ void MemImgDrawTriangle(MEMIMG& target, const MEMIMG* source, const std::array<M
     const Fixed uByX = perPixel(du2 * dy1, du1 * dy2), uByY = perPixel(du1 * dx2, du2 * dx1);
     const Fixed vByX = perPixel(dv2 * dy1, dv1 * dy2), vByY = perPixel(dv1 * dx2, dv2 * dx1);
     const Texture texture{*source, blend};
-    PixelRun run;
     eachRow(GetMemImgClip(target), [&](int y, int first, int last) {
         const int64_t right = first - a.x, down = y - a.y;
-        DrawRow(rule, run, target.At(first, y), texture,
+        DrawRow(pen, first, y, texture,
                 {a.u * One + right * uByX + down * uByY, a.v * One + right * vByX + down * vByY, uByX, vByX},
                 last - first);
     });
@@ -177,8 +181,8 @@ void MemImgBlitQuad(MEMIMG& target, const MEMIMG& source, const std::array<Point
 void MemImgBlitRotated(MEMIMG& target, const MEMIMG& source, const MemImgRotation& rotation, bool trans,
                        const MEMIMG* blend) {
     const float scaleX = rotation.scaleX, scaleY = rotation.scaleY;
-    PixelRule rule;
-    if (scaleX == 0 || scaleY == 0 || !ChoosePixelRule(rule, target, source, trans, blend, Walk::Turned)) return;
+    TexelPen pen(target, source, trans, blend, Walk::Turned);
+    if (scaleX == 0 || scaleY == 0 || !pen) return;
 
     // All of this is single precision, each result cut toward zero; what no position can be ends far outside.
     const auto fixed = [](float value) {
@@ -229,10 +233,9 @@ void MemImgBlitRotated(MEMIMG& target, const MEMIMG& source, const MemImgRotatio
     const Fixed uByX = fixed(c / scaleX), vByX = fixed(-s / scaleY);
     const Fixed uByY = (last.x - first.x) / (bottom - top), vByY = (last.y - first.y) / (bottom - top);
     const Texture texture{source, blend};
-    PixelRun run;
     for (int row = top; row < bottom; ++row)
-        DrawRow(rule, run, target.At(left, row), texture,
-                {first.x + (row - top) * uByY, first.y + (row - top) * vByY, uByX, vByX}, right - left);
+        DrawRow(pen, left, row, texture, {first.x + (row - top) * uByY, first.y + (row - top) * vByY, uByX, vByX},
+                right - left);
 }
 
 }  // namespace DoRir

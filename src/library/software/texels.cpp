@@ -1,0 +1,81 @@
+#include "software/texels.h"
+
+#include <cstddef>
+#include <cstring>
+
+#include "core/versions.h"
+#include "software/lanes.h"
+
+namespace DoRir {
+
+template <class Texel>
+static void Gather(void* run, const uint8_t* texels, const uint32_t* places, int count) {
+#pragma GCC unroll 8
+    for (int i = 0; i < count; ++i) static_cast<Texel*>(run)[i] = reinterpret_cast<const Texel*>(texels)[places[i]];
+}
+
+void GatherTexels(void* run, const uint8_t* texels, int texelSize, const uint32_t* places, int count) {
+    switch (texelSize) {
+        case 1: return Gather<uint8_t>(run, texels, places, count);
+        case 2: return Gather<uint16_t>(run, texels, places, count);
+        default: return Gather<uint32_t>(run, texels, places, count);
+    }
+}
+
+// Where a row is magnified, the texels of many pixels lie side by side: they are read at once and put in order.
+template <int lanes>
+static void GatherGroups(uint32_t* run, const uint32_t* row, int width, const uint32_t* places, int count) {
+    using Words = typename Lanes<lanes>::Words;
+    int done = 0;
+    for (; done + lanes <= count; done += lanes) {
+        const uint32_t first = std::min(places[done], places[done + lanes - 1]);
+        const uint32_t last = std::max(places[done], places[done + lanes - 1]);
+        if (last - first >= lanes || first + lanes > uint32_t(width)) {
+            Gather<uint32_t>(run + done, reinterpret_cast<const uint8_t*>(row), places + done, lanes);
+            continue;
+        }
+        Words order, texels;
+        std::memcpy(&order, places + done, sizeof order);
+        std::memcpy(&texels, row + first, sizeof texels);
+        const Words sorted = __builtin_shuffle(texels, order - first);
+        std::memcpy(run + done, &sorted, sizeof sorted);
+    }
+    Gather<uint32_t>(run + done, reinterpret_cast<const uint8_t*>(row), places + done, count - done);
+}
+
+static void GatherPlain(uint32_t* run, const uint32_t* row, int, const uint32_t* places, int count) {
+    Gather<uint32_t>(run, reinterpret_cast<const uint8_t*>(row), places, count);
+}
+
+void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const uint32_t* places, int count) {
+    static constexpr Versions<void(uint32_t*, const uint32_t*, int, const uint32_t*, int)> versions = {
+        GatherPlain,
+#ifdef __x86_64__
+        VersionsOfFunction<GatherGroups<8>>::Avx2,
+        VersionsOfFunction<GatherGroups<16>>::Avx512,
+#endif
+    };
+    if (texelSize != 4) return GatherTexels(run, row, texelSize, places, count);
+    versions[pixelVersion](static_cast<uint32_t*>(run), reinterpret_cast<const uint32_t*>(row), width, places, count);
+}
+
+TexelPen::TexelPen(MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend, Walk walk)
+    : target(target), keyColor(source.data ? source.data->keyColor : 0) {
+    if (!source.data || !target.data) return;
+    // The short way copies pixels with their alpha unless it counts.
+    if (trans || !source.data->hasAlpha) draw = FindPixelAreaDraw(target, source, trans, blend);
+    copies = IsCopy(draw);
+    if (!draw && !ChoosePixelRule(rule, target, source, trans, blend, walk)) rule.blend = nullptr;
+}
+
+void TexelPen::Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* ruleImage) {
+    const auto* source = reinterpret_cast<const uint8_t*>(texels);
+    uint8_t* pixels = target.At(x, y);
+    if (source == pixels) return;
+    if (draw)
+        return draw({pixels, source, target.data->rowBytes, 0, count, rows, keyColor, uint32_t(drawState.blendParam)});
+    rule.Prepare(run, source, ruleImage, count);
+    for (; rows > 0; --rows, pixels += target.data->rowBytes) rule.Blend(pixels, run, count);
+}
+
+}  // namespace DoRir

@@ -1,0 +1,38 @@
+// Draws that show texels not one to one, scaled or turned, collect them first: one for each pixel of a run.
+#pragma once
+#include <cstdint>
+
+#include "software/pixel_areas.h"
+#include "software/pixels.h"
+
+namespace DoRir {
+
+// A place counts texels from the first one. `run` takes texels of the size that the image has.
+void GatherTexels(void* run, const uint8_t* texels, int texelSize, const uint32_t* places, int count);
+
+// The same for places that rise or fall evenly within a row of that many texels.
+void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const uint32_t* places, int count);
+
+// Draws the runs.
+class TexelPen {
+public:
+    TexelPen(MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend, Walk walk);
+    explicit operator bool() const { return draw || rule.blend; }  // false: there is nothing to draw
+    int LongestRun() const { return rule.longestRun; }
+    // Where to collect the run: in `memory`, or in the target itself when that is all there is to do.
+    uint32_t* RunAt(int x, int y, uint32_t* memory) const {
+        return copies ? reinterpret_cast<uint32_t*>(target.At(x, y)) : memory;
+    }
+    // The same run on each of the rows.
+    void Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* ruleImage);
+
+private:
+    MEMIMG& target;
+    const uint32_t keyColor;
+    DrawPixelArea* draw = nullptr;
+    bool copies = false;
+    PixelRule rule;
+    PixelRun run;
+};
+
+}  // namespace DoRir
