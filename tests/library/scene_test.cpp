@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "font/font.h"
+#include "graphics/filters.h"
 #include "graphics/graphics_test.h"
 #include "graphics/masks.h"
 #include "image/image_file.h"
@@ -119,6 +120,39 @@ const std::vector<Part> Parts = {
          RenderGraphStretched(40, 30, 120, 78, p.opaque, true);
          RenderBox(60, 10, 80, 100, Blue, true);
          SetDrawClipRect({0, 0, Width, Height});
+     }},
+    {"filters", 2,
+     [](const Pictures& p) {
+         const GraphFilter filters[] = {Invert{}, Level{.minimum = 20, .maximum = 200, .gamma = 150},
+                                        Hsb{.hue = 40, .saturation = 60}, Gauss{.pixelWidth = 16, .strength = 300}};
+         int place = 0;
+         for (const GraphFilter& filter : filters) {
+             for (const int source : {p.opaque, p.sprite}) {
+                 const int copy = CreateGraphOfSize(40, 30);
+                 ApplyGraphFilterToGraph(source, copy, filter);
+                 ApplyGraphFilter(copy, filter);
+                 RenderGraph(place % 4 * 40, place / 4 * 40, copy, true);
+                 DeleteHandle(copy);
+                 ++place;
+             }
+         }
+     }},
+    {"captures", 1,
+     [](const Pictures& p) {
+         const int screen = CreateScreenGraph(60, 50, false), capture = CreateGraphOfSize(30, 20);
+         SelectDrawScreen(screen);
+         ClearWholeDrawScreen();
+         RenderGraph(10, 10, p.opaque, true);
+         RenderBox(0, 0, 20, 15, Red, true);
+         CaptureDrawScreenToGraph({5, 5, 35, 25}, capture);
+         SelectDrawScreen(BackScreen);
+         RenderGraph(5, 5, screen, true);
+         RenderGraph(80, 5, capture, true);
+         const int image = CreateSoftImage(50, 40);
+         CaptureScreenToSoftImage({5, 5, 55, 45}, image);
+         const int part = ConvertSoftImageToGraph(image);
+         RenderGraph(70, 60, part, false);
+         for (const int handle : {screen, capture, image, part}) DeleteHandle(handle);
      }},
     {"lines", 1,
      [](const Pictures&) {

@@ -115,7 +115,15 @@ extern const BackEnd D3D11BackEnd;     // d3d11/back_end.cpp
 // What the operations read.
 const DrawSettings& CurrentDrawSettings();
 uint32_t GetBackgroundColor();  // 0xAARRGGBB
-int GetPresentFilter();
+
+// How the draw screen appears in the window.
+struct Appearance {
+    Rect place;
+    bool smooth = false;   // scaled with colours between the pixels'
+    unsigned exposed = 0;  // another number when the window has lost what it showed
+    bool operator==(const Appearance&) const = default;
+};
+Appearance GetAppearance();
 
 // Software drawing: the image that draws go into, and the two work images for text; null with a device. For fonts.
 MEMIMG* SoftDrawTarget();

@@ -124,6 +124,7 @@ static int LoadMovieGraph(std::string_view path) {
         DeleteHandle(graph);
         return -1;
     }
+    image->format = GraphFormat::XRGB8;
     // The frames are converted on the device, which draws them into the graph.
     image->rewritten = image->target = true;
     GraphHandleData& data = *LookupHandle<GraphHandleData>(graph);

@@ -24,7 +24,13 @@ static struct {
 
 const DrawSettings& CurrentDrawSettings() { return graphics.settings; }
 uint32_t GetBackgroundColor() { return 0xFF000000; }
-int GetPresentFilter() { return service.presentFilter; }
+Appearance GetAppearance() {
+    const Rect place = GetLetterboxRect();
+    const Size size = graphics.screen;
+    // At whole scales every pixel becomes a square of equal ones, so there is nothing to smooth.
+    const bool whole = place.Width() % size.width == 0 && place.Height() % size.height == 0;
+    return {place, !whole && service.presentFilter != 1, GetMainWindow()->State().exposed};
+}
 
 int SelectGraphicsApi(int choice) {
     if (IsLibraryStarted() || choice < 0 || choice > 3) return -1;

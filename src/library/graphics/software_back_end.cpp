@@ -21,8 +21,7 @@ static struct {
 
     // What the window shows.
     std::vector<uint8_t> shown;
-    Rect place;
-    unsigned exposed = 0;
+    Appearance appearance;
 } state;
 
 static int MakeImage(MEMIMG& image, Size size, int pixelKind, bool alpha) {
@@ -36,7 +35,10 @@ static int MakeImage(MEMIMG& image, Size size, int pixelKind, bool alpha) {
 
 // ---- service ----
 
-static int Soft_ResizeScreen() { return MakeImage(state.screen, QueryScreenSize(), 1, false); }
+static int Soft_ResizeScreen() {
+    state.shown.clear();
+    return MakeImage(state.screen, QueryScreenSize(), 1, false);
+}
 
 static int Soft_InitializeGraphics() {
     state.target = &state.screen;
@@ -52,19 +54,18 @@ static int Soft_RefreshWindow() {
     platform::Window& window = *GetMainWindow();
     if (window.State().minimized || state.shown.empty()) return 0;
     const MEMIMG& screen = state.screen;
-    state.place = GetLetterboxRect();
-    state.exposed = window.State().exposed;
-    const auto& [left, top, right, bottom] = state.place;
+    state.appearance = GetAppearance();
+    const auto& [left, top, right, bottom] = state.appearance.place;
     const bool shown =
         window.ShowPicture(reinterpret_cast<const uint32_t*>(state.shown.data()), screen.width, screen.height,
-                           screen.data->rowBytes, {left, top, right, bottom}, GetPresentFilter() != 1);
+                           screen.data->rowBytes, {left, top, right, bottom}, state.appearance.smooth);
     return shown ? 0 : -1;
 }
 
 static int Soft_FlipScreen() {
     const size_t bytes = size_t(state.screen.data->rowBytes) * state.screen.height;
     const bool changed = state.shown.size() != bytes || std::memcmp(state.shown.data(), state.screen.pixels, bytes);
-    if (!changed && state.place == GetLetterboxRect() && state.exposed == GetMainWindow()->State().exposed) return 0;
+    if (!changed && state.appearance == GetAppearance()) return 0;
     if (changed) state.shown.assign(state.screen.pixels, state.screen.pixels + bytes);
     return Soft_RefreshWindow();
 }

@@ -16,8 +16,8 @@ namespace DoRir {
 constexpr int Width = 160, Height = 120;
 
 // Opens the service for one way to draw; false when it doesn't work here.
-inline bool OpenGraphics(GraphicsApiType api) {
-    platform::UseHiddenDisplay();
+inline bool OpenGraphics(GraphicsApiType api, bool hidden = true) {
+    platform::UseHiddenDisplay(hidden);
     SelectGraphicsApi(api == GraphicsApiType::Software ? 0 : 3);
     ChangeScreenMode(Width, Height, 32, 0);
     if (StartUpMainWindow() || InitGraphics()) return false;

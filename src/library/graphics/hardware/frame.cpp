@@ -21,7 +21,7 @@ struct Frame {
     std::vector<Command> commands;
     std::vector<Quad> quads;
     size_t quadCount = 0;
-    Showing showing;
+    Appearance appearance;
     bool interrupted = false;  // some of it was drawn early, or textures changed
 };
 
@@ -125,7 +125,7 @@ void KeepUntilDrawn(std::shared_ptr<const void> object) {
 }
 
 static bool AreEqual(const Frame& a, const Frame& b) {
-    return a.quadCount == b.quadCount && a.showing == b.showing && a.commands == b.commands &&
+    return a.quadCount == b.quadCount && a.appearance == b.appearance && a.commands == b.commands &&
            (!a.quadCount || !std::memcmp(a.quads.data(), b.quads.data(), a.quadCount * sizeof(Quad)));
 }
 
@@ -146,21 +146,27 @@ static bool IsRepeatable(const Frame& frame) {
     return true;
 }
 
-void ShowFrame(const Showing& showing) {
+static void Present(gpu::Texture& picture, const Appearance& appearance) {
+    const auto& [left, top, right, bottom] = appearance.place;
+    const gpu::Filter filter = appearance.smooth ? gpu::Filter::Linear : gpu::Filter::Point;
+    GetDevice()->Present(picture, {left, top, right, bottom}, filter, true);
+}
+
+void ShowFrame(gpu::Texture& picture, const Appearance& appearance) {
     Frame& frame = state.waiting;
     frame.quadCount = CountQuads();
-    frame.showing = showing;
-    const bool untouched = frame.commands.empty() && !frame.interrupted && showing == state.last.showing;
+    frame.appearance = appearance;
+    const bool untouched = frame.commands.empty() && !frame.interrupted && appearance == state.last.appearance;
     if (untouched || (!frame.interrupted && AreEqual(frame, state.last) && IsRepeatable(frame))) return Restart(frame);
     Run(frame);
-    GetDevice()->Present(*showing.picture, showing.place, showing.filter, true);
+    Present(picture, appearance);
     std::swap(state.waiting, state.last);
     Restart(state.waiting);
 }
 
-void ShowAgain(const Showing& showing) {
-    GetDevice()->Present(*showing.picture, showing.place, showing.filter, true);
-    state.last.showing = showing;
+void ShowAgain(gpu::Texture& picture, const Appearance& appearance) {
+    Present(picture, appearance);
+    state.last.appearance = appearance;
 }
 
 void ForgetFrames() {

@@ -3,6 +3,7 @@
 #pragma once
 #include <memory>
 
+#include "graphics/back_end.h"
 #include "graphics/hardware/device_state.h"
 
 namespace DoRir::hardware {
@@ -34,16 +35,9 @@ void BeforeTextureChange(const gpu::Texture* inUse = nullptr);
 // Holds on to something that waiting commands name.
 void KeepUntilDrawn(std::shared_ptr<const void> object);
 
-// Draws what waits and shows the picture at the place in the window; does neither when the last frame looked the same.
-struct Showing {
-    gpu::Texture* picture = nullptr;
-    gpu::Box place;
-    gpu::Filter filter = gpu::Filter::Point;
-    unsigned exposed = 0;  // changes when the window has lost what it showed
-    bool operator==(const Showing&) const = default;
-};
-void ShowFrame(const Showing& showing);
-void ShowAgain(const Showing& showing);  // only the second; what waits goes on waiting
+// Draws what waits and shows the picture in the window; does neither when the last frame looked the same.
+void ShowFrame(gpu::Texture& picture, const Appearance& appearance);
+void ShowAgain(gpu::Texture& picture, const Appearance& appearance);  // only the second; what waits goes on waiting
 
 void ForgetFrames();  // before the device ends
 

@@ -112,23 +112,12 @@ int UpdateMask(const ImageView* mask, Rect changed) {
     return ChangePaint();
 }
 
-static Showing GetShowing() {
-    const Rect place = GetLetterboxRect();
-    const Size size = QueryScreenSize();
-    // At whole scales every pixel becomes a square of equal ones, so there is nothing to smooth.
-    const bool whole = place.Width() % size.width == 0 && place.Height() % size.height == 0;
-    return {.picture = state.screen.get(),
-            .place = ToBox(place),
-            .filter = whole || GetPresentFilter() == 1 ? gpu::Filter::Point : gpu::Filter::Linear,
-            .exposed = GetMainWindow()->State().exposed};
-}
-
 int FlipScreen() {
-    if (!GetMainWindow()->State().minimized) ShowFrame(GetShowing());
+    if (!GetMainWindow()->State().minimized) ShowFrame(*state.screen, GetAppearance());
     return 0;
 }
 int RefreshWindow() {
-    if (!GetMainWindow()->State().minimized) ShowAgain(GetShowing());
+    if (!GetMainWindow()->State().minimized) ShowAgain(*state.screen, GetAppearance());
     return 0;
 }
 

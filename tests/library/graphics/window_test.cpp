@@ -1,0 +1,96 @@
+// From the draw screen into the window and into files.
+#include <optional>
+
+#include "graphics_test.h"
+#include "image/image_file.h"
+#include "support/screen.h"
+
+using namespace DoRir;
+
+namespace {
+
+uint32_t Noise(int x, int y) { return 0xFF000000 | ((uint32_t(x * 7919 + y * 104729) * 2654435761u) >> 8 & 0xFFFFFF); }
+
+class ShownPicture : public testing::TestWithParam<GraphicsApiType> {
+protected:
+    void SetUp() override {
+        desktop.emplace();
+        ASSERT_TRUE(desktop->Works());
+        desktop->Do("mousemove 0 0");  // its pointer would lie over the picture
+        SetRunInBackgroundFlag(true);
+        ASSERT_TRUE(OpenGraphics(GetParam(), false));
+        picture = MakeGraph(Width, Height, Noise);
+        RenderGraph(0, 0, picture, true);
+    }
+    void TearDown() override {
+        CloseGraphics();
+        SetWindowScaleRate(1, 1);
+        desktop.reset();
+    }
+
+    // Whether each pixel fills a square of the window; `scale` window pixels a side.
+    bool ShowsSquares(int scale) {
+        const platform::Box& inside = GetMainWindow()->State().inside;
+        if (inside.Width() != Width * scale || inside.Height() != Height * scale) return false;
+        for (int y = 0; y < Height; y += 7)
+            for (int x = 0; x < Width; x += 9)
+                for (const int corner : {0, scale - 1})
+                    if (desktop->PixelAt(inside.left + x * scale + corner, inside.top + y * scale + corner) !=
+                        (Noise(x, y) & 0xFFFFFF))
+                        return false;
+        return true;
+    }
+
+    std::optional<support::VirtualScreen> desktop;
+    int picture = -1;
+};
+
+INSTANTIATE_TEST_SUITE_P(, ShownPicture, testing::Values(GraphicsApiType::Software, GraphicsApiType::Direct3D11),
+                         [](const auto& info) {
+                             return info.param == GraphicsApiType::Software ? "Software" : "Device";
+                         });
+
+}  // namespace
+
+TEST_P(ShownPicture, HasSquarePixelsAndStaysWhenTheWindowChanges) {
+    PresentFrame();
+    for (const int scale : {1, 3, 2}) {
+        SCOPED_TRACE(scale);
+        SetWindowScaleRate(scale, scale);
+        EXPECT_TRUE(support::Eventually([&] { return PumpMessages(), ShowsSquares(scale); }));  // nothing new is drawn
+    }
+}
+
+TEST_P(ShownPicture, IsSavedAsItWasDrawn) {
+    SetWindowScaleRate(1.5, 1.5);
+    PresentFrame();
+    support::TemporaryFolder folder;
+    const std::string path = folder / "picture.png";
+    ASSERT_EQ(SaveDrawScreenRegionAsPng({0, 0, Width, Height}, path, 6), 0);
+    EXPECT_EQ(SaveDrawScreenRegionAsPng({0, 0, Width + 1, Height}, path, 6), -1);
+    const std::string bytes = support::ReadText(path);
+    const auto saved = LoadBaseImage(support::Bytes(bytes));
+    ASSERT_TRUE(saved);
+    BASEIMAGE colors = MakeBaseImage(Width, Height, XRGB32);
+    ASSERT_EQ(BltWholeBaseImage(*saved, colors), 0);
+    for (int y = 0; y < Height; ++y)
+        for (int x = 0; x < Width; ++x)
+            ASSERT_EQ(colors.Row<uint32_t>(y)[x] & 0xFFFFFF, Noise(x, y) & 0xFFFFFF) << x << ", " << y;
+}
+
+TEST_P(ShownPicture, GetsAnotherSizeAndKeepsItsGraphs) {
+    static int restored;
+    restored = 0;
+    SetGraphicsRestoreCallback([] { ++restored; });
+    SetDrawClipRect({5, 5, 6, 6});
+    PresentFrame();
+    EXPECT_EQ(ChangeScreenMode(Width, 0, 32, 0), -1);
+    EXPECT_EQ(ChangeScreenMode(Width * 2, Height + 10, 32, 0), 0);
+    EXPECT_EQ(ChangeScreenMode(Width * 2, Height + 10, 32, 0), 0);
+    SetGraphicsRestoreCallback(nullptr);
+    EXPECT_EQ(restored, 1);
+    RefreshWindowScreen();
+    RenderGraph(Width, 10, picture, true);
+    const BASEIMAGE screen = ReadScreen({Width * 2, Height + 10});
+    EXPECT_EQ(screen.Row<uint32_t>(Height + 9)[Width * 2 - 1] & 0xFFFFFF, Noise(Width - 1, Height - 1) & 0xFFFFFF);
+}
