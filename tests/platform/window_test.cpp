@@ -94,6 +94,8 @@ TEST_P(OpenWindow, TakesKeysAndMouse) {
     }
     screen->Do("mouseup 1 click 4 click 4");
     EXPECT_TRUE(Until([](const WindowState&) { return GetMouse().buttons == 0 && WheelRotation() == 240; }));
+    TakeWheelRotation(240);
+    EXPECT_EQ(WheelRotation(), 0);
 
     screen->Do("keydown Left");
     EXPECT_TRUE(UntilKey(0xCB, true));

@@ -649,6 +649,9 @@ std::unique_ptr<Device> OpenDevice(Window& window) {
         SDL_GL_DeleteContext(context);
         return nullptr;
     }
+    // The window is black from its first moment on, long before there is anything to draw.
+    glClearBufferfv(GL_COLOR, 0, std::array<float, 4>{0, 0, 0, 1}.data());
+    SDL_GL_SwapWindow(handle);
     return std::make_unique<GlDevice>(handle, context);
 }
 

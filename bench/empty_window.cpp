@@ -1,0 +1,8 @@
+// The library's window with nothing in it, for `startup`.
+#include "graphics/screens.h"
+#include "library.h"
+
+int main() {
+    DoRir::ChangeScreenMode(1280, 720, 32, 60);
+    return DoRir::LibraryStartUp();
+}

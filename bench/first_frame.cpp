@@ -1,0 +1,17 @@
+// Loaded before a program's own libraries: tells when its first frame was shown, and ends it there.
+#include <SDL.h>
+#include <dlfcn.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <cstdio>
+
+extern "C" void SDL_GL_SwapWindow(SDL_Window* window) {
+    reinterpret_cast<void (*)(SDL_Window*)>(dlsym(RTLD_NEXT, "SDL_GL_SwapWindow"))(window);
+    reinterpret_cast<void (*)()>(SDL_GL_GetProcAddress("glFinish"))();
+    timespec t;
+    clock_gettime(CLOCK_MONOTONIC, &t);
+    std::printf("startup-mark first-frame %lld\n", t.tv_sec * 1000000000LL + t.tv_nsec);
+    std::fflush(stdout);
+    _exit(0);  // taking the driver down is no part of starting up
+}
