@@ -114,7 +114,9 @@ void DrawOwn(benchmark::State& state, bool flush) {
 
 int main(int argc, char** argv) {
     bench::useOneCore();
-    const auto add = [](const char* name, auto run) { benchmark::RegisterBenchmark(name, run)->UseManualTime(); };
+    const auto add = [](const char* name, auto run) {
+        benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(30);  // showing them takes longer
+    };
     add("400 edged characters/Dear ImGui", DrawWithImGui);
     add("400 edged characters/own", [](benchmark::State& state) { DrawOwn(state, false); });
     add("400 edged characters/own and flush", [](benchmark::State& state) { DrawOwn(state, true); });

@@ -14,6 +14,7 @@ namespace {
 constexpr uint64_t One = uint64_t(1) << 32;  // frame
 constexpr float Unit = -0x1p-30f;            // full scale of what the weights make of a sample
 constexpr int RampFrames = 16, RampSteps = 16;
+constexpr int Reserve = 128;  // frames that a start waits, so that a device may ask that much too early
 
 // The frame at a place between two samples is their mean, weighed by 15 bits of the place. Weights are negative, since
 // 16 bits hold -32768 but not 32768.
@@ -163,16 +164,24 @@ void Mixer::Start(const std::shared_ptr<Voice>& voice, int64_t now) {
     }
 }
 
+// Devices ask early or late, some for several blocks at once: the earliest of the last second tell the true pace. What
+// follows it slowly keeps the distances between sounds; a device that has lost its place, or found it, is followed at
+// once.
+void Mixer::FollowPace(double late, int64_t frames) {
+    constexpr int64_t Span = Rate / 2;
+    constexpr double Jump = Rate / 50.0;
+    if (mixed / Span != (mixed + frames) / Span)
+        earliest[0] = std::exchange(earliest[1], std::numeric_limits<double>::infinity());
+    earliest[1] = std::min(earliest[1], late);
+    const double gap = std::min(earliest[0], earliest[1]) - pace, step = double(frames) / 500;
+    pace += std::abs(gap) > Jump ? gap : std::clamp(gap, -step, step);
+}
+
 void Mixer::Mix(std::span<float> stereo, int64_t now) {
     std::ranges::fill(stereo, 0.0f);
     const auto frames = int64_t(stereo.size() / 2);
     const auto toFrames = [](int64_t microseconds) { return double(microseconds) * Rate / 1e6; };
-    // Devices ask early or late, some for several blocks at once: the earliest of the last seconds tell the true pace.
-    constexpr int64_t Span = Rate * 2;
-    if (mixed / Span != (mixed + frames) / Span)
-        pace[0] = std::exchange(pace[1], std::numeric_limits<double>::infinity());
-    pace[1] = std::min(pace[1], toFrames(now) - double(mixed));
-    const double earliest = std::min(pace[0], pace[1]);
+    FollowPace(toFrames(now) - double(mixed), frames);
 
     for (Voice* voice = incoming.exchange(nullptr); voice;) {
         Voice* next = voice->next;
@@ -182,7 +191,7 @@ void Mixer::Mix(std::span<float> stereo, int64_t now) {
     }
     for (Voice** link = &playing; *link;) {
         Voice& voice = **link;
-        const double start = toFrames(voice.startTime) - earliest + double(frames - mixed);
+        const double start = toFrames(voice.startTime) - pace + double(frames - mixed) + Reserve;
         if (voice.started || start < double(frames)) {
             const auto delay = voice.started ? 0 : size_t(std::max(start, 0.0));
             voice.Add(stereo.subspan(delay * 2));

@@ -80,14 +80,17 @@ public:
     void Mix(std::span<float> stereo, int64_t now);
 
 private:
+    void FollowPace(double late, int64_t frames);
     void Limit(std::span<float> stereo);
 
     std::vector<std::shared_ptr<Voice>> started;  // all that the output's thread may still know
     std::atomic<Voice*> incoming = nullptr;
     Voice* playing = nullptr;
     int64_t mixed = 0;  // frames
-    // Time at which frame 0 would have been asked for, in frames: the earliest of the span before and of this one.
-    double pace[2] = {std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
+    // When frame 0 would have been asked for, in frames: as starts count with it, and the earliest of the last span and
+    // of this one.
+    double pace = 0;
+    double earliest[2] = {std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
     float limiterGain = 1;
     int limiterFrames = -1;  // since the last frame that was too loud; -1: the limiter rests
 };

@@ -46,7 +46,7 @@ TEST(Mixer, PlaysSamplesAsTheyAre) {
     recorder.mixer.Start(voice, 0);
     const auto sound = recorder.Record(4);
     const auto first = std::ranges::find_if(sound, [](float sample) { return sample != 0; });
-    ASSERT_LE(first - sound.begin(), Block * 2);
+    ASSERT_LT(first - sound.begin(), Block * 4);
     EXPECT_TRUE(std::equal(samples.begin(), samples.end(), first));
     EXPECT_TRUE(std::all_of(first + 2000, sound.end(), [](float sample) { return sample == 0; }));
     EXPECT_TRUE(voice->ended);
@@ -92,17 +92,22 @@ TEST(Mixer, GoesBackFromTheEndOfItsRange) {
 
 // Starts are heard as far apart as they were, whatever the output's blocks and however unevenly the device asks.
 TEST(Mixer, KeepsTheGapsBetweenStarts) {
-    for (const int burst : {1, 2}) {
-        SCOPED_TRACE(burst);
+    const struct {
+        int burst;     // blocks asked for at once
+        int64_t lead;  // microseconds that the device is ahead in its first second
+    } cases[] = {{1, 0}, {2, 0}, {1, 80000}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.burst << " " << c.lead);
         const auto click = MakePcm(Mixer::Rate, 1, {30000});
         Mixer mixer;
         std::vector<int64_t> heard;
         std::vector<float> block(Block * 2);
         constexpr int64_t Gap = 250000;  // 15 frames of the game
-        int64_t next = 100000;
+        int64_t next = 2100000;
         for (int64_t done = 0; heard.size() < 20; done += Block) {
             const int64_t jitter = done / Block * 7919 % 2000;
-            const int64_t now = done / Block / burst * burst * Block * 1000000 / Mixer::Rate + jitter;
+            const int64_t now = done / Block / c.burst * c.burst * Block * 1000000 / Mixer::Rate + jitter +
+                                (done > Mixer::Rate ? c.lead : 0);
             for (; next <= now; next += Gap) mixer.Start(MakeVoice(click), next);
             mixer.Mix(block, now);
             for (int64_t i = 0; i < Block; ++i)
