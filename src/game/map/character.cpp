@@ -59,6 +59,20 @@ int Game_Character::DrawOrderY(const Game& game) const {
     return GoRoundUpright(game, ToScreen(fineY, game.state.map.y) + game.start.tileSize) + shake.nowY;
 }
 
+// A damaged save may hold any numbers.
+static void KeepInRange(Game_Character& c) {
+    const auto keep = [](auto& value, int least, int most) {
+        value = std::remove_reference_t<decltype(value)>(std::clamp<int>(value, least, most));
+    };
+    constexpr int far = 100000;
+    for (int* value : {&c.x, &c.y, &c.height, &c.opacityShift.target}) keep(*value, -far, far);
+    for (int* value : {&c.pulse.length, &c.pulse.phase}) keep(*value, 0, far);
+    for (int* value : {&c.shiftX, &c.shiftY}) keep(*value, 0, 23);
+    keep(c.tile, -1, far);
+    keep(c.direction, 1, 9);
+    keep(c.stepLength, 1, 2);
+}
+
 template <class Archive>
 static void CharacterFields(Archive& a, Game_Character& c) {
     a(c.id, c.x, c.y, c.height, c.erased, c.tile);
@@ -72,15 +86,17 @@ static void CharacterFields(Archive& a, Game_Character& c) {
     a.Since(115, c.pulse.color, c.pulse.length, c.pulse.phase, c.pulse.mode);
     a.Since(120, c.stepLength);
     a.Since(133, c.opacityShift.target, c.opacityShift.frames, c.opacityShift.left);
-    if (a.version < 138) return;
-    int16_t count = int16_t(c.overlays.size());
-    a(count);
-    if constexpr (Archive::Reading) {
-        if (count < 0 || count > 5) return a.Fail();
-        c.overlays.resize(size_t(count));
+    if (a.version >= 138) {
+        int16_t count = int16_t(c.overlays.size());
+        a(count);
+        if constexpr (Archive::Reading) {
+            if (count < 0 || count > 5) return a.Fail();
+            c.overlays.resize(size_t(count));
+        }
+        for (std::string& overlay : c.overlays) a.Text16(overlay);
+        a(c.fixedFrame, c.masked, c.shiftX, c.shiftY);
     }
-    for (std::string& overlay : c.overlays) a.Text16(overlay);
-    a(c.fixedFrame, c.masked, c.shiftX, c.shiftY);
+    if constexpr (Archive::Reading) KeepInRange(c);
 }
 void Fields(SaveWriter& a, Game_Character& character) { CharacterFields(a, character); }
 void Fields(SaveReader& a, Game_Character& character) { CharacterFields(a, character); }

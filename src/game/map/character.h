@@ -86,7 +86,7 @@ struct Game_Character {
         int target = 0, start = 0, left = 0, frames = 0;
     } opacityShift;
     int fixedFrame = 0;  // of its image, from 1: shown instead of the animated one
-    int masked = -1;     // by the full-screen mask: 0 no, 1 yes, others leave it as it is
+    uint8_t masked = 0;  // by the full-screen mask: 0 no, 1 yes, others leave it as it is
 
     // How far it has come in moving and animating; nothing for others.
     struct Slide {         // in this frame, pixels
@@ -105,13 +105,14 @@ struct Game_Character {
 
     bool HasGraphic() const { return tile != -1 || !graphic.empty(); }
     bool IsJumping() const { return jumpLeft > 0; }
+    bool IsRested() const { return stopCount > 20 * int64_t{frequency} * frequency; }
     bool IsMoving(const Game& game) const;  // what is drawn has not arrived yet
 
     void SetOverlayGraphics(std::string_view name, int slot);  // 1 to 5; "" takes one away
 
     enum Unit { Cells, HalfTiles };
-    void MoveTo(const Game& game, int toX, int toY, Unit unit);  // at once; a place beyond the map is reported
-    void Arrive(const Game& game);                               // is drawn where it stands
+    void MoveTo(Game& game, int toX, int toY, Unit unit);  // at once; a place beyond the map is reported
+    void Arrive(const Game& game);                         // is drawn where it stands
     bool CanStep(const Game& game, int fromX, int fromY, int direction) const;  // direction 0: may it stand there
     bool Step(Game& game, int direction, bool turnFirst = true);                // false: something is in the way
     void StepForward(Game& game) { Step(game, direction, false); }

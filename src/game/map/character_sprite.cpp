@@ -156,8 +156,7 @@ void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScal
     constexpr int modes[] = {1, 2, 3, 11};
     const int mode = modes[std::clamp<int>(character.blend, 0, 3)], strength = std::min(opacity, 255);
     const bool opaque = mode == 1 && strength == 255;
-    if (game.transient.masksObjects && (character.masked == 0 || character.masked == 1))
-        DoRir::SetMaskScreenEnabled(character.masked == 1);
+    if (game.transient.masksObjects && character.masked <= 1) DoRir::SetMaskScreenEnabled(character.masked == 1);
 
     DoRir::ChangeBlendMode(opaque ? 0 : mode, strength);
     if (underChip.image) {  // smaller and higher, the further he is above it

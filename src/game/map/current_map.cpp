@@ -41,7 +41,7 @@ void UpdateZoom(Game_CurrentMap::Zoom& zoom) {
     if (zoom.left > 0 && --zoom.left > 0) {
         for (size_t i = 0; i < zoom.current.size(); ++i)
             zoom.current[i] =
-                int(zoom.target[i] - int64_t{zoom.target[i] - zoom.start[i]} * zoom.left / std::max(1, zoom.frames));
+                int(zoom.target[i] - (int64_t{zoom.target[i]} - zoom.start[i]) * zoom.left / std::max(1, zoom.frames));
     } else {
         zoom.current = zoom.start = zoom.target;
     }
@@ -150,6 +150,8 @@ void Game_CurrentMap::Restore(Game& game, MapData file) {
                          "くなっています！"),
             TranslateMsg("このままイベントを起動させると、IDズレや強制終了エラーが発生する可能性があります"),
             TranslateMsg("安全のため、この後、マップを再移動するなどして、マップの再読み込みを行ってください。"));
+    x.display = KeepOnMap(x, x.display, game.start.tileSize, game.start.ViewWidth());
+    y.display = KeepOnMap(y, y.display, game.start.tileSize, game.start.ViewHeight());
     game.state.player.Arrive(game);
     for (Game_Character& follower : game.state.player.followers) follower.Arrive(game);
     refreshRequested = true;
@@ -188,6 +190,8 @@ void Game_CurrentMap::Update(Game& game) {
         UpdateShake(*axis, game.start.frameStep, tileSize);
     }
     UpdateZoom(zoom);
+    crowd.BeginFrame(2 * x.cells, 2 * y.cells);
+    for (const Game_Event& event : events) crowd.Add(event.x, event.y);
     for (Game_Event& event : events) event.Update(game);
     frames = (frames + 1) % 2400000;
 }

@@ -9,6 +9,7 @@
 #include "data/records.h"
 #include "data/shared.h"
 #include "interpreter/parallel_common_event.h"
+#include "map/crowd.h"
 #include "map/event.h"
 
 namespace varn {
@@ -47,6 +48,7 @@ struct Game_CurrentMap {
     std::vector<uint8_t> terrainTags;        // by tile index
     int tileset = 0;
     std::vector<Game_Event> events;  // ids ascend
+    Crowd crowd;                     // of the events
     std::vector<ParallelCommonEvent> parallelCommonEvents;
     bool refreshRequested = false;  // something changed that pages depend on
     int frames = 0;                 // modulo 2400000; the tiles' animation follows it

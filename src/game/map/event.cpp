@@ -63,7 +63,8 @@ void Game_Event::Refresh(Game& game) {
     hitX = from.hitX;
     hitY = from.hitY;
     if (from.direction != pageDirection) {  // else it goes on facing where it faces
-        direction = pageDirection = from.direction;
+        pageDirection = from.direction;
+        direction = int16_t(std::clamp(pageDirection, 1, 9));
         facingBefore = 0;
     }
     if (from.pattern != restPattern) pattern = restPattern = from.pattern;
@@ -144,7 +145,7 @@ void Game_Event::Update(Game& game) {
     Game_Character::Update(game);
     const Game_SystemState& system = game.state.system;
     const bool free = system.eventsMove || !system.mainInterpreter.Running();
-    if (free && stopCount > 20 * frequency * frequency) MoveByItself(game);
+    if (free && !forcedRoute && IsRested()) MoveByItself(game);
     if (slide.x && slide.y) TouchHeroAt(game, SlideFront().first);
     GoRound(game);
     StartByItself(game);

@@ -101,6 +101,9 @@ void Game_Character::UpdateShake() {
 void Game_Character::SlideByPixels(Game& game, int dx, int dy) {
     const int length = std::exchange(stepLength, int16_t{1}), half = game.start.tileSize / 2;
     const DoRir::Point before = {fineX, fineY};
+    constexpr int farthest = 100000;
+    dx = std::clamp(dx, -farthest, farthest);
+    dy = std::clamp(dy, -farthest, farthest);
     slide.x += dx;
     slide.y += dy;
 
@@ -140,6 +143,7 @@ void Game_Character::SlideByPixels(Game& game, int dx, int dy) {
     move(dx, x, shiftX, fineX, Right, Down, shiftY);
     move(dy, y, shiftY, fineY, Down, Right, shiftX);
     stepLength = int16_t(length);
+    game.state.map.crowd.Add(x, y);
     slide.doneX += (fineX - before.x) / 4;
     slide.doneY += (fineY - before.y) / 4;
     if (id == Hero) game.state.map.FollowHero(game, before);

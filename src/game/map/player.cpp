@@ -74,8 +74,7 @@ void Game_Player::UpdateMovement(Game& game) {
 
     GoRound(game);
     const bool free = system.eventsMove || !system.mainInterpreter.Running();
-    if (free && moveKind == MoveRoute::Own && stopCount > 20 * frequency * frequency) RunMoveRoute(game);
-    if (forcedRoute) RunMoveRoute(game);
+    if (forcedRoute || (free && moveKind == MoveRoute::Own && IsRested())) RunMoveRoute(game);
 
     if (slide.x || slide.y) {
         const auto [point, toward] = SlideFront();

@@ -17,8 +17,8 @@ static bool FleesDiagonally(const Game& game) {
     return Setting(game, Basic::MoveDirections) == 8 && game.data->basic.dataVersion >= 220;
 }
 
-void Game_Character::MoveTo(const Game& game, int toX, int toY, Unit unit) {
-    const Game_CurrentMap& map = game.state.map;
+void Game_Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
+    Game_CurrentMap& map = game.state.map;
     const int width = map.x.cells, height = map.y.cells;
     if (toX / (unit + 1) >= width || toY / (unit + 1) >= height) {
         const auto line1 = TranslateMsg("エラー：キャラクター%dをマップ外[X%d Y%d](Map%d)に場所移動させようとしました");
@@ -30,6 +30,7 @@ void Game_Character::MoveTo(const Game& game, int toX, int toY, Unit unit) {
     }
     x = toX % (2 * width) * (2 - unit);
     y = toY % (2 * height) * (2 - unit);
+    map.crowd.Add(x, y);
     shiftX = shiftY = facingBefore = 0;
     Arrive(game);
 }
@@ -80,15 +81,16 @@ bool Game_Character::CanEnter(const Game& game, int fromX, int fromY, int toward
         return (below == 0 || (below == 1 && other.tall)) && Wrap(other.x - toX + 1, width) <= 2;
     };
     const bool isHero = id == Hero, inParty = id < 0;
-    for (const Game_Event& event : map.events)
-        if (!event.through && isAt(event) && event.id != id && (!inParty || event.HasGraphic())) return false;
+    if (map.crowd.MayTouch(toX, toY))
+        for (const Game_Event& event : map.events)
+            if (!event.through && isAt(event) && event.id != id && (!inParty || event.HasGraphic())) return false;
     const Game_Player& hero = game.state.player;
     return isHero || hero.through || !HasGraphic() || !isAt(hero);
 }
 
 bool Game_Character::Step(Game& game, int toward, bool turnFirst) {
+    if (toward < 1 || toward > 9 || toward == 5) return false;
     const auto [dx, dy, next] = Directions[toward];
-    if (!dx && !dy) return false;
     if (touchesHero)
         if (Game_Event* event = game.state.map.FindEvent(id)) event->TouchOnStep(game, toward);
     if (turnFirst) FaceRoughly(game, toward);
@@ -124,6 +126,7 @@ void Game_Character::Go(Game& game, int way, int asked) {
     const auto [dx, dy, next] = Directions[way];
     x += dx * stepLength;
     y += dy * stepLength;
+    game.state.map.crowd.Add(x, y);
     stopCount = 0;
     if (id == Hero) game.state.player.RecordStep(way);
     // Who stands off his place to the right or below has no room for that beside a wall.
@@ -208,6 +211,7 @@ void Game_Character::Jump(Game& game, int dx, int dy) {
     facingBefore = stopCount = 0;
     x += wayX;
     y += wayY;
+    game.state.map.crowd.Add(x, y);
     jumpHalf = (int(std::hypot(wayX, wayY)) - speed + 15) / 2;
     jumpLeft = 2 * jumpHalf;
 }

@@ -1,0 +1,186 @@
+// A map of 100 x 75 cells with 1000 people who never rest, at 640 x 480 pixels: the processor time of a frame, and how
+// much of one core it takes 60 times a second. Everything but one pixel is clipped away, so the driver fills nothing.
+#include "common.h"
+
+#define GL_GLEXT_PROTOTYPES
+#include <SDL.h>
+#include <SDL_opengl.h>
+#include <time.h>
+
+#include <memory>
+
+#include "data/error_report.h"
+#include "game.h"
+#include "graphics/drawing.h"
+#include "graphics/graphs.h"
+#include "graphics/hardware/frame.h"
+#include "graphics/screens.h"
+#include "map/map_view.h"
+#include "window/window.h"
+
+namespace {
+
+using namespace varn;
+
+constexpr int Width = 100, Height = 75, Walkers = 1000, Tile = 32, ViewWidth = 640, ViewHeight = 480;
+
+std::vector<uint32_t> Pixels(int width, int height) {
+    std::vector<uint32_t> pixels(size_t(width * height));
+    for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = (i % 7 ? 0xFF000000u : 0u) | uint32_t(i * 2654435761u) >> 8;
+    return pixels;
+}
+
+struct World {
+    GameData data;
+    Game game;
+    MapView view;
+
+    World() {
+        DoRir::ChangeScreenMode(ViewWidth, ViewHeight, 32, 0);
+        SDL_InitSubSystem(SDL_INIT_VIDEO);  // the window ends one when it closes
+        if (DoRir::StartUpMainWindow() || DoRir::InitGraphics()) std::abort();
+        DoRir::SelectDrawScreen(DoRir::BackScreen);
+        AddImage("Tiles.png", 8 * Tile, 8 * Tile);
+        AddImage("People.png", 6 * 24, 4 * 32);
+        game.data = &data;
+        game.transient.sceneMode = 1;
+        TileSet tiles;
+        tiles.images[0] = "Tiles.png";
+        tiles.flags.assign(TileSet::BaseTiles + 64, 0);
+        tiles.flags[TileSet::BaseTiles + 1] = TileSet::AllClosed;
+        tiles.flags[TileSet::BaseTiles + 2] = TileSet::AboveRowsAbove;
+        data.tileSets = {std::make_shared<const TileSet>(tiles)};
+        data.sysDB.types.resize(24);
+        data.sysDB.defs.resize(24);
+        auto& maps = data.sysDB.types[sys::Maps].Edit();
+        maps.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2};
+        maps.data = {{{-1, -1, 0}, {""}}};
+
+        MapData map;
+        map.width = Width;
+        map.height = Height;
+        for (auto& layer : map.layers) layer.assign(Width * Height, MapData::EmptyCell);
+        bench::Random random;
+        for (int cell = 0; cell < Width * Height; ++cell) {
+            map.layers[0][size_t(cell)] = random() % 16 ? 0 : 1;  // some walls
+            if (random() % 8 == 0) map.layers[1][size_t(cell)] = 2;
+        }
+        for (int id = 0; id < Walkers; ++id) {
+            EventPage page = {.graphic = "People.png"};
+            page.route.kind = MoveRoute::Random;
+            page.route.frequency = 0;
+            map.events.push_back(std::make_shared<const MapEvent>(
+                MapEvent{id, "", int(random() % Width), int(random() % Height), {page}}));
+        }
+        game.state.player = Game_Player(data.basic);
+        game.state.map.Setup(game, 0, map);
+        game.state.map.x.display = 40 * Tile * 4;
+        game.state.map.y.display = 30 * Tile * 4;
+    }
+    ~World() {
+        view.Reset();
+        game.graphics.clear();
+        DoRir::TerminateGraphics();
+        DoRir::ShutDownMainWindow();
+    }
+    void AddImage(const char* name, int width, int height) {
+        auto pixels = Pixels(width, height);
+        DoRir::ImageView image{DoRir::ARGB32, width, height, width * 4, reinterpret_cast<uint8_t*>(pixels.data())};
+        game.graphics[name] = std::make_shared<const Graphic>(
+            Graphic{OwnedHandle(DoRir::CreateGraphFromBaseImage(image)), {width, height}});
+    }
+    void Update() {
+        game.state.map.Update(game);
+        game.state.player.UpdateMovement(game);
+        game.state.player.UpdateInput(game);
+        view.UpdateScroll(game);
+    }
+    void Draw() {
+        const platform::gpu::Box one{0, 0, 1, 1};
+        DoRir::hardware::GetDevice()->SetScissor(&one);
+        DoRir::ClearWholeDrawScreen();
+        view.DrawPanorama(game);
+        view.DrawGround(game);
+        view.DrawCharacters(game);
+        view.DrawFog(game);
+    }
+};
+
+// The same tiles and about as many people, without any rule of who hides whom.
+struct Sdl {
+    SDL_Window* window = SDL_CreateWindow("sdl", 0, 0, ViewWidth, ViewHeight, SDL_WINDOW_OPENGL);
+    SDL_Renderer* renderer;
+    SDL_Texture* textures[2];
+
+    Sdl() {
+        SDL_SetHint(SDL_HINT_RENDER_DRIVER, "opengl");
+        SDL_SetHint(SDL_HINT_RENDER_BATCHING, "1");
+        renderer = SDL_CreateRenderer(window, -1, SDL_RENDERER_ACCELERATED);
+        for (auto& texture : textures) {
+            texture = SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STATIC, 256, 256);
+            SDL_UpdateTexture(texture, nullptr, Pixels(256, 256).data(), 256 * 4);
+            SDL_SetTextureBlendMode(texture, SDL_BLENDMODE_BLEND);
+        }
+    }
+    ~Sdl() { SDL_DestroyRenderer(renderer), SDL_DestroyWindow(window); }
+    void Draw() {
+        const SDL_Rect one{0, 0, 1, 1};
+        SDL_RenderSetClipRect(renderer, &one);
+        SDL_RenderClear(renderer);
+        const auto draw = [&](int texture, int count) {
+            for (int i = 0; i < count; ++i) {
+                const SDL_Rect from{i % 8 * Tile, 0, Tile, Tile};
+                const SDL_FRect to{float(i % 20 * Tile), float(i / 20 % 15 * Tile), Tile, Tile};
+                SDL_RenderCopyF(renderer, textures[texture], &from, &to);
+            }
+        };
+        draw(0, 20 * 15 * 9 / 8);
+        draw(1, Walkers * 300 / (Width * Height));
+        SDL_RenderFlush(renderer);
+    }
+};
+
+double CpuNow() {
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) * 1e9 + double(time.tv_nsec);
+}
+
+template <class Frame>
+void Measure(benchmark::State& state, Frame frame) {
+    for (int i = 0; i < 30; ++i) frame();
+    const double start = CpuNow();
+    for (auto _ : state) frame();
+    const double each = (CpuNow() - start) / double(state.iterations());
+    bench::rate(state, "frames/s", 1);
+    state.counters["us a frame"] = each / 1000;
+    state.counters["% of a core"] = each * 60 / 1e7;
+}
+
+void Add(const char* name, void (*frame)(World&)) {
+    benchmark::RegisterBenchmark(name, [frame](benchmark::State& state) {
+        const auto world = std::make_unique<World>();
+        Measure(state, [&] { frame(*world); });
+    });
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    if (SDL_Init(SDL_INIT_VIDEO)) return std::fprintf(stderr, "%s\n", SDL_GetError()), 1;
+    Add("update/own", [](World& world) { world.Update(); });
+    Add("draw/own", [](World& world) {
+        world.Draw();
+        DoRir::hardware::Flush();
+    });
+    benchmark::RegisterBenchmark("draw/SDL2 renderer", [](benchmark::State& state) {
+        Sdl sdl;
+        Measure(state, [&] { sdl.Draw(); });
+    });
+    Add("both/own", [](World& world) {
+        world.Update();
+        world.Draw();
+        DoRir::hardware::Flush();
+    });
+    return bench::run(argc, argv);
+}

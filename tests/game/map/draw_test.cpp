@@ -1,0 +1,173 @@
+// What the player sees of a map. Every tile and every frame of a character has a colour of its own.
+#include "core/handles.h"
+#include "graphics/drawing.h"
+#include "graphics/graphs.h"
+#include "graphics/screens.h"
+#include "library.h"
+#include "map/map_view.h"
+#include "map_world.h"
+#include "platform/window.h"
+
+namespace varn {
+namespace {
+
+constexpr int Tile = 32;
+
+class MapDrawing : public MapWorld {
+protected:
+    void SetUp() override {
+        platform::UseHiddenDisplay();
+        DoRir::ChangeScreenMode(160, 96, 32, 60);  // 5 x 3 cells
+        DoRir::SelectGraphicsApi(0);
+        ASSERT_EQ(DoRir::LibraryStartUp(), 0);
+        DoRir::SelectDrawScreen(DoRir::BackScreen);
+        game.start.screenWidth = 160, game.start.screenHeight = 96;
+        AddImage("Tiles.png", 8, 1, {Tile, Tile}, [](int column, int) { return 0xFF000010u + uint32_t(column); });
+        AddImage("Lake.png", 6, 10, {Tile / 2, Tile / 2},
+                 [](int column, int row) { return 0xFF200000u + uint32_t(column * 16 + row); });
+        AddImage("Someone.png", 6, 4, {16, 40},
+                 [](int column, int row) { return 0xFF00FF00u + uint32_t(column * 16 + row); });
+        AddImage("Sky.png", 2, 1, {80, 96}, [](int column, int) { return column ? 0xFF8080FFu : 0xFF0000FFu; });
+        TileSet tiles = *data.tileSets[0];
+        tiles.images[0] = "Tiles.png";
+        tiles.images[Lake] = "Lake.png";
+        data.tileSets[0] = std::make_shared<const TileSet>(tiles);
+    }
+    void TearDown() override {
+        view.Reset();
+        ReleaseGraphicCache(game);
+        DoRir::LibraryShutDown();
+        platform::UseHiddenDisplay(false);
+    }
+    void AddImage(const char* name, int columns, int rows, DoRir::Size cell, uint32_t (*color)(int column, int row)) {
+        const DoRir::Size size = {columns * cell.width, rows * cell.height};
+        DoRir::BASEIMAGE image = DoRir::MakeBaseImage(size.width, size.height, DoRir::ARGB32);
+        for (int y = 0; y < size.height; ++y)
+            for (int x = 0; x < size.width; ++x) image.Row<uint32_t>(y)[x] = color(x / cell.width, y / cell.height);
+        game.graphics[name] =
+            std::make_shared<const Graphic>(Graphic{OwnedHandle(DoRir::CreateGraphFromBaseImage(image)), size});
+    }
+    void Show() {
+        DoRir::ClearWholeDrawScreen();
+        DoRir::ChangeDrawBrightness(255, 255, 255);
+        view.UpdateScroll(game);
+        view.DrawPanorama(game);
+        view.DrawGround(game);
+        view.DrawCharacters(game);
+        view.DrawFog(game);
+        screen = DoRir::MakeBaseImage(160, 96, DoRir::ARGB32);
+        ASSERT_EQ(DoRir::ReadDrawScreenToBaseImage({0, 0, 160, 96}, screen), 0);
+    }
+    uint32_t At(int x, int y) { return screen.Row<uint32_t>(y)[x] & 0xFFFFFF; }
+    static constexpr uint32_t TileColor(int tile) { return 0x10u + uint32_t(tile); }
+    static constexpr uint32_t BodyColor(int column, int row) { return 0x00FF00u + uint32_t(column * 16 + row); }
+
+    MapView view;
+    DoRir::BASEIMAGE screen;
+};
+
+TEST_F(MapDrawing, TilesStandBeforeAndAboveCharacters) {
+    // The person is 40 pixels high and stands in the middle of its cell: the head reaches into the cell above.
+    Draw({".*.^.", ".a.b.", ".^..."});
+    Show();
+    EXPECT_EQ(At(5, 5), TileColor(Free));
+    EXPECT_EQ(At(48, 50), BodyColor(1, 0));
+    EXPECT_EQ(At(48, 26), TileColor(Above)) << "above everyone";
+    EXPECT_EQ(At(112, 26), BodyColor(1, 0)) << "it stands before those further up, and he is further down";
+    Event(0).SlideByPixels(game, 0, 8);
+    Event(0).Arrive(game);
+    Show();
+    EXPECT_EQ(At(48, 66), TileColor(Before)) << "his feet are behind it";
+    Event(0).topPriority = true;
+    Show();
+    EXPECT_EQ(At(48, 66), BodyColor(1, 0));
+}
+
+TEST_F(MapDrawing, AutotilesShowTheirQuartersAndMove) {
+    Draw(Sketch(3, "....."));
+    Map().SetTiles(1, {1, 1, 2, 2}, (Lake + 1) * MapData::EmptyCell + 123, false);
+    const auto piece = [](int column, int row) { return 0x200000u + uint32_t(column * 16 + row); };
+    Show();
+    EXPECT_EQ(At(34, 34), piece(0, 0));
+    EXPECT_EQ(At(60, 34), piece(1, 2));
+    EXPECT_EQ(At(34, 60), piece(0, 5));
+    EXPECT_EQ(At(60, 60), piece(1, 7));
+    Map().frames = 20;
+    Show();
+    EXPECT_EQ(At(34, 34), piece(2, 0));
+    Map().frames = 60;
+    Show();
+    EXPECT_EQ(At(34, 34), piece(0, 0));
+    EXPECT_EQ(DecodeTileParts(game, 0, 3, 2, 1, true), 2);
+    EXPECT_EQ(DecodeTileParts(game, 3, 3, 3, 1, true), 44);
+    EXPECT_EQ(DecodeTileParts(game, 4, 2, 2, 1, false), 60);
+}
+
+TEST_F(MapDrawing, CharactersFaceWalkAndSink) {
+    Draw({".....", "..a..", "..*.."});
+    Map().tileFlags[TileSet::BaseTiles + Above] = 0;
+    const int x = 2 * Tile + Tile / 2, y = 50;
+    Event(0).Face(9);
+    data.basic.settings[BasicInfoData::Facings] = 8;
+    Event(0).Face(9);
+    Event(0).pattern = 2;
+    Show();
+    EXPECT_EQ(At(x, y), BodyColor(5, 3));
+    Event(0).fixedFrame = 8;
+    Show();
+    EXPECT_EQ(At(x, y), BodyColor(1, 1));
+    Event(0).fixedFrame = 0;
+    Event(0).opacity = 0;
+    Show();
+    EXPECT_EQ(At(x, y), TileColor(Free));
+    Event(0).opacity = 255;
+    Map().SetTiles(0, {2, 1, 3, 2}, Bush, false);
+    Show();
+    EXPECT_EQ(At(x, 47), BodyColor(5, 3));
+    EXPECT_NEAR(At(x, 60) >> 8 & 0xFF, 85, 3) << "the feet shimmer through";
+    Event(0).tile = Wall;
+    Show();
+    EXPECT_EQ(At(x, 40), TileColor(Wall));
+}
+
+TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
+    Draw({"#.....", "......", "......", "......"}, {}, 3);
+    Map().x.display = 5 * Tile * 4;
+    Show();
+    EXPECT_EQ(At(Tile - 1, 5), TileColor(Free));
+    EXPECT_EQ(At(Tile, 5), TileColor(Wall)) << "after the last column comes the first";
+    Map().x.display = 0;
+    Map().zoom.current = Map().zoom.target = {0, 0, 200};
+    Show();
+    EXPECT_EQ(At(2 * Tile - 1, 2 * Tile - 1), TileColor(Wall));
+    EXPECT_EQ(At(2 * Tile, 5), TileColor(Free));
+    Map().zoom.current = {0, 0, 50};
+    Show();
+    EXPECT_EQ(At(Tile / 2 - 1, 5), TileColor(Wall));
+    EXPECT_EQ(At(159, 95), TileColor(Free)) << "the map fills the screen";
+    EXPECT_EQ(At(6 * Tile / 2, 5), TileColor(Wall));
+}
+
+TEST_F(MapDrawing, BackdropsDriftAndFollow) {
+    Draw(Sketch(5, "...................."));
+    Map().SetTiles(0, {0, 0, 20, 5}, MapData::EmptyCell, false);
+    BackdropSettings& sky = game.state.system.panorama;
+    sky = {.number = -2, .x = 8, .follow = 2, .image = "Sky.png"};
+    Show();
+    EXPECT_EQ(At(80, 5), 0x0000FFu) << "one pixel on";
+    EXPECT_EQ(At(81, 5), 0x8080FFu);
+    EXPECT_EQ(At(0, 5), 0x8080FFu) << "it has no end";
+    Map().x.display = 40 * 4;
+    sky.x = 0;
+    Show();
+    EXPECT_EQ(At(60, 5), 0x0000FFu);
+    EXPECT_EQ(At(61, 5), 0x8080FFu) << "half as fast as the map";
+    game.state.system.fog = {.number = -2, .opacity = 128, .image = "Sky.png"};
+    Show();
+    EXPECT_NEAR(At(79, 5) & 0xFF, 0xFF, 2);
+    EXPECT_NEAR(At(79, 5) >> 8 & 0xFF, 0x40, 2);
+    EXPECT_TRUE(reports.empty());
+}
+
+}  // namespace
+}  // namespace varn
