@@ -178,6 +178,7 @@ protected:
 };
 
 TEST_F(MapSaves, BringBackWhatHappened) {
+    game.start.screenWidth = game.start.screenHeight = 64;
     EventPage second = Person();
     second.start.all = {{V + 7, Compare::Equal, 1}};
     Draw({"@.....", "..a...", "....b."}, {{Person(), second}});
