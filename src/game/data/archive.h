@@ -200,4 +200,20 @@ private:
     }
 };
 
+// Fields that files hold as another type than memory does: As<int16_t>(archive, x, y).
+template <class Stored, class Archive, class... T>
+void As(Archive& a, T&... values) {
+    const auto one = [&a]<class Value>(Value& value) {
+        Stored stored;
+        if constexpr (std::is_floating_point_v<Value>)
+            stored = Stored(
+                std::clamp<double>(value, std::numeric_limits<Stored>::min(), std::numeric_limits<Stored>::max()));
+        else
+            stored = Stored(value);
+        a(stored);
+        if constexpr (Archive::Reading) value = Value(stored);
+    };
+    (one(values), ...);
+}
+
 }  // namespace varn

@@ -17,6 +17,7 @@
 #include "presentation/boxed.h"
 #include "presentation/picture_effects.h"
 #include "presentation/picture_images.h"
+#include "presentation/text_state.h"
 
 namespace varn {
 
@@ -66,7 +67,32 @@ struct PictureFilterEntry {
     std::array<int, 4> values{};
 };
 
+// A shape that is drawn, not loaded. Its name tells all: "<SQUARE>", "<TRI-UP>FRAME", "<GRADX-999-000>".
+struct PictureShape {
+    enum Kind { None = -1, Square, Line, Circle, Triangle, GradientX, GradientY };
+    enum Direction { Down = 1, Left, Right, Up };
+    int kind = None;
+    int parameter = -1;  // where a triangle points; of a gradient the digits of both colours
+    bool filled = true;
+};
+PictureShape FindShape(std::string_view name);
+
+// One of a picture's two directions: sideways, or up and down.
+struct PictureAxis {
+    Tween<double> place;  // of the anchor
+    Tween<double> zoom = {100, 100};
+    int size = 0;  // of a cell, of one of a window's nine pieces, or of the text
+    std::array<Tween<double>, 4> corners;
+
+    // Where it was drawn last.
+    double from = -100, to = -100;
+    std::array<float, 4> drawnCorners{};
+    int loopShift = 0;  // on a map that goes round
+};
+
 struct PictureRecord {
+    static constexpr int MostCells = 10000;  // an image has fewer
+
     int number = -1;
     PictureKind kind = PictureKind::Image;
     bool notShown = true;  // never shown, or gone
@@ -74,21 +100,21 @@ struct PictureRecord {
     bool erasing = false;  // fades out
     bool mapLinked = false, tiledWindow = false;
     bool sharp = false;               // nearest pixels when zoomed
-    int maskMode = 0;                 // with the screen mask: 0 not masked, 1 masked
+    int maskMode = 0;                 // 1 masked while masking is decided for each picture
     int moveLeft = 0, moveTotal = 0;  // frames of the change that runs, or of the fading out; -1: none
-    int columns = 1, rows = 1;        // as in PictureShow
 
-    Tween<double> x, y;
-    Tween<double> zoomX = {100, 100}, zoomY = {100, 100};
-    Tween<int> angle, opacity, blend, pattern = {1, 1};
-    Tween<int> anchor;
-    std::array<Tween<int>, 3> color;      // brightness that is added, -255 to 255
-    int width = 0, height = 0;            // of a cell, of one of a window's nine pieces, or of the text
-    int startWidth = 0, startHeight = 0;  // where the change began
-    std::array<Tween<double>, 4> cornerX, cornerY;
+    PictureAxis x, y;
+    Tween<int> angle, opacity;
+    std::array<Tween<int>, 3> color;  // brightness that is added, -255 to 255
+    int pattern = 1, blend = 0;
+    int anchor = 0, startAnchor = 0;
+    int columns = 1, rows = 1;  // as in PictureShow
 
-    std::shared_ptr<const PictureImage> image;  // as it is drawn, filters included
+    std::shared_ptr<const PictureImage> image;
+    std::shared_ptr<const PictureImage> filtered;  // what is drawn in its place; null without filters
+    PictureShape shape;
     Boxed<PictureEffects> effects;
+    Boxed<TextState> text;
 
     std::string fileName;
     DoRir::Rect cut;  // of each cell; empty: all
@@ -101,11 +127,6 @@ struct PictureRecord {
         int speed = 100;      // percent
         bool resume = false;  // the next update brings the movie to this state
     } movie;
-
-    // Where it was drawn last.
-    DoRir::RectF drawnBox = {-100, -100, -100, -100};
-    std::array<DoRir::PointF, 4> drawnCorners;
-    DoRir::Point loopShift;  // on a map that goes round
 
     struct Delayed {
         int delay = 0;  // frames
@@ -121,8 +142,40 @@ struct PictureRecord {
     void ApplyEffect(Game& game, int effect, std::array<int, 4> values);  // the last one is a number of frames
     void Update(Game& game);                                              // one frame
     void Draw(Game& game);
-    int GetProperty(Game& game, int property) const;  // the list is in docs/event-commands.md
+    int GetProperty(Game& game, int property) const;
     bool IsMoving() const { return moveLeft > 0; }
+
+    // After a save was read, or the image has changed.
+    void LoadImage(Game& game);
+    void RunFilters(size_t first = 0);  // from that one on
+
+    // Whole movements stand still while a picture fades out.
+    Progress Fade() const { return {moveLeft, moveTotal}; }
+    Progress Motion() const { return erasing ? Progress() : Fade(); }
+
+private:
+    bool LoadSource(Game& game, const PictureShow& show);
+    void BeginChange(int frameStep, bool opacityToo);
+    void SetLook(const PictureMove& look);
+    void StartChange(Game& game, int frames);
+    void TakeCorners();
+    void UpdateDelayed(Game& game);
+    void UpdateMovie(Game& game);
+};
+
+// One direction of a picture, without map and effects.
+struct PictureSpan {
+    Tween<double> place, zoom;
+    double size;               // at zoom 100
+    double share, startShare;  // that lies before the anchor
+
+    PictureSpan(const PictureRecord& picture, bool vertical);
+    double From(Progress time) const {
+        return Tween<double>{place.target - share * size * zoom.target / 100,
+                             place.start - startShare * size * zoom.start / 100}
+            .At(time);
+    }
+    double Length(Progress time) const { return zoom.At(time) * size / 100; }
 };
 
 }  // namespace varn

@@ -18,6 +18,7 @@ struct PictureEffects {
     struct Tone {
         ColorPercent target = {100, 100, 100}, start = target;
         Progress time;
+        ColorPercent Now() const;
         bool operator==(const Tone&) const = default;
     };
     struct Pair {
@@ -58,6 +59,7 @@ struct PictureEffects {
         int countdown = 0, interval = 0;  // frames; it runs while there is an interval
         int mode = Once;
         int pattern = 0;  // shown now
+        void Update();
         bool operator==(const Animation&) const = default;
     };
 

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "core/geometry.h"
-#include "image/filter.h"
 #include "presentation/owned_handle.h"
 
 namespace varn {
@@ -22,35 +21,37 @@ struct ImageLayout {
 };
 
 struct PictureImage {
-    OwnedHandle graph;               // the whole image
-    ImageLayout layout;              // as far as the image is large enough
+    OwnedHandle graph;  // the whole image
+    DoRir::Size size;
+    ImageLayout layout;
     std::vector<OwnedHandle> cells;  // row by row
     DoRir::Size cell;                // pixels
     bool isMovie = false, loops = false;
 
-    PictureImage(OwnedHandle whole, const ImageLayout& wanted);
-    std::shared_ptr<const PictureImage> Filtered(const DoRir::GraphFilter& filter) const;  // a new image
+    PictureImage(OwnedHandle whole, const ImageLayout& layout);
+    std::shared_ptr<const PictureImage> MakeEmptyCopy() const;
 };
 
 class PictureImages {
 public:
-    // Null when there is no such image, which has been reported. "<SCREENSHOT>" and "<MAP_SCREENSHOT>" are the captures
-    // of the screen.
+    static constexpr std::string_view Screen = "<SCREENSHOT>", Map = "<MAP_SCREENSHOT>";  // the captures of the screen
+
+    // Null when there is no such image, which has been reported. Names in "<>" that stand for nothing are no error.
     std::shared_ptr<const PictureImage> Load(Game& game, const std::string& name, const ImageLayout& layout);
 
-    // The file has changed: it is read again when it is asked for.
-    void Forget(std::string_view name);
-    std::vector<std::string> Names() const;  // of all that are loaded
+    bool Shows(std::string_view name) const;  // a picture has it now
+    void Forget(std::string_view name);       // the file has changed: it is read again when it is asked for
+    std::vector<std::string> Names() const;   // of all that are loaded
 
 private:
     struct Entry {
         std::string name;
         ImageLayout layout;
         std::weak_ptr<const PictureImage> image;
-        std::shared_ptr<const PictureImage> kept;  // not of movies: they end with their last picture
-        int64_t modified = 0;                      // the file's time, seconds
+        std::shared_ptr<const PictureImage> kept;  // not of movies and captures: they end with their last picture
+        int64_t modified = 0;                      // the file's time
     };
-    std::vector<Entry> entries;  // the last one was asked for last
+    std::vector<Entry> entries;  // the one that was asked for last is the last
     void DropOldest();
 };
 

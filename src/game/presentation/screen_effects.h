@@ -1,8 +1,8 @@
 // What lies over the whole picture: colour tone, flash, filters, captures of the screen, and the change from an old
 // picture to a new one.
 //
-// A drawn frame calls, in this order: BeginScreen; the map under GetToneBrightness; FinishMap; pictures and windows;
-// DrawFlash; DrawTransition; FinishScreen.
+// A drawn frame is: if (BeginScreen) { the map under GetToneBrightness; FinishMap; pictures and windows; DrawFlash;
+// text fields; FinishScreen }.
 #pragma once
 #include <array>
 
@@ -12,16 +12,15 @@ struct Game;
 
 void UpdateScreenEffects(Game& game);  // one frame of tone, flash, filters and transition
 
-// Selects and clears the screen that the frame is drawn on. False: the old picture is held, and only the transition and
-// the end of the frame are drawn.
+// Selects and clears the screen that the frame is drawn on. False: the old picture is held, it stands there already,
+// and nothing else is drawn.
 bool BeginScreen(Game& game);
 std::array<int, 3> GetToneBrightness(const Game& game);  // red, green, blue, 0 to 255, for all that belongs to the map
 void FinishMap(Game& game);                              // the tone's bright part, the map's filters, its capture
 void DrawFlash(Game& game);
-void DrawTransition(Game& game);
-void FinishScreen(Game& game);  // the filters over everything; the frame is on the back screen
+void FinishScreen(Game& game);  // the filters over everything, and the old picture of a transition
 
-// Kind 1, 2 the map's hue (turned, set), saturation and brightness, 3 its blur; 6, 7, 8 those of the whole screen; -1
+// Kind 1, 2: the map's hue (turned, set), saturation and brightness, 3 its blur; 6, 7, 8 those of the whole screen; -1
 // ends them all.
 void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames);
 
@@ -29,7 +28,7 @@ void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames
 void HoldScreen(Game& game);
 void ShowScreen(Game& game);  // by the rule and in the frames that the system state names
 
-void CaptureScreen(Game& game);  // what is on the draw screen becomes "<SCREENSHOT>"
+void CaptureScreen(Game& game, bool map);  // for the pictures "<MAP_SCREENSHOT>" or "<SCREENSHOT>"
 
 void UpdateMouseLock(Game& game);  // keeps the mouse in the game's area, in full screen, while it is locked
 

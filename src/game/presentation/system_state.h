@@ -9,6 +9,7 @@
 #include "core/geometry.h"
 #include "data/archive.h"
 #include "interpreter/event_interpreter.h"
+#include "presentation/tween.h"
 
 namespace varn {
 
@@ -18,7 +19,8 @@ struct BasicInfoData;
 
 // What the sound manager plays as music or as ambient sound.
 struct PlayingMusic {
-    int entry = -1;  // of the system database, -1 none
+    int entry = -1;       // of the system database, -1 none
+    bool byFile = false;  // a spare entry: the file below counts
     std::string file;
     int volume = 0, tempo = 0, third = 0;  // as they were at its start; third: loop start or key shift
 };
@@ -51,13 +53,10 @@ struct ScreenFlash {
 
 // A filter over the screen: hue, saturation and brightness, and a blur.
 struct ScreenFilter {
-    struct Change {
-        int remaining = 0, total = 0;  // frames
-    };
-    int mode = 0;  // 1: sets the hue, 0: turns it
-    std::array<int, 3> target{}, start{};
-    int blurTarget = 0, blurStart = 0;
-    Change color, blur;
+    bool setsHue = false;  // else it turns it
+    std::array<Tween<int>, 3> color;
+    Tween<int> blur;
+    Progress colorTime, blurTime;
 };
 
 struct Game_SystemState {
@@ -133,8 +132,8 @@ struct Game_SystemState {
     int transitionRule = -1;  // entry of system database type 11, -1 a fade
     int transitionFrames = 20;
     bool transitionWaits = false;
-    int mapMask = -1;  // the map itself is masked: -1 leave, 0 no, 1 yes
-    int display = 1;   // 1 the map is drawn, 0 a still picture of it, 2 nothing; not saved
+    int mapMask = 0;  // the map itself is masked: -1 leave, 0 no, 1 yes
+    int display = 1;  // 1 the map is drawn, 0 a still picture of it, 2 nothing; not saved
 
     ScreenTone tone;
     ScreenFlash flash;

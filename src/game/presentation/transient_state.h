@@ -65,6 +65,7 @@ struct Game_TransientState {
     bool reloadEventGraphics = false;  // the characters' images changed
     bool mouseLockAllowed = false;     // (143) the player may keep the mouse inside the window
     bool mouseLocked = true;           // and has it so; acts in full screen
+    bool mouseInArea = false;          // it is kept there now
 };
 
 }  // namespace varn

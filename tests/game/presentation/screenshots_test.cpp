@@ -1,8 +1,5 @@
-// Whole messages and choices as players see them, beside kept pictures. A test that fails writes what it saw beside the
-// test programs: when that is right, it becomes the kept picture.
-#include <cstdlib>
-
-#include "files/streams.h"
+// Whole messages and choices as players see them, beside kept pictures.
+#include "game/presentation/kept_picture.h"
 #include "game/presentation/text_world.h"
 
 namespace varn {
@@ -36,7 +33,7 @@ const Scene Scenes[] = {
 
 class Screenshots : public TextWorld, public testing::WithParamInterface<Scene> {
 protected:
-    DoRir::BASEIMAGE Play(const Scene& scene) {
+    void Play(const Scene& scene) {
         SaveImage("Window/Frame.png", {12, 12}, 0xC0303860);
         SaveImage("Window/Cursor.png", {12, 12}, 0x60FFE080);
         SaveImage("Window/Skin.png", {8, 8}, 0xFFFFA000);
@@ -68,40 +65,12 @@ protected:
         DoRir::RenderBox(0, 0, Width, Height, DoRir::MakeColorCode(50, 70, 90), true);
         game.messageWindow.Draw(game);
         game.choiceWindow.Draw(game);
-        DoRir::BASEIMAGE screen = DoRir::MakeBaseImage(Width, Height, DoRir::XRGB32);
-        EXPECT_EQ(DoRir::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen), 0);
-        return screen;
-    }
-    // Fonts may be hinted a little differently elsewhere: a few pixels count for nothing.
-    static int CountDifferent(const DoRir::BASEIMAGE& one, const DoRir::BASEIMAGE& other) {
-        int count = 0;
-        for (int y = 0; y < Height; ++y)
-            for (int x = 0; x < Width; ++x)
-                for (int shift = 0; shift < 24; shift += 8) {
-                    const int difference =
-                        int(one.Row<uint32_t>(y)[x] >> shift & 255) - int(other.Row<uint32_t>(y)[x] >> shift & 255);
-                    if (std::abs(difference) <= 32) continue;
-                    ++count;
-                    break;
-                }
-        return count;
     }
 };
 
 TEST_P(Screenshots, AreAsKept) {
-    const Scene& scene = GetParam();
-    const DoRir::BASEIMAGE screen = Play(scene);
-    const std::string name = std::string(scene.name) + ".png";
-    const auto file = DoRir::LoadWholeFile(std::string(PICTURES "/") + name);
-    auto kept = file ? DoRir::LoadBaseImage(*file) : std::nullopt;
-    int different = Width * Height;
-    if (kept && kept->width == Width && kept->height == Height) {
-        DoRir::BASEIMAGE same = DoRir::MakeBaseImage(Width, Height, DoRir::XRGB32);
-        DoRir::BltBaseImage(*kept, {0, 0, Width, Height}, same, {0, 0});
-        different = CountDifferent(screen, same);
-    }
-    if (different > 40) DoRir::WriteBaseImageAsPNG(name, screen, 9);
-    EXPECT_LE(different, 40) << "see " << name;
+    Play(GetParam());
+    ExpectAsKept(GetParam().name, Width, Height);
     EXPECT_TRUE(reports.empty());
 }
 

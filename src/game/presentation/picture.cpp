@@ -1,0 +1,537 @@
+#include "presentation/picture.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/math.h"
+#include "data/text.h"
+#include "game.h"
+#include "graphics/filters.h"
+#include "interpreter/report.h"
+#include "movie/movie.h"
+
+namespace varn {
+
+using DoRir::Point;
+
+static int ToBrightness(int percent) { return (percent - 100) * 255 / 100; }
+
+PictureShape FindShape(std::string_view name) {
+    using enum PictureShape::Kind;
+    PictureShape shape;
+    if (name.starts_with("<SQUARE>")) shape.kind = Square;
+    if (name.starts_with("<LINE>")) shape.kind = Line;
+    if (name.starts_with("<CIRCLE>")) shape.kind = Circle;
+    if (name.starts_with("<TRI-")) {
+        shape.kind = Triangle;
+        constexpr std::string_view directions[] = {"DOWN>", "LEFT>", "RIGHT>", "UP>"};
+        for (int i = 0; i < 4; ++i)
+            if (name.substr(5).starts_with(directions[i])) shape.parameter = i + 1;
+    }
+    if ((name.starts_with("<GRADX-") || name.starts_with("<GRADY-")) && name.size() == 15) {
+        shape.kind = name[5] == 'X' ? GradientX : GradientY;
+        shape.parameter = ReadNumber(std::string(name.substr(7, 3)) + std::string(name.substr(11, 3)));
+    }
+    shape.filled = shape.kind == Line || name.find("FRAME") == name.npos;
+    return shape;
+}
+
+// Takes "<CUT/X10-50/Y0-20>" off the name.
+static DoRir::Rect TakeCut(std::string& name) {
+    if (!name.starts_with("<CUT/X")) return {};
+    size_t at = 6;
+    const auto next = [&](std::string_view end) {
+        const size_t to = std::min(name.find(end, at), name.size());
+        const int number = ReadNumber(std::string_view(name).substr(at, to - at));
+        at = std::min(to + end.size(), name.size());
+        return number;
+    };
+    DoRir::Rect cut;
+    cut.left = next("-");
+    cut.right = std::max(next("/Y"), cut.left + 1);
+    cut.top = next("-");
+    cut.bottom = std::max(next(">"), cut.top + 1);
+    name.erase(0, at);
+    return cut;
+}
+
+PictureSpan::PictureSpan(const PictureRecord& picture, bool vertical) {
+    const PictureAxis& axis = vertical ? picture.y : picture.x;
+    const auto before = [vertical](int anchor) {
+        if (vertical) return anchor == 1 ? .5 : anchor == 2 || anchor == 4 || anchor == 6 ? 1. : 0.;
+        return anchor == 3 || anchor == 4 ? 1. : anchor == 1 || anchor >= 5 ? .5 : 0.;
+    };
+    const bool isFrame = picture.kind == PictureKind::Window || picture.kind == PictureKind::Shape;
+    place = axis.place;
+    zoom = axis.zoom;
+    size = isFrame ? (vertical ? picture.rows : picture.columns) : axis.size;
+    share = before(picture.anchor);
+    startShare = before(picture.startAnchor);
+}
+
+// What is shown from now on: an image, a frame, a shape or a text. False: nothing, which has been reported.
+bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
+    std::string name = show.source;
+    columns = show.columns;
+    rows = show.rows;
+    cut = {};
+    if (show.kind == PictureKind::Text) {
+        kind = PictureKind::Text;
+        image = nullptr;
+        fileName.clear();
+        text.Make().SetText(name);
+    } else if (show.kind == PictureKind::Image || show.kind == PictureKind::Quad) {
+        if (columns < 1 || rows < 1)
+            ReportInTestPlay(
+                game, Say("[ﾃｽﾄ時専用ｴﾗｰ] ﾋﾟｸﾁｬ %d が分割数(ｻｲｽﾞ)0以下です！ > 横%d 縦%d", number, columns, rows),
+                Say("ディレイを使用していた場合は↓と位置が変わることがあります"));
+        columns = std::max(columns, 1);
+        rows = std::max(rows, 1);
+        if (int64_t{columns} * rows >= MostCells) {
+            Report(game, Say("【エラー】ﾋﾟｸﾁｬ %d の分割数が10000個以上です！ > 横%d 縦%d", number, columns, rows),
+                   Say("このピクチャは表示されません。分割数は1万個以内にしてください！"));
+            return false;
+        }
+        cut = TakeCut(name);
+        // An image between free corners stays there as long as it is the same one.
+        const bool keepsCorners = kind == PictureKind::Quad && image && name == fileName;
+        kind = keepsCorners ? PictureKind::Quad : show.kind;
+        fileName = name;
+    } else {
+        fileName = name;
+        shape = FindShape(name);
+        kind = name.starts_with('<') ? PictureKind::Shape : PictureKind::Window;
+        if (kind == PictureKind::Shape && shape.kind == PictureShape::None) {
+            Report(game, Say("[ピクチャ表示]対応する図形モードがありません　＞　") + name,
+                   Say("選択例一覧=>[<SQUARE><LINE><TRI-?\?>(?\?=UP/DOWN/LEFT/RIGHT) "
+                       "<CIRCLE><GRADX-999-000><GRADY-911-119>]"));
+            return false;
+        }
+        if (shape.kind == PictureShape::Triangle && shape.parameter < 0)
+            Report(game, Say("[ピクチャ表示] <TRI-??\?>で入力可能な???は DOWN,LEFT,RIGHT,UP のみです"), name);
+    }
+    const bool needsImage = kind != PictureKind::Text && kind != PictureKind::Shape;
+    if (needsImage) image = nullptr;
+    LoadImage(game);
+    return !needsImage || image || name.starts_with('<');
+}
+
+void PictureRecord::LoadImage(Game& game) {
+    switch (kind) {
+        case PictureKind::Text: {
+            TextState& state = text.Make();
+            state.speed = game.state.system.pictureTextSpeed;
+            const DoRir::Size size = state.MeasureText(game);
+            x.size = size.width;
+            y.size = size.height;
+            return;
+        }
+        case PictureKind::Shape: return;
+        case PictureKind::Window: image = game.transient.pictureImages.Load(game, fileName, {3, 3, {}}); break;
+        default: image = game.transient.pictureImages.Load(game, fileName, {columns, rows, cut});
+    }
+    x.size = image ? image->cell.width : 0;
+    y.size = image ? image->cell.height : 0;
+    filtered = nullptr;
+    RunFilters();
+}
+
+static void SetMovieVolume(const Game& game, int graph, int percent) {
+    const int quiet = 100 - percent * game.state.system.masterVolume[0] / 100;
+    DoRir::SetGraphMovieVolume(10000 - int(std::pow(double(quiet), 3)) / 100, graph);
+}
+
+static void ShiftPlaces(PictureAxis& axis, int shift) {
+    const auto move = [shift](Tween<double>& place) { place = {place.target + shift, place.start + shift}; };
+    move(axis.place);
+    std::ranges::for_each(axis.corners, move);
+}
+
+// A new change begins where the picture is now.
+void PictureRecord::BeginChange(int frameStep, bool opacityToo) {
+    moveLeft = std::max(moveLeft - frameStep, -1);
+    const Progress now = Motion();
+    for (PictureAxis* axis : {&x, &y}) {
+        axis->place.start = std::trunc(axis->place.At(now));
+        axis->zoom.start = axis->zoom.At(now);
+        for (auto& corner : axis->corners) corner.start = std::trunc(corner.At(now));
+    }
+    angle.start = angle.At(now);
+    for (auto& channel : color) channel.start = channel.At(Fade());
+    if (opacityToo || moveLeft < 1) opacity.start = opacity.At(Fade());
+    startAnchor = anchor;
+}
+
+// Where the change leads on one axis. One place moves free corners with their centre.
+static void Aim(PictureAxis& axis, const PictureMove& move, int Point::*coordinate, bool isQuad) {
+    const auto to = [&](size_t i) { return move.places[i].*coordinate; };
+    if (!isQuad) {
+        axis.place.target = to(0) + (move.relative ? axis.place.start : 0);
+        return;
+    }
+    double centre = 0;
+    for (const auto& corner : axis.corners) centre += corner.start / 4;
+    for (size_t i = 0; i < 4; ++i) {
+        auto& [target, start] = axis.corners[i];
+        if (move.corners)
+            target = to(i) + (move.relative ? start : 0);
+        else
+            target = start + to(0) - (move.relative ? 0 : std::trunc(centre));
+    }
+}
+
+void PictureRecord::SetLook(const PictureMove& look) {
+    const bool isQuad = kind == PictureKind::Quad;
+    Aim(x, look, &Point::x, isQuad);
+    Aim(y, look, &Point::y, isQuad);
+    pattern = look.pattern.value_or(pattern);
+    opacity.target = look.opacity.value_or(opacity.target);
+    blend = look.blend.value_or(blend);
+    angle.target = look.angle.value_or(angle.target);
+    if (look.zoom) {
+        x.zoom.target = look.zoom->x;
+        y.zoom.target = look.zoom->y;
+    }
+    if (look.color)
+        for (size_t i = 0; i < 3; ++i) color[i].target = ToBrightness((*look.color)[i]);
+}
+
+void PictureRecord::StartChange(Game& game, int frames) {
+    if (image && kind != PictureKind::Window && kind != PictureKind::Shape && pattern > int(image->cells.size()))
+        return Report(game,
+                      Say("ｴﾗｰ【ピクチャ】パターン番号が大きすぎます！ >ID%d パターン%d(Max%d)", number, pattern,
+                          int(image->cells.size())),
+                      Say("※ディレイが設定されていた場合は、↓の位置とは異なります"));
+    moveLeft = moveTotal = frames;
+}
+
+void PictureRecord::Show(Game& game, const PictureShow& show) {
+    if (show.look.delay > 0) return delayed.push_back({show.look.delay, show});
+
+    PictureMove look = show.look;
+    look.corners = show.kind == PictureKind::Quad;
+    const Point view = {game.state.map.x.display / 4, game.state.map.y.display / 4};
+    if (mapLinked != show.mapLinked) {  // tied to the map or untied, it stays where it is on the screen
+        const int sign = show.mapLinked ? 1 : -1;
+        ShiftPlaces(x, sign * view.x);
+        ShiftPlaces(y, sign * view.y);
+    }
+    mapLinked = show.mapLinked;
+    if (mapLinked && !look.relative)
+        for (Point& place : look.places) place = {place.x + view.x, place.y + view.y};
+
+    // What was not there appears in its place; anything else changes from its present look.
+    const bool appears = !image || show.kind == PictureKind::Text;
+    const bool wasQuad = kind == PictureKind::Quad;
+    if (look.corners && !wasQuad) TakeCorners();
+    BeginChange(game.start.frameStep, false);
+    erased = erasing = notShown = false;
+    sharp = game.state.system.pictureSharp;
+    tiledWindow = show.tiledWindow;
+    filters.clear();
+    filtered = nullptr;
+    if (!LoadSource(game, show)) return EraseNow();
+    if (image && image->isMovie) {
+        DoRir::SeekGraphMovie(image->graph, 0);
+        DoRir::PlayGraphMovie(image->graph, 1);
+        movie = {.time = 0, .playing = 1};
+        SetMovieVolume(game, image->graph, 100);
+    }
+    if (wasQuad && kind != PictureKind::Quad)  // back to one place, the centre of its corners
+        for (PictureAxis* axis : {&x, &y}) {
+            double centre = 0;
+            for (const auto& corner : axis->corners) centre += corner.start / 4;
+            axis->place = {centre, centre};
+        }
+
+    anchor = show.anchor;
+    SetLook(look);
+    for (PictureAxis* axis : {&x, &y}) {
+        const bool vertical = axis == &y;
+        axis->loopShift = 0;
+        if (!appears) {  // the new anchor begins where it lies now
+            const PictureSpan span(*this, vertical);
+            axis->place.start += int((span.share - span.startShare) * span.size * axis->zoom.start / 100);
+            continue;
+        }
+        const auto at = [&](size_t i) { return double(vertical ? look.places[i].y : look.places[i].x); };
+        axis->place.start = at(0);
+        axis->zoom.start = axis->zoom.target;
+        if (look.corners)
+            for (size_t i = 0; i < 4; ++i) axis->corners[i] = {at(i), at(i)};
+    }
+    startAnchor = anchor;
+    if (appears) {
+        opacity.start = 0;
+        angle.start = look.angle.value_or(0);
+        if (look.color)
+            for (auto& channel : color) channel.start = channel.target;
+    }
+    StartChange(game, look.frames);
+}
+
+// The picture's present box becomes its four corners.
+void PictureRecord::TakeCorners() {
+    for (PictureAxis* axis : {&x, &y}) {
+        const bool vertical = axis == &y;
+        const PictureSpan span(*this, vertical);
+        const double from = span.From(Motion()), to = from + span.Length(Motion());
+        for (size_t i = 0; i < 4; ++i) {
+            const double side = std::floor((vertical ? i >= 2 : i % 2 == 1) ? to + .5 : from);
+            axis->corners[i] = {side, side};
+        }
+    }
+}
+
+void PictureRecord::Move(Game& game, const PictureMove& move) {
+    if (move.delay > 0) return delayed.push_back({move.delay, move});
+    if (move.corners && kind == PictureKind::Image) {
+        TakeCorners();
+        kind = PictureKind::Quad;
+    }
+    BeginChange(game.start.frameStep, kind != PictureKind::Quad);
+    SetLook(move);
+    StartChange(game, move.frames);
+}
+
+void PictureRecord::Erase(const PictureErase& erase) {
+    if (erase.delay > 0) return delayed.push_back({erase.delay, erase});
+    if (erasing) return;
+    if (erase.frames < 1) return EraseNow();
+    for (size_t i = 0; i < 3; ++i) {
+        color[i].start = color[i].target;
+        if (erase.color) color[i].target = ToBrightness((*erase.color)[i]);
+    }
+    moveLeft = moveTotal = erase.frames;
+    erasing = true;
+}
+
+void PictureRecord::EraseNow() {
+    erased = notShown = true;
+    image = filtered = nullptr;
+    filters.clear();
+}
+
+static std::optional<DoRir::GraphFilter> MakeFilter(const PictureFilterEntry& entry) {
+    const auto [a, b, c, d] = entry.values;
+    const auto byte = [](int value) { return std::clamp(value, 0, 255); };
+    switch (entry.kind) {
+        case PictureFilterEntry::TurnHue: return DoRir::Hsb{false, (a % 360 + 180) % 360 - 180, b, c};
+        case PictureFilterEntry::SetHue: return DoRir::Hsb{true, a, b, c};
+        case PictureFilterEntry::Blur:
+            return DoRir::Gauss{a <= 7    ? 8
+                                : a <= 11 ? 16
+                                          : 32,
+                                std::clamp(a, 0, 16) * (std::clamp(a, 0, 1000) + 1) * 10};
+        case PictureFilterEntry::Invert: return DoRir::Invert{};
+        case PictureFilterEntry::Level: return DoRir::Level{byte(a), byte(b), 100, byte(c), byte(d)};
+        default: return {};
+    }
+}
+
+void PictureRecord::RunFilters(size_t first) {
+    if (!image || image->isMovie) return;
+    for (size_t i = first; i < filters.size(); ++i) {
+        const auto filter = MakeFilter(filters[i]);
+        if (!filter) continue;
+        const auto source = filtered && i ? filtered : image;
+        // A copy of the picture may show the same pixels: they are changed only when nobody else has them.
+        if (!filtered || filtered.use_count() > (source == filtered ? 2 : 1)) filtered = source->MakeEmptyCopy();
+        DoRir::ApplyGraphFilterToGraph(source->graph, filtered->graph, *filter);
+    }
+}
+
+void PictureRecord::ApplyEffect(Game& game, int effect, std::array<int, 4> values) {
+    const int a = values[0];
+    if (values[3] >= 2) values[3] /= game.start.frameStep;
+    if (effect <= 17 && effects.Make().Start(effect, values)) return;
+    const int graph = image ? int(image->graph) : -1;
+    switch (effect) {
+        case 18:
+            movie.speed = std::max(a, 0);
+            movie.playing = a > 0;
+            if (a > 0) DoRir::SetGraphMoviePlaySpeed(graph, a * .01);
+            if (a > 0)
+                DoRir::PlayGraphMovie(graph, 1);
+            else
+                DoRir::PauseGraphMovie(graph);
+            return;
+        case 19:
+            DoRir::SeekGraphMovie(graph, a);
+            movie.time = a;
+            return;
+        case 20:
+            SetMovieVolume(game, graph, a);
+            movie.volume = a;
+            return;
+        case 21:
+        case 22:
+        case 23:
+        case 24:
+        case 26:
+            if (kind == PictureKind::Text || kind == PictureKind::Shape || (image && image->isMovie)) return;
+            filters.push_back({effect - 21, values});
+            return RunFilters(filters.size() - 1);
+        case 25: return effects.Drop();
+        case 27:
+            filters.clear();
+            filtered = nullptr;
+            return;
+    }
+}
+
+void PictureRecord::UpdateDelayed(Game& game) {
+    for (size_t i = 0; i < delayed.size();) {
+        if (delayed[i].delay > 0) {
+            delayed[i++].delay -= game.start.frameStep;
+            continue;
+        }
+        auto command = std::move(delayed[i].command);
+        delayed.erase(delayed.begin() + int(i));
+        if (auto* show = std::get_if<PictureShow>(&command)) {
+            show->look.delay = 0;
+            Show(game, *show);
+        } else if (auto* move = std::get_if<PictureMove>(&command)) {
+            move->delay = 0;
+            Move(game, *move);
+        } else {
+            auto& erase = std::get<PictureErase>(command);
+            erase.delay = 0;
+            Erase(erase);
+        }
+    }
+}
+
+void PictureRecord::UpdateMovie(Game& game) {
+    const int graph = image->graph;
+    if (movie.resume) {
+        movie.resume = false;
+        DoRir::SeekGraphMovie(graph, std::max(movie.time, 0));
+        DoRir::SetGraphMoviePlaySpeed(graph, movie.speed * .01);
+        SetMovieVolume(game, graph, movie.volume);
+        if (movie.playing == 1)
+            DoRir::PlayGraphMovie(graph, 1);
+        else
+            DoRir::PauseGraphMovie(graph);
+    }
+    const bool played = movie.playing == 1;
+    movie.time = DoRir::GetGraphMovieTime(graph);
+    movie.playing = DoRir::GetGraphMoviePlayState(graph);
+    if (image->loops && played && !movie.playing) {
+        DoRir::SeekGraphMovie(graph, 0);
+        DoRir::PlayGraphMovie(graph, 1);
+        movie.time = 0;
+        movie.playing = 1;
+    }
+}
+
+void PictureRecord::Update(Game& game) {
+    if (!delayed.empty()) UpdateDelayed(game);
+    if (kind == PictureKind::Text) {
+        if (game.input.decide.pressed) text->waitsForKey = false;
+        text->Type(game);
+    }
+    if (effects) {
+        effects->Update();
+        const auto& animation = effects->animation;
+        if (animation.interval > 0 && animation.mode == PictureEffects::Animation::Once) pattern = animation.pattern;
+    }
+    if (image && image->isMovie) UpdateMovie(game);
+    moveLeft = std::max(moveLeft - game.start.frameStep, -1);
+    if (erasing && !erased && moveLeft < 1) EraseNow();
+}
+
+// Inside, or on a side.
+static bool Covers(const std::array<DoRir::PointF, 3>& triangle, DoRir::PointF point) {
+    int signs = 0;
+    for (size_t i = 0; i < 3; ++i) {
+        const auto a = triangle[i], b = triangle[(i + 1) % 3];
+        const float side = (b.x - a.x) * (point.y - a.y) - (b.y - a.y) * (point.x - a.x);
+        signs |= side > 0 ? 1 : side < 0 ? 2 : 0;
+    }
+    return signs != 3;
+}
+
+static bool IsUnderMouse(const Game& game, const PictureRecord& picture) {
+    if (picture.erased) return false;
+    const DoRir::PointF mouse = {float(game.input.mouseX), float(game.input.mouseY)};
+    const PictureAxis &x = picture.x, &y = picture.y;
+    const bool exact = game.data->basic.dataVersion >= 230;
+    if (picture.kind == PictureKind::Quad) {
+        if (!exact) {
+            const auto [left, right] = std::ranges::minmax(x.drawnCorners);
+            const auto [top, bottom] = std::ranges::minmax(y.drawnCorners);
+            return mouse.x >= left && mouse.x <= right && mouse.y >= top && mouse.y <= bottom;
+        }
+        const auto corner = [&](size_t i) { return DoRir::PointF{x.drawnCorners[i], y.drawnCorners[i]}; };
+        return Covers({corner(0), corner(3), corner(2)}, mouse) || Covers({corner(0), corner(1), corner(3)}, mouse);
+    }
+    double mouseX = mouse.x, mouseY = mouse.y;
+    const int turned = picture.angle.At(picture.Motion()) + (picture.effects ? picture.effects->Now().angle : 0);
+    if (turned && exact && (picture.kind == PictureKind::Image || picture.kind == PictureKind::Text)) {
+        // The box stays straight, and the mouse is turned back: about the centre, of a text about the anchor.
+        const auto pivot = [&](const PictureAxis& axis, bool vertical) {
+            const double share = picture.kind == PictureKind::Text ? PictureSpan(picture, vertical).share : .5;
+            return axis.from + (axis.to - axis.from) * share;
+        };
+        const double angle = -turned * 3.1415926535 / 1800, sine = std::sin(angle), cosine = std::cos(angle);
+        const double pivotX = pivot(x, false), pivotY = pivot(y, true);
+        const double dx = mouse.x - pivotX, dy = mouse.y - pivotY;
+        mouseX = pivotX + dx * cosine - dy * sine;
+        mouseY = pivotY + dx * sine + dy * cosine;
+    }
+    return mouseX >= std::min(x.from, x.to) && mouseX <= std::max(x.from, x.to) && mouseY >= std::min(y.from, y.to) &&
+           mouseY <= std::max(y.from, y.to);
+}
+
+int PictureRecord::GetProperty(Game& game, int property) const {
+    const bool isQuad = kind == PictureKind::Quad, isFrame = kind == PictureKind::Window || kind == PictureKind::Shape;
+    const auto place = [&](const PictureAxis& axis, const MapAxis& map) {
+        double at = axis.place.At(Motion());
+        if (isQuad) {
+            at = 0;
+            for (const auto& corner : axis.corners) at += corner.At(Motion()) / 4;
+        }
+        return int(at - (mapLinked ? map.display / 4 : 0) + axis.loopShift);
+    };
+    const auto length = [&](const PictureAxis& axis, int size) {
+        return isFrame ? int(size * axis.zoom.target / 100) : axis.size;
+    };
+    const int graph = image ? int(image->graph) : -1;
+    const auto movieLength = [graph] {
+        return int(DoRir::GetGraphMovieFrameCount(graph) *
+                   std::max<int64_t>(DoRir::GetGraphMovieFramePeriodUs(graph), 1) / 1000);
+    };
+    const auto& map = game.state.map;
+    switch (property) {
+        case 0: return place(x, map.x);
+        case 1: return place(y, map.y);
+        case 2: return length(x, columns);
+        case 3: return length(y, rows);
+        case 4: return pattern;
+        case 5: return opacity.At(Fade());
+        case 6: return angle.At(Motion());
+        case 7: {
+            const double zoom = x.zoom.At(Motion());
+            return int(zoom == 100 ? y.zoom.At(Motion()) : zoom);
+        }
+        case 8: return IsUnderMouse(game, *this);
+        case 9: return !erased && (!erasing || moveLeft > 0);
+        case 10: return kind == PictureKind::Text ? int(text->IsTyped()) : -1;
+        case 11: return int(x.zoom.At(Motion()));
+        case 12: return int(y.zoom.At(Motion()));
+        case 21: {
+            const int time = DoRir::GetGraphMovieTime(graph), end = movieLength();
+            return movie.playing == 0 && end > 0 && end - time <= 24 ? end : time;  // its last frame counts as the end
+        }
+        case 22: return movieLength();
+        default: break;
+    }
+    if (property < 13 || property > 20 || !isQuad) return -1;
+    const bool vertical = property % 2 == 0;
+    const PictureAxis& axis = vertical ? y : x;
+    const int shift = mapLinked ? (vertical ? map.y : map.x).display / 4 : 0;
+    return int(axis.corners[size_t(property - 13) / 2].At(Motion()) - shift);
+}
+
+}  // namespace varn

@@ -1,0 +1,360 @@
+// How a picture is drawn: the running change, the effects and the map tell where it lies; then it is painted, and once
+// more for colours above 100 percent.
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "game.h"
+#include "graphics/drawing.h"
+#include "graphics/masks.h"
+#include "image/color_format.h"
+
+namespace varn {
+namespace {
+
+using DoRir::Point;
+using DoRir::PointF;
+
+// One direction of the picture in this frame. All numbers are pixels of the base size.
+struct Side {
+    PictureAxis& axis;
+    const MapAxis& map;
+    int view;          // of the screen
+    PictureSpan span;  // with the effects
+    int shift = 0, focus = 0, focusZoom = 100;
+
+    // Shifted, and zoomed about the effect's point.
+    template <class Number>
+    Number OnScreen(Number at) const {
+        return (at - focus) * (focusZoom - 100) / 100 + at + shift;
+    }
+    float Scale(Progress time) const { return float(span.zoom.At(time) * focusZoom / 10000); }
+};
+
+class Drawing {
+public:
+    Drawing(Game& game, PictureRecord& picture);
+    bool Place();  // false: nothing of it is to be seen
+    void Paint() const;
+
+private:
+    Game& game;
+    PictureRecord& picture;
+    const PictureEffects::Sum effects;
+    const Progress motion;
+    const int scale;  // window pixels for one of the base size
+    Side x, y;
+    double angle = 0;     // radians
+    bool turned = false;  // an image that does not stand straight
+    Point centre;         // of a turned image
+    int opacity = 0;
+    int cell = -1;  // graph of an image
+
+    Side MakeSide(bool vertical);
+    void AddOrbit(double sine, double cosine);
+    int MapShift(const Side& side, double at) const;
+    void PlaceBox(Side& side);
+    int PlaceCentre(Side& side);
+    void PlaceText(double sine, double cosine);
+    void PlaceCorners(double sine, double cosine);
+
+    void PaintOnce() const;
+    void PaintTurned() const;
+    void PaintCorners() const;
+    void PaintWindow() const;
+    void PaintShape() const;
+};
+
+Side Drawing::MakeSide(bool vertical) {
+    const auto& map = game.state.map;
+    const auto of = [vertical](Point point) { return vertical ? point.y : point.x; };
+    Side side{.axis = vertical ? picture.y : picture.x,
+              .map = vertical ? map.y : map.x,
+              .view = vertical ? game.start.ViewHeight() : game.start.ViewWidth(),
+              .span = PictureSpan(picture, vertical),
+              .shift = of(effects.shift),
+              .focus = of(effects.focus),
+              .focusZoom = effects.focusZoom};
+    auto& [target, start] = side.span.zoom;
+    target = target * of(effects.zoom) / 100 + of(effects.moreZoom);
+    start = start * of(effects.zoom) / 100 + of(effects.moreZoom);
+    side.span.place = {std::trunc(side.span.place.target), std::trunc(side.span.place.start)};
+    return side;
+}
+
+Drawing::Drawing(Game& game, PictureRecord& picture)
+    : game(game),
+      picture(picture),
+      effects(picture.effects ? picture.effects->Now() : PictureEffects::Sum()),
+      motion(picture.Motion()),
+      scale(game.start.screenScale),
+      x(MakeSide(false)),
+      y(MakeSide(true)) {}
+
+void Drawing::AddOrbit(double sine, double cosine) {
+    const double across = effects.orbit.x * x.span.zoom.At(motion), down = effects.orbit.y * y.span.zoom.At(motion);
+    const auto add = [](Tween<double>& place, double shift) { place = {place.target + shift, place.start + shift}; };
+    add(x.span.place, std::trunc((cosine * across - sine * down) / 100));
+    add(y.span.place, std::trunc((sine * across + cosine * down) / 100));
+}
+
+// From the map to the screen. A map that goes round shows the picture where the screen is.
+int Drawing::MapShift(const Side& side, double at) const {
+    if (!picture.mapLinked) return 0;
+    const int around = side.map.cells * game.start.tileSize, first = -std::max(0, (side.view - around) / 2);
+    const int shift = -(side.map.display / 4);
+    int& loop = side.axis.loopShift = 0;
+    for (int times = 0; times < 2 && side.map.loops; ++times) {
+        if (at + shift + loop < first)
+            loop += around;
+        else if (at + shift + loop > side.view)
+            loop -= around;
+    }
+    return shift + loop;
+}
+
+// An upright picture covers whole pixels. The side at the anchor lies exactly there.
+void Drawing::PlaceBox(Side& side) {
+    const PictureSpan& span = side.span;
+    const double exact = span.From(motion), length = span.Length(motion), from = std::floor(exact);
+    double to = std::floor(from + length);
+    if (picture.kind != PictureKind::Image)
+        to = std::floor(span.share == 1 ? span.place.At(motion) : exact + length + (span.share == 0 ? .5 : 0));
+    const int shift = MapShift(side, from);
+    side.axis.from = side.OnScreen(int(from) + shift);
+    side.axis.to = side.OnScreen(int(to) + shift);
+    if (picture.kind == PictureKind::Window && side.axis.from > side.axis.to) std::swap(side.axis.from, side.axis.to);
+}
+
+// A turned image turns about its centre.
+int Drawing::PlaceCentre(Side& side) {
+    const double length = side.span.Length(motion), middle = std::floor(side.span.From(motion) + length / 2);
+    const int at = side.OnScreen(int(middle) + MapShift(side, middle));
+    const double half = length * side.focusZoom / 200;
+    side.axis.from = at - half;
+    side.axis.to = at + half;
+    return at;
+}
+
+// A text turns about its anchor.
+void Drawing::PlaceText(double sine, double cosine) {
+    const auto corner = [&](double Tween<double>::*end, Side& side, double alongX, double alongY) {
+        const auto before = [end](const Side& side) {
+            return side.span.share * side.span.size * (side.span.zoom.*end) / 100;
+        };
+        return side.span.place.*end - (before(x) * alongX + before(y) * alongY);
+    };
+    const auto place = [&](Side& side, double alongX, double alongY) {
+        const double at = Tween<double>{corner(&Tween<double>::target, side, alongX, alongY),
+                                        corner(&Tween<double>::start, side, alongX, alongY)}
+                              .At(motion);
+        const int shift = MapShift(side, at);
+        side.axis.from = side.OnScreen(side.span.From(motion) + shift);
+        side.axis.to = side.axis.from + side.span.Length(motion) * side.focusZoom / 100;
+        return float(side.OnScreen(at + shift) * scale);
+    };
+    picture.text->position = {place(x, cosine, -sine), place(y, sine, cosine)};
+}
+
+void Drawing::PlaceCorners(double sine, double cosine) {
+    const double orbitX = x.span.place.target - std::trunc(x.axis.place.target),
+                 orbitY = y.span.place.target - std::trunc(y.axis.place.target);
+    std::array<int, 4> cornersX, cornersY;
+    int centreX = 0, centreY = 0;
+    for (size_t i = 0; i < 4; ++i) {
+        centreX += cornersX[i] = int(x.axis.corners[i].At(motion) + orbitX);
+        centreY += cornersY[i] = int(y.axis.corners[i].At(motion) + orbitY);
+    }
+    centreX /= 4;
+    centreY /= 4;
+    const double zoomX = x.span.zoom.At(motion) / 100, zoomY = y.span.zoom.At(motion) / 100;
+    const int shiftX = MapShift(x, centreX), shiftY = MapShift(y, centreY);
+    for (size_t i = 0; i < 4; ++i) {
+        const int across = cornersX[i] - centreX, down = cornersY[i] - centreY;
+        const double turnedX = std::trunc(cosine * across - sine * down + centreX) - centreX;
+        const double turnedY = std::trunc(sine * across + cosine * down + centreY) - centreY;
+        x.axis.drawnCorners[i] = float(x.OnScreen(int(turnedX * zoomX + centreX) + shiftX));
+        y.axis.drawnCorners[i] = float(y.OnScreen(int(turnedY * zoomY + centreY) + shiftY));
+    }
+}
+
+bool Drawing::Place() {
+    const int tenths = picture.angle.At(motion) + effects.angle;
+    angle = tenths * (3.1415926535 / 1800);
+    const double sine = tenths ? std::sin(angle) : 0, cosine = tenths ? std::cos(angle) : 1;
+    if (effects.orbit != Point{}) AddOrbit(sine, cosine);
+    turned = picture.kind == PictureKind::Image && tenths % 3600;
+    if (picture.kind == PictureKind::Text) {
+        PlaceText(sine, cosine);
+    } else if (picture.kind == PictureKind::Quad) {
+        PlaceCorners(sine, cosine);
+    } else if (turned) {
+        centre = {PlaceCentre(x), PlaceCentre(y)};
+    } else {
+        PlaceBox(x);
+        PlaceBox(y);
+    }
+
+    const int whole = picture.opacity.target + effects.opacity;
+    opacity = picture.erasing ? Tween<int>{0, whole}.At(picture.Fade())
+                              : picture.opacity.At(picture.Fade()) + effects.opacity;
+    if (opacity <= 0) return false;
+    if (picture.kind != PictureKind::Image && picture.kind != PictureKind::Quad) return true;
+
+    const PictureImage* image = picture.filtered ? picture.filtered.get() : picture.image.get();
+    if (!image) return false;
+    const int count = int(image->cells.size());
+    const auto* animation = picture.effects ? &picture.effects->animation : nullptr;
+    const int pattern = animation && animation->interval > 0 ? std::min(animation->pattern, count) : picture.pattern;
+    if (pattern < 1 || pattern > count) return false;
+    cell = image->cells[size_t(pattern - 1)];
+    const auto isOutside = [](const Side& side) {
+        return std::min(side.axis.from, side.axis.to) > side.view || std::max(side.axis.from, side.axis.to) < 0;
+    };
+    return turned || picture.kind == PictureKind::Quad || !(isOutside(x) || isOutside(y));
+}
+
+void Drawing::PaintTurned() const {
+    const Point at = {centre.x * scale, centre.y * scale};
+    const float zoomX = x.Scale(motion) * float(scale), zoomY = y.Scale(motion) * float(scale);
+    if (game.data->basic.dataVersion >= 230)
+        DoRir::RenderGraphRotatedScaledXYFast(at, {x.axis.size / 2, y.axis.size / 2}, {zoomX, zoomY}, angle, cell,
+                                              true);
+    else  // one zoom for both directions
+        DoRir::RenderGraphRotatedF(float(at.x), float(at.y), x.span.zoom.At(motion) == 100 ? zoomY : zoomX, angle, cell,
+                                   true);
+}
+
+void Drawing::PaintCorners() const {
+    std::array<PointF, 4> corners;
+    for (size_t i = 0; i < 4; ++i) {
+        const size_t corner = i < 2 ? i : 5 - i;  // clockwise
+        corners[i] = {x.axis.drawnCorners[corner] * float(scale), y.axis.drawnCorners[corner] * float(scale)};
+    }
+    DoRir::RenderGraphQuadF(corners, cell, true);
+}
+
+// Corners keep their size; edges and middle are stretched or repeated between them.
+void Drawing::PaintWindow() const {
+    if (!picture.image || picture.image->cells.size() < 9) return;
+    const PictureImage& skin = picture.filtered ? *picture.filtered : *picture.image;
+    const auto lines = [this](const PictureAxis& axis) {
+        const int from = int(axis.from), to = int(axis.to);
+        return std::array{from * scale, (from + axis.size) * scale, (to - axis.size) * scale, to * scale};
+    };
+    const auto across = lines(x.axis), down = lines(y.axis);
+    const auto offset = [this](const PictureAxis& axis) {  // the pieces lie about the middle
+        const int size = std::max(axis.size, 1);
+        return (int(axis.to) - size - int(axis.from)) % (2 * size) / 2;
+    };
+    for (size_t piece = 0; piece < 9; ++piece) {
+        const size_t column = piece % 3, row = piece / 3;
+        const int graph = skin.cells[piece];
+        const DoRir::Rect place = {across[column], down[row], across[column + 1], down[row + 1]};
+        const bool isCorner = column != 1 && row != 1;
+        if (isCorner || !picture.tiledWindow)
+            DoRir::RenderGraphStretched(place.left, place.top, place.right, place.bottom, graph, true);
+        else if (!place.IsEmpty())
+            DoRir::RenderGraphTiledRotated(place, {column == 1 ? offset(x.axis) : 0, row == 1 ? offset(y.axis) : 0},
+                                           scale, piece == 4 ? angle : 0, graph, true);
+    }
+}
+
+// Strips of one colour each, then the end colour for what is left.
+static void PaintGradient(int digits, int scale, Point from, Point to, bool vertical) {
+    std::array<int, 6> colors;
+    for (size_t i = 6; i-- > 0; digits /= 10) colors[i] = std::min(digits % 10 * 29, 255);
+    const int start = vertical ? from.y : from.x, length = std::abs((vertical ? to.y : to.x) - start) / scale;
+    const auto paint = [&](int begin, int end, int step) {
+        const auto channel = [&](size_t i) {
+            return length ? colors[i] - step * (colors[i] - colors[i + 3]) / length : colors[i + 3];
+        };
+        const int color = DoRir::MakeColorCode(channel(0), channel(1), channel(2));
+        if (vertical)
+            DoRir::RenderBox(from.x, begin, to.x, end, color, true);
+        else
+            DoRir::RenderBox(begin, from.y, end, to.y, color, true);
+    };
+    for (int i = 0; i < length; ++i) paint(start + i * scale, start + (i + 1) * scale, i);
+    paint(start + length * scale, vertical ? to.y : to.x, length);
+}
+
+void Drawing::PaintShape() const {
+    using enum PictureShape::Kind;
+    const PictureShape& shape = picture.shape;
+    const Point from = {int(x.axis.from) * scale, int(y.axis.from) * scale};
+    const Point to = {int(x.axis.to) * scale, int(y.axis.to) * scale};
+    const Point middle = {(from.x + to.x) / 2, (from.y + to.y) / 2};
+    constexpr int white = -1;
+    switch (shape.kind) {
+        case Square: DoRir::RenderBox(from.x, from.y, to.x, to.y, white, shape.filled); break;
+        case Line: DoRir::RenderLine(from.x, from.y, to.x, to.y, white); break;
+        case Circle:
+            DoRir::RenderOval(middle.x, middle.y, std::abs(to.x - from.x) / 2, std::abs(to.y - from.y) / 2, white,
+                              shape.filled);
+            break;
+        case Triangle: {
+            const std::array<std::array<Point, 3>, 4> triangles = {{
+                {from, {to.x, from.y}, {middle.x, to.y}},
+                {{{to.x, from.y}, to, {from.x, middle.y}}},
+                {from, {from.x, to.y}, {to.x, middle.y}},
+                {{{from.x, to.y}, to, {middle.x, from.y}}},
+            }};
+            if (shape.parameter >= PictureShape::Down && shape.parameter <= PictureShape::Up)
+                DoRir::RenderTriangle(triangles[size_t(shape.parameter - 1)], white, shape.filled);
+            break;
+        }
+        case GradientX:
+        case GradientY: PaintGradient(shape.parameter, scale, from, to, shape.kind == GradientY); break;
+    }
+}
+
+void Drawing::PaintOnce() const {
+    switch (picture.kind) {
+        case PictureKind::Image:
+            if (turned) return PaintTurned();
+            DoRir::RenderGraphStretched(int(x.axis.from) * scale, int(y.axis.from) * scale, int(x.axis.to) * scale,
+                                        int(y.axis.to) * scale, cell, true);
+            break;
+        case PictureKind::Quad: PaintCorners(); break;
+        case PictureKind::Window: PaintWindow(); break;
+        case PictureKind::Shape: PaintShape(); break;
+        case PictureKind::Text: picture.text->DrawText(game, angle, {x.Scale(motion), y.Scale(motion)}); break;
+    }
+}
+
+void Drawing::Paint() const {
+    constexpr int blendModes[] = {1, 2, 3, 11, 10};  // normal, add, subtract, multiply, invert
+    const size_t blend = size_t(picture.blend);
+    if (game.transient.masksObjects) DoRir::SetMaskScreenEnabled(picture.maskMode == 1);
+    DoRir::ChangeDrawSampling(picture.sharp ? 0 : game.start.drawSampling);
+
+    std::array<int, 3> bright, excess;
+    const ScreenTone& tone = game.state.system.tone;
+    const bool isToned = picture.number < 0 && game.data->basic.dataVersion >= 306;  // it lies among the map's layers
+    bool exceeds = false;
+    for (size_t i = 0; i < 3; ++i) {
+        const auto& channel = picture.color[i];
+        const int added = channel.At(picture.Fade()) + effects.color[i];
+        bright[i] = std::min(added + 255, 255) * (isToned ? 255 + std::min<int>(tone.current[i], 0) : 255) / 255;
+        excess[i] = std::max(added, 0);
+        exceeds |= excess[i] > 0;
+    }
+    DoRir::ChangeBlendMode(blendModes[blend < std::size(blendModes) ? blend : 0], opacity);
+    DoRir::ChangeDrawBrightness(bright[0], bright[1], bright[2]);
+    PaintOnce();
+    if (!exceeds) return;
+    DoRir::ChangeBlendMode(2, opacity);
+    DoRir::ChangeDrawBrightness(excess[0], excess[1], excess[2]);
+    PaintOnce();
+}
+
+}  // namespace
+
+void PictureRecord::Draw(Game& game) {
+    if (erased || notShown) return;
+    Drawing drawing(game, *this);
+    if (drawing.Place()) drawing.Paint();
+}
+
+}  // namespace varn

@@ -1,0 +1,130 @@
+#include "presentation/picture_effects.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+namespace varn {
+
+// From the commands' -200 to 200.
+static ColorPercent ToPercent(int red, int green, int blue) {
+    const auto channel = [](int value) { return std::clamp(value / 2 + 100, 0, 200); };
+    return {channel(red), channel(green), channel(blue)};
+}
+
+static void GoOn(Tween<int>& value, Progress time, int to) { value = {to, value.At(time)}; }
+
+bool PictureEffects::Start(int effect, std::array<int, 4> values) {
+    const auto [a, b, c, frames] = values;
+    const Progress time = {frames, frames};
+    const auto go = [&](Pair& pair) {
+        GoOn(pair.x, pair.time, a);
+        GoOn(pair.y, pair.time, b);
+        pair.time = time;
+    };
+    const auto goTo = [&](Value& value) {
+        GoOn(value.value, value.time, a);
+        value.time = time;
+    };
+    switch (effect) {
+        case 0: tint = {ToPercent(a, b, c), time}; return true;
+        case 1: tone = {ToPercent(a, b, c), tone.Now(), time}; return true;
+        case 2: go(shift); return true;
+        case 3: shake = {a, b, c, std::max(frames, 1), std::max(frames, 1) * 2}; return true;
+        case 4: {
+            const bool jumps = focus.zoom.At(focus.time) == 100;  // a point that nothing is zoomed about is free
+            focus.x = {a, jumps ? a : focus.x.At(focus.time)};
+            focus.y = {b, jumps ? b : focus.y.At(focus.time)};
+            GoOn(focus.zoom, focus.time, c);
+            focus.time = time;
+            return true;
+        }
+        case 5:
+        case 6: flash = {ToPercent(a, b, c), frames, 0, effect - 5}; return true;
+        case 7: zoomPulse = {a, b, frames * 2, frames, c}; return true;
+        case 8:
+        case 9:
+        case 10: animation = {a, b, frames, frames, effect - 8, a}; return true;
+        case 11: go(orbit); return true;
+        case 12: go(zoom); return true;
+        case 13: goTo(turn); return true;
+        case 14: goTo(fade); return true;
+        case 17: pulse = {ToPercent(a, b, c), time}; return true;
+        default: return false;
+    }
+}
+
+ColorPercent PictureEffects::Tone::Now() const {
+    ColorPercent color;
+    for (size_t i = 0; i < 3; ++i) color[i] = std::clamp(Tween<int>{target[i], start[i]}.At(time), 0, 200);
+    return color;
+}
+
+void PictureEffects::Animation::Update() {
+    if (interval <= 0 || --countdown > 0) return;
+    countdown = interval;
+    const int step = last < first ? -1 : 1;
+    switch (mode) {
+        case Once:
+            if (pattern == last) return void(interval = 0);
+            pattern += step;
+            break;
+        case Loop: pattern = pattern == last ? first : pattern + step; break;
+        case Forth:
+            if (pattern == last) mode = Back;
+            pattern += mode == Back ? -step : step;
+            break;
+        case Back:
+            if (pattern == first) mode = Forth;
+            pattern += mode == Back ? -step : step;
+            break;
+    }
+}
+
+void PictureEffects::Update() {
+    for (Progress* time : {&tint.time, &pulse.time, &tone.time, &shift.time, &focus.time, &orbit.time, &zoom.time,
+                           &turn.time, &fade.time})
+        if (time->left > 0) --time->left;
+
+    if (shake.swings > 0 && --shake.countdown < 1) {
+        const bool endless = shake.swings > 99999;
+        shake.swings += endless && shake.swings % 2 == 0 ? 1 : -1;
+        shake.countdown = shake.period * 2;
+    }
+    if (flash.period > 0) flash.phase = (flash.phase + 1) % (flash.mode ? flash.period : flash.period * 2);
+    if (zoomPulse.period > 0 && --zoomPulse.countdown <= -zoomPulse.pause) zoomPulse.countdown = zoomPulse.period * 2;
+    animation.Update();
+}
+
+PictureEffects::Sum PictureEffects::Now() const {
+    Sum sum;
+    const auto add = [&sum](const ColorPercent& color, double strength) {
+        for (size_t i = 0; i < 3; ++i) sum.color[i] = int(sum.color[i] + (color[i] - 100) * 255 * strength / 100);
+    };
+    if (tint.time.left > 0) add(tint.color, 2.0 * tint.time.left / std::max(tint.time.total, 1));
+    if (const int half = pulse.time.total / 2; pulse.time.left > 0 && half > 0)
+        add(pulse.color, double(half - std::abs(pulse.time.left - half)) / half);
+    add(tone.Now(), 2);
+    if (flash.period > 0) add(flash.color, 2.0 * std::abs(flash.period - flash.phase) / flash.period);
+
+    sum.shift = {shift.x.At(shift.time), shift.y.At(shift.time)};
+    if (shake.swings > 0 && shake.period > 0) {
+        const int away = shake.period - std::abs(shake.countdown - shake.period);
+        const int sign = shake.swings % 2 ? 1 : -1;
+        sum.shift.x += sign * (shake.x * away / shake.period);
+        sum.shift.y += sign * (shake.y * away / shake.period);
+    }
+    sum.focus = {focus.x.At(focus.time), focus.y.At(focus.time)};
+    sum.focusZoom = focus.zoom.At(focus.time);
+    sum.zoom = {zoom.x.At(zoom.time), zoom.y.At(zoom.time)};
+    if (zoomPulse.period > 0 && zoomPulse.countdown >= 0) {
+        const int strength = zoomPulse.period - std::abs(zoomPulse.countdown - zoomPulse.period);
+        sum.moreZoom = {zoomPulse.x * strength / zoomPulse.period, zoomPulse.y * strength / zoomPulse.period};
+    }
+    sum.angle = turn.value.At(turn.time);
+    sum.opacity = fade.value.At(fade.time);
+    sum.orbit = {orbit.x.At(orbit.time), orbit.y.At(orbit.time)};
+    return sum;
+}
+
+}  // namespace varn

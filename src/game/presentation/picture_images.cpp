@@ -1,0 +1,131 @@
+#include "presentation/picture_images.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/log.h"
+#include "data/paths.h"
+#include "files/streams.h"
+#include "game.h"
+#include "graphics/graphs.h"
+#include "interpreter/report.h"
+#include "movie/movie.h"
+#include "platform/files.h"
+#include "presentation/screen_effects.h"
+
+namespace varn {
+
+using DoRir::Rect;
+using DoRir::Size;
+
+PictureImage::PictureImage(OwnedHandle whole, const ImageLayout& wanted) : graph(std::move(whole)), layout(wanted) {
+    DoRir::GetGraphDimensions(graph, size);
+    if (size.width < layout.columns || size.height < layout.rows) layout.columns = layout.rows = 1;
+    const Size full = {size.width / layout.columns, size.height / layout.rows};
+    Rect part = {0, 0, full.width, full.height};
+    if (!layout.cut.IsEmpty()) {
+        const int left = std::clamp(layout.cut.left, 0, std::max(full.width - 1, 0));
+        const int top = std::clamp(layout.cut.top, 0, std::max(full.height - 1, 0));
+        part = {left, top, std::clamp(left + layout.cut.Width(), left + 1, full.width),
+                std::clamp(top + layout.cut.Height(), top + 1, full.height)};
+    }
+    cell = {part.Width(), part.Height()};
+    cells.reserve(size_t(layout.columns) * size_t(layout.rows));
+    for (int row = 0; row < layout.rows; ++row)
+        for (int column = 0; column < layout.columns; ++column)
+            cells.emplace_back(DoRir::DeriveSubGraph(column * full.width + part.left, row * full.height + part.top,
+                                                     cell.width, cell.height, graph));
+}
+
+std::shared_ptr<const PictureImage> PictureImage::MakeEmptyCopy() const {
+    return std::make_shared<PictureImage>(DoRir::CreateGraphOfSize(size.width, size.height), layout);
+}
+
+static OwnedHandle LoadFile(Game& game, const std::string& name) {
+    const std::string path = game.start.dataFolder + name;
+    OwnedHandle graph = DoRir::LoadGraphFromFile(path);
+    if (graph >= 0 || name.empty()) return graph;
+    const bool missing = DoRir::GetFileSizeByPath(path) < 0;
+    Report(game, Say("【ピクチャ表示】ファイル読み込みエラー"),
+           missing ? Say("%s が見つかりません", path)
+                   : Say("%s を読み込みましたが画像データにできませんでした。メモリ不足の疑いがあります。", path));
+    return graph;
+}
+
+static OwnedHandle ShowCapture(const OwnedHandle& capture) {
+    Size size;
+    if (DoRir::GetGraphDimensions(capture, size)) return {};
+    return DoRir::DeriveSubGraph(0, 0, size.width, size.height, capture);
+}
+
+std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::string& name,
+                                                        const ImageLayout& layout) {
+    const bool isCapture = name == Screen || name == Map;
+    if (name.starts_with('<') && !isCapture) return nullptr;
+    if (isCapture) CaptureScreen(game, name == Map);
+
+    const auto modified = [&]() -> int64_t {
+        const auto file = isCapture ? std::nullopt : platform::FindEntry(game.start.dataFolder + name);
+        return file ? file->modified : 0;
+    };
+    const auto found =
+        std::ranges::find_if(entries, [&](const Entry& entry) { return entry.name == name && entry.layout == layout; });
+    if (found != entries.end()) {
+        auto image = found->image.lock();
+        const bool inUse = image && image.use_count() > (found->kept ? 2 : 1);
+        if (image && (inUse || found->modified == modified())) {
+            std::rotate(found, found + 1, entries.end());
+            return image;
+        }
+        entries.erase(found);
+    }
+
+    OwnedHandle graph = !isCapture    ? LoadFile(game, name)
+                        : name == Map ? ShowCapture(game.transient.mapCapture)
+                                      : ShowCapture(game.transient.screenCapture);
+    if (graph < 0) return nullptr;
+    auto image = std::make_shared<PictureImage>(std::move(graph), layout);
+    if (image->layout.columns != layout.columns || image->layout.rows != layout.rows)
+        Report(game, Say("分割数が画像サイズより大きすぎます！ 横%d分割 縦%d分割  サイズX=%d Y=%d", layout.columns,
+                         layout.rows, image->size.width, image->size.height));
+    if (std::ranges::find(image->cells, -1, [](const OwnedHandle& cell) { return int(cell); }) != image->cells.end())
+        Report(game, Say("総スプライト数が32000を超えました！　これ以上は正常に表示されません。表示中のピクチャや、"
+                         "ピクチャの分割数を減らしてください"));
+    image->isMovie = !isCapture && IsMovieFileName(name);
+    image->loops = name.find("_loop.") != name.npos || name.find("_LOOP.") != name.npos;
+    DropOldest();
+    entries.push_back({name, layout, image, isCapture || image->isMovie ? nullptr : image, modified()});
+    return image;
+}
+
+// Images that no picture shows take a share of the memory, no more.
+void PictureImages::DropOldest() {
+    constexpr int64_t most = 32 << 20;  // pixels
+    std::erase_if(entries, [](const Entry& entry) { return entry.image.expired(); });
+    int64_t idle = 0;
+    for (size_t i = entries.size(); i-- > 0;) {
+        const auto& kept = entries[i].kept;
+        if (!kept || kept.use_count() > 1) continue;
+        idle += int64_t{kept->size.width} * kept->size.height;
+        if (idle > most) entries.erase(entries.begin() + int(i));
+    }
+}
+
+bool PictureImages::Shows(std::string_view name) const {
+    return std::ranges::any_of(entries, [name](const Entry& entry) {
+        return entry.name == name && entry.image.use_count() > (entry.kept ? 1 : 0);
+    });
+}
+
+void PictureImages::Forget(std::string_view name) {
+    const std::u32string folded = platform::FoldName(name);
+    std::erase_if(entries, [&](const Entry& entry) { return platform::FoldName(entry.name) == folded; });
+}
+
+std::vector<std::string> PictureImages::Names() const {
+    std::vector<std::string> names;
+    for (const Entry& entry : entries) names.push_back(entry.name);
+    return names;
+}
+
+}  // namespace varn

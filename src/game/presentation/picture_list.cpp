@@ -1,0 +1,116 @@
+#include "presentation/picture_list.h"
+
+#include <algorithm>
+
+#include "game.h"
+#include "graphics/drawing.h"
+#include "graphics/masks.h"
+#include "interpreter/report.h"
+#include "platform/files.h"
+
+namespace varn {
+
+static auto LowerBound(std::vector<PictureRecord>& pictures, int64_t number) {
+    return std::ranges::lower_bound(pictures, number, {}, [](const PictureRecord& p) { return int64_t{p.number}; });
+}
+
+PictureRecord* PictureList::Find(int number) {
+    const auto found = LowerBound(pictures, number);
+    return found != pictures.end() && found->number == number ? &*found : nullptr;
+}
+
+std::span<PictureRecord> PictureList::Range(int first, int last) {
+    if (first > last) return {};
+    return {LowerBound(pictures, first), LowerBound(pictures, int64_t{last} + 1)};
+}
+
+void PictureList::UpdateAll(Game& game) {
+    for (PictureRecord& picture : pictures) picture.Update(game);
+    std::erase_if(pictures, [](const PictureRecord& p) { return p.erased && p.delayed.empty(); });
+}
+
+void PictureList::DrawLayer(Game& game, int layer) {
+    constexpr int lowest = std::numeric_limits<int>::min(), highest = std::numeric_limits<int>::max();
+    constexpr std::pair<int, int> numbers[] = {{lowest, -100000}, {-99999, -1}, {0, 99999}, {100000, highest}};
+    const auto [first, last] = numbers[layer + 2];
+    for (PictureRecord& picture : Range(first, last)) picture.Draw(game);
+    DoRir::ChangeBlendMode(0, 255);
+    DoRir::ChangeDrawBrightness(255, 255, 255);
+    DoRir::ChangeDrawSampling(game.start.drawSampling);
+    if (game.transient.masksObjects) DoRir::SetMaskScreenEnabled(false);
+}
+
+void PictureList::LoadImages(Game& game) {
+    for (PictureRecord& picture : pictures) {
+        picture.LoadImage(game);
+        const bool needsImage = picture.kind != PictureKind::Text && picture.kind != PictureKind::Shape;
+        picture.notShown = picture.erased || (needsImage && !picture.image);
+    }
+}
+
+void PictureList::DropImages() {
+    for (PictureRecord& picture : pictures) picture.image = picture.filtered = nullptr;
+}
+
+void ShowPictureCommand(Game& game, int first, int last, const PictureShow& show) {
+    if (std::abs(int64_t{last} - first) >= 10000)
+        Report(
+            game,
+            Say("[ピクチャ表示] 10000枚以上のピクチャを同時表示しようとしています！　クラッシュの危険性があります！"),
+            DoRir::FormatText("%d - %d", first, last));
+    auto& pictures = game.state.pictures.pictures;
+    const ScriptLocation location = game.running ? game.running->Location() : ScriptLocation();
+    size_t at = size_t(LowerBound(pictures, first) - pictures.begin());
+    for (int64_t number = first; number <= last; ++number, ++at) {
+        if (at == pictures.size() || pictures[at].number != number)
+            pictures.insert(pictures.begin() + int64_t(at), PictureRecord{})->number = int(number);
+        pictures[at].Show(game, show);
+        pictures[at].shownBy = location;
+    }
+}
+
+void CopyPictureRange(Game& game, int first, int last, int source, bool move) {
+    PictureList& list = game.state.pictures;
+    PictureRecord* original = list.Find(source);
+    if (!original) return;
+    PictureRecord copy = *original;
+    copy.shownBy = game.running ? game.running->Location() : ScriptLocation();
+    if (move) {
+        original->EraseNow();
+        original->delayed.clear();  // they go with it
+    }
+    const int64_t end = int64_t{first} + std::abs(int64_t{last} - first);
+    for (int64_t number = first; number <= std::min<int64_t>(end, std::numeric_limits<int>::max()); ++number) {
+        copy.number = int(number);
+        if (PictureRecord* replaced = list.Find(copy.number))
+            *replaced = copy;
+        else
+            list.pictures.insert(LowerBound(list.pictures, number), copy);
+    }
+}
+
+void ApplyToPictureRange(Game& game, int first, int last, int effect, std::array<int, 4> values) {
+    constexpr int copy = 15, move = 16, masked = 1001, notMasked = 1002;
+    if (effect == copy || effect == move) return CopyPictureRange(game, first, last, values[0], effect == move);
+    for (PictureRecord& picture : game.state.pictures.Range(first, last)) {
+        if (effect == masked || effect == notMasked)
+            picture.maskMode = effect == masked;
+        else
+            picture.ApplyEffect(game, effect, values);
+    }
+}
+
+std::string GetPictureText(Game& game, int number) {
+    const PictureRecord* picture = game.state.pictures.Find(number);
+    if (!picture) return "<<NotFound>>";
+    return picture->kind == PictureKind::Text ? picture->text->Text() : picture->fileName;
+}
+
+void ReloadPictureFile(Game& game, std::string_view name) {
+    const std::u32string folded = platform::FoldName(name);
+    game.transient.pictureImages.Forget(name);
+    for (PictureRecord& picture : game.state.pictures.pictures)
+        if (picture.image && platform::FoldName(picture.fileName) == folded) picture.LoadImage(game);
+}
+
+}  // namespace varn

@@ -1,0 +1,217 @@
+#include "presentation/screen_effects.h"
+
+#include <algorithm>
+
+#include "game.h"
+#include "graphics/drawing.h"
+#include "graphics/filters.h"
+#include "graphics/graphs.h"
+#include "graphics/screens.h"
+#include "image/color_format.h"
+#include "window/window.h"
+
+namespace varn {
+
+using DoRir::Rect;
+using DoRir::Size;
+
+static int Clamped(int value) { return std::clamp(value, 0, 255); }
+
+static void FillScreen(const Game& game, const Rgb16& color) {
+    DoRir::ChangeDrawBrightness(255, 255, 255);
+    DoRir::RenderBox(0, 0, game.start.screenWidth, game.start.screenHeight,
+                     DoRir::MakeColorCode(Clamped(color[0]), Clamped(color[1]), Clamped(color[2])), true);
+}
+
+void UpdateScreenEffects(Game& game) {
+    Game_SystemState& system = game.state.system;
+    const int step = game.start.frameStep;
+
+    ScreenTone& tone = system.tone;
+    if (tone.remaining >= 0) {
+        for (size_t i = 0; i < 3; ++i)
+            tone.current[i] = Tween<int16_t>{tone.target[i], tone.start[i]}.At({tone.remaining, tone.total});
+        tone.remaining = int16_t(tone.remaining ? std::max(0, tone.remaining - step) : -1);
+    }
+    if (system.flash.remaining > 0) system.flash.remaining = int16_t(std::max(0, system.flash.remaining - step));
+    for (ScreenFilter& filter : system.filters)
+        for (Progress* time : {&filter.colorTime, &filter.blurTime}) time->left = std::max(0, time->left - 1);
+
+    int& transition = game.transient.transition.remaining;
+    transition = std::max(-1, transition - step);
+    game.transient.screenCaptured = false;
+}
+
+std::array<int, 3> GetToneBrightness(const Game& game) {
+    std::array<int, 3> bright;
+    for (size_t i = 0; i < 3; ++i) bright[i] = 255 + std::min<int>(game.state.system.tone.current[i], 0);
+    return bright;
+}
+
+void DrawFlash(Game& game) {
+    const ScreenFlash& flash = game.state.system.flash;
+    if (flash.remaining <= 0) return;
+    DoRir::ChangeBlendMode(1, flash.remaining * 255 / std::max<int>(flash.total, 1));
+    FillScreen(game, flash.color);
+    DoRir::ChangeBlendMode(0, 255);
+}
+
+// Filters.
+
+void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames) {
+    Game_SystemState& system = game.state.system;
+    system.filtersActive = kind != -1;
+    if (kind == -1) system.filters = {};
+    const Progress time = {frames, frames};
+    ScreenFilter& filter = system.filters[kind >= 6];
+    switch (kind) {
+        case 1:
+        case 2:
+        case 6:
+        case 7:
+            for (size_t i = 0; i < 3; ++i) filter.color[i] = {values[i], filter.color[i].At(filter.colorTime)};
+            filter.colorTime = time;
+            filter.setsHue = kind == 2 || kind == 7;
+            break;
+        case 3:
+        case 8:
+            filter.blur = {values[0], filter.blur.At(filter.blurTime)};
+            filter.blurTime = time;
+            break;
+    }
+}
+
+static void ApplyFilter(int screen, const ScreenFilter& filter) {
+    const auto value = [&filter](size_t i) { return filter.color[i].At(filter.colorTime); };
+    if (value(0) || value(1) || value(2))
+        DoRir::ApplyGraphFilter(screen, DoRir::Hsb{filter.setsHue, value(0), value(1), value(2)});
+    const bool changes = filter.blurTime.left > 0;
+    const int strength = Tween<int>{filter.blur.target * 100, filter.blur.start * 100}.At(filter.blurTime);
+    if (strength > 0)
+        DoRir::ApplyGraphFilter(screen,
+                                DoRir::Gauss{strength <= 800 ? 8 : 16, changes ? std::min(strength, 1600) : strength});
+}
+
+// Captures.
+
+static Rect ScreenArea() {
+    const Size size = DoRir::QueryScreenSize();
+    return {0, 0, size.width, size.height};
+}
+
+// What is on the draw screen goes into the graph; pictures that show parts of it change with it.
+static void Capture(OwnedHandle& graph) {
+    const Rect area = ScreenArea();
+    Size size;
+    if (DoRir::GetGraphDimensions(graph, size) || size != Size{area.right, area.bottom})
+        graph = DoRir::CreateGraphOfSize(area.right, area.bottom,
+                                         {.format = DoRir::GraphFormat::XRGB8, .stays = false, .rewritten = true});
+    DoRir::CaptureDrawScreenToGraph(area, graph);
+}
+
+static void CaptureFor(Game& game, OwnedHandle& graph, std::string_view name) {
+    Capture(graph);
+    for (PictureRecord& picture : game.state.pictures.pictures)
+        if (!picture.filters.empty() && picture.fileName == name) picture.RunFilters();
+}
+
+void CaptureScreen(Game& game, bool map) {
+    Game_TransientState& transient = game.transient;
+    if (map) {  // taken again in every frame that shows it
+        if (transient.mapCapture < 0) Capture(transient.mapCapture);
+    } else if (!transient.screenCaptured) {
+        CaptureFor(game, transient.screenCapture, PictureImages::Screen);
+        transient.screenCaptured = true;
+    }
+}
+
+// The frame.
+
+bool BeginScreen(Game& game) {
+    const ScreenTransition& transition = game.transient.transition;
+    OwnedHandle& filtered = game.transient.filterScreen;
+    const bool filters = game.state.system.filtersActive && !transition.held;
+    if (filters && filtered < 0) {
+        const Rect area = ScreenArea();
+        filtered = DoRir::CreateScreenGraph(area.right, area.bottom, false);
+    }
+    if (!filters || DoRir::SelectDrawScreen(filtered)) DoRir::SelectDrawScreen(DoRir::BackScreen);
+    DoRir::ClearWholeDrawScreen();
+    DoRir::ChangeDrawSampling(0);
+    if (transition.held) DoRir::RenderGraph(0, 0, transition.old, false);
+    return !transition.held;
+}
+
+void FinishMap(Game& game) {
+    const Rgb16& tone = game.state.system.tone.current;
+    if (std::ranges::any_of(tone, [](int channel) { return channel > 0; })) {
+        DoRir::ChangeBlendMode(2, 255);
+        FillScreen(game, tone);
+    }
+    DoRir::ChangeBlendMode(0, 255);
+    DoRir::ChangeDrawBrightness(255, 255, 255);
+    DoRir::ChangeDrawSampling(game.start.drawSampling);
+    if (game.state.system.filtersActive) ApplyFilter(game.transient.filterScreen, game.state.system.filters[0]);
+    if (game.transient.pictureImages.Shows(PictureImages::Map))
+        CaptureFor(game, game.transient.mapCapture, PictureImages::Map);
+}
+
+static void DrawOldPicture(const ScreenTransition& transition) {
+    const int gone = 255 - transition.remaining * 255 / std::max(transition.total, 1);
+    if (transition.rule >= 0) {
+        DoRir::ChangeBlendMode(1, 255);
+        DoRir::RenderGraphWithBlendGraph(0, 0, transition.old, false, transition.rule, gone, 64);
+    } else {
+        DoRir::ChangeBlendMode(1, 255 - gone);
+        DoRir::RenderGraph(0, 0, transition.old, false);
+    }
+    DoRir::ChangeBlendMode(0, 255);
+}
+
+void FinishScreen(Game& game) {
+    DoRir::ChangeBlendMode(0, 255);
+    DoRir::ChangeDrawBrightness(255, 255, 255);
+    if (DoRir::GetCurrentDrawScreen() == game.transient.filterScreen) {
+        ApplyFilter(game.transient.filterScreen, game.state.system.filters[1]);
+        DoRir::SelectDrawScreen(DoRir::BackScreen);
+        DoRir::RenderGraph(0, 0, game.transient.filterScreen, false);
+    }
+    if (game.transient.transition.Running()) DrawOldPicture(game.transient.transition);
+}
+
+// Transitions.
+
+void HoldScreen(Game& game) {
+    ScreenTransition& transition = game.transient.transition;
+    if (transition.held) return;
+    Capture(transition.old);
+    transition.held = true;
+    transition.remaining = -1;
+}
+
+void ShowScreen(Game& game) {
+    ScreenTransition& transition = game.transient.transition;
+    const Game_SystemState& system = game.state.system;
+    if (!transition.held) return;
+    transition.held = false;
+    transition.total = std::max(system.transitionFrames, 0);
+    transition.remaining = transition.total ? transition.total : -1;
+
+    const std::string file(system.transitionRule < 0
+                               ? std::string_view()
+                               : TextOr(game.data->sysDB, sys::TransitionRules, system.transitionRule, 0));
+    if (file == transition.ruleName) return;
+    transition.ruleName = file;
+    transition.rule = file.empty() ? -1 : DoRir::LoadBlendImageGraph(game.start.dataFolder + file);
+}
+
+void UpdateMouseLock(Game& game) {
+    Game_TransientState& transient = game.transient;
+    const bool locked =
+        transient.mouseLockAllowed && transient.mouseLocked && !DoRir::IsWindowedMode() && DoRir::IsMainWindowActive();
+    if (locked == transient.mouseInArea) return;
+    transient.mouseInArea = locked;
+    DoRir::SetMouseClip(locked ? std::optional(DoRir::GetLetterboxRect()) : std::nullopt);
+}
+
+}  // namespace varn

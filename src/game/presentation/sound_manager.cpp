@@ -1,0 +1,380 @@
+#include "presentation/sound_manager.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "data/text.h"
+#include "files/streams.h"
+#include "game.h"
+#include "interpreter/report.h"
+#include "sound/sound.h"
+
+namespace varn {
+
+static constexpr int Once = 1, Looping = 3;  // types of PlaySoundHandle
+static constexpr int MidiItem = 1;           // one MIDI file at a time
+
+static int TypeOf(int kind) { return sys::Music + kind; }
+static int FirstSpare(const Game& game, int kind) {
+    return GetDBDataCount(game.data->sysDB, TypeOf(kind)) - sys::SpareSoundEntries;
+}
+static PlayingMusic& Playing(Game& game, int kind) {
+    return kind == SoundManager::Music ? game.state.system.bgm : game.state.system.bgs;
+}
+static bool IsWanted(const Game& game, int kind) {  // by the player's settings
+    return game.start.soundMask & (kind == SoundManager::Effect ? 1 : 2);
+}
+// With the master volume. An ambient sound is never quite silent.
+static int Loudness(const Game& game, int kind, int volume) {
+    return std::max(volume * game.state.system.masterVolume[size_t(kind)] / 100,
+                    kind == SoundManager::Ambience ? 1 : 0);
+}
+static bool HasOneOf(std::string_view file, std::initializer_list<std::string_view> endings) {
+    return std::ranges::any_of(endings, [file](std::string_view ending) { return file.find(ending) != file.npos; });
+}
+
+SoundManager::Entry SoundManager::Find(const Game& game, int kind, int number) {
+    if (number < 0) return {};
+    const auto value = [&](int field, int otherwise) {
+        const int stored = NumberOr(game.data->sysDB, TypeOf(kind), number, field, 0);
+        return stored ? stored : otherwise;
+    };
+    return {.number = number,
+            .spare = number >= FirstSpare(game, kind),
+            .file = std::string(TextOr(game.data->sysDB, TypeOf(kind), number, 0)),
+            .volume = value(1, 100),
+            .tempo = value(2, 100),
+            .third = kind == Effect ? 0 : value(3, 0)};
+}
+
+// Loading.
+
+SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry& entry) {
+    const auto report = [&game](const std::string& what) {
+        Report(game, Say("音声ファイル読み込みエラー"), what);
+        return nullptr;
+    };
+    const std::string path = game.start.dataFolder + entry.file;
+    const int type = TypeOf(kind);
+    if (entry.file.empty())
+        return report(
+            Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d のファイル名を読み込もうとしましたが空欄です。"
+                "ファイル名を設定してください。",
+                type, entry.number));
+    const auto file = DoRir::LoadWholeFile(path);
+    if (!file)
+        return report(entry.spare ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が見つかりません\n", path)
+                                  : Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d:%s が見つかりません", type, entry.number, path));
+    if (HasOneOf(entry.file, {".mid", ".MID"})) {
+        if (kind == Music) return std::make_shared<Sound>(Sound{.isMidi = true});
+        return Report(game,
+                      Say(kind == Ambience ? "音声ファイル読み込みエラー  BGSにMIDIが設定されています"
+                                           : "音声ファイル読み込みエラー　SEにMIDIが設定されています"),
+                      entry.file),
+               nullptr;
+    }
+
+    // Music stays compressed and has the loop that its file tells; effects are decoded at once.
+    DoRir::SetSoundLoadIgnoreLoopTags(kind == Effect);
+    DoRir::SetSoundLoadDataType(kind == Effect ? 0 : 2);
+    OwnedHandle handle = DoRir::LoadSoundHandleFromMemory(*file, 1);
+    if (handle < 0)
+        return report(HasOneOf(entry.file, {".png", ".PNG", ".jpg", ".JPG"})
+                          ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」は画像ファイルの可能性があります", path)
+                          : Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が音声ファイルとして認識できませんでした\n", path));
+    if (entry.third) DoRir::SetSoundHandleLoopStartMs(entry.third, handle);
+    const int frequency = DoRir::GetSoundHandleFrequency(handle);
+    return std::make_shared<Sound>(Sound{std::move(handle), frequency});
+}
+
+SoundManager::SoundPtr SoundManager::Load(Game& game, int kind, const Entry& entry) {
+    const Key key = {entry.spare ? -1 : entry.number, entry.file, entry.third};
+    auto& sounds = loaded[size_t(kind)];
+    if (const auto found = sounds.find(key); found != sounds.end()) return found->second;
+    constexpr size_t mostEffects = 100;
+    if (kind == Effect && sounds.size() >= mostEffects) sounds.clear();  // what plays has a handle of its own
+    SoundPtr sound = LoadFile(game, kind, entry);
+    if (sound) sounds[key] = sound;
+    return sound;
+}
+
+bool SoundManager::LoadListedSound(Game& game, int kind, int entry) {
+    return entry < 0 || !IsWanted(game, kind) || Load(game, kind, Find(game, kind, entry));
+}
+
+void SoundManager::ReleaseSound(Game& game, int kind, int number) {
+    const Entry entry = Find(game, kind, number);
+    std::erase_if(loaded[size_t(kind)], [&](const auto& sound) {
+        const Key& key = sound.first;
+        return sound.second.use_count() == 1 && (entry.spare ? key.file == entry.file : key.entry == number);
+    });
+}
+
+void SoundManager::UnloadIdleSounds() {
+    for (auto& sounds : loaded) std::erase_if(sounds, [](const auto& sound) { return sound.second.use_count() == 1; });
+}
+
+void SoundManager::Reset() {
+    if (midi) midi->Stop();
+    effects.clear();
+    channels = {};
+    loaded = {};
+    nextSpare = {};
+    midiPaused = false;
+}
+
+// Playing.
+
+void SoundManager::SetVolume(const Game& game, const Sound& sound, double percent) {
+    const bool old = game.data->basic.dataVersion <= 210;
+    if (!sound.isMidi) {
+        DoRir::SetSoundHandleVolume(int(percent * (old ? 1 : 2.5)), sound.handle);
+        return;
+    }
+    if (!midi) return;
+    const bool silent = percent <= 0;
+    if (silent && !midiPaused && !IsFading(Music)) midi->Pause();
+    if (!silent && midiPaused) midi->Resume();
+    midiPaused = silent;
+    int volume = int(1.27 * (percent - 110));
+    if (old)
+        volume /= 2;
+    else if (volume < -110)
+        volume -= (volume + 110) / 2;
+    midi->SetVolume(volume);
+}
+
+void SoundManager::SetTempo(const Sound& sound, int percent) {
+    if (!sound.isMidi)
+        DoRir::SetSoundHandleFrequency(sound.frequency * percent / 100, sound.handle);
+    else if (midi)
+        midi->SetTempo(float(percent) / 100);
+}
+
+// Volume and tempo are set by now, so that nothing is heard too loud.
+void SoundManager::Jump(Sound& sound, int startMs, int key) {
+    if (sound.isMidi) {
+        if (midi) midi->Play(MidiItem, startMs, key);
+        return;
+    }
+    DoRir::StopSoundHandle(sound.handle);
+    if (startMs > 0) DoRir::SetSoundHandlePositionMs(startMs, sound.handle);
+    DoRir::PlaySoundHandle(sound.handle, Looping, startMs <= 0);
+}
+
+void SoundManager::Begin(const Game& game, const Entry& entry, Sound& sound, int startMs) {
+    if (sound.isMidi) {
+        const auto file = DoRir::LoadWholeFile(game.start.dataFolder + entry.file);
+        if (!game.start.midiEnabled || !file) return;
+        if (!midi) midi = std::make_unique<platform::MidiSynth>();
+        midi->Add(MidiItem, *file);
+    }
+    SetVolume(game, sound, 0);
+    SetTempo(sound, entry.tempo);
+    Jump(sound, startMs, std::clamp(entry.third, -24, 24));
+}
+
+void SoundManager::Release(int kind, SoundPtr& sound) {
+    if (!sound) return;
+    const Channel& channel = channels[size_t(kind)];
+    if (sound->isMidi && midi && !(channel.current && channel.current->isMidi)) midi->Stop();
+    std::erase_if(loaded[size_t(kind)], [&](const auto& item) { return item.second == sound; });
+    sound = nullptr;
+}
+
+void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int startMs) {
+    PlayingMusic& playing = Playing(game, kind);
+    Channel& channel = channels[size_t(kind)];
+    if (number == playing.entry) {
+        if (channel.current && startMs && kind == Music) Jump(*channel.current, startMs, playing.third);
+        return;
+    }
+    const Entry entry = Find(game, kind, number);
+    playing = {number, entry.spare, entry.file, entry.volume, entry.tempo, entry.third};
+    if (!IsWanted(game, kind)) return;
+
+    SoundPtr next = number >= 0 ? Load(game, kind, entry) : nullptr;
+    if (channel.outgoing != next) Release(kind, channel.outgoing);  // one sound fades out at a time
+    channel.outgoingVolume = channel.volume.At(channel.fade);
+    channel.outgoing = std::exchange(channel.current, std::move(next));
+    channel.volume = {double(Loudness(game, kind, entry.volume)), 0};
+    channel.StartFade(std::max(frames, 0));
+    if (channel.current)
+        Begin(game, entry, *channel.current, startMs);
+    else if (frames <= 0)
+        Release(kind, channel.outgoing);
+}
+
+void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
+    const int master = game.state.system.masterVolume[Effect];
+    if (!IsWanted(game, Effect) || master <= 0) return;
+    if (number < 0) {
+        if (delay > 0)
+            effects.push_back({nullptr, delay, tag});
+        else
+            StopSE(tag);
+        return;
+    }
+    const Entry entry = Find(game, Effect, number);
+    SoundPtr sound = Load(game, Effect, entry);
+    if (!sound) return;
+    // Each time it plays it has a handle of its own, for its volume and its end.
+    if (OwnedHandle copy = DoRir::DuplicateSoundHandle(sound->handle, 1); copy >= 0)
+        sound = std::make_shared<Sound>(Sound{std::move(copy), sound->frequency});
+    SetVolume(game, *sound, std::max(entry.volume * master / 100, 1));
+    SetTempo(*sound, entry.tempo);
+    effects.push_back({std::move(sound), std::max(delay, 0), tag});
+}
+
+void SoundManager::PlayListed(Game& game, int kind, int entry, int frames, int startMs, int tag) {
+    if (kind == Effect)
+        PlayEffect(game, entry, frames, tag);
+    else
+        PlayMusic(game, kind, std::max(entry, -1), frames, startMs);
+}
+
+int SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
+    if (play.text == "INITIALIZE") {
+        game.state.system.bgm = game.state.system.bgs = {};
+        Reset();
+        return NothingToPlay;
+    }
+    const auto lines = Lines(play.text);
+    if (lines.empty() || lines[0].empty()) return -1;
+    const auto value = [&lines](size_t line, int otherwise) {
+        return line < lines.size() ? ReadNumber(lines[line]) : otherwise;
+    };
+    const int kind = play.kind, first = FirstSpare(game, kind);
+    int& spare = nextSpare[size_t(kind)];
+    const Entry entry = {.number = first + spare,
+                         .spare = true,
+                         .file = std::string(lines[0]),
+                         .volume = value(1, play.volume),
+                         .tempo = value(2, play.tempo),
+                         .third = kind == Effect ? 0 : value(3, play.third)};
+    if (first < 0) return -1;
+
+    if (kind != Effect) {
+        const PlayingMusic& playing = Playing(game, kind);
+        const SoundPtr& current = channels[size_t(kind)].current;
+        if (current && playing.file == entry.file && (playing.byFile || current->isMidi)) {
+            Change(game, kind, entry.volume, entry.tempo, play.frames);
+            if (play.startMs) Jump(*current, play.startMs, playing.third);
+            return NothingToPlay;
+        }
+    }
+    if (IsWanted(game, kind) && !Load(game, kind, entry)) return kind == Effect ? NothingToPlay : -1;
+
+    Database& database = game.data->sysDB;
+    const int type = TypeOf(kind);
+    SetDBString(database, type, entry.number, 0, entry.file);
+    SetDBInt(database, type, entry.number, 1, entry.volume);
+    SetDBInt(database, type, entry.number, 2, entry.tempo);
+    if (kind != Effect) SetDBInt(database, type, entry.number, 3, entry.third);
+    SetDBString(database, type, first + (spare + 9) % 10, 0, "");
+    spare = (spare + 1) % 10;
+    return entry.number;
+}
+
+void SoundManager::PlaySystemSE(Game& game, int entry) {
+    if (!Find(game, Effect, entry).file.empty()) PlayEffect(game, entry, 0, -1);
+}
+
+void SoundManager::StopSE(int tag) {
+    std::erase_if(effects, [tag](const PlayingEffect& effect) { return tag == -1 || effect.tag == tag; });
+}
+
+void SoundManager::Change(Game& game, int kind, std::optional<int> volume, std::optional<int> tempo, int frames) {
+    if (kind == Effect) return;
+    PlayingMusic& playing = Playing(game, kind);
+    Channel& channel = channels[size_t(kind)];
+    playing.volume = volume.value_or(playing.volume);
+    playing.tempo = tempo.value_or(playing.tempo);
+    if (!channel.current) return;
+    if (tempo) SetTempo(*channel.current, *tempo);
+    channel.outgoingVolume = channel.OutgoingNow();
+    channel.volume = {double(Loudness(game, kind, playing.volume)), channel.volume.At(channel.fade)};
+    channel.StartFade(std::max(frames, 0));
+}
+
+// One frame.
+
+void SoundManager::UpdateMusic(Game& game, int kind) {
+    Channel& channel = channels[size_t(kind)];
+    Progress& fade = channel.fade;
+    if (fade.left < 0) return;
+    const bool oneMidi = channel.current && channel.current->isMidi && channel.outgoing && channel.outgoing->isMidi;
+    if (channel.outgoing && !oneMidi) SetVolume(game, *channel.outgoing, channel.OutgoingNow());
+    const double volume = channel.volume.At(fade);
+    if (fade.left == 0) Release(kind, channel.outgoing);
+    fade.left = fade.left > 0 ? std::max(fade.left - game.start.frameStep, 0) : -1;
+    if (channel.current) SetVolume(game, *channel.current, volume);
+}
+
+void SoundManager::UpdateEffects(int frameStep) {
+    const auto stops = [](const PlayingEffect& effect) { return effect.delay == 0 && !effect.sound; };
+    for (auto stop = effects.begin(); (stop = std::ranges::find_if(effects, stops)) != effects.end();) {
+        const int tag = stop->tag;
+        effects.erase(stop);
+        StopSE(tag);
+    }
+    std::erase_if(effects, [](const PlayingEffect& effect) {
+        return effect.delay < 0 && DoRir::IsSoundHandlePlaying(effect.sound->handle) != 1;
+    });
+    for (PlayingEffect& effect : effects) {
+        if (effect.delay == 0) DoRir::PlaySoundHandle(effect.sound->handle, Once, true);
+        effect.delay = effect.delay > 0 ? std::max(effect.delay - frameStep, 0) : -1;
+    }
+}
+
+void SoundManager::UpdateFades(Game& game) {
+    UpdateMusic(game, Music);
+    UpdateMusic(game, Ambience);
+    UpdateEffects(game.start.frameStep);
+}
+
+void SoundManager::ResumeAfterLoad(Game& game) {
+    constexpr int fadeFrames = 20;
+    StopSE(-1);
+    for (const int kind : {Music, Ambience}) {
+        Channel& channel = channels[size_t(kind)];
+        Release(kind, channel.outgoing);
+        Release(kind, channel.current);
+        const PlayingMusic saved = std::exchange(Playing(game, kind), {});
+        int entry = saved.entry;
+        if (saved.byFile || entry >= FirstSpare(game, kind))
+            entry = PlayFile(
+                game,
+                {.kind = kind, .text = saved.file, .volume = saved.volume, .tempo = saved.tempo, .third = saved.third});
+        PlayListed(game, kind, entry, fadeFrames);
+    }
+}
+
+// Questions.
+
+int SoundManager::GetPositionMs(int kind) const {
+    const SoundPtr& sound = channels[size_t(kind)].current;
+    if (!sound) return 0;
+    if (sound->isMidi) return midi ? midi->PositionMs() : 0;
+    return int(DoRir::GetSoundHandlePositionMs(sound->handle));
+}
+
+int SoundManager::GetLengthMs(int kind) const {
+    const SoundPtr& sound = channels[size_t(kind)].current;
+    if (!sound) return 0;
+    if (sound->isMidi) return midi ? midi->LengthMs(MidiItem) : 0;
+    return int(DoRir::GetSoundHandleLengthMs(sound->handle));
+}
+
+int SoundManager::CountEffects(int tag) const {
+    return int(std::ranges::count_if(
+        effects, [tag](const PlayingEffect& effect) { return effect.sound && (tag == -1 || effect.tag == tag); }));
+}
+
+std::vector<std::string> SoundManager::LoadedNames(int kind) const {
+    std::vector<std::string> names;
+    for (const auto& [key, sound] : loaded[size_t(kind)]) names.push_back(key.file);
+    return names;
+}
+
+}  // namespace varn

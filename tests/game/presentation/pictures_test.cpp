@@ -1,0 +1,453 @@
+#include "game/presentation/kept_picture.h"
+#include "game/presentation/text_world.h"
+#include "graphics/graphs.h"
+#include "presentation/screen_effects.h"
+
+namespace varn {
+namespace {
+
+// What a drawn frame shows: where it is not black, and the colour in the middle of that.
+struct Seen {
+    DoRir::Rect box;
+    uint32_t color = 0;
+    bool operator==(const Seen&) const = default;
+};
+void PrintTo(const Seen& seen, std::ostream* out) {
+    *out << seen.box.left << "," << seen.box.top << " to " << seen.box.right << "," << seen.box.bottom << " "
+         << std::hex << seen.color << std::dec;
+}
+
+// What is turned may be cut a pixel earlier or later.
+bool Near(const DoRir::Rect& a, const DoRir::Rect& b) {
+    return std::abs(a.left - b.left) <= 1 && std::abs(a.top - b.top) <= 1 && std::abs(a.right - b.right) <= 1 &&
+           std::abs(a.bottom - b.bottom) <= 1;
+}
+
+class Pictures : public TextWorld {
+protected:
+    void SetUp() override {
+        TextWorld::SetUp();
+        SavePlain("Red.png", {20, 10}, 0xFFC80000);
+        SavePlain("Grey.png", {20, 10}, 0xFF646464);
+        // Four cells in one row: red, green, blue, white.
+        DoRir::BASEIMAGE sheet = DoRir::MakeBaseImage(80, 10, DoRir::ARGB32);
+        constexpr uint32_t colors[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFFFF};
+        for (int y = 0; y < 10; ++y)
+            for (int x = 0; x < 80; ++x) sheet.Row<uint32_t>(y)[x] = colors[x / 20];
+        ASSERT_EQ(DoRir::WriteBaseImageAsPNG(folder / "Cells.png", sheet, 1), 0);
+    }
+    void TearDown() override {
+        game.state.pictures = {};
+        game.transient = {};
+        TextWorld::TearDown();
+    }
+    void SavePlain(std::string_view name, DoRir::Size size, uint32_t color) {
+        DoRir::BASEIMAGE image = DoRir::MakeBaseImage(size.width, size.height, DoRir::ARGB32);
+        for (int y = 0; y < size.height; ++y) std::fill_n(image.Row<uint32_t>(y), size.width, color);
+        ASSERT_EQ(DoRir::WriteBaseImageAsPNG(folder / name, image, 1), 0);
+    }
+
+    static PictureShow Image(const char* name, int x, int y) {
+        return {.source = name, .look = {.places = {{{x, y}}}, .opacity = 255, .blend = 0}};
+    }
+    PictureRecord& Show(int number, const PictureShow& show) {
+        ShowPictureCommand(game, number, number, show);
+        return *game.state.pictures.Find(number);
+    }
+    void Frames(int count) {
+        for (; count > 0; --count) game.state.pictures.UpdateAll(game);
+    }
+    int Get(int number, int property) { return game.state.pictures.Find(number)->GetProperty(game, property); }
+
+    Seen Draw() {
+        EXPECT_TRUE(BeginScreen(game));
+        FinishMap(game);
+        for (int layer : {-2, -1, 0, 1}) game.state.pictures.DrawLayer(game, layer);
+        FinishScreen(game);
+        DoRir::BASEIMAGE screen = DoRir::MakeBaseImage(Width, Height, DoRir::XRGB32);
+        EXPECT_EQ(DoRir::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen), 0);
+        DoRir::Rect box = {Width, Height, 0, 0};
+        const auto pixel = [&](int x, int y) { return screen.Row<uint32_t>(y)[x] & 0xFFFFFF; };
+        for (int y = 0; y < Height; ++y)
+            for (int x = 0; x < Width; ++x)
+                if (pixel(x, y))
+                    box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1),
+                           std::max(box.bottom, y + 1)};
+        if (box.IsEmpty()) return {};
+        return {box, pixel((box.left + box.right) / 2, (box.top + box.bottom) / 2)};
+    }
+};
+
+TEST_F(Pictures, LieWhereTheirLookSays) {
+    constexpr uint32_t red = 0xC80000;
+    const auto with = [](auto change) {
+        PictureShow show = Image("Red.png", 100, 50);
+        change(show);
+        return show;
+    };
+    const struct {
+        const char* what;
+        PictureShow show;
+        Seen seen;
+    } cases[] = {
+        {"as it is", with([](PictureShow&) {}), {{100, 50, 120, 60}, red}},
+        {"centre", with([](PictureShow& s) { s.anchor = 1; }), {{90, 45, 110, 55}, red}},
+        {"bottom left", with([](PictureShow& s) { s.anchor = 2; }), {{100, 40, 120, 50}, red}},
+        {"top right", with([](PictureShow& s) { s.anchor = 3; }), {{80, 50, 100, 60}, red}},
+        {"bottom centre", with([](PictureShow& s) { s.anchor = 6; }), {{90, 40, 110, 50}, red}},
+        {"zoomed about its corner",
+         with([](PictureShow& s) {
+             s.anchor = 4;
+             s.look.zoom = {200, 300};
+         }),
+         {{60, 20, 100, 50}, red}},
+        {"a quarter turn about its centre",
+         with([](PictureShow& s) { s.look.angle = 900; }),
+         {{105, 45, 115, 65}, red}},
+        {"half there", with([](PictureShow& s) { s.look.opacity = 128; }), {{100, 50, 120, 60}, 0x640000}},
+        {"another cell",
+         with([](PictureShow& s) {
+             s.source = "Cells.png";
+             s.columns = 4;
+             s.look.pattern = 3;
+         }),
+         {{100, 50, 120, 60}, 0x0000FF}},
+        {"a part of it",
+         with([](PictureShow& s) { s.source = "<CUT/X15-25/Y2-6>Cells.png"; }),
+         {{100, 50, 110, 54}, 0x00FF00}},
+        {"between four corners",
+         with([](PictureShow& s) {
+             s.kind = PictureKind::Quad;
+             s.look.places = {{{10, 10}, {60, 10}, {10, 40}, {60, 40}}};
+         }),
+         {{10, 10, 60, 40}, red}},
+        {"on the map", with([](PictureShow& s) { s.mapLinked = true; }), {{100, 50, 120, 60}, red}},
+        {"no such cell", with([](PictureShow& s) { s.look.pattern = 2; }), {}},
+        {"a box",
+         with([](PictureShow& s) {
+             s.kind = PictureKind::Window;
+             s.source = "<SQUARE>";
+             s.columns = 30;
+             s.rows = 20;
+             s.look.color = {{50, 100, 0}};
+         }),
+         {{100, 50, 130, 70}, 0x80FF00}},
+    };
+    game.state.map.x.display = 80;  // the map's place 20 is the screen's first
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        game.state.pictures = {};
+        Show(1, c.show);
+        const Seen seen = Draw();
+        EXPECT_TRUE(Near(seen.box, c.seen.box)) << testing::PrintToString(seen);
+        for (int shift = 0; shift < 24; shift += 8)
+            EXPECT_NEAR(int(seen.color >> shift & 255), int(c.seen.color >> shift & 255), 1);
+    }
+}
+
+TEST_F(Pictures, ColoursAbove100PercentAreAdded) {
+    PictureShow show = Image("Grey.png", 0, 0);
+    show.look.color = {{200, 100, 50}};
+    Show(1, show);
+    EXPECT_EQ(Draw().color, 0xC86432u);  // 100 of 255 and 255 of it again; as it is; half
+
+    game.state.system.tone.current = {-155, 0, 0};
+    EXPECT_EQ(Draw().color, 0xC86432u);
+    CopyPictureRange(game, -5, -5, 1, true);  // among the map's layers the tone darkens it
+    Frames(1);
+    EXPECT_EQ(Draw().color, 0x8B6432u);
+}
+
+TEST_F(Pictures, AppearInPlaceAndChangeFromWhereTheyAre) {
+    PictureShow show = Image("Red.png", 100, 50);
+    show.look.frames = 10;
+    Show(1, show);
+    Frames(5);
+    EXPECT_EQ(Get(1, 0), 100);
+    EXPECT_EQ(Get(1, 5), 128);  // half faded in
+    Frames(5);
+    EXPECT_EQ(Get(1, 5), 255);
+
+    PictureRecord& picture = *game.state.pictures.Find(1);
+    picture.Move(game, {.places = {{{200, 50}}}, .frames = 10});
+    Frames(5);
+    EXPECT_EQ(Get(1, 0), 150);
+    picture.Move(game, {.places = {{{10, 0}}}, .relative = true, .zoom = {{200, 200}}, .frames = 2});
+    Frames(2);
+    EXPECT_EQ(Get(1, 0), 150 + 10 + 10);  // the running move went on for one frame
+    EXPECT_EQ(Get(1, 11), 200);
+
+    show.anchor = 1;  // the same place on the screen becomes another anchor
+    show.look.places = {{{300, 50}}};
+    Show(1, show);
+    Frames(0);
+    EXPECT_EQ(Get(1, 0), 190);
+}
+
+TEST_F(Pictures, DelayedCommandsWait) {
+    PictureShow show = Image("Red.png", 0, 0);
+    show.look.delay = 3;
+    Show(1, show);
+    Frames(3);
+    EXPECT_EQ(Draw(), Seen());
+    Frames(1);
+    EXPECT_NE(Draw(), Seen());
+
+    PictureRecord& picture = *game.state.pictures.Find(1);
+    picture.Erase({.frames = 0, .delay = 1});
+    picture.Move(game, {.places = {{{5, 5}}}, .delay = 9});
+    Frames(2);
+    ASSERT_TRUE(game.state.pictures.Find(1)) << "a command still waits for it";
+    EXPECT_EQ(Draw(), Seen());
+    Frames(8);
+    EXPECT_FALSE(game.state.pictures.Find(1));
+}
+
+TEST_F(Pictures, FadeOutWhereTheyStand) {
+    PictureRecord& picture = Show(1, Image("Red.png", 100, 50));
+    picture.Move(game, {.places = {{{200, 50}}}, .frames = 10});
+    picture.Erase({.frames = 4});
+    picture.Erase({.frames = 0});  // it goes already
+    Frames(2);
+    EXPECT_EQ(Draw().box.left, 200);
+    EXPECT_NEAR(int(Draw().color >> 16), 100, 1);
+    Frames(2);
+    EXPECT_FALSE(game.state.pictures.Find(1));
+}
+
+TEST_F(Pictures, EffectsChangeThemForAWhile) {
+    const struct {
+        const char* what;
+        int effect;
+        std::array<int, 4> values;
+        std::vector<std::pair<int, Seen>> seen;  // after so many frames
+    } cases[] = {
+        {"shift", 2, {40, 20, 0, 4}, {{2, {{120, 60, 140, 70}, 0x646464}}, {4, {{140, 70, 160, 80}, 0x646464}}}},
+        {"shake", 3, {8, 0, 2, 4}, {{2, {{96, 50, 116, 60}, 0x646464}}, {16, {{100, 50, 120, 60}, 0x646464}}}},
+        {"focus", 4, {0, 0, 200, 0}, {{1, {{200, 100, 240, 120}, 0x646464}}}},
+        {"tint", 0, {-200, -200, -200, 4}, {{1, {}}, {4, {{100, 50, 120, 60}, 0x646464}}}},
+        {"tone", 1, {200, 0, 0, 0}, {{1, {{100, 50, 120, 60}, 0xC86464}}}},
+        {"zoom", 12, {200, 100, 0, 0}, {{1, {{100, 50, 140, 60}, 0x646464}}}},
+        {"turn", 13, {900, 0, 0, 0}, {{1, {{105, 45, 115, 65}, 0x646464}}}},
+        {"fade", 14, {-255, 0, 0, 2}, {{2, {}}}},
+        {"orbit", 11, {30, 0, 0, 0}, {{1, {{130, 50, 150, 60}, 0x646464}}}},
+        {"invert", 24, {}, {{0, {{100, 50, 120, 60}, 0x9B9B9B}}}},
+        {"reset", 25, {}, {{0, {{100, 50, 120, 60}, 0x646464}}}},
+    };
+    for (const auto& c : cases) {
+        game.state.pictures = {};
+        Show(1, Image("Grey.png", 100, 50));
+        ApplyToPictureRange(game, 1, 1, c.effect, c.values);
+        int frames = 0;
+        for (const auto& [at, seen] : c.seen) {
+            SCOPED_TRACE(c.what + std::to_string(at));
+            Frames(at - frames);
+            frames = at;
+            const Seen drawn = Draw();
+            EXPECT_TRUE(Near(drawn.box, seen.box) && drawn.color == seen.color) << testing::PrintToString(drawn);
+        }
+    }
+}
+
+TEST_F(Pictures, PatternsGoToAndFro) {
+    PictureShow show = Image("Cells.png", 0, 0);
+    show.columns = 4;
+    Show(1, show);
+    ApplyToPictureRange(game, 1, 1, 10, {1, 3, 0, 2});
+    std::string shown;
+    for (int i = 0; i < 6; ++i, Frames(2)) {
+        const uint32_t color = Draw().color;
+        shown += color == 0xFF0000 ? 'r' : color == 0x00FF00 ? 'g' : color == 0x0000FF ? 'b' : '?';
+    }
+    EXPECT_EQ(shown, "rgbgrg");
+}
+
+TEST_F(Pictures, ShareOneImageAndLetItGo) {
+    const int before = DoRir::GetGraphHandleCount();
+    ShowPictureCommand(game, 1, 100, Image("Red.png", 0, 0));
+    EXPECT_EQ(DoRir::GetGraphHandleCount(), before + 2);  // the image and its cell
+
+    ApplyToPictureRange(game, 7, 7, 24, {});
+    CopyPictureRange(game, 200, 201, 7, false);  // copies are not filtered again
+    game.state.pictures.pictures.erase(game.state.pictures.pictures.begin(), game.state.pictures.pictures.end() - 1);
+    EXPECT_EQ(Draw().color, 0x37FFFFu);
+    ApplyToPictureRange(game, 201, 201, 27, {});
+    EXPECT_EQ(Draw().color, 0xC80000u);
+
+    SavePlain("Red.png", {30, 30}, 0xFF00C800);
+    ReloadPictureFile(game, "RED.PNG");
+    EXPECT_EQ(Draw(), (Seen{{0, 0, 30, 30}, 0x00C800}));
+}
+
+TEST_F(Pictures, AreCopiedAndMovedByNumber) {
+    Show(3, Image("Red.png", 0, 0));
+    Show(11, Image("Grey.png", 50, 0));
+    ApplyToPictureRange(game, 10, 12, 15, {3});
+    const auto numbers = [this] {
+        std::string text;
+        for (const auto& picture : game.state.pictures.pictures)
+            text += std::to_string(picture.number) + (picture.erased ? "- " : " ");
+        return text;
+    };
+    EXPECT_EQ(numbers(), "3 10 11 12 ");
+    EXPECT_EQ(game.state.pictures.Find(11)->fileName, "Red.png");
+    ApplyToPictureRange(game, 5, 4, 16, {3});  // counts upward all the same
+    EXPECT_EQ(numbers(), "3- 5 6 10 11 12 ");
+    ApplyToPictureRange(game, 1, 2, 15, {99});
+    Frames(1);
+    EXPECT_EQ(numbers(), "5 6 10 11 12 ");
+}
+
+TEST_F(Pictures, AreFoundByTheMouse) {
+    PictureShow show = Image("Red.png", 100, 50);
+    show.look.angle = 900;
+    Show(1, show);
+    show = Image("Red.png", 0, 0);
+    show.kind = PictureKind::Quad;
+    show.look.places = {{{0, 0}, {40, 20}, {0, 20}, {40, 40}}};
+    Show(2, show);
+    Draw();
+    const struct {
+        int picture, x, y;
+        bool over;
+    } cases[] = {{1, 110, 46, true}, {1, 101, 55, false}, {2, 20, 20, true}, {2, 30, 5, false}, {2, 0, 0, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.x) + "," + std::to_string(c.y));
+        game.input.mouseX = c.x;
+        game.input.mouseY = c.y;
+        EXPECT_EQ(Get(c.picture, 8), c.over);
+    }
+}
+
+TEST_F(Pictures, MapsThatGoRoundShowThemWhereTheScreenIs) {
+    PictureShow show = Image("Red.png", 10, 0);
+    show.mapLinked = true;
+    Show(1, show);
+    auto& map = game.state.map.x;
+    map.cells = 20;  // 640 pixels
+    map.loops = true;
+    map.display = 600 * 4;
+    EXPECT_EQ(Draw().box, (DoRir::Rect{50, 0, 70, 10}));
+    show.mapLinked = false;
+    show.look.relative = true;  // untied, it stays where it is on the screen
+    show.look.places = {};
+    Show(1, show);
+    EXPECT_EQ(Get(1, 0), 10 - 600);
+}
+
+TEST_F(Pictures, SaysWhatIsWrong) {
+    for (const char* name : {"None.png", "<OTHER>", ""}) Show(1, Image(name, 0, 0));
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_NE(reports[0].find("None.png"), std::string::npos);
+    reports.clear();
+
+    PictureShow shape = Image("<STAR>", 0, 0);
+    shape.kind = PictureKind::Window;
+    Show(1, shape);
+    PictureShow pieces = Image("Red.png", 0, 0);
+    pieces.columns = pieces.rows = 100;
+    Show(2, pieces);
+    pieces.columns = 30;
+    pieces.rows = 1;
+    Show(3, pieces);
+    EXPECT_EQ(reports.size(), 3u);
+    EXPECT_EQ(Draw().box, (DoRir::Rect{0, 0, 20, 10})) << "the last one is shown undivided";
+}
+
+// What a save has of a picture: all versions begin alike, and the newest one has this length.
+TEST_F(Pictures, AreSavedAndLoaded) {
+    PictureShow show = Image("Cells.png", 30, 20);
+    show.columns = 4;
+    show.look.pattern = 2;
+    show.look.frames = 20;
+    show.look.color = {{100, 50, 100}};
+    Show(5, show);
+    PictureRecord& picture = *game.state.pictures.Find(5);
+    picture.ApplyEffect(game, 2, {10, 0, 0, 0});
+    picture.ApplyEffect(game, 24, {});
+    Frames(20);
+    const Seen seen = Draw();
+    Show(6, {.kind = PictureKind::Text, .source = "Hello", .look = {.opacity = 255}});
+    Show(7, Image("<SCREENSHOT>", 0, 0));
+
+    SaveWriter writer;
+    writer(game.state.pictures);
+    const size_t filter = 4 + 5 * 4, first = 12 + sizeof "Cells.png" + 383 + filter + 28;
+    EXPECT_EQ(writer.bytes.size(), 2 + first + 12 + sizeof "Hello" + 383 + 28 + 12 + sizeof "<SCREENSHOT>" + 383 + 28);
+
+    game.state.pictures = {};
+    SaveReader reader(writer.bytes);
+    reader(game.state.pictures);
+    ASSERT_TRUE(reader.good && reader.rest.empty());
+    ASSERT_EQ(game.state.pictures.pictures.size(), 2u) << "a screen of another time is not loaded";
+    game.state.pictures.LoadImages(game);
+    EXPECT_EQ(GetPictureText(game, 6), "Hello");
+    game.state.pictures.pictures.pop_back();
+    EXPECT_EQ(Draw(), seen);
+
+    // An old save ends behind the colours.
+    writer.bytes.resize(2 + 12 + sizeof "Cells.png" + 72);
+    writer.bytes[0] = 1;
+    SaveReader old(writer.bytes, 104);
+    old(game.state.pictures);
+    ASSERT_TRUE(old.good && old.rest.empty());
+    game.state.pictures.LoadImages(game);
+    EXPECT_EQ(Draw(), (Seen{{30, 20, 50, 30}, 0x008000}));
+
+    writer.bytes.pop_back();
+    SaveReader cut(writer.bytes, 104);
+    cut(game.state.pictures);
+    EXPECT_FALSE(cut.good);
+}
+
+TEST_F(Pictures, LookAsKept) {
+    DoRir::BASEIMAGE skin = DoRir::MakeBaseImage(24, 24, DoRir::ARGB32);
+    for (int y = 0; y < 24; ++y)
+        for (int x = 0; x < 24; ++x)
+            skin.Row<uint32_t>(y)[x] = 0xFF202040u + uint32_t(x % 8 * 24 << 16) + uint32_t(y % 8 * 24 << 8);
+    ASSERT_EQ(DoRir::WriteBaseImageAsPNG(folder / "Frame.png", skin, 1), 0);
+    const auto frame = [](const char* source, int x, int y, int width, int height) {
+        PictureShow show = Image(source, x, y);
+        show.kind = PictureKind::Window;
+        show.columns = width;
+        show.rows = height;
+        return show;
+    };
+    Show(1, frame("<GRADX-900-009>", 0, 0, 320, 120));
+    Show(2, frame("<GRADY-099-990>", 0, 120, 320, 120));
+    Show(3, frame("Frame.png", 10, 10, 90, 60));
+    PictureShow tiled = frame("Frame.png", 110, 10, 90, 60);
+    tiled.tiledWindow = true;
+    Show(4, tiled);
+    int x = 10;
+    for (const char* shape : {"<SQUARE>FRAME", "<CIRCLE>", "<CIRCLE>FRAME", "<TRI-UP>", "<TRI-RIGHT>FRAME", "<LINE>"})
+        Show(x, frame(shape, x, 80, 40, 30)), x += 50;
+    for (int i = 0; i < 3; ++i) {
+        PictureShow text = {.kind = PictureKind::Text,
+                            .source = "Turned text",
+                            .look = {.places = {{{160, 180}}}, .opacity = 255 - i * 80, .angle = i * 450}};
+        text.anchor = i == 2 ? 1 : 0;
+        if (i == 1) text.look.zoom = {150, 100};
+        Show(500 + i, text);
+    }
+    PictureShow quad = Image("Cells.png", 0, 0);
+    quad.kind = PictureKind::Quad;
+    quad.look.places = {{{20, 140}, {110, 160}, {40, 230}, {90, 200}}};
+    Show(600, quad);
+    PictureShow added = Image("Cells.png", 230, 20);
+    added.look.blend = 1;
+    added.look.angle = 300;
+    added.look.opacity = 160;
+    Show(601, added);
+    for (int i = 0; i < 3; ++i) {  // subtracted, multiplied, inverted
+        PictureShow blended = Image("Cells.png", 215, 150 + i * 25);
+        blended.look.blend = 2 + i;
+        Show(602 + i, blended);
+    }
+    Frames(1);
+    Draw();
+    ExpectAsKept("pictures", Width, Height);
+}
+
+}  // namespace
+}  // namespace varn

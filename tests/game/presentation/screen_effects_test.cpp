@@ -1,0 +1,169 @@
+#include "presentation/screen_effects.h"
+
+#include "game/presentation/text_world.h"
+#include "graphics/graphs.h"
+
+namespace varn {
+namespace {
+
+// The map is one grey box, the pictures above it another.
+class Screen : public TextWorld {
+protected:
+    void TearDown() override {
+        game.transient = {};
+        game.state.pictures = {};
+        TextWorld::TearDown();
+    }
+    struct Colors {
+        uint32_t map, above;
+        bool operator==(const Colors& other) const { return Near(map, other.map) && Near(above, other.above); }
+    };
+    static bool Near(uint32_t a, uint32_t b) {  // filters and blends may round differently
+        bool near = true;
+        for (int shift = 0; shift < 24; shift += 8)
+            near &= std::abs(int(a >> shift & 255) - int(b >> shift & 255)) <= 3;
+        return near;
+    }
+    Colors Draw() {
+        if (BeginScreen(game)) {
+            const auto [red, green, blue] = GetToneBrightness(game);
+            DoRir::ChangeDrawBrightness(red, green, blue);
+            DoRir::RenderBox(0, 0, Width, 100, int(0xFF000000 | map), true);
+            FinishMap(game);
+            game.state.pictures.DrawLayer(game, 0);
+            DoRir::RenderBox(0, 100, Width, 200, int(0xFF000000 | above), true);
+            DrawFlash(game);
+            FinishScreen(game);
+        }
+        DoRir::BASEIMAGE screen = DoRir::MakeBaseImage(Width, Height, DoRir::XRGB32);
+        EXPECT_EQ(DoRir::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen), 0);
+        return {screen.Row<uint32_t>(50)[50] & 0xFFFFFF, screen.Row<uint32_t>(150)[50] & 0xFFFFFF};
+    }
+    Colors After(int frames) {
+        for (; frames > 0; --frames) UpdateScreenEffects(game);
+        return Draw();
+    }
+    uint32_t map = 0x808080, above = 0x808080;
+};
+
+TEST_F(Screen, ToneColoursTheMap) {
+    ScreenTone& tone = game.state.system.tone;
+    tone.target = {-255, 0, 100};
+    tone.remaining = tone.total = 11;
+    EXPECT_EQ(After(1), (Colors{0x808080, 0x808080}));
+    EXPECT_EQ(After(10), (Colors{0x0C80DA, 0x808080}));
+    EXPECT_EQ(After(1), (Colors{0x0080E4, 0x808080}));
+    After(2);
+    EXPECT_LT(tone.remaining, 0);
+}
+
+TEST_F(Screen, FlashFadesOverEverything) {
+    game.state.system.flash = {.color = {510, 0, 0}, .remaining = 4, .total = 4};
+    EXPECT_EQ(After(2), (Colors{0xBF4040, 0xBF4040}));
+    EXPECT_EQ(After(2), (Colors{0x808080, 0x808080}));
+}
+
+TEST_F(Screen, FiltersCoverTheMapOrAll) {
+    map = above = 0x804040;
+    SetScreenFilter(game, 1, {180, 0, 0}, 0);
+    EXPECT_EQ(Draw(), (Colors{0x408080, 0x804040}));
+    SetScreenFilter(game, 6, {180, 0, 0}, 0);
+    EXPECT_EQ(Draw(), (Colors{0x804040, 0x408080}));
+    SetScreenFilter(game, 6, {0, 0, 0}, 10);
+    After(10);
+    SetScreenFilter(game, 8, {8, 0, 0}, 0);
+    EXPECT_EQ(Draw(), (Colors{0x408080, 0x804040})) << "one colour blurs into itself";
+    SetScreenFilter(game, -1, {}, 0);
+    EXPECT_EQ(Draw(), (Colors{0x804040, 0x804040}));
+}
+
+TEST_F(Screen, TheOldPictureGivesWayToTheNewOne) {
+    Draw();
+    HoldScreen(game);
+    map = 0;
+    EXPECT_EQ(After(3), (Colors{0x808080, 0x808080}));
+    game.state.system.transitionFrames = 10;
+    ShowScreen(game);
+    EXPECT_TRUE(game.transient.transition.Running());
+    EXPECT_EQ(After(5), (Colors{0x404040, 0x808080}));
+    EXPECT_EQ(After(5), (Colors{0, 0x808080}));
+    After(1);
+    EXPECT_FALSE(game.transient.transition.Running());
+}
+
+// A rule image that grows brighter to the right: dark parts change first.
+TEST_F(Screen, ARuleTellsWhichPartsChangeFirst) {
+    DoRir::BASEIMAGE rule = DoRir::MakeBaseImage(Width, Height, DoRir::ARGB32);
+    for (int y = 0; y < Height; ++y)
+        for (int x = 0; x < Width; ++x) rule.Row<uint32_t>(y)[x] = 0xFF000000 | uint32_t(x * 255 / Width) * 0x10101;
+    ASSERT_EQ(DoRir::WriteBaseImageAsPNG(folder / "Rule.png", rule, 1), 0);
+    DBType& rules = data.sysDB.types[sys::TransitionRules].Edit();
+    rules.fields = {2000};
+    rules.data = {{.texts = {"Rule.png"}}};
+    Draw();
+    HoldScreen(game);
+    map = 0;
+    game.state.system.transitionRule = 0;
+    game.state.system.transitionFrames = 10;
+    ShowScreen(game);
+    After(5);
+    DoRir::BASEIMAGE screen = DoRir::MakeBaseImage(Width, Height, DoRir::XRGB32);
+    DoRir::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen);
+    EXPECT_EQ(screen.Row<uint32_t>(50)[20] & 0xFF, 0u);
+    EXPECT_NEAR(int(screen.Row<uint32_t>(50)[300] & 0xFF), 0x80, 1);
+}
+
+TEST_F(Screen, PicturesOfTheMapFollowIt) {
+    PictureShow show = {.source = "<MAP_SCREENSHOT>", .look = {.places = {{{0, 60}}}, .opacity = 255, .blend = 0}};
+    ShowPictureCommand(game, 1, 1, show);
+    ApplyToPictureRange(game, 1, 1, 24, {});  // inverted
+    for (uint32_t color : {0x102030u, 0x405060u}) {
+        map = color;
+        Draw();
+        DoRir::BASEIMAGE screen = DoRir::MakeBaseImage(Width, Height, DoRir::XRGB32);
+        DoRir::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen);
+        EXPECT_EQ(screen.Row<uint32_t>(50)[50] & 0xFFFFFF, color);
+        EXPECT_EQ(screen.Row<uint32_t>(80)[50] & 0xFFFFFF, 0xFFFFFF - color);
+    }
+}
+
+TEST_F(Screen, StateIsSavedInEveryVersion) {
+    Game_SystemState& system = game.state.system;
+    system.messageFontSize = 31;
+    system.choiceCursorBlend = 1;
+    system.tileImages = {{"Sky.png", 4, 10, -3, 5}};
+    system.lastMessage = "Hello";
+    SetScreenFilter(game, 8, {5}, 9);
+    SaveWriter writer;
+    writer(system);
+
+    Game_SystemState loaded;
+    SaveReader reader(writer.bytes);
+    reader(loaded);
+    ASSERT_TRUE(reader.good && reader.rest.empty());
+    EXPECT_EQ(loaded.messageFontSize, 31);
+    EXPECT_EQ(loaded.tileImages.at(0).x, -3);
+    EXPECT_EQ(loaded.lastMessage, "Hello");
+    EXPECT_EQ(loaded.filters[1].blur.target, 5);
+    EXPECT_EQ(loaded.fontFaces.size(), 5u);
+
+    system.tileImages = {};
+    writer.bytes.clear();
+    writer(system);
+    const struct {
+        int version;
+        size_t size;
+    } versions[] = {{100, 183 + 4 + 4 + 5 * 4 + 5 * 4}, {98, 174}, {97, 166}};
+    for (const auto& [version, size] : versions) {
+        writer.bytes.resize(size);
+        SaveReader old(writer.bytes, version);
+        Game_SystemState state;
+        old(state);
+        EXPECT_TRUE(old.good && old.rest.empty()) << version;
+        EXPECT_EQ(state.messageFontSize, 31);
+        EXPECT_EQ(state.choiceCursorBlend, version == 100);
+    }
+}
+
+}  // namespace
+}  // namespace varn

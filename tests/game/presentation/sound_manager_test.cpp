@@ -1,0 +1,166 @@
+#include <cmath>
+
+#include "game/presentation/text_world.h"
+#include "sound/sound.h"
+#include "sound/sound_handles.h"
+#include "support/media.h"
+
+namespace varn {
+namespace {
+
+using enum SoundManager::Kind;
+
+// Three sounds of each kind, 1, 2 and 3 seconds long, and the ten spare entries.
+class Sounds : public TextWorld {
+protected:
+    void SetUp() override {
+        TextWorld::SetUp();
+        for (int kind : {Music, Ambience, Effect}) {
+            DBType& type = data.sysDB.types[size_t(sys::Music + kind)].Edit();
+            type.fields = {2000, 1000, 1001, 1002};
+            for (const char* file : {"1.wav", "2.wav", "3.wav"})
+                type.data.push_back({.numbers = {0, 0, 0}, .texts = {file}});
+            type.data.resize(3 + sys::SpareSoundEntries, {.numbers = {0, 0, 0}, .texts = {""}});
+        }
+        for (int seconds : {1, 2, 3})
+            support::WriteText(folder / (std::to_string(seconds) + ".wav"),
+                               support::MakeWave(8000, 1, std::vector<int16_t>(size_t(8000 * seconds), 1000)));
+    }
+    void TearDown() override {
+        game.sound.Reset();
+        TextWorld::TearDown();
+    }
+    void Frames(int count) {
+        for (; count > 0; --count) game.sound.UpdateFades(game);
+    }
+    // What plays: for each length in seconds its volume, 0 to 1 as the ear has it.
+    std::map<int, double> Heard() {
+        std::map<int, double> heard;
+        DoRir::ForEachHandle<DoRir::SoundHandleData>([&](int handle, DoRir::SoundHandleData& sound) {
+            if (DoRir::IsSoundHandlePlaying(handle) == 1)
+                heard[int(sound.Frames() / sound.Rate())] =
+                    sound.volume <= -10000 ? 0 : std::pow(10, sound.volume / 5000.0);
+        });
+        return heard;
+    }
+    std::string Lengths() {
+        std::string text;
+        for (const auto& [seconds, volume] : Heard()) text += std::to_string(seconds) + ' ';
+        return text;
+    }
+};
+
+TEST_F(Sounds, MusicCrossFadesWithoutAStep) {
+    constexpr int frames = 30;
+    constexpr double full = 250 / 255.0, most = full / frames + 1 / 255.0;
+    game.sound.PlayListed(game, Music, 0, frames);
+    auto before = Heard();
+    const auto listen = [&](int count) {
+        for (; count > 0; --count) {
+            Frames(1);
+            auto heard = Heard();
+            for (int sound : {1, 2}) EXPECT_NEAR(heard[sound], before[sound], most) << "sound " << sound;
+            before = heard;
+        }
+    };
+    listen(frames / 2);
+    game.sound.PlayListed(game, Music, 1, frames);  // the first one is still coming up
+    listen(frames / 2);
+    game.sound.Change(game, Music, 50, {}, frames);
+    listen(frames + 2);
+    EXPECT_EQ(Lengths(), "2 ");
+    EXPECT_NEAR(Heard()[2], full / 2, .01);
+    game.sound.PlayListed(game, Music, -1, frames);
+    listen(frames + 2);
+    EXPECT_EQ(Lengths(), "");
+}
+
+TEST_F(Sounds, TheSameMusicGoesOn) {
+    game.sound.PlayListed(game, Music, 2);
+    game.sound.PlayListed(game, Ambience, 1);
+    Frames(2);
+    EXPECT_EQ(Lengths(), "2 3 ");
+    game.sound.PlayListed(game, Music, 2, 100);
+    EXPECT_FALSE(game.sound.IsFading(Music));
+    game.sound.PlayListed(game, Music, 2, 0, 1500);
+    EXPECT_NEAR(game.sound.GetPositionMs(Music), 1500, 200);
+    EXPECT_EQ(game.sound.GetLengthMs(Music), 3000);
+    game.sound.PlayListed(game, Music, -1);
+    EXPECT_EQ(Lengths(), "2 ");
+}
+
+TEST_F(Sounds, FilesTakeSpareEntries) {
+    const auto play = [this](int kind, std::string text) {
+        const int entry = game.sound.PlayFile(game, {.kind = kind, .text = std::move(text)});
+        if (entry >= -1) game.sound.PlayListed(game, kind, entry);
+        Frames(2);
+        return entry;
+    };
+    EXPECT_EQ(play(Music, "1.wav\n80\n50"), 3);
+    EXPECT_NEAR(Heard()[1], 200 / 255.0, .01);
+    EXPECT_EQ(GetDBString(data.sysDB, sys::Music, 3, 0), "1.wav");
+    EXPECT_EQ(GetDBInt(data.sysDB, sys::Music, 3, 2), 50);
+    EXPECT_EQ(play(Music, "1.wav\r\n40"), SoundManager::NothingToPlay) << "it plays already";
+    EXPECT_NEAR(Heard()[1], 100 / 255.0, .01);
+    EXPECT_EQ(play(Music, "2.wav"), 4);
+    EXPECT_EQ(GetDBString(data.sysDB, sys::Music, 3, 0), "");
+    for (int i = 0; i < 9; ++i) play(Music, i % 2 ? "2.wav" : "1.wav");
+    EXPECT_EQ(game.state.system.bgm.entry, 3) << "after the last one comes the first";
+
+    EXPECT_EQ(play(Music, ""), -1);
+    EXPECT_EQ(Lengths(), "");
+    EXPECT_TRUE(reports.empty());
+    EXPECT_EQ(play(Effect, "None.wav"), SoundManager::NothingToPlay);
+    EXPECT_EQ(play(Ambience, "Song.mid"), -1);
+    EXPECT_EQ(reports.size(), 2u);
+}
+
+TEST_F(Sounds, EffectsWaitAndStopByTheirTag) {
+    game.sound.PlayListed(game, Effect, 2, 0, 0, 7);
+    game.sound.PlayListed(game, Effect, 1, 3, 0, 8);
+    game.sound.PlayListed(game, Effect, -1, 5, 0, 7);
+    Frames(3);
+    EXPECT_EQ(Lengths(), "3 ");
+    Frames(1);
+    EXPECT_EQ(Lengths(), "2 3 ");
+    Frames(2);
+    EXPECT_EQ(Lengths(), "2 ");
+    EXPECT_EQ(game.sound.CountEffects(-1), 1);
+    EXPECT_EQ(game.sound.CountEffects(7), 0);
+    game.sound.StopSE(-1);
+    EXPECT_EQ(Lengths(), "");
+
+    game.state.system.masterVolume[Effect] = 0;
+    game.sound.PlayListed(game, Effect, 0);
+    EXPECT_EQ(game.sound.CountEffects(-1), 0);
+}
+
+TEST_F(Sounds, GoOnWithALoadedGame) {
+    ASSERT_EQ(game.sound.PlayFile(game, {.kind = Music, .text = "2.wav", .volume = 60}), 3);
+    game.sound.PlayListed(game, Music, 3);
+    game.sound.PlayListed(game, Ambience, 0);
+    SaveWriter writer;
+    writer(game.state.system);
+
+    game.sound.PlayListed(game, Music, 2);
+    game.state.system = {};
+    SaveReader reader(writer.bytes);
+    reader(game.state.system);
+    ASSERT_TRUE(reader.good && reader.rest.empty());
+    game.sound.ResumeAfterLoad(game);
+    EXPECT_EQ(Lengths(), "1 2 ");
+    Frames(30);
+    EXPECT_NEAR(Heard()[2], 150 / 255.0, .01);
+}
+
+TEST_F(Sounds, AreRememberedWhileThePlayerWantsNone) {
+    game.start.soundMask = 1;
+    game.sound.PlayListed(game, Music, 1);
+    game.sound.PlayListed(game, Effect, 0);
+    Frames(1);
+    EXPECT_EQ(Lengths(), "1 ");
+    EXPECT_EQ(game.state.system.bgm.entry, 1);
+}
+
+}  // namespace
+}  // namespace varn
