@@ -2,6 +2,8 @@
 #pragma once
 #include <string>
 
+#include "app/debug_window.h"
+#include "app/download.h"
 #include "app/game_ini.h"
 #include "app/input_replay.h"
 #include "app/input_state.h"
@@ -65,6 +67,8 @@ struct Game {
     ChoiceWindow choiceWindow;
     ScreenMaskLayer screenMask;
     SoundManager sound;
+    Downloads downloads;
+    DebugText debugText;
     ScriptState scripts;                             // compiled lists and what else all scripts share
     const Game_EventInterpreter* running = nullptr;  // set and restored by RunFrame
 };

@@ -38,6 +38,13 @@ int64_t FreeMemory() {
     return 0;
 }
 
+int64_t UsedMemory() {
+    std::ifstream file("/proc/self/status");
+    for (std::string word; file >> word;)
+        if (int64_t kilobytes = 0; word == "VmRSS:" && file >> kilobytes) return kilobytes * 1024;
+    return 0;
+}
+
 std::string ProgramPath() { return StartedAs(); }
 
 void SetProgramPath(std::string_view argument0) {

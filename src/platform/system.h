@@ -8,6 +8,7 @@ namespace platform {
 
 bool IsSystemJapanese();    // the language that the user's locale names
 int64_t FreeMemory();       // bytes that programs can still take
+int64_t UsedMemory();       // bytes that this program has taken
 std::string ProgramPath();  // as it was started, links not resolved; absolute
 void SetProgramPath(std::string_view argument0);
 

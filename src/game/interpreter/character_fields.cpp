@@ -1,10 +1,123 @@
 #include "interpreter/character_fields.h"
 
+#include <algorithm>
+
+#include "game.h"
+#include "interpreter/report.h"
+
 namespace varn {
-std::optional<int> ReadCharacterField(Game&, Game_SaveSnapshot&, int, int) { return {}; }
-bool WriteCharacterField(Game&, Game_SaveSnapshot&, int, int, int) { return false; }
-std::optional<std::string> ReadCharacterImage(Game&, Game_SaveSnapshot&, int) { return {}; }
-bool WriteCharacterImage(Game&, Game_SaveSnapshot&, int, std::string_view) { return false; }
-void AskForRefresh(Game&) {}
-int CurrentMapId(const Game&) { return 0; }
+namespace {
+
+enum Field { CellX, CellY, HalfTileX, HalfTileY, Height, UnderChip, Facing, Image, ShiftX, ShiftY };
+static_assert(Image == CharacterImageField);
+
+constexpr int NoUnderChip = 0xFF;
+
+// Events have their under-chip from their page; those of the party are settings that travel with it.
+int ReadUnderChip(const Game_SystemState& system, const Game_Character& character) {
+    if (character.id == Hero) return system.heroUnderChip;
+    if (character.id < Hero) return system.followerUnderChips[size_t(FirstFollower - character.id)];
+    return character.underChip == NoUnderChip ? -1 : character.underChip;
+}
+
+void WriteUnderChip(Game_SystemState& system, Game_Character& character, int value) {
+    if (character.id == Hero)
+        system.heroUnderChip = int16_t(std::clamp(value, -1, NoUnderChip));
+    else if (character.id < Hero)
+        system.followerUnderChips[size_t(FirstFollower - character.id)] = value;
+    else
+        character.underChip = value < 0 ? NoUnderChip : std::min(value, NoUnderChip);
+}
+
+}  // namespace
+
+int RunningEvent(const Game& game) {
+    if (!game.running || game.running->calls.empty()) return -1;
+    const auto& call = game.running->calls.back();
+    return call.mapId == game.state.map.id ? call.eventId : -1;
+}
+
+void ReportMissingCharacter(Game& game, int character, VariableId id) {
+    if (character == ThisEvent)
+        Report(game, Say("「このイベント」のID番号のイベントが見つかりません。"));
+    else
+        Report(game, Say("「変数」呼び出し時の呼び出しIDが不適切です => ID %d", id));
+}
+
+void PutCharacter(Game& game, Game_Character& character, int x, int y, bool halfTiles) {
+    character.MoveTo(game, x, y, halfTiles ? Game_Character::HalfTiles : Game_Character::Cells);
+    if (character.id != Hero || game.state.system.scrollLocked) return;
+    const DoRir::Point display = DisplayAround(game, {character.x, character.y});
+    game.state.map.x.display = display.x;
+    game.state.map.y.display = display.y;
+}
+
+std::optional<int> ReadCharacterField(Game&, Game_SaveSnapshot& state, int id, int field) {
+    const Game_Character* character = FindCharacter(state, id);
+    if (!character) return {};
+    switch (field) {
+        case CellX: return character->x / 2;
+        case CellY: return character->y / 2;
+        case HalfTileX: return character->x;
+        case HalfTileY: return character->y;
+        case Height: return character->height;
+        case UnderChip: return ReadUnderChip(state.system, *character);
+        case Facing: return character->direction;
+        case ShiftX: return character->shiftX;
+        case ShiftY: return character->shiftY;
+        default: return 0;
+    }
+}
+
+// A saved game has no map to ask whether the way is free: there the character simply gets its new place.
+bool WriteCharacterField(Game& game, Game_SaveSnapshot& state, int id, int field, int value) {
+    Game_Character* character = FindCharacter(state, id);
+    if (!character) return false;
+    const bool live = &state == &game.state;
+    const auto moveTo = [&](int x, int y) {
+        if (live) return PutCharacter(game, *character, x, y, true);
+        character->x = x;
+        character->y = y;
+        character->fineX = x * 2 * game.start.tileSize;
+        character->fineY = y * 2 * game.start.tileSize;
+    };
+    const auto shift = [&](int Game_Character::*axis, int x, int y) {
+        if (live)
+            character->SlideByPixels(game, x, y);
+        else
+            character->*axis = value;
+    };
+    constexpr int beyondAnyMap = 1000000;
+    const int place = std::clamp(value, -beyondAnyMap, beyondAnyMap);
+    switch (field) {
+        case CellX: moveTo(place * 2, character->y); break;
+        case CellY: moveTo(character->x, place * 2); break;
+        case HalfTileX: moveTo(place, character->y); break;
+        case HalfTileY: moveTo(character->x, place); break;
+        case Height: character->height = value; break;
+        case UnderChip: WriteUnderChip(state.system, *character, value); break;
+        case Facing:
+            if (value >= 1 && value <= 9 && value != 5) character->Face(value);
+            break;
+        case ShiftX: shift(&Game_Character::shiftX, place - character->shiftX, 0); break;
+        case ShiftY: shift(&Game_Character::shiftY, 0, place - character->shiftY); break;
+        default: break;
+    }
+    character->facingBefore = 0;
+    return true;
+}
+
+std::optional<std::string> ReadCharacterImage(Game_SaveSnapshot& state, int id) {
+    const Game_Character* character = FindCharacter(state, id);
+    return character ? std::optional(character->graphic) : std::nullopt;
+}
+
+bool WriteCharacterImage(Game_SaveSnapshot& state, int id, std::string_view image) {
+    Game_Character* character = FindCharacter(state, id);
+    if (!character) return false;
+    character->graphic = image;
+    character->facingBefore = 0;
+    return true;
+}
+
 }  // namespace varn

@@ -7,20 +7,27 @@
 namespace varn {
 
 struct Game;
+struct Game_Character;
 struct Game_SaveSnapshot;
+using VariableId = int;
 
+// 0 and up are the events of the map.
 constexpr int ThisEvent = -1, Hero = -2, FirstFollower = -3, LastFollower = -7;
 constexpr int CharacterImageField = 7;  // a text, the other nine are numbers
+
+// The map event whose script runs now; -1 when there is none, or when it stayed behind on another map.
+int RunningEvent(const Game& game);
+
+// What a command says that finds no such character; `id` names the place that it asked for.
+void ReportMissingCharacter(Game& game, int character, VariableId id);
+
+// At once, and the view goes with the hero.
+void PutCharacter(Game& game, Game_Character& character, int x, int y, bool halfTiles);
 
 // Nothing or false when that character is not on the map.
 std::optional<int> ReadCharacterField(Game& game, Game_SaveSnapshot& state, int character, int field);
 bool WriteCharacterField(Game& game, Game_SaveSnapshot& state, int character, int field, int value);
-std::optional<std::string> ReadCharacterImage(Game& game, Game_SaveSnapshot& state, int character);
-bool WriteCharacterImage(Game& game, Game_SaveSnapshot& state, int character, std::string_view image);
-
-int CurrentMapId(const Game& game);
-
-// Pages and parallel events look at their conditions again before the next frame's scripts.
-void AskForRefresh(Game& game);
+std::optional<std::string> ReadCharacterImage(Game_SaveSnapshot& state, int character);
+bool WriteCharacterImage(Game_SaveSnapshot& state, int character, std::string_view image);
 
 }  // namespace varn

@@ -27,11 +27,11 @@ enum class WaitFor : int {
     Things,  // so many
 
     Frames,
-    Message,    // request a
-    Choice,     // request a; variable b takes the case
-    Input,      // buttons a; variable b takes what was pressed
-    TextInput,  // variable a takes the text
-    HeldScreen,
+    Message,     // request a
+    Choice,      // request a; variable b takes the case
+    Input,       // buttons a; variable b takes what was pressed
+    TextInput,   // variable a takes the text
+    FailedLoad,  // of a saved game: a load that works ends all scripts; variable a becomes 0
 };
 
 enum ScreenColorPart { ToneColor = 1, FlashColor = 2 };

@@ -11,6 +11,7 @@
 #include "interpreter/report.h"
 #include "interpreter/script.h"
 #include "interpreter/script_text.h"
+#include "window/window.h"
 
 namespace varn {
 namespace {
@@ -83,10 +84,22 @@ private:
         game.transient.eventCommandCounter += steps;
     }
     int StepsToGo();
+    bool MayTakeLonger(int ms);
 };
+
+// A long frame holds up the whole game: its window still answers, and the author is told once for each script.
+bool Runner::MayTakeLonger(int ms) {
+    const void* list = calls.front().script->commands.get();
+    if (game.start.testPlay && game.scripts.slow.insert(list).second)
+        Report(game, Say("1フレームの処理時間が %d msになっています、1フレームの処理はなるべく%dms以下にしてください",
+                         ms, game.start.frameStep * 1000 / 60));
+    return DoRir::PumpMessages() == 0;
+}
 
 // How many steps may run until the next look at the clock and the limits. 0: the script rests until the next frame.
 int Runner::StepsToGo() {
+    const int ms = DoRir::GetMillisecondTime() - startMs;
+    if (ms > MaxFrameMs && !MayTakeLonger(ms)) return 0;
     const int rest = std::max(FrameCommands - game.transient.eventCommandCounter, OwnCommands - own);
     if (rest <= 0) Report(game, Say("1フレームあたりの処理が500万回を越えました！ 無限ループに入った疑いがあります"));
     return std::clamp(rest, 0, CommandsPerLook);
@@ -120,9 +133,11 @@ void Runner::Run() {
         }
         takeBlocks();
     };
+    bool wrote = false;  // a variable, without a command: pages and parallel events look at their conditions again
     const auto count = [&] {
         Count(given - left);
         given = left;
+        if (wrote) game.state.map.refreshRequested = true;
     };
     // Every step that jumps back or calls asks whether the script may go on; `at` must stand behind it.
     const auto mustRest = [&] {
@@ -137,7 +152,10 @@ void Runner::Run() {
     };
     const auto leaveCall = [&] { call->position = int(at - script->steps.data()); };
     const auto value = [&](Operand place) -> int { return block[place.space][place.index]; };
-    const auto place = [&](Operand place) -> int& { return block[place.space][place.index]; };
+    const auto place = [&](Operand place) -> int& {
+        wrote = true;
+        return block[place.space][place.index];
+    };
     const auto jump = [&](uint32_t target) { at = script->steps.data() + target; };
     const auto text = [&](Operand index, std::string& buffer) -> std::string_view {
         const ScriptText& source = script->texts[index.index];
@@ -352,6 +370,16 @@ void Game_EventInterpreter::Start(Game& game, const CommandList& commands, int m
 
 bool Game_EventInterpreter::CallCommonEvent(Game& game, int commonEvent, VariableId result) {
     return PushCommonEvent(game, *this, commonEvent, result);
+}
+
+bool Game_EventInterpreter::CallPage(Game& game, const CommandList& commands, int event) {
+    if (calls.size() >= MaxLevels) {
+        Report(game, Say("コモンイベントの呼び出しが500階層を超えました、処理できません。"));
+        return false;
+    }
+    const int map = game.state.map.id;
+    Push(*this, FindScript(game, commands, {map, event, -1, 0}), map, event, -1);
+    return true;
 }
 
 void Game_EventInterpreter::EndCall(Game& game, int number, std::string_view text) {

@@ -13,6 +13,7 @@
 
 namespace varn {
 
+struct Game_Event;
 struct Script;  // a compiled command list
 
 // Where a command stands.
@@ -71,7 +72,7 @@ struct Game_EventInterpreter {
     int lastFound = -1;   // of the search for a pressed key
     bool main = false;
     int startedEvent = -1;  // the map event whose script the main interpreter runs
-    int cursor = 0;         // of its search among the events that may start
+    int cursor = -1;        // the last one looked at of the events that may start
 
     bool Running() const { return !calls.empty(); }
     ScriptLocation Location() const;  // of the command that runs or ran last
@@ -86,13 +87,15 @@ struct Game_EventInterpreter {
     void RunFrame(Game& game);
     void UpdateTextInputColors(Game& game);  // draws the open text field
 
-    // The main interpreter's search, at most once a frame for each event that may start by itself.
+    // The main interpreter's search, at most once a frame for each event that may start.
     int CountStarts(const Game& game) const;
-    bool StartNext(Game& game, int& left);  // a reserved common event, else the next one whose turn it is
-    void EndEvent(Game& game);              // the started map event goes back to how it stood
+    bool StartNext(Game& game, int& left);           // a reserved common event, else the next one whose turn it is
+    bool StartEvent(Game& game, Game_Event& event);  // when it was asked for
+    void EndEvent(Game& game);                       // the started map event goes back to how it stood
 
     // For commands. A call runs when the command is over; false, and reported, beyond 500 levels.
     bool CallCommonEvent(Game& game, int commonEvent, VariableId result);
+    bool CallPage(Game& game, const CommandList& commands, int event);
     void EndCall(Game& game, int number, std::string_view text);  // the caller's result takes one of the two
 };
 

@@ -1,35 +1,65 @@
 // How the main interpreter finds its next script. A cursor walks round the events that may start by themselves, so that
 // none keeps the others out.
+#include <utility>
+
 #include "game.h"
-#include "interpreter/character_fields.h"
 #include "interpreter/event_interpreter.h"
 #include "interpreter/parallel_common_event.h"
 
 namespace varn {
 
-int Game_EventInterpreter::CountStarts(const Game& game) const { return int(game.scripts.automatic.size()); }
+int Game_EventInterpreter::CountStarts(const Game& game) const {
+    return int(game.scripts.automatic.size() + game.state.map.events.size());
+}
 
 bool Game_EventInterpreter::StartNext(Game& game, int& left) {
-    const auto& events = game.data->commonEvents;
-    const auto startCommon = [&](int id) { Start(game, events[size_t(id)].commands, CurrentMapId(game), -1, id); };
+    const auto startCommon = [&](int id) {
+        Start(game, game.data->commonEvents[size_t(id)].commands, game.state.map.id, -1, id);
+    };
     if (auto& reserved = game.scripts.reserved; !reserved.empty()) {
-        startCommon(reserved.front().commonEvent);
-        reserved.front().Give(game);
+        const CallArguments arguments = std::move(reserved.front());
         reserved.pop_front();
+        startCommon(arguments.commonEvent);
+        arguments.Give(game);
         return true;
     }
     const auto& automatic = game.scripts.automatic;
-    for (; left > 0; --left) {
-        const size_t next = size_t(cursor++) % automatic.size();
-        const int id = automatic[next];
-        if (!CheckEventPageConditions(game, events[size_t(id)].start, -1)) continue;
+    auto& events = game.state.map.events;
+    while (left > 0 && automatic.size() + events.size() > 0) {
         --left;
-        startCommon(id);
-        return true;
+        cursor = (cursor + 1) % int(automatic.size() + events.size());
+        const size_t next = size_t(cursor);
+        if (next >= automatic.size()) {
+            if (StartEvent(game, events[next - automatic.size()])) return true;
+        } else if (CheckEventPageConditions(game, game.data->commonEvents[size_t(automatic[next])].start, -1)) {
+            startCommon(automatic[next]);
+            return true;
+        }
     }
     return false;
 }
 
-void Game_EventInterpreter::EndEvent(Game&) {}
+// An event that the player has touched or spoken to turns toward him, and back when its script ends.
+bool Game_EventInterpreter::StartEvent(Game& game, Game_Event& event) {
+    if (!event.startRequested) return false;
+    const bool byHero = event.trigger != StartCondition::Auto;
+    if (byHero) event.startRequested = false;
+    Start(game, event.commands, game.state.map.id, event.id);
+    startedEvent = event.id;
+    if (byHero) {
+        event.facingBefore = event.direction;
+        event.TurnTowardPlayer(game);
+        event.turnedAtStart = true;
+    }
+    return true;
+}
+
+void Game_EventInterpreter::EndEvent(Game& game) {
+    Game_Event* event = game.state.map.FindEvent(std::exchange(startedEvent, -1));
+    if (!event || !event->turnedAtStart) return;
+    event->turnedAtStart = false;
+    const int before = std::exchange(event->facingBefore, 0);
+    if (before) event->Face(before);
+}
 
 }  // namespace varn

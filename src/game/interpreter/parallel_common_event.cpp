@@ -1,7 +1,6 @@
 #include "interpreter/parallel_common_event.h"
 
 #include "game.h"
-#include "interpreter/character_fields.h"
 #include "interpreter/places.h"
 
 namespace varn {
@@ -22,7 +21,7 @@ void ParallelCommonEvent::Stop(Game& game) {
 void ParallelCommonEvent::RunFrame(Game& game) {
     if (!interpreter) return;
     if (!interpreter->Running())
-        interpreter->Start(game, game.data->commonEvents[size_t(commonEvent)].commands, CurrentMapId(game), -1,
+        interpreter->Start(game, game.data->commonEvents[size_t(commonEvent)].commands, game.state.map.id, -1,
                            commonEvent);
     interpreter->RunFrame(game);
 }
@@ -37,8 +36,7 @@ bool ChangesByItself(const StartCondition& start) {
             case Place::Random:
             case Place::SystemVariable:
             case Place::SystemText:
-            case Place::Field:
-            case Place::OwnField: return true;
+            case Place::Field: return true;
             default: return false;
         }
     };

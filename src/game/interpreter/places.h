@@ -20,9 +20,8 @@ struct Place {
         OwnCommonSelf,  // of the common event that runs
         SystemVariable,
         SystemText,
-        Field,     // of character `owner`: -1 this event, -2 the hero, -3 to -7 his followers
-        OwnField,  // of the map event that runs
-        Cell,      // of database `owner`: 0 user, 1 changeable, 2 system
+        Field,  // of character `owner`: -1 this event, -2 the hero, -3 to -7 his followers
+        Cell,   // of database `owner`: 0 user, 1 changeable, 2 system
     };
     Kind kind = Nothing;
     int owner = 0;
@@ -55,7 +54,7 @@ constexpr Place FindPlace(VariableId id) {
     if (in(RandomIds, 5000000)) return {Place::Random, 0, id - RandomIds};
     if (in(SystemVariableIds, 9099920)) return {Place::SystemVariable, 0, id - SystemVariableIds};
     if (in(9099930, OwnFieldIds)) return {Place::Field, (id - 9099000) / 10 - 100, id % 10};
-    if (in(OwnFieldIds, 9200000)) return {Place::OwnField, 0, id % 10};
+    if (in(OwnFieldIds, 9200000)) return {Place::Field, -1, id % 10};
     if (in(SystemTextIds, 10000000)) return {Place::SystemText, 0, id - SystemTextIds};
     if (in(CommonSelfIds, 16000000)) return {Place::CommonSelf, (id - CommonSelfIds) / 100, id % 100};
     for (const auto& [first, database] : {std::pair(1000000000, 0), {1100000000, 1}, {1300000000, 2}})

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "data/records.h"
@@ -33,10 +34,12 @@ struct ScriptState {
     int lastLayout = 0;  // given to the variable store when its places move
     std::vector<int> watchedVariables, watchedPictures;
     std::unordered_map<std::string, int> reports;  // how often each one was made
+    std::unordered_set<const void*> slow;          // lists that were told to take too long
     int reported = 0;                              // reports in all
     std::deque<CallArguments> reserved;            // common events that the main interpreter runs as soon as it is idle
 
     std::optional<bool> clipboardConsent;  // the player's answer, once it was asked
+    bool reportedOffMap = false;           // a question about a place beyond the map
     int reportedCell = 0;  // id of a missing database cell that was just reported: the next read of it keeps silent
 
     std::vector<int> scratch;         // numbers that the running command has read beforehand

@@ -5,6 +5,7 @@
 #include "core/text.h"
 #include "game.h"
 #include "interpreter/places.h"
+#include "presentation/text_codes.h"
 
 namespace varn {
 namespace {
@@ -124,16 +125,16 @@ std::string_view BuildText(Game& game, const Game_EventInterpreter::Call& call, 
     return buffer;
 }
 
-std::string ExpandText(Game& game, const Game_EventInterpreter::Call& call, std::string_view text, bool) {
-    const ScriptText cut = CutText(text);
-    std::string buffer;
-    if (cut.kind != ScriptText::General) return std::string(BuildText(game, call, cut, buffer));
-    return std::string(text);
+std::string ExpandText(Game& game, const Game_EventInterpreter::Call& call, std::string_view text, bool name) {
+    const std::string expanded = ExpandEscapeCodes(
+        game, text,
+        {.event = call.eventId, .commonEvent = call.commonEventId, .map = call.mapId, .valueCodesOnly = name});
+    return name ? RestoreEscapeCodes(expanded) : expanded;
 }
 
 std::string ExpandMessage(Game& game, const Game_EventInterpreter::Call& call, std::string_view text) {
-    const Game_SystemState& system = game.state.system;
-    return ExpandText(game, call, system.messagePrefix + std::string(text) + system.messageSuffix);
+    return ExpandEscapeCodes(
+        game, text, {.event = call.eventId, .commonEvent = call.commonEventId, .map = call.mapId, .message = true});
 }
 
 void PutText(std::string& to, TextPlacement placement, std::string_view text) {

@@ -4,11 +4,13 @@
 #include <functional>
 #include <type_traits>
 
+#include "app/download.h"
+#include "app/window_mode.h"
 #include "core/clock.h"
 #include "data/error_report.h"
-#include "font/font.h"
 #include "game.h"
 #include "interpreter/arithmetic.h"
+#include "interpreter/character_fields.h"
 #include "interpreter/report.h"
 #include "platform/clock.h"
 #include "platform/system.h"
@@ -23,12 +25,23 @@ using State = Game_SystemState;
 using Saved = Game_SaveSnapshot;
 using platform::LocalTime;
 
-// The variable is a field of the system state: a member, or a function that finds it.
-template <auto field>
+// Where a path leads to: a member of the state, then a member or an entry of that.
+template <auto step, auto... rest>
+auto& Follow(auto& from) {
+    if constexpr (sizeof...(rest) > 0)
+        return Follow<rest...>(Follow<step>(from));
+    else if constexpr (std::is_member_pointer_v<decltype(step)>)
+        return from.*step;
+    else
+        return from[size_t(step)];
+}
+
+// The variable is a field of the system state.
+template <auto... path>
 constexpr SystemVariable Plain(int number, std::string_view name, void (*effect)(Game&, int) = nullptr) {
-    return {number, name, [](Game&, Saved& saved) { return int(std::invoke(field, saved.system)); },
+    return {number, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); },
             [](Saved& saved, int value) {
-                auto& place = std::invoke(field, saved.system);
+                auto& place = Follow<path...>(saved.system);
                 using Number = std::remove_reference_t<decltype(place)>;
                 if constexpr (sizeof(Number) == 2)
                     place = Number(
@@ -38,9 +51,9 @@ constexpr SystemVariable Plain(int number, std::string_view name, void (*effect)
             },
             effect};
 }
-template <auto field>
+template <auto... path>
 constexpr SystemVariable ReadOnly(int number, std::string_view name) {
-    return {number, name, [](Game&, Saved& saved) { return int(std::invoke(field, saved.system)); }, nullptr};
+    return {number, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); }, nullptr};
 }
 
 template <int slot, bool keyboard>
@@ -58,6 +71,41 @@ constexpr SystemVariable OfStart(int number, std::string_view name) {
     return {number, name, [](Game& game, Saved&) { return int(std::invoke(value, game.start)); }, nullptr};
 }
 
+template <auto field>
+constexpr SystemVariable OfDownload(int number, std::string_view name) {
+    return {number, name, [](Game& game, Saved&) { return game.downloads.progress.*field; }, nullptr};
+}
+
+// Of what plays now, in percent.
+template <int kind, PlayingMusic State::*playing, int PlayingMusic::*value>
+constexpr SystemVariable OfMusic(int number, std::string_view name) {
+    return {number, name, [](Game&, Saved& saved) { return saved.system.*playing.*value; },
+            [](Saved& saved, int percent) { saved.system.*playing.*value = percent; },
+            [](Game& game, int) {
+                const PlayingMusic& music = game.state.system.*playing;
+                game.sound.Change(game, kind, music.volume, music.tempo, 0);
+            }};
+}
+template <int kind, PlayingMusic State::*playing>
+constexpr SystemVariable MasterVolume(int number, std::string_view name) {
+    return Plain<&State::masterVolume, kind>(number, name, [](Game& game, int) {
+        game.sound.Change(game, kind, (game.state.system.*playing).volume, {}, 0);
+    });
+}
+
+// Where the screen's first pixel lies on the map. No further than the map goes, unless it goes round.
+template <MapAxis Game_CurrentMap::*axis, int StartValues::*screenSize>
+constexpr SystemVariable MapScroll(int number, std::string_view name) {
+    return {number, name, [](Game&, Saved& saved) { return (saved.map.*axis).display / 4; },
+            [](Saved& saved, int pixels) { (saved.map.*axis).display = Saturate(int64_t{pixels} * 4); },
+            [](Game& game, int) {
+                MapAxis& view = game.state.map.*axis;
+                const int screen = game.start.*screenSize / game.start.screenScale;
+                const int last = std::max(view.cells * game.start.tileSize - screen, 0) * 4;
+                if (!view.loops) view.display = std::clamp(view.display, 0, last);
+            }};
+}
+
 void MoveMouse(Game& game, int x, int y) {
     const int scale = game.start.screenScale;
     DoRir::SetMousePosition(x * scale, y * scale);
@@ -72,12 +120,17 @@ void ChooseLanguage(Game& game, int language) {
 }
 
 constexpr SystemVariable Table[] = {
-    Plain<&State::faceNumber>(0, "face number"), Plain<&State::messageX>(1, "message x"),
-    Plain<&State::messageY>(2, "message y"), Plain<&State::choiceX>(3, "choices x"),
-    Plain<&State::choiceY>(4, "choices y"), Plain<&State::waitCursorX>(5, "wait cursor x"),
-    Plain<&State::waitCursorY>(6, "wait cursor y"), Plain<&State::choiceStart>(7, "first line of the next choices"),
-    Plain<&State::messageFontSize>(8, "font size", [](Game&, int size) { DoRir::SetDefaultFontSize(size); }),
-    Plain<&State::messageSpeed>(9, "message speed"), Plain<&State::messageDelay>(10, "frames before a message opens"),
+    Plain<&State::faceNumber>(0, "face number"),
+    Plain<&State::messageX>(1, "message x"),
+    Plain<&State::messageY>(2, "message y"),
+    Plain<&State::choiceX>(3, "choices x"),
+    Plain<&State::choiceY>(4, "choices y"),
+    Plain<&State::waitCursorX>(5, "wait cursor x"),
+    Plain<&State::waitCursorY>(6, "wait cursor y"),
+    Plain<&State::choiceStart>(7, "first line of the next choices"),
+    Plain<&State::messageFontSize>(8, "font size"),
+    Plain<&State::messageSpeed>(9, "message speed"),
+    Plain<&State::messageDelay>(10, "frames before a message opens"),
     Plain<&State::pictureTextSpeed>(11, "speed of picture texts"),
     {12, "message open", [](Game& game, Saved&) { return int(!game.transient.messageText.empty()); }, nullptr},
     {13, "main script running", [](Game&, Saved& saved) { return int(saved.system.mainInterpreter.Running()); },
@@ -85,54 +138,68 @@ constexpr SystemVariable Table[] = {
     Plain<&State::choiceFrame>(14, "frame of the choices"),
     Plain<&State::keyRepeatDelay>(15, "key repeat: first frames"),
     Plain<&State::keyRepeatInterval>(16, "key repeat: next frames"),
-    Plain < [](State& state) -> auto& {return state.choiceSE[0];
-}  // namespace
-> (17, "sound effect of choices: decide"), Plain < [](State& state) -> auto& { return state.choiceSE[1]; }
-> (18, "sound effect of choices: move"), Plain < [](State& state) -> auto& { return state.choiceSE[2]; }
-> (19, "sound effect of choices: cancel"),
+    Plain<&State::choiceSE, 0>(17, "sound effect of choices: decide"),
+    Plain<&State::choiceSE, 1>(18, "sound effect of choices: move"),
+    Plain<&State::choiceSE, 2>(19, "sound effect of choices: cancel"),
     {20, "line of the choice cursor", [](Game& game, Saved&) { return game.transient.choiceLine; }, nullptr},
-    Plain<&State::textShadow>(21, "text shadow"), Plain<&State::choiceCursorBlend>(22, "choice cursor added"),
-    Plain<&State::rubySize>(23, "ruby size"), ReadOnly<&State::holdsSave>(24, "holds a save"),
-    Plain<&State::saveSlot>(25, "save slot"), Plain < [](State& state) -> auto& {
-    return state.choiceMargin[0];
-}
-> (26, "choice margin x"), Plain < [](State& state) -> auto& { return state.choiceMargin[1]; }
-> (27, "choice margin y"), ReadOnly<&State::playFrames>(28, "frames"),
+    Plain<&State::textShadow>(21, "text shadow"),
+    Plain<&State::choiceCursorBlend>(22, "choice cursor added"),
+    Plain<&State::rubySize>(23, "ruby size"),
+    ReadOnly<&State::holdsSave>(24, "holds a save"),
+    Plain<&State::saveSlot>(25, "save slot"),
+    Plain<&State::choiceMargin, 0>(26, "choice margin x"),
+    Plain<&State::choiceMargin, 1>(27, "choice margin y"),
+    ReadOnly<&State::playFrames>(28, "frames"),
     ReadOnly<&State::playSeconds>(29, "play time: seconds"),
     {30, "play time: milliseconds",
      [](Game& game, Saved&) {
          return std::clamp(DoRir::GetMillisecondTime() - game.transient.playSecondStartMs, 0, 1999);
      },
      nullptr},
-    ReadOnly<&State::measuredFps>(31, "updates per second"), ReadOnly<&State::drawnFps>(32, "drawn frames per second"),
+    ReadOnly<&State::measuredFps>(31, "updates per second"),
+    ReadOnly<&State::drawnFps>(32, "drawn frames per second"),
     {33, "frame-skip level", [](Game&, Saved& saved) { return saved.system.frameSkipLevel; },
      [](Saved& saved, int value) {
          saved.system.frameSkipLevel = std::clamp(value, 0, 2);
          saved.system.drawRate = 1.0f / float(1 << saved.system.frameSkipLevel);
      },
      [](Game& game, int value) { game.ini.frameSkip = std::clamp(value, 0, 2); }},
+    {34, "hero between two places", [](Game& game, Saved& saved) { return int(saved.player.IsMoving(game)); }, nullptr},
     Plain<&State::heroUnderChip>(36, "hero's under-chip"),
     Plain<&State::followerSpacing>(37, "steps between the followers"),
-    ReadOnly<&State::textInputState>(38, "text input"), Plain<&State::textInputX>(40, "text input x"),
-    Plain<&State::textInputY>(41, "text input y"), Plain<&State::textInputSmoothing>(42, "text input smoothing"),
+    ReadOnly<&State::textInputState>(38, "text input"),
+    Plain<&State::textInputX>(40, "text input x"),
+    Plain<&State::textInputY>(41, "text input y"),
+    Plain<&State::textInputSmoothing>(42, "text input smoothing"),
+    OfDownload<&DownloadProgress::received>(43, "download: bytes"),
+    OfDownload<&DownloadProgress::total>(44, "download: bytes in all"),
+    OfDownload<&DownloadProgress::bytesPerSecond>(45, "download: bytes per second"),
+    OfDownload<&DownloadProgress::elapsed>(46, "download: seconds"),
+    OfDownload<&DownloadProgress::remaining>(47, "download: seconds left"),
+    {48, "download: state", [](Game& game, Saved&) { return int(game.downloads.progress.status); }, [](Saved&, int) {},
+     [](Game& game, int state) {
+         if (state == -1) AbortDownload(game);
+     }},
     Plain<&State::characterShiftY>(49, "pixels by which characters are drawn lower"),
-    Plain<&State::immediateMoveRoute>(50, "forced routes start at once"), KeyChoice<0, true>(52, "decide key"),
-    KeyChoice<1, true>(53, "cancel key"), KeyChoice<2, true>(54, "sub key"), KeyChoice<0, false>(55, "decide button"),
-    KeyChoice<1, false>(56, "cancel button"), KeyChoice<2, false>(57, "sub button"),
+    Plain<&State::immediateMoveRoute>(50, "forced routes start at once"),
+    KeyChoice<0, true>(52, "decide key"),
+    KeyChoice<1, true>(53, "cancel key"),
+    KeyChoice<2, true>(54, "sub key"),
+    KeyChoice<0, false>(55, "decide button"),
+    KeyChoice<1, false>(56, "cancel button"),
+    KeyChoice<2, false>(57, "sub button"),
     Plain<&State::decideRepeat>(59, "WaitInput takes repeats of decide"),
-    Plain<&State::cancelRepeat>(60, "WaitInput takes repeats of cancel"), Plain < [](State& state) -> auto& {
-    return state.fog.number;
-}
-> (61, "fog number"), Plain < [](State& state) -> auto& { return state.fog.x; }
-> (62, "fog drift x"), Plain < [](State& state) -> auto& { return state.fog.y; }
-> (63, "fog drift y"), Plain < [](State& state) -> auto& { return state.fog.blend; }
-> (64, "fog blend"), Plain < [](State& state) -> auto& { return state.fog.opacity; }
-> (65, "fog opacity"), Plain < [](State& state) -> auto& { return state.panorama.number; }
-> (66, "panorama number"), Plain < [](State& state) -> auto& { return state.panorama.x; }
-> (67, "panorama drift x"), Plain < [](State& state) -> auto& { return state.panorama.y; }
-> (68, "panorama drift y"), Plain < [](State& state) -> auto& { return state.panorama.follow; }
-> (69, "panorama follow rate"), Plain < [](State& state) -> auto& { return state.fog.follow; }
-> (70, "fog follow rate"),
+    Plain<&State::cancelRepeat>(60, "WaitInput takes repeats of cancel"),
+    Plain<&State::fog, &BackdropSettings::number>(61, "fog number"),
+    Plain<&State::fog, &BackdropSettings::x>(62, "fog drift x"),
+    Plain<&State::fog, &BackdropSettings::y>(63, "fog drift y"),
+    Plain<&State::fog, &BackdropSettings::blend>(64, "fog blend"),
+    Plain<&State::fog, &BackdropSettings::opacity>(65, "fog opacity"),
+    Plain<&State::panorama, &BackdropSettings::number>(66, "panorama number"),
+    Plain<&State::panorama, &BackdropSettings::x>(67, "panorama drift x"),
+    Plain<&State::panorama, &BackdropSettings::y>(68, "panorama drift y"),
+    Plain<&State::panorama, &BackdropSettings::follow>(69, "panorama follow rate"),
+    Plain<&State::fog, &BackdropSettings::follow>(70, "fog follow rate"),
     {71, "mouse x", [](Game& game, Saved&) { return game.input.mouseX; }, [](Saved&, int) {},
      [](Game& game, int x) { MoveMouse(game, x, game.input.mouseY); }},
     {72, "mouse y", [](Game& game, Saved&) { return game.input.mouseY; }, [](Saved&, int) {},
@@ -140,8 +207,11 @@ constexpr SystemVariable Table[] = {
     Plain<&State::mouseOperatesWindows>(73, "mouse works in messages and choices"),
     Plain<&State::showMouseCursor>(74, "mouse pointer shown",
                                    [](Game&, int shown) { DoRir::SetMouseCursorVisible(shown != 0); }),
-    Clock<&LocalTime::year>(75, "year"), Clock<&LocalTime::month>(76, "month"), Clock<&LocalTime::day>(77, "day"),
-    Clock<&LocalTime::hour>(78, "hour"), Clock<&LocalTime::minute>(79, "minute"),
+    Clock<&LocalTime::year>(75, "year"),
+    Clock<&LocalTime::month>(76, "month"),
+    Clock<&LocalTime::day>(77, "day"),
+    Clock<&LocalTime::hour>(78, "hour"),
+    Clock<&LocalTime::minute>(79, "minute"),
     Clock<&LocalTime::second>(80, "second"),
     {81, "base size",
      [](Game& game, Saved&) {
@@ -153,14 +223,21 @@ constexpr SystemVariable Table[] = {
          }
      },
      nullptr},
-    OfStart<&StartValues::softMode>(82, "drawn in software"), Plain < [](State& state) -> auto& {
-    return state.followerUnderChips[0];
-}
-> (83, "under-chip of follower 1"), Plain < [](State& state) -> auto& { return state.followerUnderChips[1]; }
-> (84, "under-chip of follower 2"), Plain < [](State& state) -> auto& { return state.followerUnderChips[2]; }
-> (85, "under-chip of follower 3"), Plain < [](State& state) -> auto& { return state.followerUnderChips[3]; }
-> (86, "under-chip of follower 4"), Plain < [](State& state) -> auto& { return state.followerUnderChips[4]; }
-> (87, "under-chip of follower 5"),
+    OfStart<&StartValues::softMode>(82, "drawn in software"),
+    Plain<&State::followerUnderChips, 0>(83, "under-chip of follower 1"),
+    Plain<&State::followerUnderChips, 1>(84, "under-chip of follower 2"),
+    Plain<&State::followerUnderChips, 2>(85, "under-chip of follower 3"),
+    Plain<&State::followerUnderChips, 3>(86, "under-chip of follower 4"),
+    Plain<&State::followerUnderChips, 4>(87, "under-chip of follower 5"),
+    OfMusic<SoundManager::Music, &State::bgm, &PlayingMusic::volume>(95, "BGM volume"),
+    OfMusic<SoundManager::Music, &State::bgm, &PlayingMusic::tempo>(96, "BGM tempo"),
+    OfMusic<SoundManager::Ambience, &State::bgs, &PlayingMusic::volume>(97, "BGS volume"),
+    OfMusic<SoundManager::Ambience, &State::bgs, &PlayingMusic::tempo>(98, "BGS tempo"),
+    MasterVolume<SoundManager::Music, &State::bgm>(100, "master volume of BGM"),
+    MasterVolume<SoundManager::Ambience, &State::bgs>(101, "master volume of BGS"),
+    Plain<&State::masterVolume, 2>(102, "master volume of sound effects"),
+    MapScroll<&Game_CurrentMap::x, &StartValues::screenWidth>(103, "map scroll x"),
+    MapScroll<&Game_CurrentMap::y, &StartValues::screenHeight>(104, "map scroll y"),
     {105, "commands run in this frame", [](Game& game, Saved&) { return game.transient.eventCommandCounter; }, nullptr},
     {106, "random state", [](Game&, Saved& saved) { return saved.variables.random.state; },
      [](Saved& saved, int state) { saved.variables.random.state = state; }},
@@ -169,24 +246,27 @@ constexpr SystemVariable Table[] = {
     {109, "version of the runtime x 100", [](Game&, Saved&) { return BasicInfoData::RuntimeVersion; }, nullptr},
     OfStart<[](const StartValues& start) { return start.screenWidth / start.screenScale; }>(110, "screen width"),
     OfStart<[](const StartValues& start) { return start.screenHeight / start.screenScale; }>(111, "screen height"),
-    OfStart<&StartValues::tileSize>(112, "tile size"), Plain<&State::resetHistory>(113, "last reset"),
+    OfStart<&StartValues::tileSize>(112, "tile size"),
+    Plain<&State::resetHistory>(113, "last reset"),
     Plain<&State::tilesetImageMode>(121, "map drawn from images",
                                     [](Game& game, int) { game.transient.reloadTiles = true; }),
     Plain<&State::tileSmoothing>(122, "smooth map when zoomed"),
     Plain<&State::pictureSharp>(123, "next pictures sharp when zoomed"),
     {125, "font thickness", [](Game&, Saved& saved) { return saved.system.fontThickness; },
-     [](Saved& saved, int value) { saved.system.fontThickness = std::clamp(value, 1, 10); }},
-    Plain<&State::saveWithoutTiles>(127, "saves leave the tiles out"), Plain < [](State& state) -> auto& {
-    return state.diagonalSpeed.x;
-}
-> (129, "diagonal speed x"), Plain < [](State& state) -> auto& { return state.diagonalSpeed.y; }
-> (130, "diagonal speed y"), Plain < [](State& state) -> auto& { return state.cameraOffset.x; }
-> (131, "hero off the screen's middle x"), Plain < [](State& state) -> auto& { return state.cameraOffset.y; }
-> (132, "hero off the screen's middle y"), Plain<&State::povDirections>(134, "hat gives directions"),
+     [](Saved& saved, int value) { saved.system.fontThickness = std::clamp(value, 1, 10); },
+     [](Game& game, int) { ClearFontCache(game); }},
+    Plain<&State::saveWithoutTiles>(127, "saves leave the tiles out"),
+    Plain<&State::diagonalSpeed, &DoRir::Point::x>(129, "diagonal speed x"),
+    Plain<&State::diagonalSpeed, &DoRir::Point::y>(130, "diagonal speed y"),
+    Plain<&State::cameraOffset, &DoRir::Point::x>(131, "hero off the screen's middle x"),
+    Plain<&State::cameraOffset, &DoRir::Point::y>(132, "hero off the screen's middle y"),
+    Plain<&State::povDirections>(134, "hat gives directions"),
     Plain<&State::stickDirections>(135, "left stick gives directions"),
     {136, "free memory in MB", [](Game&, Saved&) { return Saturate(platform::FreeMemory() >> 20); }, nullptr},
     {137, "window scale in percent", [](Game&, Saved&) { return int(DoRir::GetWindowScaleRate() * 100 + 0.5); },
      [](Saved&, int) {}, [](Game&, int percent) { DoRir::SetWindowScaleRate(std::max(percent, 1) / 100.0, 0); }},
+    {138, "window mode", [](Game&, Saved&) { return int(GetWindowMode()); }, [](Saved&, int) {},
+     [](Game& game, int mode) { SetWindowMode(game, WindowMode(std::clamp(mode, int(Framed), int(FullScreen)))); }},
     Plain<&State::drawTopLimit>(139, "drawn beyond the usual range when zoomed out"),
     ReadOnly<&State::httpStatus>(140, "HTTP status of the last download"),
     {141, "language", [](Game&, Saved& saved) { return saved.system.language; },
@@ -198,14 +278,14 @@ constexpr SystemVariable Table[] = {
          game.transient.mouseLockAllowed = allowed != 0;
          game.transient.infoDisplayMode = -10;
      }},
-};  // namespace varn
+};
 static_assert(std::ranges::is_sorted(Table, {}, &SystemVariable::number));
 
 // A text that is a field of the system state.
 template <auto field>
 constexpr SystemText PlainText(int number, std::string_view name, void (*effect)(Game&, std::string_view) = nullptr) {
-    return {number, name, [](Game&, Saved& saved) { return std::string(std::invoke(field, saved.system)); },
-            [](Saved& saved, std::string_view text) { std::invoke(field, saved.system) = text; }, effect};
+    return {number, name, [](Game&, Saved& saved) { return std::string(saved.system.*field); },
+            [](Saved& saved, std::string_view text) { saved.system.*field = text; }, effect};
 }
 template <int slot, bool keyboard>
 constexpr SystemText KeyName(int number, std::string_view name) {
@@ -219,6 +299,34 @@ constexpr SystemText ChoiceLine(std::string_view name) {
                 return line < lines.size() ? lines[line] : std::string();
             },
             nullptr};
+}
+
+template <int character>
+constexpr SystemText CharacterImage(std::string_view name) {
+    return {6 + Hero - character, name, [](Game&, Saved& saved) { return FindCharacter(saved, character)->graphic; },
+            [](Saved& saved, std::string_view image) { FindCharacter(saved, character)->graphic = image; }};
+}
+template <BackdropSettings State::*backdrop>
+constexpr SystemText BackdropImage(int number, std::string_view name) {
+    return {number, name, [](Game&, Saved& saved) { return (saved.system.*backdrop).image; },
+            [](Saved& saved, std::string_view image) {
+                (saved.system.*backdrop).image = image;
+                (saved.system.*backdrop).number = image.empty() ? -1 : -2;
+            }};
+}
+template <size_t slot>
+constexpr SystemText FontFace(int number, std::string_view name) {
+    return {number, name, [](Game&, Saved& saved) { return saved.system.fontFaces[slot]; },
+            [](Saved& saved, std::string_view face) { saved.system.fontFaces[slot] = face; },
+            [](Game& game, std::string_view face) { SetFontSlotFace(game, slot, face); }};
+}
+
+std::string NameOfRunningEvent(const Game& game) {
+    if (!game.running || game.running->calls.empty()) return {};
+    const auto& call = game.running->calls.back();
+    if (call.commonEventId >= 0) return game.data->commonEvents[size_t(call.commonEventId)].name;
+    const Game_Event* event = game.state.map.FindEvent(RunningEvent(game));
+    return event ? event->source->name : std::string();
 }
 
 std::string FirstLine(std::string_view text) { return std::string(text.substr(0, text.find_first_of("\r\n"))); }
@@ -255,7 +363,15 @@ constexpr SystemText Texts[] = {
     KeyName<0, false>(3, "name of the decide button"),
     KeyName<1, false>(4, "name of the cancel button"),
     KeyName<2, false>(5, "name of the sub button"),
+    CharacterImage<Hero>("image of the hero"),
+    CharacterImage<FirstFollower>("image of follower 1"),
+    CharacterImage<FirstFollower - 1>("image of follower 2"),
+    CharacterImage<FirstFollower - 2>("image of follower 3"),
+    CharacterImage<FirstFollower - 3>("image of follower 4"),
+    CharacterImage<LastFollower>("image of follower 5"),
     {12, "game title", [](Game& game, Saved&) { return game.data->basic.strings[BasicInfoData::Title]; }, nullptr},
+    {13, "map name", [](Game&, Saved& saved) { return saved.map.name; }, nullptr},
+    {14, "name of the running event", [](Game& game, Saved&) { return NameOfRunningEvent(game); }, nullptr},
     {15, "text typed so far",
      [](Game& game, Saved&) { return DoRir::ReadTextInputString(game.state.system.mainInterpreter.textInput); },
      nullptr},
@@ -267,6 +383,8 @@ constexpr SystemText Texts[] = {
     {25, "last message", [](Game&, Saved& saved) { return saved.system.lastMessage; }, nullptr},
     PlainText<&State::messagePrefix>(26, "text put before every message"),
     PlainText<&State::messageSuffix>(27, "text put after every message"),
+    BackdropImage<&State::panorama>(28, "image of the panorama"),
+    BackdropImage<&State::fog>(29, "image of the fog"),
     {30, "file of the playing BGM", [](Game&, Saved& saved) { return saved.system.bgm.file; }, nullptr},
     {31, "file of the playing BGS", [](Game&, Saved& saved) { return saved.system.bgs.file; }, nullptr},
     ChoiceLine<0>("text of open choice 1"),
@@ -286,6 +404,11 @@ constexpr SystemText Texts[] = {
      [](Game&, std::string_view text) { DoRir::WriteClipboardText(text); }},
     PlainText<&State::titleAddition>(46, "addition to the window title",
                                      [](Game& game, std::string_view) { game.transient.infoDisplayMode = -10; }),
+    FontFace<0>(47, "face of font slot 0"),
+    FontFace<1>(48, "face of font slot 1"),
+    FontFace<2>(49, "face of font slot 2"),
+    FontFace<3>(50, "face of font slot 3"),
+    FontFace<4>(52, "face of the text input"),
 };
 static_assert(std::ranges::is_sorted(Texts, {}, &SystemText::number));
 

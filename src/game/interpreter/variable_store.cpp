@@ -27,14 +27,14 @@ struct Look {
         if (!running || running->calls.empty() || !IsLive()) return;
         const auto& call = running->calls.back();
         switch (place.kind) {  // "this event" and "this common event" become the ones that run
-            case Place::OwnEventSelf: map = call.mapId; [[fallthrough]];
-            case Place::OwnField:
+            case Place::OwnEventSelf:
                 if (call.eventId < 0) return;
-                place.kind = place.kind == Place::OwnField ? Place::Field : Place::EventSelf;
+                map = call.mapId;
+                place.kind = Place::EventSelf;
                 place.owner = call.eventId;
                 return;
             case Place::Field:
-                if (place.owner == ThisEvent && call.eventId >= 0) place.owner = call.eventId;
+                if (place.owner == ThisEvent) place.owner = RunningEvent(game);
                 return;
             case Place::OwnCommonSelf:
                 if (call.commonEventId < 0) return;
@@ -78,8 +78,8 @@ struct Look {
 };
 
 int BadRead(const Look& look) {
-    if (look.place.kind == Place::Field && look.place.owner == ThisEvent)
-        Report(look.game, Say("「このイベント」のID番号のイベントが見つかりません。"));
+    if (look.place.kind == Place::Field)
+        ReportMissingCharacter(look.game, look.place.owner, look.id);
     else if (look.place.kind == Place::Old)
         Report(look.game, Say("読込先IDが1500000～1600000[旧ｺﾓﾝｲﾍﾞﾝﾄｾﾙﾌ変数]です、読み込めません"));
     else
@@ -111,7 +111,7 @@ void BadWrite(const Look& look, int value) {
         }
         case Place::Field:
             if (look.place.owner != ThisEvent) break;
-            return Report(look.game, Say("「このイベント」のID番号のイベントが見つかりません。"));
+            return ReportMissingCharacter(look.game, ThisEvent, look.id);
         default: break;
     }
     Report(look.game, Say("格納先 %d 代入値 %d  変数処理:エラー、代入できません", look.id, value));
@@ -140,7 +140,7 @@ void CellIsOfTheOtherKind(const Look& look, bool isText) {
 // Every write that worked: pages and parallel events look at their conditions again, and test play may watch the place.
 void Written(const Look& look) {
     if (!look.IsLive()) return;
-    AskForRefresh(look.game);
+    look.game.state.map.refreshRequested = true;
     const auto& watched = look.game.scripts.watchedVariables;
     if (watched.empty()) return;
     for (const VariableId id : watched)
@@ -208,7 +208,7 @@ std::string ReadString(const Look& look) {
         }
         case Place::Field:
             if (place.index == CharacterImageField) {
-                if (const auto image = ReadCharacterImage(look.game, look.state, place.owner)) return *image;
+                if (const auto image = ReadCharacterImage(look.state, place.owner)) return *image;
                 BadRead(look);
                 return {};
             }
@@ -289,7 +289,7 @@ void WriteString(const Look& look, std::string_view text) {
             break;
         case Place::Field:
             if (place.index == CharacterImageField) {
-                if (!WriteCharacterImage(look.game, look.state, place.owner, text)) return BadWrite(look, 0);
+                if (!WriteCharacterImage(look.state, place.owner, text)) return BadWrite(look, 0);
                 break;
             }
             [[fallthrough]];
@@ -335,8 +335,7 @@ bool HoldsText(Game& game, VariableId id) {
         case Place::SystemText: return true;
         case Place::CommonSelf:
         case Place::OwnCommonSelf: return look.IsCommonText();
-        case Place::Field:
-        case Place::OwnField: return look.place.index == CharacterImageField;
+        case Place::Field: return look.place.index == CharacterImageField;
         case Place::Cell: return look.CellIsText();
         default: return false;
     }

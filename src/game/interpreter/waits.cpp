@@ -1,14 +1,19 @@
 // The ends of waits.
+#include <algorithm>
+
+#include "app/download.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/input.h"
+#include "movie/movie.h"
 #include "text_input/text_input.h"
 
 namespace varn {
+namespace {
 
-static bool IsAnswered(const WindowRequest& request, int number) { return !request.open || request.number != number; }
+bool IsAnswered(const WindowRequest& request, int number) { return !request.open || request.number != number; }
 
 // The script goes on in the part for the case that the player chose.
-static void TakeChoice(Game& game, Game_EventInterpreter& interpreter) {
+void TakeChoice(Game& game, Game_EventInterpreter& interpreter) {
     const WindowRequest& request = game.transient.choice;
     const int chosen = request.number == interpreter.wait.a ? request.result : -1;
     auto& call = interpreter.calls.back();
@@ -17,13 +22,39 @@ static void TakeChoice(Game& game, Game_EventInterpreter& interpreter) {
     if (const VariableId to = interpreter.wait.b) Game_VariableStore::SetInt(game, to, chosen);
 }
 
-bool IsOver(Game& game, WaitFor thing, int a, int) {
+bool RouteRuns(Game_SaveSnapshot& state, int character) {
+    if (character != Keep) {
+        const Game_Character* found = FindCharacter(state, character);
+        return found && found->forcedRoute;
+    }
+    return state.player.forcedRoute || std::ranges::any_of(state.player.followers, &Game_Character::forcedRoute) ||
+           std::ranges::any_of(state.map.events, &Game_Character::forcedRoute);
+}
+
+bool MoviePlays(const PictureRecord* picture) {
+    return picture && picture->image && DoRir::GetGraphMoviePlayState(picture->image->graph) == 1;
+}
+
+}  // namespace
+
+bool IsOver(Game& game, WaitFor thing, int a, int b) {
     const Game_SystemState& system = game.state.system;
+    PictureList& pictures = game.state.pictures;
+    const SoundManager& sound = game.sound;
     switch (thing) {
+        case WaitFor::Route: return !RouteRuns(game.state, a);
+        case WaitFor::Pictures:
+            return std::ranges::none_of(pictures.Range(a, b == Keep ? a : b), &PictureRecord::IsMoving);
+        case WaitFor::Scroll: return !game.state.map.IsScrolling();
         case WaitFor::ScreenColor:
             return (a == FlashColor || system.tone.remaining < 0) && (a == ToneColor || system.flash.remaining <= 0);
         case WaitFor::Transition: return !game.transient.transition.Running();
+        case WaitFor::SoundEffects: return sound.CountEffects(a == Keep ? -1 : a) == 0;
         case WaitFor::Windows: return game.transient.messageText.empty() && game.transient.choiceTexts.empty();
+        case WaitFor::Download: return !IsDownloading(game);
+        case WaitFor::Movie: return !MoviePlays(pictures.Find(a));
+        case WaitFor::MusicFade: return !sound.IsFading(SoundManager::Music) && !sound.IsFading(SoundManager::Ambience);
+        case WaitFor::Zoom: return game.state.map.zoom.left <= 0;
         default: return true;
     }
 }
@@ -39,6 +70,9 @@ bool WaitIsOver(Game& game, Game_EventInterpreter& interpreter) {
             return true;
         case WaitFor::Input: return commands::TakeInput(game, a, b);
         case WaitFor::TextInput: return commands::TakeTypedText(game, interpreter, a);
+        case WaitFor::FailedLoad:
+            if (a) Game_VariableStore::SetInt(game, a, 0);
+            return true;
         default: return IsOver(game, WaitFor(kind), a, b);
     }
 }

@@ -233,13 +233,14 @@ int Game_CurrentMap::FindEventByName(std::string_view wanted) const {
     return found;
 }
 
+bool Game_CurrentMap::Covers(const Game_Character& character, int column, int row) const {
+    const int off = Wrap(column - character.x, 2 * x.cells), below = Wrap(row - character.y, 2 * y.cells);
+    return off <= 1 && (below == 0 || (character.tall && below == 1));
+}
+
 int Game_CurrentMap::FindEventAt(int column, int row) const {
-    const int width = 2 * x.cells, height = 2 * y.cells;
-    for (const Game_Event& event : events) {
-        const int off = Wrap(column - event.x, width), below = Wrap(row - event.y, height);
-        if (off <= 1 && (below == 0 || (event.tall && below == 1)) && !event.through && event.HasGraphic())
-            return event.id;
-    }
+    for (const Game_Event& event : events)
+        if (Covers(event, column, row) && !event.through && event.HasGraphic()) return event.id;
     return -1;
 }
 

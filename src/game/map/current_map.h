@@ -73,7 +73,8 @@ struct Game_CurrentMap {
     Game_Event* FindEvent(int event);  // null when there is none
     const Game_Event* FindEvent(int event) const { return const_cast<Game_CurrentMap*>(this)->FindEvent(event); }
     int FindEventByName(std::string_view name) const;  // the last one, -1 when there is none
-    int FindEventAt(int x, int y) const;               // one that blocks, -1 none
+    bool Covers(const Game_Character& character, int x, int y) const;
+    int FindEventAt(int x, int y) const;  // one that blocks, -1 none
 
     // Half tiles; `step` is 1 or 2, or 0 for one who stands.
     bool CanMove(int x, int y, int direction, int step) const;

@@ -1,6 +1,7 @@
 // The steps of move routes. Those that take time end the run of a frame, the others follow each other at once.
 #include "data/error_report.h"
 #include "game.h"
+#include "interpreter/character_fields.h"
 #include "interpreter/places.h"
 #include "messages/messages.h"
 
@@ -129,7 +130,7 @@ int Resolve(int argument, int character) {
             if (character >= 0) return EventSelfIds + character * 10 + place.index;
             return report("[動作指定]主人公あるいは仲間に対してはセルフ変数を利用できません。");
         case Place::OwnCommonSelf: return report("[動作指定]ではコモンセルフ変数を利用できません。");
-        case Place::OwnField: return FieldIds + character * 10 + place.index;
+        case Place::Field: return FieldIds + (place.owner == ThisEvent ? character : place.owner) * 10 + place.index;
         default: return argument;
     }
 }

@@ -3,6 +3,7 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -31,13 +32,21 @@ struct ScreenTransition {
     bool Running() const { return remaining >= 0; }
 };
 
+// A saved game that a script wants to go on with: loaded after the scripts of this frame.
+struct LoadRequest {
+    int slot = 0;
+    std::string name;
+    bool replay = false;
+};
+
 struct Game_TransientState {
     int sceneMode = 0;  // 1 map, 0 title, -1 leave
     bool transferPending = false;
     TransferTarget transferTarget;
     bool saveRestorePending = false;  // a save was laid over the game: scripts stop, the scene is made anew
-    int extraWaitMs = 0;              // the whole game stands still so long
-    int infoDisplayMode = -10;        // what the window title tells; -10: write it anew
+    std::optional<LoadRequest> load;
+    int extraWaitMs = 0;        // the whole game stands still so long
+    int infoDisplayMode = -10;  // what the window title tells; -10: write it anew
     int playSecondStartMs = 0;
     int64_t drawTimeUs = 0;                    // of the last drawn frame
     std::array<int64_t, 5> frameStartTimes{};  // microseconds

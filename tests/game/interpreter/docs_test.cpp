@@ -1,8 +1,11 @@
-// What the documentation says about commands is what the program has.
+// What the documentation says is what the program has.
+#include <charconv>
 #include <sstream>
 
 #include "interpreter/command_table.h"
-#include "support/support.h"
+#include "interpreter/script.h"
+#include "interpreter/system_variables.h"
+#include "script_world.h"
 
 namespace varn {
 namespace {
@@ -25,6 +28,89 @@ TEST(Documentation, NamesEveryCommandWithItsArguments) {
         commands << "| " << info.code << " | `" << info.name << "` | " << info.ints << " | " << info.texts << " | "
                  << info.waits << " |\n";
     EXPECT_EQ(Rows("event-commands.md", "\n## Notes", "\n# Lists"), commands.str());
+}
+
+std::string Describe(const auto& table) {
+    std::ostringstream rows;
+    for (const auto& entry : table)
+        rows << "| " << entry.number << " | " << entry.name << " | " << (entry.write ? "" : "r ") << "|\n";
+    return rows.str();
+}
+
+TEST(Documentation, NamesEverySystemVariableAndString) {
+    EXPECT_EQ(Rows("variables.md", "\n## System variables", "\n## System strings"), Describe(SystemVariables()));
+    EXPECT_EQ(Rows("variables.md", "\n## System strings", "\n## Characters"), Describe(SystemTexts()));
+}
+
+// A line of an example: indent, code, numbers with "," between them, texts in quotes, and an explanation.
+EventCommand ReadExample(std::string_view line) {
+    const auto skipSpace = [&] { line.remove_prefix(std::min(line.find_first_not_of(' '), line.size())); };
+    const auto readNumber = [&] {
+        int number = 0;
+        const auto [end, error] = std::from_chars(line.data(), line.data() + line.size(), number);
+        line.remove_prefix(size_t(end - line.data()));
+        skipSpace();
+        return number;
+    };
+    EventCommand command{.indent = uint8_t(readNumber())};
+    command.args.push_back(readNumber());
+    while (!line.empty() && (isdigit(line[0]) || line[0] == '-')) {
+        command.args.push_back(readNumber());
+        if (!line.starts_with(',')) break;
+        line.remove_prefix(1);
+        skipSpace();
+    }
+    while (line.starts_with('"')) {
+        const size_t end = line.find('"', 1);
+        command.texts.emplace_back(line.substr(1, end - 1));
+        line.remove_prefix(end + 1);
+        skipSpace();
+    }
+    return command;
+}
+
+// The examples, each a list of commands.
+std::vector<std::vector<EventCommand>> Examples() {
+    std::istringstream lines(support::ReadText(DOCS "/event-commands.md"));
+    std::vector<std::vector<EventCommand>> examples;
+    bool inside = false;
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with("```")) {
+            inside = !inside;
+            if (inside) examples.emplace_back();
+        } else if (inside) {
+            examples.back().push_back(ReadExample(line));
+        }
+    }
+    return examples;
+}
+
+bool Fit(const Parameters& parameters, size_t given) { return parameters.repeated || given <= parameters.count; }
+
+class ExamplesOfTheDocumentation : public ScriptWorld {};
+
+TEST_F(ExamplesOfTheDocumentation, AreRightCommands) {
+    const auto examples = Examples();
+    EXPECT_GE(examples.size(), 6u);
+    for (const auto& example : examples) {
+        for (const EventCommand& command : example) {
+            const CommandInfo* info = FindCommand(command.Code());
+            ASSERT_TRUE(info) << command.Code();
+            EXPECT_TRUE(Fit(info->intParameters, command.args.size() - 1)) << info->name;
+            EXPECT_TRUE(Fit(info->textParameters, command.texts.size())) << info->name;
+        }
+        std::vector<ScriptMistake> mistakes;
+        Compile(game, List(example), false, &mistakes);
+        EXPECT_TRUE(mistakes.empty());
+    }
+}
+
+// The one with the lamps is the hardest to read, so it is run.
+TEST_F(ExamplesOfTheDocumentation, LightsFiveLamps) {
+    for (const auto& example : Examples())
+        if (example[0].Code() == 14) Run(example, 100);
+    for (int event = 0; event < 7; ++event) EXPECT_EQ(Get(1000000 + event * 10), event && event < 6);
+    EXPECT_TRUE(reports.empty());
 }
 
 }  // namespace

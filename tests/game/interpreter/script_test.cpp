@@ -233,6 +233,7 @@ TEST_F(Flow, WaitsCountSixtieths) {
 }
 
 TEST_F(Flow, AnEndlessLoopRestsAndLeavesTheOthersTheirShare) {
+    game.start.testPlay = false;  // on a slow machine test play also tells of the long frame
     Run({Line(0, {14}), Line(1, {50, V + 1, 1, 1}), Line(0, {32})});
     EXPECT_EQ(reports.size(), 1u);
     EXPECT_NEAR(Get(V + 1), 2500000, 100000);

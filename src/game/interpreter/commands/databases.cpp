@@ -3,7 +3,6 @@
 
 #include "data/paths.h"
 #include "data/text.h"
-#include "interpreter/character_fields.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
 #include "interpreter/commands/files.h"
@@ -47,9 +46,6 @@ struct Cell {
     int type, data, field;
 
     VariableId Id() const { return CellId(number, type, data, field); }
-    bool InReach() const {
-        return type < Database::MaxTypes && data < Database::MaxData && field < Database::MaxFields;
-    }
     bool IsText() const { return IsDBTextField(database, type, field); }
 };
 
@@ -75,6 +71,10 @@ std::optional<Cell> FindCell(const CommandRun& run) {
     if (IsNegative(game, type, NegativeType) || IsNegative(game, data, NegativeData) ||
         IsNegative(game, field, NegativeField))
         return {};
+    if (type >= Database::MaxTypes || data >= Database::MaxData || field >= Database::MaxFields) {
+        GetDBInt(*database, type, data, field);  // tells that there is no such cell
+        return {};
+    }
     return Cell{*database, number, type, data, field};
 }
 
@@ -103,9 +103,7 @@ Next DbGet(CommandRun& run) {
     Game& game = run.game;
     if (!cell || !to) return Next::GoOn;
     const bool text = HoldsText(game, to);
-    if (!cell->InReach())
-        GetDBInt(cell->database, cell->type, cell->data, cell->field);  // reports the address
-    else if (cell->IsText() && !text)
+    if (cell->IsText() && !text)
         Report(game,
                Say("DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (%dを%dに)", cell->Id(), to));
     else if (!cell->IsText() && text && IsDBNumberField(cell->database, cell->type, cell->field))
@@ -124,7 +122,7 @@ Next DbSet(CommandRun& run) {
     if (!cell) return Next::GoOn;
     if (cell->IsText())
         WrongKind(run.game, *cell, "DB書込 ERROR2：文字列を格納すべき場所に変数を代入しようとしました");
-    else if (cell->InReach())
+    else
         AssignNumber(run.game, cell->Id(), assign, value);
     return Next::GoOn;
 }
@@ -136,7 +134,7 @@ Next DbSetText(CommandRun& run) {
     if (!cell) return Next::GoOn;
     if (IsDBNumberField(cell->database, cell->type, cell->field)) {
         WrongKind(run.game, *cell, "DB書込 ERROR1：変数を格納すべき場所に文字列を代入しようとしました");
-    } else if (cell->InReach()) {
+    } else {
         std::string whole = assign ? Game_VariableStore::GetString(run.game, cell->Id()) : std::string();
         PutText(whole, TextPlacement(assign), text);
         Game_VariableStore::SetString(run.game, cell->Id(), whole);
@@ -189,7 +187,7 @@ Next DbInfo(CommandRun& run) {
 Next DbResize(CommandRun& run) {
     const int type = FindChangeableType(run), count = run.Int(2);
     if (type >= 0) ResizeDBData(run.game.state.varDB, type, std::clamp(count, 0, Database::MaxData));
-    AskForRefresh(run.game);
+    run.game.state.map.refreshRequested = true;
     return Next::GoOn;
 }
 
@@ -197,7 +195,7 @@ static Next MoveEntries(CommandRun& run, bool (*move)(Database&, int type, int d
     const int type = FindChangeableType(run);
     const auto [at, count] = run.Ints<2>(2);
     if (type >= 0 && !IsNegative(run.game, at, NegativeData)) move(run.game.state.varDB, type, at, count);
-    AskForRefresh(run.game);
+    run.game.state.map.refreshRequested = true;
     return Next::GoOn;
 }
 Next DbInsert(CommandRun& run) { return MoveEntries(run, InsertDBData); }
@@ -215,7 +213,7 @@ Next DbCopy(CommandRun& run) {
         IsNegative(game, fromData, NegativeData) || IsNegative(game, toData, NegativeData))
         return Next::GoOn;
     CopyDBData(*source, sourceType, fromData, *target, targetType, toData, count);
-    AskForRefresh(game);
+    game.state.map.refreshRequested = true;
     return Next::GoOn;
 }
 
@@ -237,7 +235,7 @@ Next DbReset(CommandRun& run) {
     }
     const auto& loaded = game.data->loaded[size_t(database->kind)];
     if (loaded) ResetDBData(*database, *loaded, type, data, count);
-    AskForRefresh(game);
+    game.state.map.refreshRequested = true;
     return Next::GoOn;
 }
 
@@ -302,6 +300,7 @@ Next DbCsv(CommandRun& run) {
                                                               : std::to_string(GetDBInt(*database, type, data, field));
                 text += field + 1 < fields ? ',' : '\n';
             }
+        MakeFolders(file, GetExeFolderUtf8());
         WriteTextFile(GameFile(file), text);
         return Next::GoOn;
     }
@@ -320,7 +319,7 @@ Next DbCsv(CommandRun& run) {
             else
                 SetDBInt(*database, type, first + i, field, ReadNumber(value));
         }
-    AskForRefresh(game);
+    game.state.map.refreshRequested = true;
     return Next::GoOn;
 }
 

@@ -5,16 +5,17 @@
 #include <optional>
 #include <span>
 
+#include "app/save_files.h"
 #include "data/paths.h"
 #include "data/text.h"
 #include "files/streams.h"
+#include "graphics/screens.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
 #include "interpreter/commands/values.h"
 #include "interpreter/script_text.h"
 #include "platform/files.h"
-#include "platform/system.h"
 
 namespace varn::commands {
 namespace {
@@ -40,8 +41,15 @@ std::optional<std::string> WriteForm(const std::string& text, int form) {
     return form == GameCharacters ? Utf8ToLocaleText(lines) : lines;
 }
 
-// A name with "*" for any number of letters, whatever their case.
-bool Matches(std::string_view name, std::string_view pattern) {
+bool IsInDataFolder(const Game& game, std::string_view name) {
+    std::string_view folder = game.start.dataFolder;
+    folder.remove_suffix(folder.ends_with('/'));
+    return MatchesPattern(ReplaceAll(name, "\\", "/"), std::string(folder.substr(folder.rfind('/') + 1)) + "/*");
+}
+
+}  // namespace
+
+bool MatchesPattern(std::string_view name, std::string_view pattern) {
     const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; };
     size_t n = 0, p = 0, star = pattern.npos, from = 0;
     while (n < name.size()) {
@@ -59,14 +67,6 @@ bool Matches(std::string_view name, std::string_view pattern) {
     }
     return pattern.find_first_not_of('*', p) == pattern.npos;
 }
-
-bool IsInDataFolder(const Game& game, std::string_view name) {
-    std::string_view folder = game.start.dataFolder;
-    folder.remove_suffix(folder.ends_with('/'));
-    return Matches(ReplaceAll(name, "\\", "/"), std::string(folder.substr(folder.rfind('/') + 1)) + "/*");
-}
-
-}  // namespace
 
 bool MayUseFile(Game& game, std::string_view name, bool write) {
     if (name.empty()) {
@@ -148,7 +148,7 @@ Next ListFiles(CommandRun& run) {
     std::string names;
     int found = 0;
     for (const auto& entry : platform::ListFolder(folder)) {
-        if (entry.isFolder != (folders != 0) || !Matches(entry.name, pattern)) continue;
+        if (entry.isFolder != (folders != 0) || !MatchesPattern(entry.name, pattern)) continue;
         if (found++) names += '\n';
         names += entry.name;
     }
@@ -172,6 +172,7 @@ Next CopyFile(CommandRun& run) {
     if (!copied)
         Report(run.game, Say("ファイルのコピーに失敗しました。"),
                Say("Dataフォルダ内の操作、または上位フォルダ(../)や(./)の指定はできません。"));
+    if (copied) ReloadPictureFile(run.game, to);
     run.Store(run.Int(0), copied);
     return Next::GoOn;
 }
@@ -179,7 +180,9 @@ Next CopyFile(CommandRun& run) {
 Next DeleteFile(CommandRun& run) {
     const std::string file = run.Text(0);
     const bool deleted = FindWriteFault(file) == WriteFault::None && platform::DeleteFile(GameFile(file));
-    if (!deleted)
+    if (deleted)
+        ForgetSaveFile(run.game, GameFile(file));
+    else
         Report(run.game, Say("ファイルの削除に失敗しました。"), Say("上位フォルダ(../)のファイルは操作できません。"));
     run.Store(run.Int(0), deleted);
     return Next::GoOn;
@@ -202,15 +205,28 @@ Next FileInfo(CommandRun& run) {
     return Next::GoOn;
 }
 
-// Web pages, and files of the game that only show something.
-Next OpenOutside(CommandRun& run) {
-    constexpr std::string_view harmless[] = {".txt", ".html", ".pdf", ".png", ".jpg", ".jpeg", ".bmp", ".gif"};
-    const std::string address = run.Text(0);
-    const auto endsWith = [&](std::string_view ending) { return Matches(address, "*" + std::string(ending)); };
-    if (Matches(address, "http://*") || Matches(address, "https://*"))
-        platform::OpenWithDesktop(address);
-    else if (MayUseFile(run.game, address, false) && std::ranges::any_of(harmless, endsWith))
-        platform::OpenWithDesktop(platform::ResolvePath(GameFile(address)));
+// What the screen showed last.
+Next Screenshot(CommandRun& run) {
+    const auto [ok, x, y, width, height] = run.Ints<5>();
+    const std::string file = run.Text(0);
+    const StartValues& start = run.game.start;
+    const int scale = start.screenScale;
+    const auto pixels = [scale](int64_t place) { return Saturate(place * scale); };
+    const DoRir::Rect screen{0, 0, start.screenWidth, start.screenHeight};
+    DoRir::Rect area{pixels(x), pixels(y), width == Keep ? screen.right : pixels(int64_t{x} + width),
+                     height == Keep ? screen.bottom : pixels(int64_t{y} + height)};
+    DoRir::ClipRectToRect(area, screen);
+    const auto save = [&] {
+        if (!MayUseFile(run.game, file, true)) return false;
+        MakeFolders(file, GetExeFolderUtf8());
+        constexpr int compression = 6;
+        if (DoRir::SaveDrawScreenRegionAsPng(area, GameFile(file), compression) == 0) return true;
+        Report(run.game, Say("スクリーンショットの保存に失敗しました."));
+        return false;
+    };
+    const bool saved = save();
+    if (saved) ReloadPictureFile(run.game, file);
+    run.Store(ok, saved);
     return Next::GoOn;
 }
 

@@ -13,4 +13,7 @@ namespace varn::commands {
 bool MayUseFile(Game& game, std::string_view name, bool write);
 std::string GameFile(std::string_view name);  // where it lies
 
+// "*" stands for any number of letters; their case does not count.
+bool MatchesPattern(std::string_view name, std::string_view pattern);
+
 }  // namespace varn::commands

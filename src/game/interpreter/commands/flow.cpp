@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "interpreter/command_run.h"
+#include "interpreter/commands/characters.h"
 #include "interpreter/commands/commands.h"
 #include "interpreter/commands/files.h"
 #include "interpreter/places.h"
@@ -82,6 +83,18 @@ Next Call(CommandRun& run) {
     const CallArguments arguments = ReadArguments(run, FindCalledEvent(run));
     if (arguments.commonEvent >= 0 && run.interpreter.CallCommonEvent(run.game, arguments.commonEvent, run.Int(1)))
         arguments.Give(run.game);
+    return Next::GoOn;
+}
+
+Next CallPage(CommandRun& run) {
+    const auto [id, number] = run.Ints<2>();
+    const Game_Event* event = run.game.state.map.FindEvent(CharacterId(run, id));
+    const int page = !event ? -1 : number ? number - 1 : event->page;
+    if (page < 0 || size_t(page) >= event->source->pages.size())
+        ReportInTestPlay(run.game, Say("【テストプレイ専用エラー】"),
+                         Say("存在しないマップEv%d,ページ%dを呼び出そうとしました", id, number));
+    else
+        run.interpreter.CallPage(run.game, event->source->pages[size_t(page)].commands, event->id);
     return Next::GoOn;
 }
 

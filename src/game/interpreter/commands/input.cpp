@@ -214,3 +214,23 @@ void CloseTextField(Game& game, Game_EventInterpreter& interpreter) {
 }
 
 }  // namespace varn::commands
+
+namespace varn {
+
+// With the face of the text input, at the size of messages.
+void Game_EventInterpreter::UpdateTextInputColors(Game& game) {
+    if (textInput < 0) return;
+    enum Look { Smooth = 1, Edged = 2 };
+    constexpr int smoothType = 0x22;
+    const Game_SystemState& system = game.state.system;
+    const int scale = game.start.screenScale;
+    const DoRir::FontSettings usual = DoRir::GetDefaultFont();
+    DoRir::FontSettings font = usual;
+    font.size = system.messageFontSize * scale;
+    font.type = (system.textInputSmoothing & Smooth ? smoothType : 0) + (system.textInputSmoothing & Edged ? 1 : 0);
+    DoRir::SetDefaultFont(font);
+    DoRir::RenderTextInput(system.textInputX * scale, system.textInputY * scale, textInput);
+    DoRir::SetDefaultFont(usual);
+}
+
+}  // namespace varn

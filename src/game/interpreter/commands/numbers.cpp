@@ -1,6 +1,5 @@
 #include "data/text.h"
 #include "interpreter/arithmetic.h"
-#include "interpreter/character_fields.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
 #include "interpreter/commands/values.h"
@@ -98,9 +97,9 @@ Next SetSelf(CommandRun& run) {
                Say("格納先 %d 代入値 %d  変数処理:エラー、代入できません", EventSelfIds + event * 10 + number, value));
         return Next::GoOn;
     }
-    int& self = game.state.variables.OfEvent(map < 0 ? CurrentMapId(game) : map, event)[size_t(number)];
+    int& self = game.state.variables.OfEvent(map < 0 ? game.state.map.id : map, event)[size_t(number)];
     self = Assigned(game, assign, self, value);
-    AskForRefresh(game);
+    game.state.map.refreshRequested = true;
     return Next::GoOn;
 }
 

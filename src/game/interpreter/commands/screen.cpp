@@ -1,8 +1,9 @@
+// Commands for what lies over the whole screen.
 #include <algorithm>
 
-#include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
+#include "presentation/screen_effects.h"
 
 namespace varn::commands {
 namespace {
@@ -28,6 +29,47 @@ Next Flash(CommandRun& run) {
                    int16_t(FromPercent(blue) + 255)};
     flash.remaining = flash.total = Frames(frames);
     return wait ? run.WaitUntil(WaitFor::ScreenColor, FlashColor) : Next::GoOn;
+}
+
+Next Filter(CommandRun& run) {
+    const auto [kind, a, b, c, frames] = run.Ints<5>();
+    SetScreenFilter(run.game, kind, {a, b, c}, frames);
+    return Next::GoOn;
+}
+
+Next Transition(CommandRun& run) {
+    const auto [rule, frames, wait] = run.Ints<3>();
+    Game_SystemState& system = run.game.state.system;
+    system.transitionRule = std::max(rule, -1);
+    system.transitionFrames = std::max(frames, 0);
+    system.transitionWaits = wait;
+    return Next::GoOn;
+}
+
+Next HoldScreen(CommandRun& run) {
+    varn::HoldScreen(run.game);
+    return Next::GoOn;
+}
+
+Next ShowScreen(CommandRun& run) {
+    const bool wait = run.Int(0);
+    varn::ShowScreen(run.game);
+    return wait ? run.WaitUntil(WaitFor::Transition) : Next::GoOn;
+}
+
+Next Mask(CommandRun& run) {
+    enum What { Clear, Fill, DrawFile, ByObject, MapItself };
+    const auto [what, a, b, mode, centred] = run.Ints<5>();
+    Game& game = run.game;
+    switch (what) {
+        case Clear: game.screenMask.Clear(); break;
+        case Fill: game.screenMask.Fill(a); break;
+        case DrawFile: game.screenMask.DrawMaskFile(game, {a, b}, mode, centred, run.Text(0)); break;
+        case ByObject: game.transient.masksObjects = a; break;
+        case MapItself: game.state.system.mapMask = std::clamp(a, -1, 1); break;
+        default: break;
+    }
+    return Next::GoOn;
 }
 
 Next Display(CommandRun& run) {

@@ -1,0 +1,44 @@
+// Saves: the whole state of a game as one file, "NAME03.sav" for slot 3. Slot 0 takes the name as it stands.
+//
+// A save is read and proven whole before anything of the running game changes, and it is written to a temporary name,
+// then renamed over the old one. Every save that scripts ask for single variables stays in memory until the next title
+// or load.
+//
+// Layout: a header of 20 bytes (seeds at 0, 3 and 9, the check sum of the clear body at 2, 'U' at 6), then the body,
+// scrambled: a byte 25, the game's title, the version, the records of Game_SaveSnapshot, a byte 25.
+#pragma once
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace varn {
+
+struct Game;
+struct Game_SaveSnapshot;
+using VariableId = int;
+
+// Saves the running game. False when the player has been told why it could not be written. While a recording plays,
+// nothing is written.
+bool WriteSaveFile(Game& game, int slot, std::string_view name);
+
+enum class LoadMode {
+    Keep,    // only into memory
+    Play,    // the game goes on from there; not from inside of a script
+    Replay,  // its recording plays, from the title on
+};
+bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode);
+
+void ForgetSaveFile(Game& game, std::string_view path);  // the file was deleted or replaced
+
+// Single variables of a save. Ids of the running script have no meaning there: they read as 0 or "", and nothing is
+// written. Writing to a missing save makes a new one.
+int ReadSaveFileInt(Game& game, int slot, VariableId id, std::string_view name);
+std::string ReadSaveFileString(Game& game, int slot, VariableId id, std::string_view name);
+void WriteSaveFileInt(Game& game, int slot, VariableId id, int value, std::string_view name);
+void WriteSaveFileString(Game& game, int slot, VariableId id, std::string_view text, std::string_view name);
+
+// By path; null: there is no such file.
+using Game_SaveFileCache = std::map<std::string, std::shared_ptr<Game_SaveSnapshot>, std::less<>>;
+
+}  // namespace varn

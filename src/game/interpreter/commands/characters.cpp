@@ -1,0 +1,226 @@
+// Commands that move, dress and change the characters of the map.
+#include "interpreter/commands/characters.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <utility>
+
+#include "interpreter/arithmetic.h"
+#include "interpreter/character_fields.h"
+#include "interpreter/commands/commands.h"
+#include "interpreter/places.h"
+
+namespace varn::commands {
+namespace {
+
+int PackColor(int red, int green, int blue) {  // -200 to 200 each, 0 changes nothing
+    const auto part = [](int offset) { return std::clamp(offset / 2 + 100, 0, 200); };
+    return part(red) << 16 | part(green) << 8 | part(blue);
+}
+
+bool IsDirection(int digit) { return digit >= 1 && digit <= 9 && digit != 5; }
+
+template <class Found>
+Found* OrTell(const CommandRun& run, int id, Found* character) {
+    if (!character) ReportMissingCharacter(run.game, id, Saturate(int64_t{FieldIds} + int64_t{id} * 10));
+    return character;
+}
+
+}  // namespace
+
+int CharacterId(const CommandRun& run, int id) { return id == ThisEvent ? RunningEvent(run.game) : id; }
+
+Game_Character* FindCharacter(const CommandRun& run, int id) {
+    return OrTell(run, id, varn::FindCharacter(run.game.state, CharacterId(run, id)));
+}
+
+// The route lies in the script's list, which lives as long as anyone runs it.
+Next Route(CommandRun& run) {
+    const int id = run.Int(0);
+    Game_Character* character = FindCharacter(run, id);
+    if (!character || !run.command.route) return Next::GoOn;
+    character->ForceRoute(run.game, SharedRoute(run.Call().script->commands, &*run.command.route));
+    if (!(run.command.route->flags & MoveRoute::Wait)) return Next::GoOn;
+    return run.WaitUntil(WaitFor::Route, CharacterId(run, id));
+}
+
+Next Place(CommandRun& run) {
+    const auto [id, x, y, half, direction] = run.Ints<5>();
+    Game_Character* character = FindCharacter(run, id);
+    if (!character) return Next::GoOn;
+    PutCharacter(run.game, *character, x, y, half);
+    if (IsDirection(direction)) character->Face(direction);
+    return Next::GoOn;
+}
+
+Next EraseEvent(CommandRun& run) {
+    const auto [id, frames] = run.Ints<2>();
+    if (id == ThisEvent && run.Call().eventId < 0) {
+        const int common = run.Call().commonEventId;
+        Report(run.game, Say("【エラー】イベントの一時消去：コモンイベントを一時消去することはできません。"),
+               Say("コモンイベント %d [%s]", common, run.game.data->commonEvents[size_t(common)].name));
+        return Next::GoOn;
+    }
+    Game_Event* event = run.game.state.map.FindEvent(CharacterId(run, id));
+    if (OrTell(run, id, event)) event->Erase(std::max(frames, 0));
+    return Next::GoOn;
+}
+
+Next CharacterEffect(CommandRun& run) {
+    enum Effect {  // the numbers of PictureEffect
+        Tint = 0,
+        Slide = 2,
+        Shake = 3,
+        FlashToAndFro = 5,
+        FlashAgain = 6,
+        FixedFrame = 8,
+        Opacity = 14,
+        EndAll = 25,
+        Masked = 1001,
+        NotMasked = 1002
+    };
+    const auto [id, effect, a, b, c, frames] = run.Ints<6>();
+    Game_Character* character = FindCharacter(run, id);
+    if (!character) return Next::GoOn;
+    const int length = std::max(frames, 1);
+    switch (effect) {
+        case Tint: character->tint = {PackColor(a, b, c), length, length}; break;
+        case Slide: character->SlideByPixels(run.game, a, b); break;
+        case Shake: character->shake = {.x = a, .y = b, .swings = c, .half = length, .countdown = 2 * length}; break;
+        case FlashToAndFro:
+        case FlashAgain: character->pulse = {PackColor(a, b, c), std::max(frames, 0), 0, effect == FlashAgain}; break;
+        case FixedFrame: character->fixedFrame = a; break;
+        case Opacity: {
+            auto& shift = character->opacityShift;
+            const int now = shift.target - (shift.target - shift.start) * shift.left / std::max(shift.frames, 1);
+            shift = {.target = std::clamp(a, -255, 255), .start = now, .left = length, .frames = length};
+            break;
+        }
+        case EndAll:
+            character->tint = {};
+            character->pulse = {};
+            character->shake = {};
+            character->opacityShift = {};
+            character->fixedFrame = 0;
+            break;
+        case Masked:
+        case NotMasked: character->masked = effect == Masked; break;
+        default: break;
+    }
+    return Next::GoOn;
+}
+
+Next Graphic(CommandRun& run) {
+    const auto [id, slot] = run.Ints<2>();
+    const std::string image = run.Text(0);
+    Game_Character* character = FindCharacter(run, id);
+    if (!character) return Next::GoOn;
+    if (slot <= 0)
+        character->graphic = image;
+    else
+        character->SetOverlayGraphics(image, slot);
+    return Next::GoOn;
+}
+
+Next SetCharacter(CommandRun& run) {
+    enum What {
+        Speed,
+        Frequency,
+        AnimationSpeed,
+        Opacity,
+        Blend,
+        Pattern,
+        Steps,
+        Walks,
+        DirectionFixed,
+        Through,
+        TopPriority,
+        Tall,
+        StepLength,
+        Hidden,
+        Tile
+    };
+    const auto [id, what, value] = run.Ints<3>();
+    Game_Character* character = FindCharacter(run, id);
+    if (!character) return Next::GoOn;
+    const auto within = [value](int lowest, int highest) { return int16_t(std::clamp(value, lowest, highest)); };
+    switch (what) {
+        case Speed: character->speed = within(0, 6); break;
+        case Frequency: character->frequency = within(0, 6); break;
+        case AnimationSpeed: character->animationSpeed = within(0, 6); break;
+        case Opacity: character->opacity = within(0, 255); break;
+        case Blend: character->blend = within(0, 3); break;
+        case Pattern: character->pattern = character->restPattern = within(0, 4); break;
+        case Steps: character->steps = value; break;
+        case Walks: character->walks = value; break;
+        case DirectionFixed: character->directionFixed = value; break;
+        case Through: character->through = value; break;
+        case TopPriority: character->topPriority = value; break;
+        case Tall: character->tall = value; break;
+        case StepLength: character->stepLength = within(1, 2); break;
+        case Hidden: character->hidden = value; break;
+        case Tile: character->tile = std::max(value, -1); break;
+        default: break;
+    }
+    return Next::GoOn;
+}
+
+// The party is a row of images, the hero's first.
+Next Party(CommandRun& run) {
+    enum What { Remove, Replace, Insert, Append, RemoveImage, Swap, Gather, Follow, Stay, InUnison, OneByOne };
+    constexpr int members = 6;
+    const auto [what, member, other] = run.Ints<3>();
+    const std::string image = run.Text(0);
+    Game_Player& player = run.game.state.player;
+
+    std::array<std::string, members> row = {player.graphic};
+    for (size_t i = 1; i < row.size(); ++i) row[i] = player.followers[i - 1].graphic;
+    const auto put = [&] {
+        player.graphic = row[0];
+        for (size_t i = 1; i < row.size(); ++i) player.followers[i - 1].graphic = row[i];
+    };
+    const auto isMember = [&](int place) {
+        if (place < 1)
+            Report(run.game, Say("キャラ操作エラー：「0」人目以下の値が指定されました"),
+                   Say("この指定は「1」人目以上でなければなりません"));
+        if (place > members)
+            Report(run.game, Say("キャラ操作エラー：「7」人目以上の値が指定されました"),
+                   Say("この指定は「6」人目以下でなければなりません"));
+        return place >= 1 && place <= members;
+    };
+    const auto remove = [&](auto place) {
+        if (place == row.end()) return;
+        std::move(place + 1, row.end(), place);
+        row.back().clear();
+    };
+
+    const bool namesMember = what == Remove || what == Replace || what == Insert || what == Swap;
+    if (namesMember && !isMember(member)) return Next::GoOn;
+    const auto place = row.begin() + (namesMember ? member - 1 : 0);
+    switch (what) {
+        case Remove: remove(place); break;
+        case Replace: *place = image; break;
+        case Insert:
+            std::move_backward(place, row.end() - 1, row.end());
+            *place = image;
+            break;
+        case Append:
+            if (const auto free = std::ranges::find(row, std::string()); free != row.end()) *free = image;
+            break;
+        case RemoveImage: remove(std::ranges::find(row, image)); break;
+        case Swap:
+            if (isMember(other)) std::swap(*place, row[size_t(other) - 1]);
+            break;
+        case Gather: player.ResetFollowers(); break;
+        case Follow:
+        case Stay: run.game.state.system.followersFollow = what == Follow; break;
+        case InUnison:
+        case OneByOne: player.inUnison = what == InUnison; break;
+        default: break;
+    }
+    put();
+    return Next::GoOn;
+}
+
+}  // namespace varn::commands

@@ -1,0 +1,192 @@
+// Commands that change the map, and the part of it that the screen shows.
+#include <algorithm>
+
+#include "data/paths.h"
+#include "data/text.h"
+#include "interpreter/arithmetic.h"
+#include "interpreter/command_run.h"
+#include "interpreter/commands/commands.h"
+#include "interpreter/commands/files.h"
+#include "presentation/screen_effects.h"
+
+namespace varn::commands {
+
+// Done after the scripts of this frame; the next command runs on the new map.
+Next Transfer(CommandRun& run) {
+    enum Flag { HalfTiles = 1, WithTransition = 2 };
+    const auto [map, x, y, flags, direction] = run.Ints<5>();
+    Game_TransientState& transient = run.game.transient;
+    const int unit = flags & HalfTiles ? 1 : 2;
+    transient.transferTarget = {.map = map < 0 ? run.game.state.map.id : map,
+                                .x = Saturate(int64_t{x} * unit),
+                                .y = Saturate(int64_t{y} * unit),
+                                .direction = direction,
+                                .transition = (flags & WithTransition) != 0};
+    transient.transferPending = true;
+    if (!transient.transferTarget.transition) return run.WaitFrames(1);
+    varn::HoldScreen(run.game);
+    return run.game.state.system.transitionWaits ? run.Wait(WaitFor::Transition) : run.WaitFrames(1);
+}
+
+Next Scroll(CommandRun& run) {
+    enum Mode { ByCells, ByPixels, ToCell, ToHero };
+    const auto [mode, x, y, speed, wait] = run.Ints<5>();
+    const Game& game = run.game;
+    Game_CurrentMap& map = run.game.state.map;
+    const int perPixel = 4, perCell = game.start.tileSize * perPixel;
+    if (mode == ByCells || mode == ByPixels) {
+        const int unit = mode == ByCells ? perCell : perPixel;
+        map.StartScroll(Saturate(int64_t{x} * unit), Saturate(int64_t{y} * unit), speed);
+    } else {
+        const Game_Player& hero = game.state.player;
+        const DoRir::Point middle = mode == ToHero ? DoRir::Point{hero.x, hero.y} : DoRir::Point{x * 2, y * 2};
+        const DoRir::Point display = DisplayAround(game, middle);
+        map.StartScroll(display.x - map.x.display, display.y - map.y.display, speed);
+    }
+    return wait ? run.WaitUntil(WaitFor::Scroll) : Next::GoOn;
+}
+
+Next ScrollLock(CommandRun& run) {
+    run.game.state.system.scrollLocked = run.Int(0);
+    return Next::GoOn;
+}
+
+Next EventsMove(CommandRun& run) {
+    run.game.state.system.eventsMove = run.Int(0);
+    return Next::GoOn;
+}
+
+Next SetTiles(CommandRun& run) {
+    const auto [layer, x, y, tile, width, height, join] = run.Ints<7>();
+    run.game.state.map.SetTiles(layer, {x, y, Saturate(int64_t{x} + width), Saturate(int64_t{y} + height)}, tile, join);
+    return Next::GoOn;
+}
+
+Next LoadTiles(CommandRun& run) {
+    const auto [layer, x, y] = run.Ints<3>();
+    const std::string file = run.Text(0);
+    if (!MayUseFile(run.game, file, false)) return Next::GoOn;
+    const auto text = ReadTextFile(GameFile(file));
+    if (!text) {
+        Report(run.game, Say("以下のダンジョンデータが見つかりませんでした"), file);
+        return Next::GoOn;
+    }
+    int row = y;
+    for (std::string_view line : Lines(*text)) {
+        for (int column = x; !line.empty(); ++column) {
+            const size_t end = std::min(line.find(','), line.size());
+            run.game.state.map.SetTiles(layer, {column, row, column + 1, row + 1}, ReadNumber(line.substr(0, end)),
+                                        false);
+            line.remove_prefix(std::min(end + 1, line.size()));
+        }
+        ++row;
+    }
+    return Next::GoOn;
+}
+
+Next TileFlags(CommandRun& run) {
+    enum What { Set, Add, TakeAway, AsSetUp };
+    const auto [tile, flags, what] = run.Ints<3>();
+    Game& game = run.game;
+    auto& all = game.state.map.tileFlags;
+    if (tile < 0 || size_t(tile) >= all.size()) return Next::GoOn;
+    int& place = all[size_t(tile)];
+    switch (what) {
+        case Set: place = flags; break;
+        case Add: place |= flags; break;
+        case TakeAway: place &= ~flags; break;
+        case AsSetUp: {
+            const auto set = GetTileSet(*game.data, game.state.map.tileset);
+            place = size_t(tile) < set->flags.size() ? set->flags[size_t(tile)] : 0;
+            break;
+        }
+        default: break;
+    }
+    game.transient.reloadTiles = true;
+    return Next::GoOn;
+}
+
+Next TileSet(CommandRun& run) {
+    enum What { WholeSet, BaseImage, AutotileImage };
+    const auto [what, number] = run.Ints<2>();
+    const std::string image = run.Text(0);
+    Game_CurrentMap& map = run.game.state.map;
+    if (what == WholeSet)
+        map.UseTileSet(run.game, number);
+    else if (what == BaseImage)
+        map.tileImages[0] = image;
+    else if (what == AutotileImage && number > 0 && size_t(number) < map.tileImages.size())
+        map.tileImages[size_t(number)] = image;
+    run.game.transient.reloadTiles = true;
+    return Next::GoOn;
+}
+
+Next TileImage(CommandRun& run) {
+    const auto [index, frames, period, x, y] = run.Ints<5>();
+    const std::string file = run.Text(0);
+    constexpr int maxIndex = 100032;  // the highest base tile
+    if (index < 0 || index > maxIndex) return Next::GoOn;
+    auto& images = run.game.state.system.tileImages;
+    if (size_t(index) >= images.size()) images.resize(size_t(index) + 1);
+    images[size_t(index)] = {
+        .file = file, .frames = std::max(frames, 1), .period = std::max(period, 1), .x = x, .y = y};
+    run.game.transient.reloadTiles = true;
+    return Next::GoOn;
+}
+
+// A listed image has its own drift and follow rate, unless the command gives them; those count from the next frame on,
+// when the new image is there.
+Next Backdrop(CommandRun& run) {
+    enum Which { Panorama, Fog };
+    const auto [which, number, x, y, follow, blend, opacity] = run.Ints<7>();
+    const std::string file = run.Text(0);
+    auto& system = run.game.state.system;
+    BackdropSettings& backdrop = which == Fog ? system.fog : system.panorama;
+    backdrop.number = file.empty() ? number : -2;
+    backdrop.image = file;
+    const auto listed = [&](int field) {
+        return NumberOr(run.game.data->sysDB, sys::Backdrops, backdrop.number, field, 0);
+    };
+    backdrop.x = x == Keep ? listed(1) : x;
+    backdrop.y = y == Keep ? listed(2) : y;
+    backdrop.follow = follow == Keep ? listed(3) : follow;
+    if (which == Fog) {
+        backdrop.blend = blend;
+        backdrop.opacity = std::clamp(opacity, 0, 255);
+    }
+    return Next::GoOn;
+}
+
+Next Zoom(CommandRun& run) {
+    const auto [percent, x, y, frames, wait] = run.Ints<5>();
+    const StartValues& start = run.game.start;
+    auto& zoom = run.game.state.map.zoom;
+    zoom.start = zoom.current;
+    zoom.target = {x == Keep ? start.screenWidth / start.screenScale / 2 : x,
+                   y == Keep ? start.screenHeight / start.screenScale / 2 : y, std::max(percent, 1)};
+    zoom.frames = zoom.left = std::max(frames, 0);
+    return wait ? run.WaitUntil(WaitFor::Zoom) : Next::GoOn;
+}
+
+// Power and speed count double with each step.
+Next Shake(CommandRun& run) {
+    enum Axes { Sideways = 1, UpAndDown = 2 };
+    constexpr int endless = 100000, maxExponent = 10;
+    const auto [axes, power, speed, frames, wait] = run.Ints<5>();
+    Game_CurrentMap& map = run.game.state.map;
+    const auto shake = [&](MapAxis& axis) {
+        axis.shakePower = 1 << std::clamp(power, 0, maxExponent);
+        axis.shakeSpeed = 1 << std::clamp(speed, 0, maxExponent);
+        axis.shakeLeft = frames >= endless ? frames : std::max(frames, 0) + 1;
+        axis.shakeDirection = 1;
+    };
+    if (power < 0) {
+        map.x.shakeLeft = map.y.shakeLeft = 0;
+        return Next::GoOn;
+    }
+    if (axes & Sideways) shake(map.x);
+    if (axes & UpAndDown) shake(map.y);
+    return wait && frames < endless ? run.WaitFrames(frames) : Next::GoOn;
+}
+
+}  // namespace varn::commands

@@ -1,0 +1,51 @@
+// Commands that reach beyond the game: downloads and the programs of the desktop.
+#include <algorithm>
+
+#include "app/download.h"
+#include "data/text.h"
+#include "interpreter/command_run.h"
+#include "interpreter/commands/commands.h"
+#include "interpreter/commands/files.h"
+#include "platform/files.h"
+#include "platform/system.h"
+
+namespace varn::commands {
+
+Next Download(CommandRun& run) {
+    enum Form { IntoFile, IntoVariable, Unzipped };
+    enum Flag { Wait = 1, Post = 2, GameCharacters = 4 };
+    const auto [form, to, flags] = run.Ints<3>();
+    const std::string address = run.Text(0), target = run.Text(1), post = run.Text(2);
+    DownloadRequest request{.url = address,
+                            .target = target,
+                            .keepsFile = form != IntoVariable,
+                            .unzips = form == Unzipped,
+                            .text = form == IntoVariable ? to : 0,
+                            .gameCharacters = (flags & GameCharacters) != 0};
+    if (flags & Post) request.form = post;
+    if (!StartDownload(run.game, std::move(request))) {
+        Report(run.game, Say("前のインターネット接続が未終了です、以下のURLに接続できませんでした"), address);
+        return Next::GoOn;
+    }
+    return flags & Wait ? run.WaitUntil(WaitFor::Download) : Next::GoOn;
+}
+
+Next StopDownload(CommandRun& run) {
+    AbortDownload(run.game);
+    return Next::GoOn;
+}
+
+// Web pages, and files of the game that only show something.
+Next OpenOutside(CommandRun& run) {
+    constexpr std::string_view harmless[] = {".txt", ".html", ".pdf", ".png", ".jpg", ".jpeg", ".bmp", ".gif"};
+    const std::string address = run.Text(0);
+    if (MatchesPattern(address, "http://*") || MatchesPattern(address, "https://*")) {
+        platform::OpenWithDesktop(address);
+    } else if (MayUseFile(run.game, address, false)) {
+        const auto ends = [&](std::string_view ending) { return MatchesPattern(address, "*" + std::string(ending)); };
+        if (std::ranges::any_of(harmless, ends)) platform::OpenWithDesktop(platform::ResolvePath(GameFile(address)));
+    }
+    return Next::GoOn;
+}
+
+}  // namespace varn::commands

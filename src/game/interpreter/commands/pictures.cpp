@@ -1,0 +1,155 @@
+// Commands that show, move and erase pictures. All work on the numbers from first to last.
+#include <algorithm>
+#include <optional>
+
+#include "interpreter/command_run.h"
+#include "interpreter/commands/commands.h"
+
+namespace varn::commands {
+namespace {
+
+struct Numbers {
+    int first, last;
+};
+Numbers ReadNumbers(const CommandRun& run) {
+    const auto [first, last] = run.Ints<2>();
+    return {first, last == Keep ? first : last};
+}
+
+std::optional<int> Given(int value) { return value == Keep ? std::nullopt : std::optional(value); }
+
+std::optional<ColorPercent> GivenColor(int red, int green, int blue) {
+    const auto part = [](int percent) { return std::clamp(percent, 0, 200); };
+    if (red == Keep) return {};
+    return ColorPercent{part(red), part(green), part(blue)};
+}
+
+// The thirteen numbers that say how a picture looks, from argument `first` on.
+PictureShow ReadLook(const CommandRun& run, size_t first) {
+    enum BlendFlag { KeepBlend = 15, OnMap = 0x100, Tiled = 0x200 };
+    const auto [pattern, opacity, blend, frames, zoomX, zoomY, angle, anchor, red, green, blue, delay, relative] =
+        run.Ints<13>(first);
+    PictureShow show{.anchor = anchor, .mapLinked = (blend & OnMap) != 0, .tiledWindow = (blend & Tiled) != 0};
+    show.look = {.relative = relative != 0,
+                 .pattern = Given(pattern),
+                 .opacity = Given(opacity),
+                 .angle = Given(angle),
+                 .color = GivenColor(red, green, blue),
+                 .frames = std::max(frames, 0),
+                 .delay = std::max(delay, 0)};
+    if ((blend & KeepBlend) != KeepBlend) show.look.blend = blend & KeepBlend;
+    if (zoomX != Keep && zoomY != Keep) show.look.zoom = DoRir::Point{zoomX, zoomY};
+    return show;
+}
+
+void ReadCorners(const CommandRun& run, size_t first, PictureMove& look) {
+    const auto places = run.Ints<8>(first);
+    for (size_t i = 0; i < look.places.size(); ++i) look.places[i] = {places[i * 2], places[i * 2 + 1]};
+    look.corners = true;
+}
+
+// Test play watches some pictures.
+void Tell(Game& game, Numbers numbers, std::string_view what) {
+    for (const int watched : game.scripts.watchedPictures)
+        if (watched >= numbers.first && watched <= numbers.last)
+            WriteDebugLine(game, Say("# PictureWatch=> %d <%s>", watched, TranslateMsg(what)));
+}
+
+Next Show(const CommandRun& run, Numbers numbers, const PictureShow& show) {
+    ShowPictureCommand(run.game, numbers.first, numbers.last, show);
+    Tell(run.game, numbers, "New");
+    return Next::GoOn;
+}
+
+Next Move(const CommandRun& run, Numbers numbers, const PictureMove& move) {
+    for (PictureRecord& picture : run.game.state.pictures.Range(numbers.first, numbers.last)) {
+        picture.Move(run.game, move);
+        picture.movedBy = run.interpreter.Location();
+    }
+    Tell(run.game, numbers, "Move");
+    return Next::GoOn;
+}
+
+}  // namespace
+
+Next Picture(CommandRun& run) {
+    enum Kind { File, WindowOrShape };
+    const Numbers numbers = ReadNumbers(run);
+    const auto [kind, columns, rows, x, y] = run.Ints<5>(2);
+    PictureShow show = ReadLook(run, 7);
+    show.kind = kind == WindowOrShape ? PictureKind::Window : PictureKind::Image;
+    show.source = run.Text(0);
+    show.columns = columns;
+    show.rows = rows;
+    show.look.places[0] = {x, y};
+    return Show(run, numbers, show);
+}
+
+Next PictureText(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    const auto [x, y] = run.Ints<2>(2);
+    PictureShow show = ReadLook(run, 4);
+    show.kind = PictureKind::Text;
+    show.source = run.Text(0);
+    show.look.places[0] = {x, y};
+    return Show(run, numbers, show);
+}
+
+Next PictureQuad(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    const auto [columns, rows] = run.Ints<2>(2);
+    PictureMove corners;
+    ReadCorners(run, 4, corners);
+    PictureShow show = ReadLook(run, 12);
+    show.kind = PictureKind::Quad;
+    show.source = run.Text(0);
+    show.columns = columns;
+    show.rows = rows;
+    show.look.places = corners.places;
+    show.look.corners = true;
+    return Show(run, numbers, show);
+}
+
+Next MovePicture(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    const auto [x, y] = run.Ints<2>(2);
+    PictureMove move = ReadLook(run, 4).look;
+    move.places[0] = {x, y};
+    return Move(run, numbers, move);
+}
+
+Next MoveQuad(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    PictureMove corners;
+    ReadCorners(run, 2, corners);
+    PictureMove move = ReadLook(run, 10).look;
+    move.places = corners.places;
+    move.corners = true;
+    return Move(run, numbers, move);
+}
+
+Next ErasePicture(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    const auto [frames, delay, red, green, blue] = run.Ints<5>(2);
+    const PictureErase erase{std::max(frames, 0), std::max(delay, 0), GivenColor(red, green, blue)};
+    for (PictureRecord& picture : run.game.state.pictures.Range(numbers.first, numbers.last)) picture.Erase(erase);
+    Tell(run.game, numbers, "Delete");
+    return Next::GoOn;
+}
+
+Next PictureEffect(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    const auto [effect, a, b, c, frames] = run.Ints<5>(2);
+    ApplyToPictureRange(run.game, numbers.first, numbers.last, effect, {a, b, c, frames});
+    Tell(run.game, numbers, "Effect");
+    return Next::GoOn;
+}
+
+Next DropDelays(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    for (PictureRecord& picture : run.game.state.pictures.Range(numbers.first, numbers.last)) picture.delayed.clear();
+    Tell(run.game, numbers, "Delay Reset");
+    return Next::GoOn;
+}
+
+}  // namespace varn::commands

@@ -1,0 +1,58 @@
+// Commands for music, ambient sound and sound effects.
+#include "interpreter/command_run.h"
+#include "interpreter/commands/commands.h"
+
+namespace varn::commands {
+namespace {
+
+constexpr bool IsKind(int kind) { return kind >= SoundManager::Music && kind <= SoundManager::Effect; }
+
+}  // namespace
+
+Next Sound(CommandRun& run) {
+    const auto [kind, entry, frames, start, volume, tempo, third, tag] = run.Ints<8>();
+    const std::string file = run.Text(0);
+    Game& game = run.game;
+    if (!IsKind(kind)) return Next::GoOn;
+    int play = entry;
+    if (!file.empty() || entry < -1)
+        play = game.sound.PlayFile(game, {.kind = kind,
+                                          .text = file,
+                                          .frames = frames,
+                                          .volume = volume,
+                                          .tempo = tempo,
+                                          .third = third,
+                                          .startMs = start});
+    if (play >= -1) game.sound.PlayListed(game, kind, play, frames, start, tag);
+    return Next::GoOn;
+}
+
+Next StopSound(CommandRun& run) {
+    constexpr int allKinds = 3;
+    const auto [kind, frames, tag] = run.Ints<3>();
+    for (int each = SoundManager::Music; each <= SoundManager::Effect; ++each)
+        if (kind == each || kind == allKinds) run.game.sound.PlayListed(run.game, each, -1, frames, 0, tag);
+    return Next::GoOn;
+}
+
+Next SoundData(CommandRun& run) {
+    enum What { Load, Release, ReleaseIdle };
+    const auto [what, kind, entry] = run.Ints<3>();
+    if (what == ReleaseIdle)
+        run.game.sound.UnloadIdleSounds();
+    else if (IsKind(kind) && what == Load)
+        run.game.sound.LoadListedSound(run.game, kind, entry);
+    else if (IsKind(kind) && what == Release)
+        run.game.sound.ReleaseSound(run.game, kind, entry);
+    return Next::GoOn;
+}
+
+Next ChangeMusic(CommandRun& run) {
+    const auto [kind, volume, tempo, frames] = run.Ints<4>();
+    const auto given = [](int value) { return value == Keep ? std::nullopt : std::optional(value); };
+    if (kind == SoundManager::Music || kind == SoundManager::Ambience)
+        run.game.sound.Change(run.game, kind, given(volume), given(tempo), frames);
+    return Next::GoOn;
+}
+
+}  // namespace varn::commands

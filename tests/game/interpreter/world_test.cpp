@@ -1,0 +1,258 @@
+// Scripts in a whole little game: two maps, a hero, events that meet him.
+#include <gmock/gmock.h>
+
+#include "data/files.h"
+#include "interpreter/character_fields.h"
+#include "script_world.h"
+
+namespace varn {
+namespace {
+
+using testing::HasSubstr;
+
+// Map 1 and 2 are 20 x 15 cells of open ground.
+class World : public ScriptWorld {
+protected:
+    World() {
+        game.start.dataFolder = folder.path + "/";
+        data.tileSets = {std::make_shared<const TileSet>()};
+        constexpr int nothingPlays = -2;
+        DBType maps{{DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2}, {}};
+        for (const char* file : {"0.map", "1.map", "2.map"}) {
+            maps.data.push_back({{nothingPlays, nothingPlays, 0}, {file}});
+            SaveRecord(game.start.dataFolder + file, 'M', MapData{.name = file});
+        }
+        data.sysDB.types[sys::Maps] = maps;
+        game.state.player = Game_Player(data.basic);
+        game.state.system.mainInterpreter.Setup(game, true);
+        Enter(1, 6, 5);
+    }
+
+    static EventPage Page(uint8_t trigger, std::vector<EventCommand> commands, std::vector<Condition> conditions = {}) {
+        EventPage page{.graphic = "someone.png", .start = {trigger, std::move(conditions)}};
+        page.route.kind = MoveRoute::Stands;
+        page.commands = List(std::move(commands));
+        return page;
+    }
+    // The events of map 1, each with its pages, in a row from cell (5, 5) on downward.
+    void PutEvents(std::vector<std::vector<EventPage>> events) {
+        MapData map{.name = "1.map"};
+        for (int id = 0; id < int(events.size()); ++id)
+            map.events.push_back(std::make_shared<const MapEvent>(
+                MapEvent{.id = id, .name = "event", .x = 5, .y = 5 + id * 2, .pages = std::move(events[size_t(id)])}));
+        ASSERT_TRUE(SaveRecord(game.start.dataFolder + "1.map", 'M', map));
+        Enter(2, 6, 5);
+        Enter(1, 6, 5);
+    }
+    void Enter(int map, int x, int y) {
+        game.transient.transferTarget = {.map = map, .x = x * 2, .y = y * 2};
+        ChangeMap(game);
+    }
+
+    void Frame(int frames = 1) {
+        Game_SaveSnapshot& state = game.state;
+        for (; frames > 0; --frames) {
+            game.transient.eventCommandCounter = 0;
+            state.map.Update(game);
+            state.player.UpdateMovement(game);
+            state.system.mainInterpreter.RunFrame(game);
+            for (ParallelCommonEvent& parallel : state.map.parallelCommonEvents) parallel.RunFrame(game);
+            state.player.UpdateInput(game);
+            if (game.transient.transferPending) ChangeMap(game);
+            game.input.decide = {};
+        }
+    }
+    void Speak() {  // to who stands to the left of the hero
+        game.state.player.direction = 4;
+        game.input.decide.pressed = true;
+        Frame(2);
+    }
+    // As map event 0 of map 1.
+    void RunAsEvent(std::vector<EventCommand> commands) {
+        interpreter.Start(game, List(std::move(commands)), 1, 0);
+        RunFrames(1);
+    }
+    Game_Event& Event(int id) { return *game.state.map.FindEvent(id); }
+
+    support::TemporaryFolder folder;
+};
+
+TEST_F(World, WhoIsSpokenToTurnsTowardTheHeroAndBack) {
+    PutEvents({{Page(StartCondition::DecideKey, {Line(0, {50, V + 1, 9190006}), Line(0, {10, 2})})}});
+    Speak();
+    EXPECT_EQ(Get(V + 1), 6);
+    EXPECT_EQ(Event(0).direction, 6);
+    EXPECT_TRUE(game.state.system.mainInterpreter.Running());
+    Frame(3);
+    EXPECT_EQ(Event(0).direction, 2);
+    EXPECT_FALSE(game.state.system.mainInterpreter.Running());
+}
+
+TEST_F(World, ATransferLeavesThisEventBehind) {
+    EventCommand route = Line(0, {140, -1});
+    route.route.emplace();
+    PutEvents(
+        {{Page(StartCondition::DecideKey, {Line(0, {50, 1100003, 7}), Line(0, {130, 2, 3, 4}), Line(0, {53, V + 1, 14}),
+                                           route, Line(0, {50, V + 2, 1100003}), Line(0, {50, V + 3, 9099980})})}});
+    Speak();
+    EXPECT_EQ(Get(V + 1), 0);
+    Frame();
+    EXPECT_EQ(Get(V + 1), 2);
+    EXPECT_EQ(Get(V + 2), 7);  // its self variables stay
+    EXPECT_EQ(Get(V + 3), 3);
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_THAT(reports[0], HasSubstr(TranslateMsg("「このイベント」のID番号のイベントが見つかりません。")));
+}
+
+TEST_F(World, PagesFollowWhatScriptsWrite) {
+    PutEvents({{Page(StartCondition::DecideKey, {}),
+                Page(StartCondition::Parallel, {Line(0, {50, V + 2, 1, 1})}, {{V + 1, Compare::Equal, 1}})}});
+    Frame();
+    EXPECT_EQ(Event(0).page, 0);
+    RunAsEvent({Line(0, {50, V + 1, 1})});  // a step
+    Frame(3);
+    EXPECT_EQ(Event(0).page, 1);
+    EXPECT_EQ(Get(V + 2), 3);                      // once a frame
+    RunAsEvent({Line(0, {52, V + 1, 1, V + 9})});  // a command
+    Frame(2);
+    EXPECT_EQ(Event(0).page, 0);
+    EXPECT_EQ(Get(V + 2), 3);
+}
+
+TEST_F(World, AnEndlessParallelEventLeavesTheOthersAlone) {
+    PutEvents({{Page(StartCondition::Auto, {Line(0, {80}, {"Hello"})})},
+               {Page(StartCondition::Parallel, {Line(0, {14}), Line(1, {50, V + 1, 1, 1}), Line(0, {32})})}});
+    Frame(2);
+    EXPECT_EQ(game.transient.messageText, "Hello");
+    EXPECT_GT(Get(V + 1), 1000000);
+    EXPECT_FALSE(reports.empty());
+}
+
+TEST_F(World, EventsOfAnyStartTakeTurns) {
+    data.commonEvents[1].start.kind = StartCondition::Automatic;
+    Common(1, {Line(0, {60, S, 1}, {"c"}), Line(0, {10, 1})});
+    PutEvents({{Page(StartCondition::Auto, {Line(0, {60, S, 1}, {"0"}), Line(0, {10, 1})})},
+               {Page(StartCondition::Auto, {Line(0, {60, S, 1}, {"1"}), Line(0, {10, 1})})}});
+    Game_VariableStore::SetString(game, S, "");
+    Frame(7);
+    EXPECT_THAT(GetText(S), HasSubstr("c01c01"));
+}
+
+TEST_F(World, PagesAreCalledAsTheirEvent) {
+    PutEvents({{Page(StartCondition::DecideKey, {})},
+               {Page(StartCondition::DecideKey, {Line(0, {50, 1100001, 5})}),
+                Page(StartCondition::DecideKey, {Line(0, {50, 1100002, 6})})}});
+    RunAsEvent({Line(0, {41, 1, 1}), Line(0, {41, 1}), Line(0, {50, V + 1, 1})});
+    EXPECT_EQ(Get(1000011) * 10 + Get(1000012), 56);
+    EXPECT_EQ(Get(V + 1), 1);
+    RunAsEvent({Line(0, {41, 1, 3}), Line(0, {41, 7})});
+    EXPECT_EQ(reports.size(), 2u);
+}
+
+TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
+    PutEvents({{Page(StartCondition::DecideKey, {})}});
+    const struct {
+        VariableId field;
+        int before, written, after;
+    } cases[] = {
+        {9099980, 6, 9, 9}, {9099983, 10, 7, 7},                        // the hero: x in cells, y in half cells
+        {9100000, 5, 2, 2}, {9100004, 0, 12, 12}, {9100005, -1, 3, 3},  // event 0: x, height, under-chip
+        {9099986, 2, 8, 8}, {9099985, 0, 4, 4},   {9099973, 10, 8, 8}   // direction; under-chip; a follower's y
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.field);
+        EXPECT_EQ(Get(c.field), c.before);
+        Put(c.field, c.written);
+        EXPECT_EQ(Get(c.field), c.after);
+    }
+    Game_VariableStore::SetString(game, 9099987, "hero.png");
+    EXPECT_EQ(GetText(9900006), "hero.png");
+    EXPECT_TRUE(reports.empty());
+    Get(9100010);  // no such event
+    EXPECT_EQ(reports.size(), 1u);
+
+    // In a route "this event" is who walks it.
+    EventCommand route = Line(0, {140, -2});
+    route.route.emplace().commands = {{.code = 28, .args = {V + 1, 9190006}}};
+    RunAsEvent({route});
+    EXPECT_EQ(Get(V + 1), 8);
+}
+
+TEST_F(World, ThePartyIsARowOfImages) {
+    const auto row = [&] {
+        std::string images;
+        for (int n = 6; n <= 11; ++n) images += GetText(9900000 + n) + ",";
+        return images;
+    };
+    const struct {
+        std::vector<int> what;  // what, member, other
+        const char* image;
+        const char* row;
+    } cases[] = {
+        {{3}, "a", "a,,,,,,"},       {{3}, "b", "a,b,,,,,"},      {{3}, "c", "a,b,c,,,,"},
+        {{2, 2}, "d", "a,d,b,c,,,"}, {{0, 1}, "", "d,b,c,,,,"},   {{1, 3}, "e", "d,b,e,,,,"},
+        {{4}, "b", "d,e,,,,,"},      {{5, 1, 2}, "", "e,d,,,,,"}, {{4}, "x", "e,d,,,,,"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(c.what) + c.image);
+        std::vector<int> args = {150};
+        args.insert(args.end(), c.what.begin(), c.what.end());
+        RunAsEvent({Line(0, args, {c.image})});
+        EXPECT_EQ(row(), c.row);
+    }
+    RunAsEvent({Line(0, {53, V + 1, 77}), Line(0, {53, V + 2, 78}, {"d"})});
+    EXPECT_EQ(Get(V + 1) * 10 + Get(V + 2), 22);
+    EXPECT_TRUE(reports.empty());
+    RunAsEvent({Line(0, {150, 0, 0}), Line(0, {150, 0, 7})});
+    EXPECT_EQ(reports.size(), 2u);
+}
+
+TEST_F(World, QueriesTellWhatIsThere) {
+    PutEvents({{Page(StartCondition::DecideKey, {})}, {Page(StartCondition::DecideKey, {})}});
+    RunAsEvent({Line(0, {133, 1, 3, 4, 7, 2})});
+    game.state.map.tileFlags.resize(100);
+    game.state.map.tileFlags[TileSet::BaseTiles + 7] = TileSet::AllClosed;
+    const struct {
+        std::vector<int> what;  // what, a, b, c
+        int answer;
+    } cases[] = {
+        {{4, 7, 8, 1}, 7},
+        {{4, 10, 8, 1}, MapData::EmptyCell},
+        {{5, 6, 8, 1}, TileSet::AllClosed},
+        {{2, 2, 2}, 1},
+        {{2, 6, 7}, 0},
+        {{1, 10, 10}, 0},
+        {{3, 10, 10}, 0},
+        {{3, 2, 2}, -1},
+        {{12}, 20},
+        {{13}, 15},
+        {{14}, 1},
+        {{15}, 2},
+        {{30, 0}, 1},
+        {{34, 0, 1}, 4},
+        {{35, 0, 1}, 2},
+        {{35, 0, -2}, 6},
+        {{36, 1}, 1},
+        {{36, 2}, 0},
+        {{42}, 0},
+        {{44, 5}, 5},
+        {{50}, -1},
+        {{73}, 3},
+        {{75, 1}, 20},
+        {{77}, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(c.what));
+        std::vector<int> args = {53, V + 1};
+        args.insert(args.end(), c.what.begin(), c.what.end());
+        RunAsEvent({Line(0, args)});
+        EXPECT_EQ(Get(V + 1), c.answer);
+    }
+    EXPECT_TRUE(reports.empty());
+    RunAsEvent({Line(0, {53, V + 1, 4, 47, 8, 1}), Line(0, {53, V + 1, 4, -33, 8, 1})});
+    EXPECT_EQ(Get(V + 1), 7);  // the map goes round
+    EXPECT_EQ(reports.size(), 1u);
+}
+
+}  // namespace
+}  // namespace varn
