@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 #include <vector>
 
 #include "core/text.h"
@@ -139,8 +140,8 @@ std::vector<FoundCode> FindEscapeCodes(std::string_view text, bool valueCodesOnl
             continue;
         }
         const TextCode* code = text[at] == '\r' ? &CarriageReturn : FindCode(text.substr(at));
-        const bool forNames = code && code->value != Value::None && code->value != Value::PictureText;
-        if (code && (forNames || !valueCodesOnly)) found.push_back({at, code});
+        const bool inNames = code && code->value != Value::None && code->value != Value::PictureText;
+        if (inNames || (code && !valueCodesOnly)) found.push_back({at, code});
         at += code ? code->text.size() : 1;
     }
     return found;
@@ -219,37 +220,32 @@ private:
             close = 1;  // the rest of the code stays as text
         }
         const std::string argument(text.View().substr(open, close > open ? close - open : std::string_view::npos));
-        const char set = text.View()[2];
-        const std::string result = code.value == Value::None
-                                       ? MakeToken(code, CheckNumber(code, ReadNumber(argument), close))
-                                       : GetValue(code, argument, set);
+        std::string result;
+        if (code.value != Value::None) {
+            result = GetValue(code, argument, text.View()[2]);
+        } else {
+            int number = ReadNumber(argument);
+            if (!CheckNumber(code, number)) close = 1;
+            result = MakeToken(code, number);
+        }
         text.Drop(close + 1);
         text.Prepend(result);
     }
 
-    int CheckNumber(const TextCode& code, int number, size_t& close) const {
-        switch (code.token) {
-            case Token::Color:
-                if (number <= code.high) break;
-                Report("エラー：\\cの[]内は9999以下までしか受け付けません",
-                       DoRir::FormatText(TranslateMsg("指定色 > %d"), number), GetErrorLocationText());
-                close = 1;
-                break;
-            case Token::Face:
-                if (number < code.low || number > code.high)
-                    Report("エラー：\\fontの[ ]内の値が0～3の範囲を超えています");
-                break;
-            case Token::LetterSpacing:
-                if (game.start.testPlay && (number < code.low || number > code.high))
-                    Report("エラー：\\-の数値が-100～100の範囲を超えています", std::to_string(number),
-                           GetErrorLocationText());
-                break;
-            case Token::Speed:
-                if (number <= 0) return DefaultSpeed;
-                break;
-            default: break;
+    // Brings the number into its limits. False: it is so wrong that the author shall see it in the text.
+    bool CheckNumber(const TextCode& code, int& number) const {
+        const int high = code.high ? code.high : std::max(1, game.start.screenWidth);
+        const int given = std::exchange(number, std::clamp(number, code.low, high));
+        if (code.token == Token::Speed && given <= 0) number = DefaultSpeed;
+        if (code.token == Token::Color && given > high) {
+            Report("エラー：\\cの[]内は9999以下までしか受け付けません",
+                   DoRir::FormatText(TranslateMsg("指定色 > %d"), given), GetErrorLocationText());
+            return false;
         }
-        return std::clamp(number, code.low, code.high ? code.high : std::max(1, game.start.screenWidth));
+        if (code.token == Token::Face && given != number) Report("エラー：\\fontの[ ]内の値が0～3の範囲を超えています");
+        if (code.token == Token::LetterSpacing && given != number && game.start.testPlay)
+            Report("エラー：\\-の数値が-100～100の範囲を超えています", std::to_string(given), GetErrorLocationText());
+        return true;
     }
 
     std::string GetValue(const TextCode& code, std::string_view argument, char set) {

@@ -1,7 +1,6 @@
 #include "presentation/text_layout.h"
 
 #include <algorithm>
-#include <array>
 #include <optional>
 
 #include "core/text.h"
@@ -296,8 +295,8 @@ private:
     void PlaceRuby(std::string_view ruby, int start, int top) {
         const TextPiece lookBefore = look;
         const DoRir::Point penBefore = pen;
-        SetColor(RubyColor);
         if (!SelectFont(out.settings.rubySize, ruby)) return;
+        SetColor(RubyColor);
         const int baseWidth = pen.x - start, width = DoRir::GetTextWidthWithFont(ruby, font);
         top -= look.font.size;
         if (width > baseWidth) {

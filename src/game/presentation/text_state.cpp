@@ -57,7 +57,7 @@ void TextState::Obey(const Game& game, const TypingStep& step) {
         case Token::CloseByItself: closes = true; break;
         case Token::Ruby: shown = std::max(shown, double(step.value)); break;
         case Token::Speed:
-            shown = step.units;  // what the old speed was ahead does not count
+            if (shown < AllUnits) shown = step.units;  // what the old speed was ahead does not count
             speed = step.value == 0 || step.value == DefaultSpeed ? game.state.system.messageSpeed : step.value;
             speed = std::max(speed, 1.0);
             break;
@@ -65,61 +65,80 @@ void TextState::Obey(const Game& game, const TypingStep& step) {
     }
 }
 
-static int DrawCharacters(const TextPiece& piece, std::string_view characters, int font, DoRir::PointF place,
-                          DoRir::PointF scale, double angle) {
-    const auto draw = [&](float offset, int color, int edgeColor) {
-        const float x = place.x + offset, y = place.y + offset;
-        if (angle != 0)
-            return DoRir::DrawRotatedTextWithFont(x, y, {.scale = scale, .angle = angle}, characters, color, font,
-                                                  edgeColor);
-        if (scale == DoRir::PointF{1, 1})
-            return DoRir::DrawTextWithFont(int(x), int(y), characters, color, font, edgeColor);
-        return DoRir::DrawScaledTextWithFont(x, y, scale, characters, color, font, edgeColor);
+namespace {
+
+// From the text to the screen.
+struct Placement {
+    DoRir::PointF origin, scale;
+    double angle;
+    float cosine = float(std::cos(angle)), sine = float(std::sin(angle));
+
+    DoRir::PointF operator()(float x, float y) const {
+        return {origin.x + x * cosine - y * sine, origin.y + x * sine + y * cosine};
+    }
+};
+
+// Left and top are already scaled.
+void DrawImage(const TextPiece& piece, const Placement& place, float left, float top) {
+    const float right = left + float(piece.size.width) * place.scale.x;
+    const float bottom = top + float(piece.size.height) * place.scale.y;
+    const int image = piece.image->handle, sampling = DoRir::SaveDrawSettings().sampling;
+    if (piece.sharp) DoRir::ChangeDrawSampling(0);
+    if (place.angle == 0) {
+        const auto [x1, y1] = place(left, top);
+        const auto [x2, y2] = place(right, bottom);
+        DoRir::RenderGraphStretched(int(x1), int(y1), int(x2), int(y2), image, true);
+    } else {
+        DoRir::RenderGraphQuadF({place(left, top), place(right, top), place(right, bottom), place(left, bottom)}, image,
+                                true);
+    }
+    DoRir::ChangeDrawSampling(sampling);
+}
+
+int DrawCharacters(const TextPiece& piece, std::string_view characters, int font, const Placement& place, float left,
+                   float top) {
+    const auto [x, y] = place(left, top);
+    const auto draw = [&, x = x, y = y](int offset, int color, int edgeColor) {
+        const float atX = x + float(offset), atY = y + float(offset);
+        if (place.angle != 0)
+            return DoRir::DrawRotatedTextWithFont(atX, atY, {.scale = place.scale, .angle = place.angle}, characters,
+                                                  color, font, edgeColor);
+        if (place.scale == DoRir::PointF{1, 1})
+            return DoRir::DrawTextWithFont(int(atX), int(atY), characters, color, font, edgeColor);
+        return DoRir::DrawScaledTextWithFont(atX, atY, place.scale, characters, color, font, edgeColor);
     };
-    if (piece.shadow) draw(float(piece.shadow), piece.shadowColor, piece.shadowColor);
+    if (piece.shadow) draw(piece.shadow, piece.shadowColor, piece.shadowColor);
     return draw(0, piece.color, piece.edgeColor);
 }
 
+}  // namespace
+
 void TextState::DrawText(Game& game, double angle, DoRir::PointF scale) {
-    const TextLayout& text = GetLayout(game);
-    const int visible = typed ? text.steps[typed - 1].visible : 0;
-    if (game.data->basic.dataVersion < 230) angle = 0;
-    scale.x *= float(game.fonts.renderPercent) / 100;
-    scale.y *= float(game.fonts.renderPercent) / 100;
-    const float cosine = float(std::cos(angle)), sine = float(std::sin(angle));
-    const auto turned = [&](float x, float y) {
-        return DoRir::PointF{position.x + x * cosine - y * sine, position.y + x * sine + y * cosine};
-    };
+    const TextLayout& all = GetLayout(game);
+    const int visible = typed ? all.steps[typed - 1].visible : 0;
+    const float enlarged = float(game.fonts.renderPercent) / 100;
+    const Placement place = {.origin = position,
+                             .scale = {scale.x * enlarged, scale.y * enlarged},
+                             .angle = game.data->basic.dataVersion < 230 ? 0 : angle};
     const DoRir::Rect area = DoRir::GetDrawClipRect();
 
-    for (const TextPiece& piece : text.pieces) {
+    for (const TextPiece& piece : all.pieces) {
         if (piece.begin >= visible) break;
-        const int room = text.widest - text.lines[size_t(piece.line)].end;
-        const float left = std::floor(float(room * piece.alignment) * scale.x / 2) + float(piece.x) * scale.x;
-        const float top = float(piece.y) * scale.y;
+        const int room = all.widest - all.lines[size_t(piece.line)].end;
+        const float left =
+            std::floor(float(room * piece.alignment) * place.scale.x / 2) + float(piece.x) * place.scale.x;
+        const float top = float(piece.y) * place.scale.y;
         if (piece.image) {
-            const float right = left + float(piece.size.width) * scale.x;
-            const float bottom = top + float(piece.size.height) * scale.y;
-            const int sampling = DoRir::SaveDrawSettings().sampling;
-            if (piece.sharp) DoRir::ChangeDrawSampling(0);
-            if (angle != 0)
-                DoRir::RenderGraphQuadF(
-                    {turned(left, top), turned(right, top), turned(right, bottom), turned(left, bottom)},
-                    piece.image->handle, true);
-            else
-                DoRir::RenderGraphStretched(int(position.x + left), int(position.y + top), int(position.x + right),
-                                            int(position.y + bottom), piece.image->handle, true);
-            DoRir::ChangeDrawSampling(sampling);
+            DrawImage(piece, place, left, top);
             continue;
         }
-        const DoRir::PointF place = turned(left, top);
-        const float reach = 2 * float(piece.font.size) * scale.y;  // more than any character does
-        if (angle == 0 && (place.y - reach >= float(area.bottom) || place.y + reach <= float(area.top))) continue;
-        const std::string_view characters =
-            std::string_view(text.characters)
-                .substr(size_t(piece.begin), size_t(std::min(piece.end, visible) - piece.begin));
-        if (DrawCharacters(piece, characters, AcquireFontHandle(game, piece.font), place, scale, angle) < 0)
-            ShowErrorBox("Can't Draw Message.", this->text, characters);
+        const float reach = 2 * float(piece.font.size) * place.scale.y;  // more than any character does
+        const float y = position.y + top;
+        if (place.angle == 0 && (y - reach >= float(area.bottom) || y + reach <= float(area.top))) continue;
+        const auto characters = std::string_view(all.characters).substr(0, size_t(std::min(piece.end, visible)));
+        if (DrawCharacters(piece, characters.substr(size_t(piece.begin)), AcquireFontHandle(game, piece.font), place,
+                           left, top) < 0)
+            ShowErrorBox("Can't Draw Message.", text, characters);
     }
 }
 

@@ -1,0 +1,204 @@
+// Texts of a game as authors write them: 50 on the screen in every frame, and one laid out anew. Each has two lines and
+// 48 characters in three colours and two sizes. Processor time of the main thread, up to the batch of quads.
+#include "common.h"
+
+#include <imgui.h>
+#include <time.h>
+
+#include <QGuiApplication>
+#include <QTextLayout>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "game.h"
+#include "graphics/drawing.h"
+#include "graphics/screens.h"
+#include "library.h"
+#include "platform/window.h"
+#include "window/window.h"
+
+namespace {
+
+constexpr int Texts = 50, Size = 20, LargeSize = 28;
+constexpr const char *Face = "IPAGothic", *FontFile = "/usr/share/fonts/opentype/ipafont-gothic/ipag.ttf";
+
+struct Run {
+    const char* text;
+    int color, size;
+};
+constexpr Run Lines[2][3] = {{{"Lantern oil: ", 0, Size}, {"1234", 1, Size}, {" of 5678 ", 0, Size}},
+                             {{"灯台の明かり", 2, LargeSize}, {"が見える。", 0, Size}, {"Hurry home!", 1, Size}}};
+constexpr uint32_t Colors[] = {0xFFFFFF, 0xFF5050, 0x50FF50};
+
+double CpuNow() {
+    timespec t;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &t);
+    return t.tv_sec + t.tv_nsec * 1e-9;
+}
+void Time(benchmark::State& state, const std::function<void()>& prepare, const std::function<void()>& work) {
+    const auto once = [&] {
+        prepare();
+        const double start = CpuNow();
+        work();
+        return CpuNow() - start;
+    };
+    once();  // makes the glyphs
+    for (auto _ : state) state.SetIterationTime(once());
+}
+
+std::string Written() {
+    std::string text;
+    for (const auto& line : Lines) {
+        if (!text.empty()) text += '\n';
+        for (const Run& run : line)
+            text += "\\c[" + std::to_string(run.color) + "]\\f[" + std::to_string(run.size) + "]" + run.text;
+    }
+    return text;
+}
+
+void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
+    platform::UseHiddenDisplay();
+    DoRir::ChangeScreenMode(1280, 720, 32, 0);
+    if (DoRir::LibraryStartUp()) std::abort();
+    DoRir::SetRunInBackgroundFlag(true);
+    DoRir::SelectDrawScreen(DoRir::BackScreen);
+    varn::GameData data;
+    data.sysDB.kind = varn::Database::System;
+    data.sysDB.types.resize(24);
+    for (const uint32_t color : Colors)
+        data.sysDB.types[varn::sys::TextColors].Edit().data.push_back(
+            {.numbers = {int(color >> 16), int(color >> 8 & 255), int(color & 255)}});
+    data.sysDB.types[varn::sys::TextColors].Edit().fields = {1000, 1001, 1002};
+    data.basic.strings[varn::BasicInfoData::FontFaces] = Face;
+    auto game = std::make_unique<varn::Game>();
+    game->data = &data;
+    varn::SetupFontFaces(*game);
+    use(*game, varn::ExpandEscapeCodes(*game, Written()));
+    game = nullptr;
+    DoRir::LibraryShutDown();
+}
+
+void DrawOwn(benchmark::State& state) {
+    WithGame([&](varn::Game& game, const std::string& prepared) {
+        std::vector<varn::TextState> texts(Texts);
+        for (int i = 0; i < Texts; ++i) {
+            texts[i].position = {float(i % 4 * 320), float(i / 4 * 52)};
+            texts[i].SetText(prepared, true);
+        }
+        int frame = 0;
+        Time(
+            state,
+            [&] {
+                DoRir::PresentFrame();
+                DoRir::ClearWholeDrawScreen();
+                DoRir::RenderBox(0, 0, 1, 1, ++frame, true);  // equal frames aren't drawn
+            },
+            [&] {
+                for (varn::TextState& text : texts) {
+                    text.Type(game);
+                    text.DrawText(game);
+                }
+            });
+    });
+    bench::rate(state, "frames/ms", 1e-3);
+}
+
+void DrawWithImGui(benchmark::State& state) {
+    ImGui::CreateContext();
+    ImFontAtlas& fonts = *ImGui::GetIO().Fonts;
+    ImFontGlyphRangesBuilder builder;
+    for (const auto& line : Lines)
+        for (const Run& run : line) builder.AddText(run.text);
+    ImVector<ImWchar> ranges;
+    builder.BuildRanges(&ranges);
+    ImFont* small = fonts.AddFontFromFileTTF(FontFile, Size, nullptr, ranges.Data);
+    ImFont* large = fonts.AddFontFromFileTTF(FontFile, LargeSize, nullptr, ranges.Data);
+    fonts.Build();
+    ImGui::GetIO().DisplaySize = {1280, 720};
+    ImGui::NewFrame();
+    ImDrawList list(ImGui::GetDrawListSharedData());
+
+    struct Placed {  // the layout, made once here too
+        const Run* run;
+        ImFont* font;
+        ImVec2 place;
+    };
+    std::vector<Placed> placed;
+    for (int i = 0; i < Texts; ++i)
+        for (int line = 0; line < 2; ++line) {
+            float x = float(i % 4 * 320);
+            for (const Run& run : Lines[line]) {
+                ImFont* font = run.size == Size ? small : large;
+                placed.push_back({&run, font, {x, float(i / 4 * 52 + line * 26)}});
+                x += font->CalcTextSizeA(float(run.size), 1e9f, 0, run.text).x;
+            }
+        }
+    Time(
+        state,
+        [&] {
+            list._ResetForNewFrame();
+            list.PushTextureID(fonts.TexID);
+            list.PushClipRect({0, 0}, {1280, 720});
+        },
+        [&] {
+            for (const auto& [run, font, place] : placed)
+                list.AddText(font, float(run->size), place, Colors[run->color] | 0xFF000000, run->text);
+        });
+    ImGui::EndFrame();
+    ImGui::DestroyContext();
+    bench::rate(state, "frames/ms", 1e-3);
+}
+
+void LayOutOwn(benchmark::State& state) {
+    WithGame([&](varn::Game& game, const std::string& prepared) {
+        Time(
+            state, [] {}, [&] { benchmark::DoNotOptimize(varn::MakeTextLayout(game, prepared, false)); });
+    });
+    bench::rate(state, "texts/ms", 1e-3);
+}
+
+void LayOutWithQt(benchmark::State& state) {
+    QString text;
+    QList<QTextLayout::FormatRange> formats;
+    for (const auto& line : Lines) {
+        for (const Run& run : line) {
+            const QString part = QString::fromUtf8(run.text);
+            QTextCharFormat format;
+            QFont font(Face);
+            font.setPixelSize(run.size);
+            format.setFont(font);
+            format.setForeground(QColor(QRgb(Colors[run.color])));
+            formats.append({int(text.size()), int(part.size()), format});
+            text += part;
+        }
+        text += QChar::LineSeparator;
+    }
+    Time(
+        state, [] {},
+        [&] {
+            QTextLayout layout(text);
+            layout.setFormats(formats);
+            layout.beginLayout();
+            for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine())
+                line.setLineWidth(1e6);
+            layout.endLayout();
+            benchmark::DoNotOptimize(layout.boundingRect());
+        });
+    bench::rate(state, "texts/ms", 1e-3);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    QGuiApplication application(argc, argv);
+    bench::useOneCore();
+    const auto add = [](const char* name, auto run) { benchmark::RegisterBenchmark(name, run)->UseManualTime(); };
+    add("50 texts drawn/Dear ImGui", DrawWithImGui);
+    add("50 texts drawn/own", DrawOwn);
+    add("a text laid out/Qt", LayOutWithQt);
+    add("a text laid out/own", LayOutOwn);
+    return bench::run(argc, argv);
+}
