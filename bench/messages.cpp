@@ -5,6 +5,7 @@
 #include <imgui.h>
 #include <time.h>
 
+#define QT_NO_KEYWORDS  // "slots" and the like are names here
 #include <QGuiApplication>
 #include <QTextLayout>
 #include <functional>
@@ -21,7 +22,8 @@
 
 namespace {
 
-constexpr int Texts = 50, Size = 20, LargeSize = 28;
+constexpr int Texts = 50, Passes = 10;  // several times in one frame: what presents it empties the caches
+constexpr int Size = 20, LargeSize = 28;
 constexpr const char *Face = "IPAGothic", *FontFile = "/usr/share/fonts/opentype/ipafont-gothic/ipag.ttf";
 
 struct Run {
@@ -96,13 +98,14 @@ void DrawOwn(benchmark::State& state) {
                 DoRir::RenderBox(0, 0, 1, 1, ++frame, true);  // equal frames aren't drawn
             },
             [&] {
-                for (varn::TextState& text : texts) {
-                    text.Type(game);
-                    text.DrawText(game);
-                }
+                for (int pass = 0; pass < Passes; ++pass)
+                    for (varn::TextState& text : texts) {
+                        text.Type(game);
+                        text.DrawText(game);
+                    }
             });
     });
-    bench::rate(state, "frames/ms", 1e-3);
+    bench::rate(state, "frames/ms", Passes * 1e-3);
 }
 
 void DrawWithImGui(benchmark::State& state) {
@@ -143,12 +146,13 @@ void DrawWithImGui(benchmark::State& state) {
             list.PushClipRect({0, 0}, {1280, 720});
         },
         [&] {
-            for (const auto& [run, font, place] : placed)
-                list.AddText(font, float(run->size), place, Colors[run->color] | 0xFF000000, run->text);
+            for (int pass = 0; pass < Passes; ++pass)
+                for (const auto& [run, font, place] : placed)
+                    list.AddText(font, float(run->size), place, Colors[run->color] | 0xFF000000, run->text);
         });
     ImGui::EndFrame();
     ImGui::DestroyContext();
-    bench::rate(state, "frames/ms", 1e-3);
+    bench::rate(state, "frames/ms", Passes * 1e-3);
 }
 
 void LayOutOwn(benchmark::State& state) {

@@ -1,14 +1,13 @@
 #include "presentation/game_fonts.h"
 
-#include <charconv>
+#include <algorithm>
 #include <span>
 
+#include "core/text.h"
 #include "data/error_report.h"
-#include "data/text.h"
 #include "files/streams.h"
 #include "font/font.h"
 #include "game.h"
-#include "platform/files.h"
 
 namespace varn {
 namespace {
@@ -86,39 +85,12 @@ void SetFontSlotFace(Game& game, int slot, std::string_view face) {
     ClearFontCache(game);
 }
 
-// Icons are named "icon001.png" to "icon999.png" and "icon1000.png" to "icon9999.png". A game whose folder can't be
-// listed, since it lies in an archive, has a file that names them.
-void LoadTextIcons(Game& game) {
-    const std::string folder = "BasicData/";
-    auto& icons = game.fonts.icons;
-    icons.clear();
-    const auto add = [&](std::string_view name, bool listed) {
-        constexpr size_t prefix = 4, suffix = 4;  // "icon", ".png"
-        if (name.size() <= prefix) return;
-        const std::string_view number = name.substr(prefix, listed ? 4 : name.size() - prefix - suffix);
-        int icon = 0;
-        std::from_chars(number.data(), number.data() + number.size(), icon);
-        if (listed || number.size() < 4 || icon >= 1000) icons[icon] = folder + std::string(name);
-    };
-    if (const auto list = DoRir::LoadWholeFile(game.start.dataFolder + folder + "EncodedIconList.xxxxx")) {
-        const std::string text(reinterpret_cast<const char*>(list->data()), list->size());
-        for (const std::string_view name : Lines(text)) add(name, true);
-    } else {
-        for (const platform::FolderEntry& entry : platform::ListFolder(game.start.dataFolder + folder)) {
-            const std::u32string name = platform::FoldName(entry.name);
-            if (name.size() >= 8 && name.size() <= 12 && name.starts_with(platform::FoldName("icon")) &&
-                name.ends_with(platform::FoldName(".png")))
-                add(entry.name, false);
-        }
-    }
-    ClearFontCache(game);
-}
-
 GraphicPtr GetTextIcon(Game& game, int icon) {
-    const auto found = game.fonts.icons.find(icon);
-    if (found == game.fonts.icons.end()) return {};
-    if (DoRir::GetFileSizeByPath(game.start.dataFolder + found->second) < 0) return {};
-    return LoadGraphic(game, found->second);
+    for (const char* digits : {"%03d", "%02d", "%d", "%04d"}) {
+        const std::string name = "BasicData/icon" + DoRir::FormatText(digits, icon) + ".png";
+        if (DoRir::GetFileSizeByPath(game.start.dataFolder + name) >= 0) return LoadGraphic(game, name);
+    }
+    return {};
 }
 
 }  // namespace varn

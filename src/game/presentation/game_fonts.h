@@ -31,8 +31,7 @@ struct GameFonts {
     int renderPercent = 100;  // 200: pixel font, laid out at half the size and enlarged
 
     std::map<FontLook, OwnedHandle> made;
-    std::map<int, std::string> icons;  // files by number
-    int changes = 0;                   // grows whenever a text may look different
+    int changes = 0;  // grows whenever a text may look different
 };
 
 void SetupFontFaces(Game& game);  // at the start, once the library runs
@@ -42,7 +41,7 @@ int AcquireFontHandle(Game& game, const FontLook& look);
 // Slots 0 to 3, and 4, the face of texts that the program itself shows. An empty or missing face gives the game's own.
 void SetFontSlotFace(Game& game, int slot, std::string_view face);
 
-void LoadTextIcons(Game& game);                // finds the files; an image is read when a text first shows it
-GraphicPtr GetTextIcon(Game& game, int icon);  // null when there is none
+// "icon001.png" to "icon9999.png" beside the basic data; null when there is none of that number.
+GraphicPtr GetTextIcon(Game& game, int icon);
 
 }  // namespace varn

@@ -44,7 +44,6 @@ protected:
         SaveImage("BasicData/icon012.png", {16, 16}, 0xFFFFD040);
         SaveImage("Picture/Flag.png", {24, 12}, 0xFFE04040);
         SetupFontFaces(game);
-        LoadTextIcons(game);
     }
     void TearDown() override {
         ReleaseGraphicCache(game);
