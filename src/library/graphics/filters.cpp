@@ -4,19 +4,13 @@
 
 namespace DoRir {
 
-// A copy of the graph's pixels; empty when they can't be had.
-static BASEIMAGE ReadGraph(int graph) {
-    Size size;
+// The pixels themselves; with 32 bits each, as if all had alpha.
+static ImageView PixelsOf(GraphHandleData& graph) {
+    const Size size = graph.GetSize();
     ImageView pixels;
-    if (GetGraphDimensions(graph, size) || LockDrawScreenPixels({0, 0, size.width, size.height}, pixels, graph))
-        return {};
-    return CopyBaseImage(pixels);
-}
-static BASEIMAGE ReadGraphAsARGB(int graph) {
-    const BASEIMAGE pixels = ReadGraph(graph);
-    BASEIMAGE converted = MakeBaseImage(pixels.width, pixels.height, ARGB32);
-    if (!pixels || !converted || BltWholeBaseImage(pixels, converted)) return {};
-    return converted;
+    graphics.backEnd->readDrawScreenImage({0, 0, size.width, size.height}, pixels, &graph);
+    if (pixels.format.bytesPerPixel == 4) pixels.format = ARGB32;
+    return pixels;
 }
 
 int ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter) {
@@ -27,11 +21,16 @@ int ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter) {
     if (from->image->movie >= 0 && graphics.movies.update) graphics.movies.update(from->image->movie);
     if (graphics.backEnd->filterGraph) return graphics.backEnd->filterGraph(*from, *to, filter);
 
-    const BASEIMAGE pixels = yuv ? ReadGraph(source) : ReadGraphAsARGB(source);
-    const BASEIMAGE second = yuv ? ReadGraph(yuv->chromaGraph) : BASEIMAGE();
-    BASEIMAGE result = ReadGraphAsARGB(target);
-    if (!pixels || !result || FilterBaseImage(pixels, result, filter, yuv ? &second : nullptr)) return -1;
-    return TransferBaseImageToGraph(result, result.Bounds(), target, {});
+    ImageView pixels = PixelsOf(*from), result = PixelsOf(*to);
+    const ImageView second = yuv ? PixelsOf(*LookupHandle<GraphHandleData>(yuv->chromaGraph)) : ImageView();
+    BASEIMAGE opaque;
+    if (to->image->HasAlpha() && !from->image->HasAlpha() && !yuv) {
+        pixels.format = XRGB32;
+        opaque = MakeBaseImage(pixels.width, pixels.height, ARGB32);
+        if (!opaque || BltWholeBaseImage(pixels, opaque)) return -1;
+        pixels = opaque;
+    }
+    return FilterBaseImage(pixels, result, filter, yuv ? &second : nullptr);
 }
 
 int ApplyGraphFilter(int graph, const GraphFilter& filter) { return ApplyGraphFilterToGraph(graph, graph, filter); }
