@@ -14,6 +14,7 @@
 #include <functional>
 
 #include "platform/input.h"
+#include "platform/module.h"
 
 namespace platform {
 namespace {
@@ -23,6 +24,14 @@ bool hiddenDisplay = false;
 bool IsSet(const char* name) {
     const char* value = std::getenv(name);
     return value && *value;
+}
+
+// Where OpenGL has no driver, the X server answers with errors, and those would end the program.
+void IgnoreXErrors() {
+    using Handler = int (*)(void* display, void* error);
+    static const std::unique_ptr<Module> xlib = Module::Open("libX11.so.6");
+    if (void* set = xlib ? xlib->Find("XSetErrorHandler") : nullptr)
+        reinterpret_cast<Handler (*)(Handler)>(set)([](void*, void*) { return 0; });
 }
 
 // Displays, clipboard and windows need it; the first one starts it.
@@ -45,6 +54,7 @@ bool StartVideo(std::string* error = nullptr) {
         if (error) *error = "There is no display";
         return false;
     }
+    if (driver == "x11") IgnoreXErrors();
     SDL_StopTextInput();
     return true;
 }
