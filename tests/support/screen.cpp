@@ -50,9 +50,14 @@ VirtualScreen::VirtualScreen(Kind kind) {
     Start({"Xvfb", "-displayfd", "1", "-screen", "0", size + "x24", "-fbdir", folder.path, "+extension", "GLX",
            "-nolisten", "tcp", "-noreset"});
     std::string number;
-    works = Eventually([&] { return std::getline(std::ifstream(answer), number) && !number.empty(); });
+    // Servers that start at the same time try the same numbers, and complain before they go on.
+    works = Eventually([&] {
+        std::ifstream lines(answer);
+        while (std::getline(lines, number))
+            if (!number.empty() && number.find_first_not_of("0123456789") == number.npos) return true;
+        return false;
+    });
     if (!works) return;
-    while (!std::isdigit(static_cast<unsigned char>(number[0]))) number.erase(0, 1);
     setenv("DISPLAY", (":" + number).c_str(), 1);
     const auto succeeds = [](const char* actions) {
         return std::system(("xdotool " + std::string(actions) + " >/dev/null 2>&1").c_str()) == 0;
