@@ -19,7 +19,7 @@ namespace DoRir {
 namespace {
 
 constexpr int64_t Second = 1000000;          // the clock counts microseconds
-constexpr int64_t LargestGap = Second / 25;  // between sound and picture
+constexpr int64_t LargestGap = Second / 10;  // between sound and picture; smaller ones close softly
 
 struct MovieHandleData {
     static constexpr HandleType Type = HandleType::Movie;
@@ -84,7 +84,7 @@ bool IsSoundFree(const MovieHandleData& movie) { return movie.loops && movie.sou
 void PlaySound(const MovieHandleData& movie) {
     if (IsSoundFree(movie))
         PlaySoundHandle(movie.sound, 3, false);
-    else if (SetSoundHandlePositionMs(movie.sound, movie.elapsed % movie.Length() / 1000) == 0)
+    else if (SetSoundHandlePositionMs(movie.elapsed % movie.Length() / 1000, movie.sound) == 0)
         PlaySoundHandle(movie.sound, 1, false);
 }
 
@@ -98,12 +98,14 @@ void SeekTo(MovieHandleData& movie, int ms) {
 
 void Advance(MovieHandleData& movie) {
     const int64_t now = GetMicrosecondTime();
-    movie.elapsed += int64_t(double(now - std::exchange(movie.clock, now)) * movie.speed);
+    const auto step = int64_t(double(now - std::exchange(movie.clock, now)) * movie.speed);
+    movie.elapsed += step;
     const bool isHeard = IsSoundHandlePlaying(movie.sound) == 1;
     if (isHeard && !IsSoundFree(movie)) {
         // The sound leads, whatever held it up.
         const int64_t heard = GetSoundHandlePositionMs(movie.sound) * 1000 + movie.round * movie.Length();
-        if (std::abs(heard - movie.elapsed) > LargestGap) movie.elapsed = heard;
+        const int64_t gap = heard - movie.elapsed;
+        movie.elapsed += std::abs(gap) > LargestGap ? gap : std::clamp(gap, -step / 4, step / 4);
     }
     const int64_t frames = movie.pictures->Frames(), due = DueFrame(movie);
     if (movie.loops) {

@@ -11,6 +11,7 @@
 #include "image/base_image.h"
 #include "platform/window.h"
 #include "sound/sound.h"
+#include "sound/sound_handles.h"
 #include "support/media.h"
 #include "support/screen.h"
 #include "window/window.h"
@@ -68,6 +69,15 @@ protected:
         return support::Eventually([graph] { return Shown(graph), GetGraphMoviePlayState(graph) == 0; });
     }
 
+    // Where the sound track of the one movie is, in ms; -1: it is silent.
+    static int64_t Heard() {
+        int64_t ms = -1;
+        ForEachHandle<SoundHandleData>([&ms](int sound, SoundHandleData&) {
+            if (IsSoundHandlePlaying(sound) == 1) ms = GetSoundHandlePositionMs(sound);
+        });
+        return ms;
+    }
+
     static std::unique_ptr<support::TemporaryFolder> files;
 };
 std::unique_ptr<support::TemporaryFolder> Movie::files;
@@ -88,6 +98,7 @@ TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
         EXPECT_EQ(Shown(graph), 0);
         EXPECT_EQ(GetGraphMoviePlayState(graph), 0);
 
+        bool hasSound = false;
         const int64_t begin = GetMicrosecondTime();
         EXPECT_EQ(PlayGraphMovie(graph, 1), 0);
         EXPECT_EQ(GetGraphMoviePlayState(graph), 1);
@@ -95,10 +106,15 @@ TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
         EXPECT_TRUE(support::Eventually([&] {
             const int shown = Shown(graph);
             EXPECT_GE(shown, last);
+            if (const int64_t heard = Heard(); heard >= 0) {
+                hasSound = true;
+                EXPECT_NEAR(double(GetGraphMovieTime(graph)), double(heard), 250);
+            }
             last = shown;
             return GetGraphMoviePlayState(graph) == 0;
         }));
         EXPECT_GE(GetMicrosecondTime() - begin, 900000);
+        EXPECT_EQ(hasSound, name != std::string_view("silent.ogv"));
         EXPECT_EQ(Shown(graph), Frames - 1);  // it stays
 
         EXPECT_EQ(PlayGraphMovie(graph, 1), 0);  // from the beginning
