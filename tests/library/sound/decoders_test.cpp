@@ -129,5 +129,19 @@ TEST(Ogg, DecodesAndNamesItsLoop) {
     }
 }
 
+TEST(Ogg, EndsWhereItsFormChanges) {
+    for (const char* options : {"-c:a libvorbis", "-c:a libopus"}) {
+        SCOPED_TRACE(options);
+        const std::string file = support::EncodeSound(48000, 2, support::MakeMusic(48000, 2, 0.5), ".ogg", options) +
+                                 support::EncodeSound(48000, 1, support::MakeMusic(48000, 1, 0.5), ".ogg",
+                                                      options + std::string(" -serial_offset 7"));
+        const auto stream = OpenMemoryStream(support::Bytes(file));
+        auto reader = SoundReader::Open(*stream);
+        ASSERT_TRUE(reader);
+        std::vector<int16_t> samples(2 * 48000);
+        EXPECT_EQ(reader->Read(samples), 24000u);
+    }
+}
+
 }  // namespace
 }  // namespace DoRir

@@ -15,7 +15,8 @@ std::optional<SoundReader> SoundReader::Open(StreamSource& stream, bool movie) {
         }
     }
     if (!reader.decoder) reader.decoder = platform::SoundDecoder::Open(stream);
-    if (!reader.decoder) return std::nullopt;
+    constexpr int HighestRate = 384000;  // a damaged file may ask for a lot of memory
+    if (!reader.decoder || reader.decoder->rate > HighestRate) return std::nullopt;
     reader.rate = reader.decoder->rate;
     reader.channels = std::min(reader.decoder->channels, 2);
     reader.frames = reader.decoder->frames;

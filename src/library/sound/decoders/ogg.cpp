@@ -33,6 +33,7 @@ public:
         channels = info->channels;
         frames = ov_pcm_total(&file, -1);
         ReadLoop(*ov_comment(&file, -1));
+        if (ov_streams(&file) > 1) Seek(0);  // else a file of several parts begins with the last one
         return frames > 0;
     }
     ~Vorbis() override {
@@ -45,7 +46,8 @@ public:
             int part;
             const long bytes = ov_read(&file, reinterpret_cast<char*>(&samples[done]), int((samples.size() - done) * 2),
                                        0, 2, 1, &part);
-            if (bytes <= 0) break;  // damaged data ends the sound too
+            // Damaged data ends the sound, and so does a part of another form.
+            if (bytes <= 0 || ov_info(&file, part)->channels != channels) break;
             done += size_t(bytes) / 2;
         }
         return done / size_t(channels);
@@ -96,8 +98,9 @@ public:
     size_t Read(std::span<int16_t> samples) override {
         size_t done = 0;
         while (done + size_t(channels) <= samples.size()) {
-            const int count = op_read(file.get(), &samples[done], int(samples.size() - done), nullptr);
-            if (count <= 0) break;
+            int part;
+            const int count = op_read(file.get(), &samples[done], int(samples.size() - done), &part);
+            if (count <= 0 || op_channel_count(file.get(), part) != channels) break;
             done += size_t(count * channels);
         }
         return done / size_t(channels);
