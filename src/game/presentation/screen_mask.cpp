@@ -1,5 +1,7 @@
 #include "presentation/screen_mask.h"
 
+#include <utility>
+
 #include "data/error_report.h"
 #include "game.h"
 #include "graphics/masks.h"
@@ -7,14 +9,21 @@
 
 namespace varn {
 
-void ScreenMaskLayer::Fill(int value) {
-    DoRir::CreateFullScreenMask();
-    exists = true;
+void ScreenMaskLayer::MaskObjects(Game& game, bool byObject) {
+    game.transient.masksObjects = byObject;
+    DoRir::SetMaskScreenEnabled(!byObject);
+}
+
+void ScreenMaskLayer::Fill(Game& game, int value) {
+    if (!std::exchange(exists, true)) {
+        DoRir::CreateFullScreenMask();
+        MaskObjects(game, true);
+    }
     DoRir::FillFullScreenMask(value);
 }
 
 void ScreenMaskLayer::DrawMaskFile(Game& game, DoRir::Point position, int mode, bool centred, std::string_view name) {
-    if (!exists) Fill(0);
+    if (!exists) Fill(game, 0);
     auto known = masks.find(name);
     if (known == masks.end()) {
         known = masks.emplace(name, DoRir::LoadMaskFromFile(game.start.dataFolder + std::string(name))).first;

@@ -63,9 +63,9 @@ Next Mask(CommandRun& run) {
     Game& game = run.game;
     switch (what) {
         case Clear: game.screenMask.Clear(); break;
-        case Fill: game.screenMask.Fill(a); break;
+        case Fill: game.screenMask.Fill(game, a); break;
         case DrawFile: game.screenMask.DrawMaskFile(game, {a, b}, mode, centred, run.Text(0)); break;
-        case ByObject: game.transient.masksObjects = a; break;
+        case ByObject: game.screenMask.MaskObjects(game, a); break;
         case MapItself: game.state.system.mapMask = std::clamp(a, -1, 1); break;
         default: break;
     }
