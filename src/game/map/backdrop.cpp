@@ -37,7 +37,7 @@ BackdropSettings& Backdrop::Settings(Game& game) const {
 
 void Backdrop::LoadImage(Game& game) {
     BackdropSettings& settings = Settings(game);
-    const std::string wanted = settings.number == -1 ? std::string() : settings.image;
+    const std::string_view wanted = settings.number == -1 ? std::string_view() : settings.image;
     if (wanted == name) return;
     Reset();
     name = wanted;
@@ -79,10 +79,9 @@ void Backdrop::Draw(Game& game) {
     LoadImage(game);
     if (!image) return;
     const BackdropSettings& settings = Settings(game);
-    const int strongest = game.start.softMode ? 254 : 255;
     constexpr int modes[] = {1, 2, 3, 4};
     if (fog)
-        DoRir::ChangeBlendMode(modes[std::clamp(settings.blend, 0, 3)], std::clamp(settings.opacity, 0, strongest));
+        DoRir::ChangeBlendMode(modes[std::clamp(settings.blend, 0, 3)], std::clamp(settings.opacity, 0, 255));
     else
         DoRir::ChangeBlendMode(0, 255);
     const ViewScale scale(game);

@@ -40,18 +40,11 @@ Point CharacterSheet::FindFrame(const Game_Character& character, bool moves) con
     if (layout == StandsOnce) column = moves ? column + 1 : 0;
     if (layout == StandsMoving && moves) column += half / 2;
     if (Directions[character.direction].IsDiagonal() && columns > half) column += half;
-    if (const int fixed = character.fixedFrame; fixed > 0 && fixed <= columns * rows) {
-        column = (fixed - 1) % columns;
-        row = (fixed - 1) / columns;
-    }
     return {column * frame.width, row * frame.height};
 }
 
 void CharacterSprite::LoadImages(Game& game, Game_Character& character) {
-    if (sheet.name != character.graphic) {
-        sheet.Load(game, character.graphic);
-        if (character.tile < 0) character.frameSize = sheet.frame;
-    }
+    if (sheet.name != character.graphic) sheet.Load(game, character.graphic);
     const bool drawn = game.data->basic.settings[Basic::UnderChips] == 1 && !character.graphic.empty();
     if (const int wanted = drawn ? character.underChip : 0xFF; underChipNumber != wanted) {
         underChipNumber = wanted;
@@ -112,73 +105,80 @@ void DrawTinted(const std::array<int, 3>& change, Draw draw) {
 
 }  // namespace
 
+// The image of the character itself, then those over it.
+std::vector<CharacterSprite::Layer> CharacterSprite::FindLayers(Game& game, const Game_Character& character,
+                                                                bool moves) const {
+    std::vector<Layer> layers;
+    const auto add = [&](const CharacterSheet& from) {
+        const int fixed = character.fixedFrame;
+        if (!from.image) return;
+        const Point frame = from.HasFrame(fixed) ? from.Frame(fixed) : from.FindFrame(character, moves);
+        layers.push_back({from.image, frame, from.frame});
+    };
+    if (character.tile < 0) {
+        add(sheet);
+    } else if (const GraphicPtr tiles = LoadGraphic(game, game.state.map.tileImages[0])) {
+        constexpr int columns = 8;
+        const int size = game.start.tileSize, left = character.tile % columns * size;
+        const int top = character.tile / columns * size;
+        if (top < tiles->size.height) layers.push_back({tiles, {left, top}, {size, size}});
+    }
+    for (const CharacterSheet& overlay : overlays) add(overlay);
+    return layers;
+}
+
+// Smaller and higher, the further the character is above it.
+void CharacterSprite::DrawUnderChip(const Game_Character& character, const ViewScale& scale, Point ground,
+                                    bool moves) const {
+    if (!underChip.image) return;
+    const int half = underChip.frame.width / 2, lift = std::max(0, character.height);
+    const int higher = std::min(half / 2, lift / 8), narrower = std::min(4 * half / 5, lift / 4);
+    scale.Draw(
+        *underChip.image, underChip.FindFrame(character, moves), underChip.frame,
+        {ground.x - half + narrower, ground.y - underChip.frame.height + higher, ground.x + half - narrower, ground.y});
+}
+
 void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScale& scale) {
     LoadImages(game, character);
-    const Game_CurrentMap& map = game.state.map;
-    const int tileSize = game.start.tileSize;
     const bool moves = character.IsMoving(game) || character.recentMoves & 3;
-
-    // The image of the character itself comes first, then those over it.
-    struct Layer {
-        const Graphic* image;
-        Point from;
-        Size size;
-    };
-    std::array<Layer, 6> layers;
-    size_t count = 0;
-    if (character.tile >= 0) {
-        const GraphicPtr tiles = LoadGraphic(game, map.tileImages[0]);
-        constexpr int columns = 8;
-        const Point from = {character.tile % columns * tileSize, character.tile / columns * tileSize};
-        character.frameSize = {tileSize, tileSize};
-        if (tiles && from.y < tiles->size.height) layers[count++] = {tiles.get(), from, {tileSize, tileSize}};
-    } else if (sheet.image) {
-        layers[count++] = {sheet.image.get(), sheet.FindFrame(character, moves), sheet.frame};
-    }
-    for (const CharacterSheet& overlay : overlays)
-        if (overlay.image) layers[count++] = {overlay.image.get(), overlay.FindFrame(character, moves), overlay.frame};
-
+    const auto layers = FindLayers(game, character, moves);
     const auto& shift = character.opacityShift;
-    const int opacity = std::min<int>(character.opacity, game.start.softMode ? 254 : 255) + shift.target -
-                        int(int64_t{shift.target - shift.start} * shift.left / std::max(1, shift.frames));
-    if (opacity <= 0 || count == 0) return;
+    const int64_t shifting = (int64_t{shift.target} - shift.start) * shift.left / std::max(1, shift.frames);
+    const int strength = int(std::clamp<int64_t>(character.opacity + shift.target - shifting, 0, 255));
+    if (layers.empty() || strength == 0) return;
+    character.frameSize = layers[0].size;
 
+    const Game_CurrentMap& map = game.state.map;
+    const int tileSize = game.start.tileSize, lower = map.y.shakePixels + game.state.system.characterShiftY;
     Point feet = character.DrawPlace(game);
     feet.x += map.x.shakePixels;
-    feet.y += map.y.shakePixels + game.state.system.characterShiftY;
+    feet.y += lower;
     const Rect area = VisibleArea(game);
     const auto [width, height] = layers[0].size;
     if (feet.x + width / 2 < area.left - tileSize || feet.x - width / 2 > area.right + tileSize ||
         feet.y < area.top - 4 * tileSize || feet.y - height > area.bottom + tileSize)
         return;
 
-    const bool sinks = character.height < 1 && !character.IsJumping() && map.IsBushAt(character.x, character.y);
-    constexpr int modes[] = {1, 2, 3, 11};
-    const int mode = modes[std::clamp<int>(character.blend, 0, 3)], strength = std::min(opacity, 255);
-    const bool opaque = mode == 1 && strength == 255;
     if (game.transient.masksObjects && character.masked <= 1) DoRir::SetMaskScreenEnabled(character.masked == 1);
+    constexpr int modes[] = {1, 2, 3, 11};
+    const int mode = modes[std::clamp<int>(character.blend, 0, 3)];
+    const auto blend = [&] { DoRir::ChangeBlendMode(mode == 1 && strength == 255 ? 0 : mode, strength); };
+    blend();
+    DrawUnderChip(character, scale, {feet.x, character.DrawOrderY(game) + lower}, moves);
 
-    DoRir::ChangeBlendMode(opaque ? 0 : mode, strength);
-    if (underChip.image) {  // smaller and higher, the further he is above it
-        const int ground = character.DrawOrderY(game) + map.y.shakePixels + game.state.system.characterShiftY;
-        const int half = underChip.frame.width / 2, lift = std::max(0, character.height);
-        const int higher = std::min(half / 2, lift / 8), narrower = std::min(4 * half / 5, lift / 4);
-        scale.Draw(
-            *underChip.image, underChip.FindFrame(character, moves), underChip.frame,
-            {feet.x - half + narrower, ground - underChip.frame.height + higher, feet.x + half - narrower, ground});
-    }
+    const bool sinks = character.height < 1 && !character.IsJumping() && map.IsBushAt(character.x, character.y);
     const std::array<int, 3> tint = TintOf(character);
-    for (const auto& [image, from, size] : std::span(layers).first(count)) {
+    for (const auto& [image, from, size] : layers) {
         const int left = feet.x - size.width / 2, top = feet.y - size.height;
-        const int sunk = sinks ? std::min(tileSize / 2, size.height) : 0, split = size.height - sunk;
+        const int split = size.height - (sinks ? std::min(tileSize / 2, size.height) : 0);
         const auto draw = [&](int first, int last) {
             scale.Draw(*image, {from.x, from.y + first}, {size.width, last - first},
                        {left, top + first, left + size.width, top + last});
         };
-        if (sunk) {
+        if (sinks) {  // its feet shimmer through
             DoRir::ChangeBlendMode(mode, strength / 3);
             DrawTinted(tint, [&] { draw(split, size.height); });
-            DoRir::ChangeBlendMode(opaque ? 0 : mode, strength);
+            blend();
         }
         DrawTinted(tint, [&] { draw(0, split); });
     }

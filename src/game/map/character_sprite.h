@@ -27,6 +27,10 @@ struct CharacterSheet {
 
     void Load(Game& game, std::string_view file);
     DoRir::Point FindFrame(const Game_Character& character, bool moves) const;
+    bool HasFrame(int number) const { return number > 0 && number <= columns * rows; }  // counted from 1, row by row
+    DoRir::Point Frame(int number) const {
+        return {(number - 1) % columns * frame.width, (number - 1) / columns * frame.height};
+    }
 };
 
 class CharacterSprite {
@@ -34,11 +38,19 @@ public:
     void Draw(Game& game, Game_Character& character, const ViewScale& scale);
 
 private:
+    struct Layer {
+        GraphicPtr image;
+        DoRir::Point from;
+        DoRir::Size size;
+    };
+
     CharacterSheet sheet, underChip;
     int underChipNumber = 0xFF;  // none
     std::vector<CharacterSheet> overlays;
 
     void LoadImages(Game& game, Game_Character& character);
+    std::vector<Layer> FindLayers(Game& game, const Game_Character& character, bool moves) const;
+    void DrawUnderChip(const Game_Character& character, const ViewScale& scale, DoRir::Point ground, bool moves) const;
 };
 
 }  // namespace varn

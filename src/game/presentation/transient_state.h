@@ -69,7 +69,6 @@ struct Game_TransientState {
     PictureImages pictureImages;
 
     bool masksObjects = false;  // each character, picture and the map say whether the mask cuts them
-    bool layersNotSaved = false;
     bool reloadTiles = false;          // the tiles' graphics and flags changed
     bool reloadEventGraphics = false;  // the characters' images changed
     bool mouseLockAllowed = false;     // (143) the player may keep the mouse inside the window
