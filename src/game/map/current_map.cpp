@@ -197,7 +197,7 @@ void Game_CurrentMap::Update(Game& game) {
 }
 
 void Game_CurrentMap::StartScroll(int dx, int dy, int speed) {
-    const double length = std::hypot(dx, dy);
+    const double length = std::max(1.0, std::hypot(dx, dy));
     const int step = 1 << std::clamp(speed + (speed < 8), 1, 20);
     for (const auto& [axis, distance] : {std::pair{&x, dx}, {&y, dy}}) {
         axis->scrollLeft = distance;

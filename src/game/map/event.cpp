@@ -35,7 +35,7 @@ void Game_Event::Refresh(Game& game) {
     if (page < 0) {
         tile = -1;
         graphic.clear();
-        SetOverlayGraphics("", 1);
+        overlays.clear();
         through = true;
         moveKind = MoveRoute::Stands;
         trigger = StartCondition::DecideKey;

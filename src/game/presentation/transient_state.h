@@ -68,7 +68,7 @@ struct Game_TransientState {
     bool screenCaptured = false;            // in this frame
     PictureImages pictureImages;
 
-    bool masksObjects = false;  // each character, picture and the map say whether the mask cuts them
+    bool masksObjects = false;         // each character, picture and the map say whether the mask cuts them
     bool reloadTiles = false;          // the tiles' graphics and flags changed
     bool reloadEventGraphics = false;  // the characters' images changed
     bool mouseLockAllowed = false;     // (143) the player may keep the mouse inside the window
