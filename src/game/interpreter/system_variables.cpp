@@ -12,6 +12,7 @@
 #include "interpreter/arithmetic.h"
 #include "interpreter/character_fields.h"
 #include "interpreter/report.h"
+#include "map/map_view.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "platform/window.h"
@@ -91,6 +92,17 @@ constexpr SystemVariable MasterVolume(int number, std::string_view name) {
     return Plain<&State::masterVolume, kind>(number, name, [](Game& game, int) {
         game.sound.Change(game, kind, (game.state.system.*playing).volume, {}, 0);
     });
+}
+
+// Its image comes from the database: at once, or when a saved game is shown.
+template <BackdropSettings State::*backdrop>
+constexpr SystemVariable BackdropNumber(int number, std::string_view name) {
+    return {number, name, [](Game&, Saved& saved) { return (saved.system.*backdrop).number; },
+            [](Saved& saved, int chosen) {
+                (saved.system.*backdrop).number = chosen;
+                if (chosen >= 0) (saved.system.*backdrop).image.clear();
+            },
+            [](Game& game, int chosen) { ChooseBackdrop(game, game.state.system.*backdrop, chosen); }};
 }
 
 // Where the screen's first pixel lies on the map. No further than the map goes, unless it goes round.
@@ -190,12 +202,12 @@ constexpr SystemVariable Table[] = {
     KeyChoice<2, false>(57, "sub button"),
     Plain<&State::decideRepeat>(59, "WaitInput takes repeats of decide"),
     Plain<&State::cancelRepeat>(60, "WaitInput takes repeats of cancel"),
-    Plain<&State::fog, &BackdropSettings::number>(61, "fog number"),
+    BackdropNumber<&State::fog>(61, "fog number"),
     Plain<&State::fog, &BackdropSettings::x>(62, "fog drift x"),
     Plain<&State::fog, &BackdropSettings::y>(63, "fog drift y"),
     Plain<&State::fog, &BackdropSettings::blend>(64, "fog blend"),
     Plain<&State::fog, &BackdropSettings::opacity>(65, "fog opacity"),
-    Plain<&State::panorama, &BackdropSettings::number>(66, "panorama number"),
+    BackdropNumber<&State::panorama>(66, "panorama number"),
     Plain<&State::panorama, &BackdropSettings::x>(67, "panorama drift x"),
     Plain<&State::panorama, &BackdropSettings::y>(68, "panorama drift y"),
     Plain<&State::panorama, &BackdropSettings::follow>(69, "panorama follow rate"),
@@ -309,10 +321,7 @@ constexpr SystemText CharacterImage(std::string_view name) {
 template <BackdropSettings State::*backdrop>
 constexpr SystemText BackdropImage(int number, std::string_view name) {
     return {number, name, [](Game&, Saved& saved) { return (saved.system.*backdrop).image; },
-            [](Saved& saved, std::string_view image) {
-                (saved.system.*backdrop).image = image;
-                (saved.system.*backdrop).number = image.empty() ? -1 : -2;
-            }};
+            [](Saved& saved, std::string_view image) { DescribeBackdrop(saved.system.*backdrop, image); }};
 }
 template <size_t slot>
 constexpr SystemText FontFace(int number, std::string_view name) {

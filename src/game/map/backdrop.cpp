@@ -37,6 +37,7 @@ BackdropSettings& Backdrop::Settings(Game& game) const {
 
 void Backdrop::LoadImage(Game& game) {
     BackdropSettings& settings = Settings(game);
+    if (settings.number >= 0 && settings.image.empty()) ChooseBackdrop(game, settings, settings.number);
     const std::string_view wanted = settings.number == -1 ? std::string_view() : settings.image;
     if (wanted == name) return;
     Reset();
@@ -44,8 +45,7 @@ void Backdrop::LoadImage(Game& game) {
     if (name.empty()) return;
     image = LoadGraphic(game, name);
     if (!image) {  // which has been reported
-        settings.image.clear();
-        name.clear();
+        settings.number = -1;
         return;
     }
     const int width = game.start.ViewWidth(), height = game.start.ViewHeight();

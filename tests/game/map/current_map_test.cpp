@@ -158,6 +158,18 @@ TEST_F(Maps, BackdropsComeFromTheDatabaseOrAText) {
     EXPECT_EQ(sky.follow, 999);
     DescribeBackdrop(sky, "");
     EXPECT_EQ(sky.number, -1);
+
+    // As scripts choose them: the number brings its drift along, what the command names wins.
+    BackdropSettings& fog = game.state.system.fog;
+    Run({Line(0, {50, 9000061, 0})});
+    EXPECT_EQ(fog.image, "Sky.png");
+    EXPECT_EQ(fog.x, 8);
+    Run({Line(0, {136, 1, 0, 3})});
+    EXPECT_EQ((std::array{fog.x, fog.y, fog.follow}), (std::array{3, -4, 2}));
+    Run({Line(0, {136, 1}, {"Mist.png"})});
+    EXPECT_EQ((std::array{fog.number, fog.x, fog.follow}), (std::array{-2, 0, 0}));
+    Run({Line(0, {50, 9000061, -1})});
+    EXPECT_EQ(fog.number, -1);
 }
 
 class MapSaves : public Maps {

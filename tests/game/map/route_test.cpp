@@ -100,10 +100,11 @@ TEST_F(Routes, ReadAndWriteVariables) {
     Game_Event& walker = Walker();
     Put(V + 1, 40);
     walker.ForceRoute(game, Make({Do(28, {V + 2, V + 1}), Do(55, {V + 2, 2}), Do(28, {1100005, 7}), Do(45, {V + 1}),
-                                  Do(58, {V + 1})}));
+                                  Do(58, {9190003})}));
     EXPECT_EQ(Get(V + 2), 42);
     EXPECT_EQ(Get(1000005), 7) << "its own";
     EXPECT_EQ(walker.opacity, 40);
+    EXPECT_EQ(walker.height, 2);
     EXPECT_TRUE(Map().refreshRequested);
     EXPECT_TRUE(reports.empty());
     Hero().ForceRoute(game, Make({Do(45, {1100005}), Do(45, {1600001})}));

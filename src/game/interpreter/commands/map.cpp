@@ -7,6 +7,7 @@
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
 #include "interpreter/commands/files.h"
+#include "map/map_view.h"
 #include "presentation/screen_effects.h"
 
 namespace varn::commands {
@@ -134,22 +135,22 @@ Next TileImage(CommandRun& run) {
     return Next::GoOn;
 }
 
-// A listed image has its own drift and follow rate, unless the command gives them; those count from the next frame on,
-// when the new image is there.
+// A listed image has its own drift and follow rate, unless the command gives them.
 Next Backdrop(CommandRun& run) {
     enum Which { Panorama, Fog };
     const auto [which, number, x, y, follow, blend, opacity] = run.Ints<7>();
     const std::string file = run.Text(0);
     auto& system = run.game.state.system;
     BackdropSettings& backdrop = which == Fog ? system.fog : system.panorama;
-    backdrop.number = file.empty() ? number : -2;
-    backdrop.image = file;
-    const auto listed = [&](int field) {
-        return NumberOr(run.game.data->sysDB, sys::Backdrops, backdrop.number, field, 0);
-    };
-    backdrop.x = x == Keep ? listed(1) : x;
-    backdrop.y = y == Keep ? listed(2) : y;
-    backdrop.follow = follow == Keep ? listed(3) : follow;
+    if (file.empty()) {
+        ChooseBackdrop(run.game, backdrop, number);
+    } else {
+        backdrop = {};
+        DescribeBackdrop(backdrop, file);
+    }
+    if (x != Keep) backdrop.x = x;
+    if (y != Keep) backdrop.y = y;
+    if (follow != Keep) backdrop.follow = follow;
     if (which == Fog) {
         backdrop.blend = blend;
         backdrop.opacity = std::clamp(opacity, 0, 255);
