@@ -1,0 +1,140 @@
+// 1000 pictures a frame: 950 images from 10 files and 50 texts of 20 characters; half of them move, turn, change their
+// colour and shake. Processor time of the main thread for updating them and for their draw calls, up to the batch of
+// quads; "and flush" is that with the driver's part, without filling. Dear ImGui draws as many turned quads and texts,
+// and remembers nothing.
+#include "common.h"
+
+#include <imgui.h>
+#include <time.h>
+
+#include <cmath>
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "data/error_report.h"
+#include "game.h"
+#include "graphics/hardware/frame.h"
+#include "graphics/screens.h"
+#include "image/image_file.h"
+#include "library.h"
+#include "window/window.h"
+
+namespace {
+
+using namespace varn;
+
+constexpr int Count = 1000, Texts = 50, Files = 10, ViewWidth = 640, ViewHeight = 480, Size = 32;
+constexpr const char* Line = "Pictures that speak.";
+
+bool IsText(int number) { return number % (Count / Texts) == 0; }
+bool Moves(int number) { return number % 2; }
+
+double CpuNow() {
+    timespec t;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &t);
+    return t.tv_sec + t.tv_nsec * 1e-9;
+}
+void Measure(
+    benchmark::State& state, const std::function<void()>& frame, const std::function<void()>& after = [] {}) {
+    for (int i = 0; i < 10; ++i) frame(), after();
+    for (auto _ : state) {
+        const double start = CpuNow();
+        frame();
+        state.SetIterationTime(CpuNow() - start);
+        after();
+    }
+    bench::rate(state, "frames/ms", 1e-3);
+}
+
+void DrawWithImGui(benchmark::State& state) {
+    IMGUI_CHECKVERSION();
+    ImGui::CreateContext();
+    ImFontAtlas& fonts = *ImGui::GetIO().Fonts;
+    ImFont* font = fonts.AddFontFromFileTTF("/usr/share/fonts/opentype/ipafont-gothic/ipag.ttf", 20);
+    fonts.Build();
+    ImGui::GetIO().DisplaySize = {ViewWidth, ViewHeight};
+    ImGui::NewFrame();
+    ImDrawList list(ImGui::GetDrawListSharedData());
+    int time = 0;
+    Measure(state, [&] {
+        list._ResetForNewFrame();
+        list.PushTextureID(fonts.TexID);
+        list.PushClipRect({0, 0}, {ViewWidth, ViewHeight});
+        ++time;
+        for (int i = 0; i < Count; ++i) {
+            const float x = float(i * 37 % 600 + Moves(i) * (time + i) % 40), y = float(i * 61 % 440);
+            if (IsText(i)) {
+                list.AddText(font, 20, {x, y}, 0xFFFFFFFF, Line);
+                continue;
+            }
+            const float angle = Moves(i) ? float(time + i) * .01f : 0, sine = std::sin(angle) * 16,
+                        cosine = std::cos(angle) * 16;
+            list.AddImageQuad(fonts.TexID, {x - cosine + sine, y - sine - cosine},
+                              {x + cosine + sine, y + sine - cosine}, {x + cosine - sine, y + sine + cosine},
+                              {x - cosine - sine, y - sine + cosine});
+        }
+    });
+    ImGui::EndFrame();
+    ImGui::DestroyContext();
+}
+
+void DrawOwn(benchmark::State& state, bool flush) {
+    const std::filesystem::path folder = std::filesystem::temp_directory_path() / "varn_pictures";
+    std::filesystem::create_directories(folder);
+    DoRir::ChangeScreenMode(ViewWidth, ViewHeight, 32, 0);
+    if (DoRir::LibraryStartUp()) std::abort();
+    DoRir::SetRunInBackgroundFlag(true);
+    DoRir::SelectDrawScreen(DoRir::BackScreen);
+    {
+        GameData data;
+        Game game;
+        game.data = &data;
+        game.start.dataFolder = folder.string() + "/";
+        data.sysDB.types.resize(24);
+        for (int i = 0; i < Files; ++i) {
+            DoRir::BASEIMAGE image = DoRir::MakeBaseImage(Size, Size, DoRir::ARGB32);
+            std::fill_n(image.Row<uint32_t>(0), Size * Size, 0xFF204060 + uint32_t(i * 0x100A05));
+            DoRir::WriteBaseImageAsPNG((folder / (std::to_string(i) + ".png")).string(), image, 1);
+        }
+        for (int i = 0; i < Count; ++i) {
+            PictureShow show = {.source = std::to_string(i % Files) + ".png",
+                                .look = {.places = {{{i * 37 % 600, i * 61 % 440}}}, .opacity = 255, .blend = 0}};
+            if (IsText(i)) show.kind = PictureKind::Text, show.source = Line;
+            ShowPictureCommand(game, i, i, show);
+            if (!Moves(i)) continue;
+            game.state.pictures.Find(i)->Move(
+                game, {.places = {{{100, 100}}}, .angle = 36000, .color = {{50, 100, 150}}, .frames = 1000000});
+            ApplyToPictureRange(game, i, i, 3, {5, 5, 100000, 4});
+        }
+        Measure(
+            state,
+            [&] {
+                const platform::gpu::Box one{0, 0, 1, 1};  // the driver fills nothing
+                DoRir::hardware::GetDevice()->SetScissor(&one);
+                game.state.pictures.UpdateAll(game);
+                game.state.pictures.DrawLayer(game, 0);
+                if (flush) DoRir::hardware::Flush();
+            },
+            [] {
+                DoRir::PresentFrame();
+                DoRir::ClearWholeDrawScreen();
+            });
+    }
+    DoRir::LibraryShutDown();
+    std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    bench::useOneCore();
+    const auto add = [](const char* name, auto run) {
+        benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(30);  // showing them takes longer
+    };
+    add("1000 pictures/Dear ImGui", DrawWithImGui);
+    add("1000 pictures/own", [](benchmark::State& state) { DrawOwn(state, false); });
+    add("1000 pictures/own and flush", [](benchmark::State& state) { DrawOwn(state, true); });
+    return bench::run(argc, argv);
+}
