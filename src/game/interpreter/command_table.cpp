@@ -92,7 +92,7 @@ constexpr CommandInfo Table[] = {
     {102, "Shake", "n axes=3, v power=-1, v speed=0, v frames=0, n wait=0", "", 'W', Shake},
     {103, "Filter", "n kind=-1, v a=0, v b=0, v c=0, v frames=0", "", '-', Filter},
     {104, "Transition", "v rule=-1, v frames=20, n wait=1", "", '-', Transition},
-    {105, "HoldScreen", "", "", 'U', HoldScreen},
+    {105, "HoldScreen", "", "", '-', HoldScreen},
     {106, "ShowScreen", "n wait=1", "", 'W', ShowScreen},
     {107, "Zoom", "v percent=100, v x=K, v y=K, v frames=0, n wait=0", "", 'W', Zoom},
     {108, "Mask", "n what, v a=0, v b=0, n mode=0, n centred=0", "P file", '-', Mask},

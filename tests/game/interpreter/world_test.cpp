@@ -3,6 +3,7 @@
 
 #include "data/files.h"
 #include "interpreter/character_fields.h"
+#include "interpreter/command_table.h"
 #include "script_world.h"
 
 namespace varn {
@@ -252,6 +253,44 @@ TEST_F(World, QueriesTellWhatIsThere) {
     RunAsEvent({Line(0, {53, V + 1, 4, 47, 8, 1}), Line(0, {53, V + 1, 4, -33, 8, 1})});
     EXPECT_EQ(Get(V + 1), 7);  // the map goes round
     EXPECT_EQ(reports.size(), 1u);
+}
+
+TEST_F(World, PicturesAnswerToTheirNumbers) {
+    const auto property = [](VariableId to, int picture, int property) {
+        return Line(0, {53, to, 40, picture, 0, property});
+    };
+    interpreter.Start(game,
+                      List({Line(0, {90, 5, 7, 1, 30, 20, 100, 50}, {"<SQUARE>"}), Line(0, {53, V + 1, 42}),
+                            property(V + 2, 6, 0), property(V + 3, 6, 2),
+                            Line(0, {93, 6, Keep, 40, 0, Keep, 128, 15, 10, Keep, Keep, Keep, 0, Keep, 0, 0, 0, 1}),
+                            Line(0, {11, 1, 5, 7}), property(V + 4, 6, 0), property(V + 5, 6, 5), Line(0, {95, 5, 6}),
+                            Line(0, {10, 2}), Line(0, {53, V + 6, 42}), Line(0, {53, V + 7, 44, 7})}),
+                      1, 0);
+    int frames = 0;
+    for (; interpreter.Running() && frames < 100; ++frames) {
+        interpreter.RunFrame(game);
+        game.state.pictures.UpdateAll(game);
+    }
+    EXPECT_NEAR(frames, 13, 2);
+    const int expected[] = {3, 100, 30, 140, 128, 1, 8};
+    for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(World, SystemVariablesActAtOnce) {
+    Put(9000103, 5000);  // no further than the map goes: 20 cells of 32 pixels fill the screen
+    EXPECT_EQ(Get(9000103), 0);
+    Put(9000033, 9);
+    EXPECT_EQ(Get(9000033), 2);
+    EXPECT_EQ(game.ini.frameSkip, 2);
+    Put(9000036, 3);
+    EXPECT_EQ(Get(9099985), 3);
+    Game_VariableStore::SetString(game, 9900028, "sky.png\n2\n0\n4");
+    EXPECT_EQ(Get(9000066), -2);
+    Put(9000109, 5);  // can only be read
+    EXPECT_EQ(Get(9000109), 306);
+    EXPECT_EQ(reports.size(), 1u);
+    EXPECT_EQ(GetText(9900013), "1.map");
 }
 
 }  // namespace

@@ -41,6 +41,9 @@ std::optional<std::string> WriteForm(const std::string& text, int form) {
     return form == GameCharacters ? Utf8ToLocaleText(lines) : lines;
 }
 
+// In the pictures that show the file: these name it from the data folder on, which lies beside the program.
+void ShowNewContents(Game& game, const std::string& file) { ReloadPictureFile(game, "../" + file); }
+
 bool IsInDataFolder(const Game& game, std::string_view name) {
     std::string_view folder = game.start.dataFolder;
     folder.remove_suffix(folder.ends_with('/'));
@@ -172,7 +175,7 @@ Next CopyFile(CommandRun& run) {
     if (!copied)
         Report(run.game, Say("ファイルのコピーに失敗しました。"),
                Say("Dataフォルダ内の操作、または上位フォルダ(../)や(./)の指定はできません。"));
-    if (copied) ReloadPictureFile(run.game, to);
+    if (copied) ShowNewContents(run.game, to);
     run.Store(run.Int(0), copied);
     return Next::GoOn;
 }
@@ -225,7 +228,7 @@ Next Screenshot(CommandRun& run) {
         return false;
     };
     const bool saved = save();
-    if (saved) ReloadPictureFile(run.game, file);
+    if (saved) ShowNewContents(run.game, file);
     run.Store(ok, saved);
     return Next::GoOn;
 }
