@@ -46,16 +46,16 @@ void Push(Game_EventInterpreter& interpreter, const std::shared_ptr<const Script
     interpreter.calls.emplace_back(script, 0, map, event, commonEvent, result, int(firstLoop));
 }
 
-bool PushCommonEvent(Game& game, Game_EventInterpreter& interpreter, int commonEvent, VariableId result) {
-    const auto& calls = interpreter.calls;
-    if (calls.size() >= Game_EventInterpreter::MaxLevels) {
-        Report(game,
-               Say("【エラー】コモンイベント呼び出しが500階層を超えたため、以下のイベントは呼び出されませんでした。"),
-               Say("コモンイベント %d [%s]", commonEvent, game.data->commonEvents[size_t(commonEvent)].name));
-        return false;
-    }
-    Push(interpreter, game.scripts.common[size_t(commonEvent)], calls.back().mapId, calls.back().eventId, commonEvent,
-         result);
+[[gnu::cold]] bool TellTooDeep(Game& game, int commonEvent) {
+    Report(game, Say("【エラー】コモンイベント呼び出しが500階層を超えたため、以下のイベントは呼び出されませんでした。"),
+           Say("コモンイベント %d [%s]", commonEvent, game.data->commonEvents[size_t(commonEvent)].name));
+    return false;
+}
+
+inline bool PushCommonEvent(Game& game, Game_EventInterpreter& interpreter, int commonEvent, VariableId result) {
+    if (interpreter.calls.size() >= Game_EventInterpreter::MaxLevels) return TellTooDeep(game, commonEvent);
+    const auto [map, event] = std::pair(interpreter.calls.back().mapId, interpreter.calls.back().eventId);
+    Push(interpreter, game.scripts.common[size_t(commonEvent)], map, event, commonEvent, result);
     return true;
 }
 
@@ -78,6 +78,7 @@ private:
 
     int own = 0;  // steps that this interpreter has run in this frame
     int startMs = DoRir::GetMillisecondTime();
+    int reports = game.scripts.reported;  // the time that one stands open does not count
 
     void Count(int steps) {
         own += steps;
@@ -98,8 +99,9 @@ bool Runner::MayTakeLonger(int ms) {
 
 // How many steps may run until the next look at the clock and the limits. 0: the script rests until the next frame.
 int Runner::StepsToGo() {
-    const int ms = DoRir::GetMillisecondTime() - startMs;
-    if (ms > MaxFrameMs && !MayTakeLonger(ms)) return 0;
+    const int now = DoRir::GetMillisecondTime();
+    if (std::exchange(reports, game.scripts.reported) != game.scripts.reported) startMs = now;
+    if (now - startMs > MaxFrameMs && !MayTakeLonger(now - startMs)) return 0;
     const int rest = std::max(FrameCommands - game.transient.eventCommandCounter, OwnCommands - own);
     if (rest <= 0) Report(game, Say("1フレームあたりの処理が500万回を越えました！ 無限ループに入った疑いがあります"));
     return std::clamp(rest, 0, CommandsPerLook);
@@ -160,6 +162,7 @@ void Runner::Run() {
     const auto text = [&](Operand index, std::string& buffer) -> std::string_view {
         const ScriptText& source = script->texts[index.index];
         if (source.kind == ScriptText::Constant) return source.rest;
+        if (source.kind == ScriptText::Variable) return ReadInPlace(store, source);
         leaveCall();  // reports name the line
         return BuildText(game, *call, source, buffer);
     };
@@ -272,7 +275,7 @@ void Runner::Run() {
                 leaveCall();
                 const ScriptCall& next = script->calls[step.target];
                 int* self = store.numbers.data() + store.CommonStart(next.commonEvent);
-                for (const Operand number : next.numbers) *self++ = value(number);
+                for (const Operand number : next.numbers) *self++ = value(number), wrote = true;
                 if (PushCommonEvent(game, interpreter, next.commonEvent, next.result)) enterCall();
                 break;
             }

@@ -94,6 +94,7 @@ struct ScriptText {
         int id = 0;
     };
     Kind kind = Constant;
+    int variable = 0;  // of the kind Variable
     std::vector<Piece> pieces;
     std::string rest;
 };

@@ -56,7 +56,7 @@ ScriptText CutText(std::string_view source) {
         {"\\sys[", ScriptText::Number, SystemVariableIds},
         {"\\sysS[", ScriptText::Text, SystemTextIds},
     };
-    const auto general = [source] { return ScriptText{ScriptText::General, {}, std::string(source)}; };
+    const auto general = [source] { return ScriptText{.kind = ScriptText::General, .rest = std::string(source)}; };
 
     ScriptText text;
     std::string_view rest = source;
@@ -91,6 +91,7 @@ ScriptText CutText(std::string_view source) {
     text.kind = alone && FindPlace(first.id).kind == Place::Text && first.value == ScriptText::Text
                     ? ScriptText::Variable
                     : ScriptText::Pieces;
+    text.variable = first.id - TextIds;
     return text;
 }
 
@@ -106,11 +107,7 @@ std::string_view BuildText(Game& game, const Game_EventInterpreter::Call& call, 
                            std::string& buffer) {
     switch (text.kind) {
         case ScriptText::Constant: return text.rest;
-        case ScriptText::Variable: {
-            const auto& texts = game.state.variables.texts;
-            const size_t index = size_t(text.pieces[0].id - TextIds);
-            return index < texts.size() ? std::string_view(texts[index]) : std::string_view();
-        }
+        case ScriptText::Variable: return ReadInPlace(game.state.variables, text);
         case ScriptText::Pieces:
             buffer.clear();
             for (const ScriptText::Piece& piece : text.pieces) {

@@ -39,6 +39,12 @@ Next WatchPicture(CommandRun& run) {
 
 Next Wait(CommandRun& run) { return run.WaitFrames(run.Int(0)); }
 
+Next WaitUntil(CommandRun& run) {
+    const auto [thing, a, b] = run.Ints<3>();
+    if (thing < 0 || thing >= int(WaitFor::Things)) return Next::GoOn;
+    return run.WaitUntil(WaitFor(thing), WaitFor(thing) == WaitFor::Route ? CharacterId(run, a) : a, b);
+}
+
 // Only for names that are worked out now, and for labels that are not there.
 Next Jump(CommandRun& run) {
     const std::string name = run.Text(0);

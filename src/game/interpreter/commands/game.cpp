@@ -2,18 +2,11 @@
 
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
-#include "interpreter/commands/characters.h"
 #include "interpreter/commands/commands.h"
 #include "interpreter/commands/values.h"
 #include "interpreter/places.h"
 
 namespace varn::commands {
-
-Next WaitUntil(CommandRun& run) {
-    const auto [thing, a, b] = run.Ints<3>();
-    if (thing < 0 || thing >= int(WaitFor::Things)) return Next::GoOn;
-    return run.WaitUntil(WaitFor(thing), WaitFor(thing) == WaitFor::Route ? CharacterId(run, a) : a, b);
-}
 
 Next Title(CommandRun& run) {
     run.game.state.system.resetHistory = 2;
