@@ -15,6 +15,7 @@ namespace DoRir {
 namespace {
 
 constexpr std::string_view Signature = "\x89PNG\r\n\x1A\n";
+constexpr size_t MostPacking = 1032;  // bytes that a packed one can stand for
 
 Palette MakePalette(std::span<const uint8_t> colors, std::span<const uint8_t> alphas) {
     Palette palette = {};
@@ -83,7 +84,7 @@ bool Parse(ByteReader file, PlainPNG& png) {
 std::optional<BASEIMAGE> ReadPlainPNG(const PlainPNG& png) {
     const int pixelBytes = png.PixelBytes(), rowBytes = png.width * pixelBytes;
     const size_t bytes = (size_t(rowBytes) + 1) * png.height;
-    if (bytes / 1032 > png.packedPixels.size()) return {};  // more than any packing saves
+    if (bytes / MostPacking > png.packedPixels.size()) return {};
 
     const Palette palette = MakePalette(png.colors, png.alphas);
     COLORFORMAT stored, result;
@@ -125,6 +126,7 @@ bool ReadWithLibPNG(png_structp png, png_infop info, ByteReader& file, BASEIMAGE
     png_set_read_fn(png, &file, ReadBytes);
     png_read_info(png, info);
     const int width = int(png_get_image_width(png, info)), height = int(png_get_image_height(png, info));
+    if (png_get_rowbytes(png, info) * size_t(height) / MostPacking > file.Left()) return false;
     const int type = png_get_color_type(png, info), bits = png_get_bit_depth(png, info);
     const bool transparent = png_get_valid(png, info, PNG_INFO_tRNS);
 

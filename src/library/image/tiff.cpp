@@ -44,8 +44,9 @@ std::optional<BASEIMAGE> ReadTIFF(ByteReader file) {
     TIFFGetField(tiff.get(), TIFFTAG_IMAGEWIDTH, &width);
     TIFFGetField(tiff.get(), TIFFTAG_IMAGELENGTH, &height);
     TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_ROWSPERSTRIP, &stripRows);
+    if (!width || !height || uint64_t(width) * height / MostPixelsPerByte > file.Position() + file.Left()) return {};
     BASEIMAGE image = MakeBaseImage(int(width), int(height), ARGB32);
-    if (!image || !width || !height) return {};
+    if (!image) return {};
     stripRows = std::clamp(stripRows, 1u, height);
     BASEIMAGE strip = MakeBaseImage(int(width), int(stripRows), ABGR32);
     if (!strip) return {};

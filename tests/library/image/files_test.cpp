@@ -281,6 +281,7 @@ TEST(ImageFiles, LyingAndDamagedFilesAreRefused) {
         {"DDS, number without masks", DDS({.pixelFlags = 5, .number = 113}, Bytes(8))},
         {"DDS, too few blocks", DDS({.height = 64, .width = 64, .number = 0x31545844}, Bytes(100))},
         {"DDS, rows shorter than pixels", DDS({.flags = 0x100F, .width = 2, .pitch = 4, .number = 21}, Bytes(100))},
+        {"TIFF, huge", TIFF(20000, 20000, 20000, {1, 2, 3})},
         {"raw, larger than the file",
          Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x08080808, 30000, 30000), {1, 2, 3, 4}})},
     };
