@@ -46,7 +46,9 @@ template <>
 template <class Words>
 void Load(Words& words, const uint32_t* pixels) {
     std::memcpy(&words, pixels, sizeof words);
+#ifndef __clang__
     asm("" : "+v"(words));  // else the compiler reads memory again for each use
+#endif
 }
 
 // old + (color - old) x weight / 256 for the three colours; the fourth byte stays. `weights` has one number in both
