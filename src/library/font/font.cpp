@@ -59,6 +59,13 @@ FontHandleData* LookupFont(int font) {
     return &fonts.defaultFont;
 }
 
+template <class Value>
+void SetInDefaultFont(Value FontSettings::*setting, const Value& value) {
+    FontSettings font = GetDefaultFont();
+    font.*setting = value;
+    SetDefaultFont(font);
+}
+
 // Glyphs from the texture: one quad for each, and one below it for its edge.
 int DrawTextQuads(const FontHandleData& font, std::string_view text, const TextColors& colors,
                   const TextPlacement& placement) {
@@ -159,31 +166,11 @@ void SetDefaultFont(const FontSettings& font) {
     if (settings != fonts.defaultFont.settings) fonts.defaultFont = {settings, nullptr};
 }
 
-void SetDefaultFontName(std::string_view face) {
-    FontSettings font = GetDefaultFont();
-    font.face = face;
-    SetDefaultFont(font);
-}
-void SetDefaultFontSize(int size) {
-    FontSettings font = GetDefaultFont();
-    font.size = size;
-    SetDefaultFont(font);
-}
-void SetDefaultFontType(int type) {
-    FontSettings font = GetDefaultFont();
-    font.type = type;
-    SetDefaultFont(font);
-}
-void SetDefaultFontThickness(int thickness) {
-    FontSettings font = GetDefaultFont();
-    font.thickness = thickness;
-    SetDefaultFont(font);
-}
-void SetDefaultFontSpace(int space) {
-    FontSettings font = GetDefaultFont();
-    font.space = space;
-    SetDefaultFont(font);
-}
+void SetDefaultFontName(std::string_view face) { SetInDefaultFont(&FontSettings::face, std::string(face)); }
+void SetDefaultFontSize(int size) { SetInDefaultFont(&FontSettings::size, size); }
+void SetDefaultFontType(int type) { SetInDefaultFont(&FontSettings::type, type); }
+void SetDefaultFontThickness(int thickness) { SetInDefaultFont(&FontSettings::thickness, thickness); }
+void SetDefaultFontSpace(int space) { SetInDefaultFont(&FontSettings::space, space); }
 
 int DrawTextWithFont(int x, int y, std::string_view text, int color, int font, int edgeColor) {
     return DrawText(text, color, font, edgeColor, {.position = {float(x), float(y)}, .wholePixels = true});

@@ -9,6 +9,13 @@
 
 namespace DoRir {
 
+template <class Number = uint32_t>
+Number ReadLittleEndian(const uint8_t* bytes, int count) {
+    Number number = 0;
+    std::memcpy(&number, bytes, size_t(count));
+    return number;
+}
+
 class ByteReader {
 public:
     explicit ByteReader(std::span<const uint8_t> bytes) : bytes(bytes) {}

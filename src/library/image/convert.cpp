@@ -8,6 +8,7 @@
 #include <immintrin.h>
 #endif
 
+#include "image/byte_reader.h"
 #include "image/half.h"
 
 namespace DoRir {
@@ -16,12 +17,6 @@ namespace {
 
 constexpr COLORFORMAT A1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x8000);
 constexpr COLORFORMAT R5G5B5X1 = SetupColorFormat(16, 0xF800, 0x07C0, 0x003E, 0);
-
-uint32_t ReadLittleEndian(const uint8_t* bytes, int count) {
-    uint32_t value = 0;
-    std::memcpy(&value, bytes, count);
-    return value;
-}
 
 // ---- the rule for one pixel ----
 

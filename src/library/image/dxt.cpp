@@ -5,18 +5,13 @@
 #include <cstring>
 
 #include "image/base_image.h"
+#include "image/byte_reader.h"
 
 namespace DoRir {
 
 namespace {
 
 using Block = std::array<uint32_t, 16>;  // ARGB, by rows
-
-uint64_t ReadLittleEndian(const uint8_t* bytes, int count) {
-    uint64_t value = 0;
-    std::memcpy(&value, bytes, count);
-    return value;
-}
 
 Color WidenR5G6B5(uint32_t pixel) {
     return {uint8_t((pixel >> 11) * 255 / 31), uint8_t((pixel >> 5 & 63) * 255 / 63), uint8_t((pixel & 31) * 255 / 31)};
@@ -28,7 +23,7 @@ Color Mix(Color a, int partsOfA, Color b, int partsOfB) {
 }
 
 void DecodeColors(const uint8_t* bytes, bool canBeTransparent, Block& block) {
-    const uint32_t first = uint32_t(ReadLittleEndian(bytes, 2)), second = uint32_t(ReadLittleEndian(bytes + 2, 2));
+    const uint32_t first = ReadLittleEndian(bytes, 2), second = ReadLittleEndian(bytes + 2, 2);
     const Color a = WidenR5G6B5(first), b = WidenR5G6B5(second);
     std::array<uint32_t, 4> colors = {ToARGB(a), ToARGB(b)};
     if (first > second || !canBeTransparent) {
@@ -38,14 +33,14 @@ void DecodeColors(const uint8_t* bytes, bool canBeTransparent, Block& block) {
         colors[2] = ToARGB(Mix(a, 1, b, 1));
         colors[3] = colors[2] & 0xFFFFFF;
     }
-    const uint64_t numbers = ReadLittleEndian(bytes + 4, 4);
+    const uint32_t numbers = ReadLittleEndian(bytes + 4, 4);
     for (int i = 0; i < 16; ++i) block[i] = colors[numbers >> 2 * i & 3];
 }
 
 void SetAlpha(uint32_t& pixel, uint32_t alpha) { pixel = (pixel & 0xFFFFFF) | alpha << 24; }
 
 void DecodePlainAlpha(const uint8_t* bytes, Block& block) {
-    const uint64_t numbers = ReadLittleEndian(bytes, 8);
+    const auto numbers = ReadLittleEndian<uint64_t>(bytes, 8);
     for (int i = 0; i < 16; ++i) SetAlpha(block[i], (numbers >> 4 * i & 15) * 17);
 }
 
@@ -53,7 +48,7 @@ void DecodeMixedAlpha(const uint8_t* bytes, Block& block) {
     const uint32_t a = bytes[0], b = bytes[1], steps = a > b ? 7 : 5;
     std::array<uint32_t, 8> values = {a, b, 0, 0, 0, 0, 0, 255};
     for (uint32_t i = 1; i < steps; ++i) values[i + 1] = ((steps - i) * a + i * b) / steps;
-    const uint64_t numbers = ReadLittleEndian(bytes + 2, 6);
+    const auto numbers = ReadLittleEndian<uint64_t>(bytes + 2, 6);
     for (int i = 0; i < 16; ++i) SetAlpha(block[i], values[numbers >> 3 * i & 7]);
 }
 

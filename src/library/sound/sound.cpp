@@ -78,10 +78,11 @@ void Move(const SoundHandleData& sound, Playing& playing, int64_t to) {
 
 SoundHandleData* Find(int sound) { return output ? LookupHandle<SoundHandleData>(sound) : nullptr; }
 
-int SetVolume(int volume, int handle) {
+// Changes volume or frequency; what plays follows at once.
+int Set(int SoundHandleData::*setting, int value, int handle) {
     SoundHandleData* sound = Find(handle);
     if (!sound) return -1;
-    sound->volume = std::max(volume, -10000);
+    sound->*setting = value;
     for (const Playing& playing : sound->voices)
         if (playing.voice) ApplySettings(*sound, *playing.voice);
     return 0;
@@ -154,19 +155,14 @@ int IsSoundHandlePlaying(int handle) {
 
 int SetSoundHandleVolume(int volume, int sound) {
     const int factor = oldVolumeCurve ? 1000 : 5000;
-    return SetVolume(volume > 0 ? int(std::log10(volume / 255.0) * factor) : -10000, sound);
+    return SetSoundHandleVolumeLevel(volume > 0 ? int(std::log10(volume / 255.0) * factor) + 10000 : 0, sound);
 }
 
-int SetSoundHandleVolumeLevel(int level, int sound) { return SetVolume(level - 10000, sound); }
-
-int SetSoundHandleFrequency(int hz, int handle) {
-    SoundHandleData* sound = Find(handle);
-    if (!sound) return -1;
-    sound->frequency = std::max(hz, 0);
-    for (const Playing& playing : sound->voices)
-        if (playing.voice) ApplySettings(*sound, *playing.voice);
-    return 0;
+int SetSoundHandleVolumeLevel(int level, int sound) {
+    return Set(&SoundHandleData::volume, std::max(level, 0) - 10000, sound);
 }
+
+int SetSoundHandleFrequency(int hz, int sound) { return Set(&SoundHandleData::frequency, std::max(hz, 0), sound); }
 
 int GetSoundHandleFrequency(int handle) {
     const SoundHandleData* sound = Find(handle);
