@@ -7,6 +7,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -63,24 +64,36 @@ void SilenceAlsa() {
     if (set) reinterpret_cast<int (*)(decltype(&IgnoreAlsaError))>(set)(IgnoreAlsaError);
 }
 
+constexpr auto RestDelay = 1s;  // what still sounds may fade out
+std::mutex restMutex;
+std::condition_variable_any restChanged;
+std::optional<std::chrono::steady_clock::time_point> restsFrom;
+
+bool Rests() { return restsFrom && std::chrono::steady_clock::now() >= *restsFrom; }
+
 // Opens the device and opens it again whenever it is lost. SDL's silent driver stands in while there is none, and the
 // search for a real one goes on, ever more rarely.
 void KeepDevice(std::stop_token stop) {
     SilenceAlsa();
-    std::mutex mutex;
-    std::unique_lock lock(mutex);
-    std::condition_variable_any wake;
-    for (auto search = 1s; !stop.stop_requested();) {
+    std::unique_lock lock(restMutex);
+    for (auto search = 1s;;) {
+        restChanged.wait(lock, stop, [] { return !Rests(); });
+        if (stop.stop_requested()) return;
+        lock.unlock();
         SDL_AudioDeviceID device = OpenDevice(nullptr);
         const bool silent = !device;
         if (silent) device = OpenDevice("dummy");
         const auto searchAgain = std::chrono::steady_clock::now() + search;
         search = silent ? std::min(search * 2, 60s) : 1s;
-        do wake.wait_for(lock, stop, 200ms, [] { return false; });
-        while (!stop.stop_requested() && (silent ? std::chrono::steady_clock::now() < searchAgain
-                                                 : SDL_GetAudioDeviceStatus(device) != SDL_AUDIO_STOPPED));
+        lock.lock();
+        do restChanged.wait_for(lock, stop, 200ms, [] { return false; });
+        while (!stop.stop_requested() && !Rests() &&
+               (silent ? std::chrono::steady_clock::now() < searchAgain
+                       : SDL_GetAudioDeviceStatus(device) != SDL_AUDIO_STOPPED));
+        lock.unlock();
         if (device) SDL_CloseAudioDevice(device);
         SDL_AudioQuit();
+        lock.lock();
     }
 }
 
@@ -94,6 +107,7 @@ AudioOutput::AudioOutput(Fill fillWith) : fill(std::move(fillWith)) {
         fills.push_back(&fill);
     }
     if (keeper.joinable()) return;
+    RestAudio(false);
     SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_ROLE, "game");
     keeper = std::jthread(KeepDevice);
 }
@@ -105,6 +119,14 @@ AudioOutput::~AudioOutput() {
         if (!fills.empty()) return;
     }
     keeper = {};
+}
+
+void RestAudio(bool rests) {
+    {
+        std::lock_guard lock(restMutex);
+        restsFrom = rests ? std::optional(std::chrono::steady_clock::now() + RestDelay) : std::nullopt;
+    }
+    restChanged.notify_all();
 }
 
 }  // namespace platform

@@ -24,4 +24,7 @@ private:
     const Fill fill;
 };
 
+// While nothing is to be heard for long the device is given back; it takes a moment to come again.
+void RestAudio(bool rests);
+
 }  // namespace platform

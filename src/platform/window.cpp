@@ -126,6 +126,8 @@ void Window::PumpEvents() {
     UpdateInput(*this);
 }
 
+void Window::WaitForEvents(int milliseconds) { SDL_WaitEventTimeout(nullptr, milliseconds); }
+
 void Window::ReadState() {
     int width = 1, height = 1, pointWidth = 1, left = 0, top = 0;
     SDL_GetWindowSizeInPixels(Native(handle), &width, &height);

@@ -47,6 +47,7 @@ public:
     ~Window();
 
     void PumpEvents();
+    void WaitForEvents(int milliseconds);  // returns as soon as there is one; costs nothing meanwhile
     const WindowState& State() const { return state; }
     // Widths of the frame on each side, 0 until the desktop has made one.
     Box FrameWidths() const;

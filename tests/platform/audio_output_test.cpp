@@ -39,5 +39,20 @@ TEST(AudioOutput, PullsSoundAtItsRate) {
     unsetenv("SDL_AUDIODRIVER");
 }
 
+TEST(AudioOutput, GivesTheDeviceBackWhileItRests) {
+    setenv("SDL_AUDIODRIVER", "dummy", 1);
+    std::atomic<int64_t> frames = 0;
+    const AudioOutput output([&](std::span<float> stereo) { frames += int64_t(stereo.size() / 2); });
+    ASSERT_TRUE(WaitFor([&] { return frames > 0; }));
+    RestAudio(true);
+    EXPECT_TRUE(WaitFor([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        return frames.exchange(0) == 0;
+    }));
+    RestAudio(false);
+    EXPECT_TRUE(WaitFor([&] { return frames > 0; }));
+    unsetenv("SDL_AUDIODRIVER");
+}
+
 }  // namespace
 }  // namespace platform

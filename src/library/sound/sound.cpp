@@ -7,6 +7,7 @@
 
 #include "core/clock.h"
 #include "core/log.h"
+#include "platform/audio_output.h"
 #include "sound/sound_handles.h"
 #include "window/window.h"
 
@@ -108,7 +109,10 @@ int StartSoundSystem() {
     if (output || InitHandleType<SoundHandleData>(HandleType::Sound, 32768, "Sound") != 0) return -1;
     InitHandleType<SoftSoundHandleData>(HandleType::SoftSound, 8192, "SoftSound");
     output = std::make_unique<Output>();
-    AddActivationHook([](bool active) { PauseSoundsOnDeactivate(!active); });
+    AddActivationHook([](bool active) {
+        platform::RestAudio(!active);
+        PauseSoundsOnDeactivate(!active);
+    });
     return 0;
 }
 

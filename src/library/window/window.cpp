@@ -18,8 +18,8 @@ bool detail::resting = false;
 namespace {
 
 constexpr int64_t Millisecond = 1'000'000;
-constexpr int64_t RestPause = 25 * Millisecond;  // between two pumps of a game that rests
-constexpr int ResizeEnds = 250;                  // milliseconds without a change: the player has let the frame go
+constexpr int RestPause = 100;   // milliseconds between two pumps of a game that rests, unless something happens
+constexpr int ResizeEnds = 250;  // milliseconds without a change: the player has let the frame go
 
 struct Style {
     bool frame = true, maximized = false;
@@ -180,7 +180,7 @@ int PumpMessages() {
         for (size_t i = 0; i < own.pumpSteps.size(); ++i) own.pumpSteps[i]();
         own.pumping = false;
         detail::resting = own.paused && !own.endRequested;
-        if (detail::resting) platform::SleepFor(RestPause);
+        if (detail::resting) own.window->WaitForEvents(RestPause);
     }
     return own.endRequested ? -1 : 0;
 }

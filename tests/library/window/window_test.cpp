@@ -140,6 +140,6 @@ TEST_F(MainWindow, RestsWhileItIsInactive) {
     });
     EXPECT_EQ(WaitWhileInactive(), 0);
     EXPECT_GE(GetMicrosecondTime(), wakes);
-    EXPECT_LE(passes, 42) << "a game that rests leaves the machine quiet";
+    EXPECT_LE(passes, 30) << "a game that rests leaves the machine quiet";
     EXPECT_EQ(changes, 2);
 }
