@@ -19,7 +19,6 @@ static struct {
     void (*restore)() = nullptr;
     int shownAt = 0;       // milliseconds
     unsigned exposed = 0;  // of the window, when it was shown last
-    DeviceCaps caps;
 } service;
 
 const DrawSettings& CurrentDrawSettings() { return graphics.settings; }
@@ -67,7 +66,6 @@ int InitGraphics() {
     }
     graphics.backEnd = backEnd;
     graphics.api = backEnd == &SoftwareBackEnd ? GraphicsApiType::Software : GraphicsApiType::Direct3D11;
-    service.caps.shaders = graphics.api != GraphicsApiType::Software;
 
     AddPumpStep(ServeWindow);
     graphics.settings = {};
@@ -93,7 +91,6 @@ GraphicsApiType GetGraphicsApiType() { return graphics.api; }
 bool IsGpuRenderingActive() {
     return graphics.backEnd ? graphics.api != GraphicsApiType::Software : !service.softwareWanted;
 }
-const DeviceCaps& GetDeviceCaps() { return service.caps; }
 
 Size QueryScreenSize() { return graphics.screen; }
 void SetPresentFilter(int filter) { service.presentFilter = filter; }

@@ -12,22 +12,11 @@ namespace DoRir {
 
 enum class GraphicsApiType : int { Software, Direct3D9, Direct3D11 };
 
-// What the way to draw can do; all of it is settled when the service starts.
-struct DeviceCaps {
-    bool shaders = false;
-    bool subtractBlend = true;
-    bool separateAlphaBlend = true;
-    bool noHalfPixelOffset = true;  // pixel centres lie where Direct3D 11 has them
-    bool powerOfTwoOnly = false;
-    int maxTextureSize = 16384;
-};
-
 int SelectGraphicsApi(int choice);  // before the start: 0 software, 1 and 2 Direct3D 9, 3 the best there is
 int InitGraphics();                 // the window exists by then; falls back to software drawing
 int TerminateGraphics();
 GraphicsApiType GetGraphicsApiType();
 bool IsGpuRenderingActive();  // a hardware back end draws
-const DeviceCaps& GetDeviceCaps();
 
 int ChangeScreenMode(int width, int height, int depth, int refreshRate);  // before or after the start
 Size QueryScreenSize();                                                   // 640 x 480 before it is set

@@ -56,7 +56,7 @@ int64_t DueFrame(const MovieHandleData& movie) {
 void ShowPicture(MovieHandleData& movie, const platform::MovieFrame& frame) {
     const int width = movie.pictures->Width(), height = movie.pictures->Height();
     const Size half = {(width + 1) / 2, (height + 1) / 2};
-    if (GetDeviceCaps().shaders) {
+    if (IsGpuRenderingActive()) {
         const GraphOptions plane = {.format = GraphFormat::R8, .stays = true, .rewritten = true};
         const GraphOptions planes = {.format = GraphFormat::RG8, .stays = true, .rewritten = true};
         if (movie.luma < 0) movie.luma = CreateGraphOfSize(width, height, plane);

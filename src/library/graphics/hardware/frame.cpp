@@ -147,9 +147,8 @@ static bool IsRepeatable(const Frame& frame) {
 }
 
 static void Present(gpu::Texture& picture, const Appearance& appearance) {
-    const auto& [left, top, right, bottom] = appearance.place;
     const gpu::Filter filter = appearance.smooth ? gpu::Filter::Linear : gpu::Filter::Point;
-    GetDevice()->Present(picture, {left, top, right, bottom}, filter, true);
+    GetDevice()->Present(picture, ToBox(appearance.place), filter, true);
 }
 
 void ShowFrame(gpu::Texture& picture, const Appearance& appearance) {

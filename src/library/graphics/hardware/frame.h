@@ -8,6 +8,10 @@
 
 namespace DoRir::hardware {
 
+inline gpu::Box ToBox(const Rect& r, int x = 0, int y = 0) {
+    return {r.left + x, r.top + y, r.right + x, r.bottom + y};
+}
+
 // Following quads are drawn on the target with the paint. `overwrites`: they write all that anybody will read of it.
 void BeginQuads(gpu::Texture& target, const Paint& paint, bool overwrites = false);
 

@@ -60,7 +60,7 @@ int ApplyDrawArea() {
 static void SetRule(Paint& paint, const GraphTexture& picture, const ImageDraw& draw) {
     const DrawSettings& settings = CurrentDrawSettings();
     const GraphHandleData& rule = *draw.blendGraph;
-    const gpu::Texture* texture = TakeOwnTexture(*rule.image);
+    gpu::Texture* texture = TakeOwnTexture(*rule.image);
     if (!texture) return;
     const float width = texture->desc.width, height = texture->desc.height;
     const float strength = rule.image->format == GraphFormat::ARGB8 ? 0 : 1;
@@ -73,7 +73,7 @@ static void SetRule(Paint& paint, const GraphTexture& picture, const ImageDraw& 
         const int time = (unit + 256) - border * (unit + 256) / 255;
         shift = time < unit ? -float(255 - time * 255 / unit) / 255 : float((time - unit) * edge / 256) / 255;
     }
-    paint.second = const_cast<gpu::Texture*>(texture);
+    paint.second = texture;
     paint.values = {1 / (picture.pixelWidth * width),
                     1 / (picture.pixelHeight * height),
                     (rule.part.left - picture.left - draw.part.left) / width,

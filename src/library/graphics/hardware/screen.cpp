@@ -18,9 +18,6 @@ static struct {
 gpu::Texture* GetDrawTarget() { return state.target; }
 gpu::Texture* GetMaskTexture() { return state.masked ? state.mask.get() : nullptr; }
 
-static gpu::Box ToBox(const Rect& r, int x = 0, int y = 0) {
-    return {r.left + x, r.top + y, r.right + x, r.bottom + y};
-}
 static Rect PlaceAt(Point position, const Rect& area) {
     return {position.x, position.y, position.x + area.Width(), position.y + area.Height()};
 }

@@ -21,8 +21,6 @@ struct Sheet {
 };
 static std::vector<std::shared_ptr<Sheet>> sheets;
 
-static gpu::Box ToBox(const Rect& r) { return {r.left, r.top, r.right, r.bottom}; }
-
 gpu::Format GetTextureFormat(GraphFormat format) {
     constexpr gpu::Format formats[] = {gpu::Format::BGRA8, gpu::Format::BGRX8, gpu::Format::R8, gpu::Format::RG8};
     return formats[int(format)];
