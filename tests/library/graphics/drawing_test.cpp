@@ -41,7 +41,7 @@ static void DrawMany(int graph, int count) {
 
 TEST_F(DeviceCallsTest, ALayerOfTilesIsOneDraw) {
     // Small pictures lie on one sheet, whatever they show and however they are drawn.
-    const int ground = MakeGraph(16, 16, Orange), tree = MakeGraph(32, 48, Orange);
+    const int ground = MakeGraph(256, 1982, Orange), tree = MakeGraph(32, 48, Orange);
     const int cell = DeriveSubGraph(8, 8, 8, 8, tree);
     for (int i = 0; i < 300; ++i) RenderGraph(i % 20 * 8, i / 20 * 8, i % 3 ? ground : i % 2 ? tree : cell, true);
     ChangeDrawBrightness(200, 100, 255);
@@ -59,7 +59,7 @@ TEST_F(DeviceCallsTest, AFullBatchIsSentInParts) {
 }
 
 TEST_F(DeviceCallsTest, OnlyWhatDiffersForTheDeviceBeginsADraw) {
-    const int graph = MakeGraph(8, 8, Orange), other = MakeGraph(8, 8, Orange), large = MakeGraph(1500, 8, Orange);
+    const int graph = MakeGraph(8, 8, Orange), other = MakeGraph(8, 8, Orange), large = MakeGraph(600, 600, Orange);
     const struct {
         const char* name;
         std::function<void()> change;

@@ -11,7 +11,8 @@
 namespace DoRir::hardware {
 
 constexpr int SheetSide = 2048;
-constexpr int LargestShared = 1024;  // of a picture's sides
+// Of a picture's sides: tilesets are narrow and long, and belong on one sheet with the autotiles beside them.
+constexpr int LongestShared = 1982, NarrowestOwn = 513;
 // The first place of every sheet holds a white and a black pixel, each with its border.
 constexpr Size FlatPlace = {6, 3};
 
@@ -155,7 +156,8 @@ int BlitImageToGraphTexture(const ImageView& image, Rect area, GraphHandleData& 
     const bool whole = place == Rect{0, 0, original.size.width, original.size.height};
     const bool color = original.format == GraphFormat::ARGB8 || original.format == GraphFormat::XRGB8;
     const bool mayShare = whole && color && !original.rewritten && !original.target && !original.blendImage &&
-                          std::max(original.size.width, original.size.height) <= LargestShared;
+                          std::max(original.size.width, original.size.height) <= LongestShared &&
+                          std::min(original.size.width, original.size.height) < NarrowestOwn;
 
     const bool fresh = !texture.texture;  // then no draw can name the place yet
     if (mayShare && (texture.sheet || (fresh && MoveIntoSheet(texture)))) {
