@@ -19,7 +19,9 @@ void Report(Game& game, std::string_view line1, std::string_view line2) {
     const std::string location = GetErrorLocationText();
     std::string report = std::string(line1) + '\n' + std::string(line2) + '\n' + location;
     const int times = ++game.scripts.reports[report];
-    if (times > shown) return void(DoRir::LogFormat("%s", report));
+    const bool doubled = (times & (times - 1)) == 0;  // a loop could fill the disk
+    if (times > shown && doubled) DoRir::LogFormat("%s\n(%d times)", report, times);
+    if (times > shown) return;
     if (times == shown) DoRir::LogFormat("%s\n(again and again: from now on only in this log)", report);
     if (line2.empty())
         ShowErrorBox(line1, location);

@@ -18,8 +18,8 @@ std::string Say(std::string_view japanese, const auto&... values) {
 
 std::string DescribeLocation(const ScriptLocation& location);
 
-// Shows the lines and where the script stands. What one command says again and again goes to the log alone from the
-// fourth time on, so that an event that runs all the time does not bury the game in boxes.
+// Shows the lines and where the script stands. What one command says again and again is only counted in the log from
+// the fourth time on, so that an event that runs all the time does not bury the game in boxes.
 void Report(Game& game, std::string_view line1, std::string_view line2 = {});
 void ReportInTestPlay(Game& game, std::string_view line1, std::string_view line2 = {});
 

@@ -9,6 +9,16 @@ namespace {
 
 class Commands : public ScriptWorld {};
 
+// The files of a game lie beside the program.
+struct ProgramFolder : support::TemporaryFolder {
+    ProgramFolder() : before(platform::ProgramPath()) {
+        support::WriteText(*this / "varn", "");
+        platform::SetProgramPath(*this / "varn");
+    }
+    ~ProgramFolder() { platform::SetProgramPath(before); }
+    const std::string before;
+};
+
 TEST_F(Commands, EditTexts) {
     const struct {
         std::vector<int> what;  // what, a, b
@@ -165,6 +175,19 @@ TEST_F(Databases, EntriesAreInsertedTakenOutAndReset) {
     EXPECT_EQ(GetText(1100000000), "bread");
 }
 
+TEST_F(Databases, TablesGoOutAndComeBack) {
+    const ProgramFolder folder;
+    Game_VariableStore::SetString(game, 1100000000, "a \"b\", c\nd");
+    Run({Line(0, {79, 1, 1, 0}, {"out/items.csv"})});
+    EXPECT_EQ(support::ReadText(folder / "out/items.csv"), "\"a \"\"b\"\", c\r\nd\",10\r\nsword,20\r\n");
+    Run({Line(0, {79, 0, 1, 0, 1}, {"out/items.csv"})});  // from entry 1 on
+    EXPECT_EQ(GetDBDataCount(game.state.varDB, 0), 3);
+    EXPECT_EQ(GetText(1100000100), "a \"b\", c\nd");
+    EXPECT_EQ(GetText(1100000200), "sword");
+    EXPECT_EQ(Get(1100000201), 20);
+    EXPECT_TRUE(reports.empty());
+}
+
 TEST_F(Commands, SavesKeepWhatVariablesHold) {
     Common(1, {});
     Put(V + 99, -5);
@@ -289,16 +312,9 @@ TEST_F(Commands, ButtonsAreReadSimulatedAndForbidden) {
     EXPECT_EQ(game.input.allowed.hero, (std::array{false, true, true, true, false, true, true}));
 }
 
-// The files of a game lie beside the program.
 class Files : public ScriptWorld {
 protected:
-    Files() : before(platform::ProgramPath()) {
-        support::WriteText(folder / "varn", "");
-        platform::SetProgramPath(folder / "varn");
-    }
-    ~Files() override { platform::SetProgramPath(before); }
-    support::TemporaryFolder folder;
-    std::string before;
+    ProgramFolder folder;
 };
 
 TEST_F(Files, TextsGoOutAndComeBack) {
