@@ -110,10 +110,8 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
         if (shape.kind == PictureShape::Triangle && shape.parameter < 0)
             Report(game, Say("[ピクチャ表示] <TRI-??\?>で入力可能な???は DOWN,LEFT,RIGHT,UP のみです"), name);
     }
-    const bool needsImage = kind != PictureKind::Text && kind != PictureKind::Shape;
-    if (needsImage) image = nullptr;
     LoadImage(game);
-    return !needsImage || image || name.starts_with('<');
+    return image || !NeedsImage() || name.starts_with('<');
 }
 
 void PictureRecord::LoadImage(Game& game) {
@@ -162,6 +160,12 @@ void PictureRecord::BeginChange(int frameStep, bool opacityToo) {
     startAnchor = anchor;
 }
 
+static double Centre(const PictureAxis& axis) {  // of the corners where the change begins
+    double sum = 0;
+    for (const auto& corner : axis.corners) sum += corner.start;
+    return sum / 4;
+}
+
 // Where the change leads on one axis. One place moves free corners with their centre.
 static void Aim(PictureAxis& axis, const PictureMove& move, int Point::*coordinate, bool isQuad) {
     const auto to = [&](size_t i) { return move.places[i].*coordinate; };
@@ -169,14 +173,13 @@ static void Aim(PictureAxis& axis, const PictureMove& move, int Point::*coordina
         axis.place.target = to(0) + (move.relative ? axis.place.start : 0);
         return;
     }
-    double centre = 0;
-    for (const auto& corner : axis.corners) centre += corner.start / 4;
+    const double centre = std::trunc(Centre(axis));
     for (size_t i = 0; i < 4; ++i) {
         auto& [target, start] = axis.corners[i];
         if (move.corners)
             target = to(i) + (move.relative ? start : 0);
         else
-            target = start + to(0) - (move.relative ? 0 : std::trunc(centre));
+            target = start + to(0) - (move.relative ? 0 : centre);
     }
 }
 
@@ -197,7 +200,7 @@ void PictureRecord::SetLook(const PictureMove& look) {
 }
 
 void PictureRecord::StartChange(Game& game, int frames) {
-    if (image && kind != PictureKind::Window && kind != PictureKind::Shape && pattern > int(image->cells.size()))
+    if (image && (kind == PictureKind::Image || kind == PictureKind::Quad) && pattern > int(image->cells.size()))
         return Report(game,
                       Say("ｴﾗｰ【ピクチャ】パターン番号が大きすぎます！ >ID%d パターン%d(Max%d)", number, pattern,
                           int(image->cells.size())),
@@ -205,68 +208,68 @@ void PictureRecord::StartChange(Game& game, int frames) {
     moveLeft = moveTotal = frames;
 }
 
+// Tied to the map or untied, the picture stays where it is on the screen. New places follow the new rule.
+void PictureRecord::TieToMap(const Game_CurrentMap& map, bool tied, PictureMove& look) {
+    const Point view = {map.x.display / 4, map.y.display / 4};
+    if (mapLinked != tied) {
+        ShiftPlaces(x, tied ? view.x : x.loopShift - view.x);
+        ShiftPlaces(y, tied ? view.y : y.loopShift - view.y);
+    }
+    mapLinked = tied;
+    x.loopShift = y.loopShift = 0;
+    if (tied && !look.relative)
+        for (Point& place : look.places) place = {place.x + view.x, place.y + view.y};
+}
+
+// What was not there fades in at its new place.
+void PictureRecord::Appear(const PictureMove& look) {
+    for (size_t i = 0; i < 4 && look.corners; ++i) {
+        x.corners[i] = {double(look.places[i].x), double(look.places[i].x)};
+        y.corners[i] = {double(look.places[i].y), double(look.places[i].y)};
+    }
+    x.place.start = look.places[0].x;
+    y.place.start = look.places[0].y;
+    x.zoom.start = x.zoom.target;
+    y.zoom.start = y.zoom.target;
+    angle.start = angle.target;
+    opacity.start = 0;
+    if (look.color)
+        for (auto& channel : color) channel.start = channel.target;
+}
+
 void PictureRecord::Show(Game& game, const PictureShow& show) {
     if (show.look.delay > 0) return delayed.push_back({show.look.delay, show});
-
+    const bool appears = !image || show.kind == PictureKind::Text, wasQuad = kind == PictureKind::Quad;
     PictureMove look = show.look;
     look.corners = show.kind == PictureKind::Quad;
-    const Point view = {game.state.map.x.display / 4, game.state.map.y.display / 4};
-    if (mapLinked != show.mapLinked) {  // tied to the map or untied, it stays where it is on the screen
-        const int sign = show.mapLinked ? 1 : -1;
-        ShiftPlaces(x, sign * view.x);
-        ShiftPlaces(y, sign * view.y);
-    }
-    mapLinked = show.mapLinked;
-    if (mapLinked && !look.relative)
-        for (Point& place : look.places) place = {place.x + view.x, place.y + view.y};
-
-    // What was not there appears in its place; anything else changes from its present look.
-    const bool appears = !image || show.kind == PictureKind::Text;
-    const bool wasQuad = kind == PictureKind::Quad;
+    TieToMap(game.state.map, show.mapLinked, look);
     if (look.corners && !wasQuad) TakeCorners();
     BeginChange(game.start.frameStep, false);
+
     erased = erasing = notShown = false;
     sharp = game.state.system.pictureSharp;
     tiledWindow = show.tiledWindow;
     filters.clear();
-    filtered = nullptr;
     if (!LoadSource(game, show)) return EraseNow();
     if (image && image->isMovie) {
         DoRir::SeekGraphMovie(image->graph, 0);
         DoRir::PlayGraphMovie(image->graph, 1);
         movie = {.time = 0, .playing = 1};
-        SetMovieVolume(game, image->graph, 100);
+        SetMovieVolume(game, image->graph, movie.volume);
     }
     if (wasQuad && kind != PictureKind::Quad)  // back to one place, the centre of its corners
-        for (PictureAxis* axis : {&x, &y}) {
-            double centre = 0;
-            for (const auto& corner : axis->corners) centre += corner.start / 4;
-            axis->place = {centre, centre};
-        }
+        for (PictureAxis* axis : {&x, &y}) axis->place.start = Centre(*axis);
 
     anchor = show.anchor;
     SetLook(look);
-    for (PictureAxis* axis : {&x, &y}) {
-        const bool vertical = axis == &y;
-        axis->loopShift = 0;
-        if (!appears) {  // the new anchor begins where it lies now
-            const PictureSpan span(*this, vertical);
+    if (appears)
+        Appear(look);
+    else  // the new anchor begins where it lies now
+        for (PictureAxis* axis : {&x, &y}) {
+            const PictureSpan span(*this, axis == &y);
             axis->place.start += int((span.share - span.startShare) * span.size * axis->zoom.start / 100);
-            continue;
         }
-        const auto at = [&](size_t i) { return double(vertical ? look.places[i].y : look.places[i].x); };
-        axis->place.start = at(0);
-        axis->zoom.start = axis->zoom.target;
-        if (look.corners)
-            for (size_t i = 0; i < 4; ++i) axis->corners[i] = {at(i), at(i)};
-    }
     startAnchor = anchor;
-    if (appears) {
-        opacity.start = 0;
-        angle.start = look.angle.value_or(0);
-        if (look.color)
-            for (auto& channel : color) channel.start = channel.target;
-    }
     StartChange(game, look.frames);
 }
 

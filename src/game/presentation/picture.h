@@ -22,6 +22,7 @@
 namespace varn {
 
 struct Game;
+struct Game_CurrentMap;
 
 enum class PictureKind : uint8_t {
     Image,   // or a movie
@@ -153,7 +154,11 @@ struct PictureRecord {
     Progress Fade() const { return {moveLeft, moveTotal}; }
     Progress Motion() const { return erasing ? Progress() : Fade(); }
 
+    bool NeedsImage() const { return kind != PictureKind::Text && kind != PictureKind::Shape; }
+
 private:
+    void TieToMap(const Game_CurrentMap& map, bool tied, PictureMove& look);
+    void Appear(const PictureMove& look);
     bool LoadSource(Game& game, const PictureShow& show);
     void BeginChange(int frameStep, bool opacityToo);
     void SetLook(const PictureMove& look);

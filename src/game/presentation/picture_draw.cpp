@@ -22,6 +22,7 @@ struct Side {
     int view;          // of the screen
     PictureSpan span;  // with the effects
     int shift = 0, focus = 0, focusZoom = 100;
+    int orbit = 0;
 
     // Shifted, and zoomed about the effect's point.
     template <class Number>
@@ -93,9 +94,12 @@ Drawing::Drawing(Game& game, PictureRecord& picture)
 
 void Drawing::AddOrbit(double sine, double cosine) {
     const double across = effects.orbit.x * x.span.zoom.At(motion), down = effects.orbit.y * y.span.zoom.At(motion);
-    const auto add = [](Tween<double>& place, double shift) { place = {place.target + shift, place.start + shift}; };
-    add(x.span.place, std::trunc((cosine * across - sine * down) / 100));
-    add(y.span.place, std::trunc((sine * across + cosine * down) / 100));
+    x.orbit = int((cosine * across - sine * down) / 100);
+    y.orbit = int((sine * across + cosine * down) / 100);
+    for (Side* side : {&x, &y}) {
+        side->span.place.target += side->orbit;
+        side->span.place.start += side->orbit;
+    }
 }
 
 // From the map to the screen. A map that goes round shows the picture where the screen is.
@@ -157,13 +161,11 @@ void Drawing::PlaceText(double sine, double cosine) {
 }
 
 void Drawing::PlaceCorners(double sine, double cosine) {
-    const double orbitX = x.span.place.target - std::trunc(x.axis.place.target),
-                 orbitY = y.span.place.target - std::trunc(y.axis.place.target);
     std::array<int, 4> cornersX, cornersY;
     int centreX = 0, centreY = 0;
     for (size_t i = 0; i < 4; ++i) {
-        centreX += cornersX[i] = int(x.axis.corners[i].At(motion) + orbitX);
-        centreY += cornersY[i] = int(y.axis.corners[i].At(motion) + orbitY);
+        centreX += cornersX[i] = int(x.axis.corners[i].At(motion)) + x.orbit;
+        centreY += cornersY[i] = int(y.axis.corners[i].At(motion)) + y.orbit;
     }
     centreX /= 4;
     centreY /= 4;
@@ -251,10 +253,11 @@ void Drawing::PaintWindow() const {
         const size_t column = piece % 3, row = piece / 3;
         const int graph = skin.cells[piece];
         const DoRir::Rect place = {across[column], down[row], across[column + 1], down[row + 1]};
+        if (place.IsEmpty()) continue;
         const bool isCorner = column != 1 && row != 1;
         if (isCorner || !picture.tiledWindow)
             DoRir::RenderGraphStretched(place.left, place.top, place.right, place.bottom, graph, true);
-        else if (!place.IsEmpty())
+        else
             DoRir::RenderGraphTiledRotated(place, {column == 1 ? offset(x.axis) : 0, row == 1 ? offset(y.axis) : 0},
                                            scale, piece == 4 ? angle : 0, graph, true);
     }

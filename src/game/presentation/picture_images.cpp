@@ -63,19 +63,18 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     const bool isCapture = name == Screen || name == Map;
     if (name.starts_with('<') && !isCapture) return nullptr;
     if (isCapture) CaptureScreen(game, name == Map);
-
-    const auto modified = [&]() -> int64_t {
+    const auto fileTime = [&]() -> int64_t {
         const auto file = isCapture ? std::nullopt : platform::FindEntry(game.start.dataFolder + name);
         return file ? file->modified : 0;
     };
-    const auto found =
-        std::ranges::find_if(entries, [&](const Entry& entry) { return entry.name == name && entry.layout == layout; });
-    if (found != entries.end()) {
-        auto image = found->image.lock();
-        const bool inUse = image && image.use_count() > (found->kept ? 2 : 1);
-        if (image && (inUse || found->modified == modified())) {
-            std::rotate(found, found + 1, entries.end());
-            return image;
+
+    const auto& [columns, rows, cut] = layout;
+    const Key key = {name, {columns, rows, cut.left, cut.top, cut.right, cut.bottom}};
+    if (const auto found = entries.find(key); found != entries.end()) {
+        Entry& entry = found->second;
+        if (entry.InUse() || (entry.kept && entry.modified == fileTime())) {
+            entry.lastUse = ++uses;
+            return entry.image.lock();
         }
         entries.erase(found);
     }
@@ -85,46 +84,48 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
                                       : ShowCapture(game.transient.screenCapture);
     if (graph < 0) return nullptr;
     auto image = std::make_shared<PictureImage>(std::move(graph), layout);
-    if (image->layout.columns != layout.columns || image->layout.rows != layout.rows)
-        Report(game, Say("分割数が画像サイズより大きすぎます！ 横%d分割 縦%d分割  サイズX=%d Y=%d", layout.columns,
-                         layout.rows, image->size.width, image->size.height));
-    if (std::ranges::find(image->cells, -1, [](const OwnedHandle& cell) { return int(cell); }) != image->cells.end())
+    if (image->layout.columns != columns || image->layout.rows != rows)
+        Report(game, Say("分割数が画像サイズより大きすぎます！ 横%d分割 縦%d分割  サイズX=%d Y=%d", columns, rows,
+                         image->size.width, image->size.height));
+    if (std::ranges::any_of(image->cells, [](const OwnedHandle& cell) { return cell < 0; }))
         Report(game, Say("総スプライト数が32000を超えました！　これ以上は正常に表示されません。表示中のピクチャや、"
                          "ピクチャの分割数を減らしてください"));
     image->isMovie = !isCapture && IsMovieFileName(name);
     image->loops = name.find("_loop.") != name.npos || name.find("_LOOP.") != name.npos;
     DropOldest();
-    entries.push_back({name, layout, image, isCapture || image->isMovie ? nullptr : image, modified()});
+    entries[key] = {image, isCapture || image->isMovie ? nullptr : image, fileTime(), ++uses};
     return image;
 }
 
 // Images that no picture shows take a share of the memory, no more.
 void PictureImages::DropOldest() {
     constexpr int64_t most = 32 << 20;  // pixels
-    std::erase_if(entries, [](const Entry& entry) { return entry.image.expired(); });
-    int64_t idle = 0;
-    for (size_t i = entries.size(); i-- > 0;) {
-        const auto& kept = entries[i].kept;
-        if (!kept || kept.use_count() > 1) continue;
-        idle += int64_t{kept->size.width} * kept->size.height;
-        if (idle > most) entries.erase(entries.begin() + int(i));
+    std::erase_if(entries, [](const auto& item) { return item.second.image.expired(); });
+    std::vector<std::pair<int64_t, const Key*>> idle;
+    for (const auto& [key, entry] : entries)
+        if (!entry.InUse()) idle.emplace_back(-entry.lastUse, &key);
+    std::ranges::sort(idle);
+    int64_t pixels = 0;
+    for (const auto& [lastUse, key] : idle) {
+        const auto entry = entries.find(*key);
+        pixels += int64_t{entry->second.kept->size.width} * entry->second.kept->size.height;
+        if (pixels > most) entries.erase(entry);
     }
 }
 
 bool PictureImages::Shows(std::string_view name) const {
-    return std::ranges::any_of(entries, [name](const Entry& entry) {
-        return entry.name == name && entry.image.use_count() > (entry.kept ? 1 : 0);
-    });
+    return std::ranges::any_of(entries,
+                               [name](const auto& item) { return item.first.name == name && item.second.InUse(); });
 }
 
 void PictureImages::Forget(std::string_view name) {
     const std::u32string folded = platform::FoldName(name);
-    std::erase_if(entries, [&](const Entry& entry) { return platform::FoldName(entry.name) == folded; });
+    std::erase_if(entries, [&](const auto& item) { return platform::FoldName(item.first.name) == folded; });
 }
 
 std::vector<std::string> PictureImages::Names() const {
     std::vector<std::string> names;
-    for (const Entry& entry : entries) names.push_back(entry.name);
+    for (const auto& [key, entry] : entries) names.push_back(key.name);
     return names;
 }
 

@@ -1,6 +1,9 @@
 // The images of pictures. All pictures that show a file in the same way share one, and images that nobody shows are
 // kept for a while, so that showing them again reads no file.
 #pragma once
+#include <array>
+#include <compare>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -17,7 +20,6 @@ struct Game;
 struct ImageLayout {
     int columns = 1, rows = 1;
     DoRir::Rect cut;  // the part of every cell that is shown; empty: all
-    bool operator==(const ImageLayout&) const = default;
 };
 
 struct PictureImage {
@@ -44,14 +46,21 @@ public:
     std::vector<std::string> Names() const;   // of all that are loaded
 
 private:
-    struct Entry {
+    struct Key {
         std::string name;
-        ImageLayout layout;
+        std::array<int, 6> layout;
+        auto operator<=>(const Key&) const = default;
+    };
+    struct Entry {
         std::weak_ptr<const PictureImage> image;
         std::shared_ptr<const PictureImage> kept;  // not of movies and captures: they end with their last picture
         int64_t modified = 0;                      // the file's time
+        int64_t lastUse = 0;                       // counts
+
+        bool InUse() const { return image.use_count() > (kept ? 1 : 0); }
     };
-    std::vector<Entry> entries;  // the one that was asked for last is the last
+    std::map<Key, Entry> entries;
+    int64_t uses = 0;
     void DropOldest();
 };
 

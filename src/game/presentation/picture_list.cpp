@@ -43,13 +43,31 @@ void PictureList::DrawLayer(Game& game, int layer) {
 void PictureList::LoadImages(Game& game) {
     for (PictureRecord& picture : pictures) {
         picture.LoadImage(game);
-        const bool needsImage = picture.kind != PictureKind::Text && picture.kind != PictureKind::Shape;
-        picture.notShown = picture.erased || (needsImage && !picture.image);
+        picture.notShown = picture.erased || (picture.NeedsImage() && !picture.image);
     }
 }
 
 void PictureList::DropImages() {
     for (PictureRecord& picture : pictures) picture.image = picture.filtered = nullptr;
+}
+
+// The pictures of these numbers; the missing ones are made.
+static std::span<PictureRecord> Need(PictureList& list, int first, int last) {
+    auto& pictures = list.pictures;
+    const size_t before = pictures.size();
+    size_t next = size_t(LowerBound(pictures, first) - pictures.begin());
+    for (int64_t number = first; number <= last; ++number) {
+        if (next < before && pictures[next].number == number)
+            ++next;
+        else
+            pictures.emplace_back().number = int(number);
+    }
+    std::ranges::inplace_merge(pictures, pictures.begin() + int64_t(before), {}, &PictureRecord::number);
+    return list.Range(first, last);
+}
+
+static ScriptLocation RunningLocation(const Game& game) {
+    return game.running ? game.running->Location() : ScriptLocation();
 }
 
 void ShowPictureCommand(Game& game, int first, int last, const PictureShow& show) {
@@ -58,34 +76,25 @@ void ShowPictureCommand(Game& game, int first, int last, const PictureShow& show
             game,
             Say("[ピクチャ表示] 10000枚以上のピクチャを同時表示しようとしています！　クラッシュの危険性があります！"),
             DoRir::FormatText("%d - %d", first, last));
-    auto& pictures = game.state.pictures.pictures;
-    const ScriptLocation location = game.running ? game.running->Location() : ScriptLocation();
-    size_t at = size_t(LowerBound(pictures, first) - pictures.begin());
-    for (int64_t number = first; number <= last; ++number, ++at) {
-        if (at == pictures.size() || pictures[at].number != number)
-            pictures.insert(pictures.begin() + int64_t(at), PictureRecord{})->number = int(number);
-        pictures[at].Show(game, show);
-        pictures[at].shownBy = location;
+    for (PictureRecord& picture : Need(game.state.pictures, first, last)) {
+        picture.Show(game, show);
+        picture.shownBy = RunningLocation(game);
     }
 }
 
 void CopyPictureRange(Game& game, int first, int last, int source, bool move) {
-    PictureList& list = game.state.pictures;
-    PictureRecord* original = list.Find(source);
+    PictureRecord* original = game.state.pictures.Find(source);
     if (!original) return;
     PictureRecord copy = *original;
-    copy.shownBy = game.running ? game.running->Location() : ScriptLocation();
+    copy.shownBy = RunningLocation(game);
     if (move) {
         original->EraseNow();
         original->delayed.clear();  // they go with it
     }
     const int64_t end = int64_t{first} + std::abs(int64_t{last} - first);
-    for (int64_t number = first; number <= std::min<int64_t>(end, std::numeric_limits<int>::max()); ++number) {
-        copy.number = int(number);
-        if (PictureRecord* replaced = list.Find(copy.number))
-            *replaced = copy;
-        else
-            list.pictures.insert(LowerBound(list.pictures, number), copy);
+    for (PictureRecord& picture : Need(game.state.pictures, first, int(std::min<int64_t>(end, INT32_MAX)))) {
+        copy.number = picture.number;
+        picture = copy;
     }
 }
 

@@ -133,9 +133,13 @@ void SoundManager::SetVolume(const Game& game, const Sound& sound, double percen
     }
     if (!midi) return;
     const bool silent = percent <= 0;
-    if (silent && !midiPaused && !IsFading(Music)) midi->Pause();
-    if (!silent && midiPaused) midi->Resume();
-    midiPaused = silent;
+    if (silent && !midiPaused && !IsFading(Music)) {
+        midi->Pause();
+        midiPaused = true;
+    } else if (!silent && midiPaused) {
+        midi->Resume();
+        midiPaused = false;
+    }
     int volume = int(1.27 * (percent - 110));
     if (old)
         volume /= 2;
@@ -168,6 +172,7 @@ void SoundManager::Begin(const Game& game, const Entry& entry, Sound& sound, int
         if (!game.start.midiEnabled || !file) return;
         if (!midi) midi = std::make_unique<platform::MidiSynth>();
         midi->Add(MidiItem, *file);
+        midiPaused = false;
     }
     SetVolume(game, sound, 0);
     SetTempo(sound, entry.tempo);

@@ -332,7 +332,7 @@ TEST_F(Pictures, MapsThatGoRoundShowThemWhereTheScreenIs) {
     show.look.relative = true;  // untied, it stays where it is on the screen
     show.look.places = {};
     Show(1, show);
-    EXPECT_EQ(Get(1, 0), 10 - 600);
+    EXPECT_EQ(Get(1, 0), 50);
 }
 
 TEST_F(Pictures, SaysWhatIsWrong) {
