@@ -15,6 +15,9 @@ namespace {
 using DoRir::Point;
 using DoRir::PointF;
 
+// Whole pixels; what lies far outside stays there.
+int Floor(double place) { return int(std::floor(std::clamp(place, -1e8, 1e8))); }
+
 // One direction of the picture in this frame. All numbers are pixels of the base size.
 struct Side {
     PictureAxis& axis;
@@ -25,10 +28,8 @@ struct Side {
     int orbit = 0;
 
     // Shifted, and zoomed about the effect's point.
-    template <class Number>
-    Number OnScreen(Number at) const {
-        return (at - focus) * (focusZoom - 100) / 100 + at + shift;
-    }
+    int OnScreen(int at) const { return int(int64_t{at - focus} * (focusZoom - 100) / 100) + at + shift; }
+    double OnScreen(double at) const { return (at - focus) * (focusZoom - 100) / 100 + at + shift; }
     float Scale(Progress time) const { return float(span.zoom.At(time) * focusZoom / 10000); }
 };
 
@@ -120,20 +121,22 @@ int Drawing::MapShift(const Side& side, double at) const {
 // An upright picture covers whole pixels. The side at the anchor lies exactly there.
 void Drawing::PlaceBox(Side& side) {
     const PictureSpan& span = side.span;
-    const double exact = span.From(motion), length = span.Length(motion), from = std::floor(exact);
-    double to = std::floor(from + length);
+    const double exact = span.From(motion), length = span.Length(motion);
+    const int from = Floor(exact);
+    int to = Floor(from + length);
     if (picture.kind != PictureKind::Image)
-        to = std::floor(span.share == 1 ? span.place.At(motion) : exact + length + (span.share == 0 ? .5 : 0));
+        to = Floor(span.share == 1 ? span.place.At(motion) : exact + length + (span.share == 0 ? .5 : 0));
     const int shift = MapShift(side, from);
-    side.axis.from = side.OnScreen(int(from) + shift);
-    side.axis.to = side.OnScreen(int(to) + shift);
+    side.axis.from = side.OnScreen(from + shift);
+    side.axis.to = side.OnScreen(to + shift);
     if (picture.kind == PictureKind::Window && side.axis.from > side.axis.to) std::swap(side.axis.from, side.axis.to);
 }
 
 // A turned image turns about its centre.
 int Drawing::PlaceCentre(Side& side) {
-    const double length = side.span.Length(motion), middle = std::floor(side.span.From(motion) + length / 2);
-    const int at = side.OnScreen(int(middle) + MapShift(side, middle));
+    const double length = side.span.Length(motion);
+    const int middle = Floor(side.span.From(motion) + length / 2);
+    const int at = side.OnScreen(middle + MapShift(side, middle));
     const double half = length * side.focusZoom / 200;
     side.axis.from = at - half;
     side.axis.to = at + half;
@@ -142,22 +145,17 @@ int Drawing::PlaceCentre(Side& side) {
 
 // A text turns about its anchor.
 void Drawing::PlaceText(double sine, double cosine) {
-    const auto corner = [&](double Tween<double>::*end, Side& side, double alongX, double alongY) {
-        const auto before = [end](const Side& side) {
-            return side.span.share * side.span.size * (side.span.zoom.*end) / 100;
-        };
-        return side.span.place.*end - (before(x) * alongX + before(y) * alongY);
-    };
-    const auto place = [&](Side& side, double alongX, double alongY) {
-        const double at = Tween<double>{corner(&Tween<double>::target, side, alongX, alongY),
-                                        corner(&Tween<double>::start, side, alongX, alongY)}
-                              .At(motion);
-        const int shift = MapShift(side, at);
-        side.axis.from = side.OnScreen(side.span.From(motion) + shift);
+    const auto before = [this](const Side& side) { return side.span.place.At(motion) - side.span.From(motion); };
+    const double across = before(x), down = before(y);
+    const auto place = [this](Side& side, double before, double turned) {
+        const double anchor = side.span.place.At(motion);
+        const int shift = MapShift(side, anchor - turned);
+        side.axis.from = side.OnScreen(anchor - before + shift);
         side.axis.to = side.axis.from + side.span.Length(motion) * side.focusZoom / 100;
-        return float(side.OnScreen(at + shift) * scale);
+        return float(side.OnScreen(anchor - turned + shift) * scale);
     };
-    picture.text->position = {place(x, cosine, -sine), place(y, sine, cosine)};
+    picture.text->position = {place(x, across, cosine * across - sine * down),
+                              place(y, down, sine * across + cosine * down)};
 }
 
 void Drawing::PlaceCorners(double sine, double cosine) {
