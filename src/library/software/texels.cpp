@@ -34,10 +34,14 @@ static void GatherGroups(uint32_t* run, const uint32_t* row, int width, const ui
             Gather<uint32_t>(run + done, reinterpret_cast<const uint8_t*>(row), places + done, lanes);
             continue;
         }
-        Words order, texels;
+        Words order, texels, sorted;
         std::memcpy(&order, places + done, sizeof order);
         std::memcpy(&texels, row + first, sizeof texels);
-        const Words sorted = __builtin_shuffle(texels, order - first);
+#ifdef __clang__  // which shuffles only in a constant order
+        for (int i = 0; i < lanes; ++i) sorted[i] = texels[order[i] - first];
+#else
+        sorted = __builtin_shuffle(texels, order - first);
+#endif
         std::memcpy(run + done, &sorted, sizeof sorted);
     }
     Gather<uint32_t>(run + done, reinterpret_cast<const uint8_t*>(row), places + done, count - done);

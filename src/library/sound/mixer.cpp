@@ -191,7 +191,8 @@ void Mixer::Mix(std::span<float> stereo, int64_t now) {
     }
     for (Voice** link = &playing; *link;) {
         Voice& voice = **link;
-        const double start = toFrames(voice.startTime) - pace + double(frames - mixed) + Reserve;
+        double start = toFrames(voice.startTime) - pace + double(frames - mixed) + Reserve;
+        if (start > Rate / 4.0) start = 0;  // the clock has jumped
         if (voice.started || start < double(frames)) {
             const auto delay = voice.started ? 0 : size_t(std::max(start, 0.0));
             voice.Add(stereo.subspan(delay * 2));

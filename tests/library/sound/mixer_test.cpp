@@ -118,6 +118,16 @@ TEST(Mixer, KeepsTheGapsBetweenStarts) {
     }
 }
 
+TEST(Mixer, StartsAtOnceWhenTheClockHasJumped) {
+    Recorder recorder;
+    recorder.Record(200);
+    constexpr int64_t Later = 100'000'000;
+    recorder.mixer.Start(MakeVoice(MakePcm(Mixer::Rate, 1, {30000})), recorder.Now() + Later);
+    std::vector<float> block(Block * 2);
+    recorder.mixer.Mix(block, recorder.Now() + Later);
+    EXPECT_NE(*std::ranges::max_element(block), 0);
+}
+
 TEST(Mixer, FadesAVoiceThatStops) {
     const auto voice = MakeVoice(MakePcm(Mixer::Rate, 1, std::vector<int16_t>(Mixer::Rate, 10000)));
     Recorder recorder;
