@@ -72,7 +72,7 @@ private:
     }
 
     void AddGlyph(std::string_view character) {
-        tracker = std::max(tracker, fontSize);
+        lineHeight = std::max(lineHeight, fontSize);
         if (!SelectFont(fontSize, character)) return;
         const int width = Place(character, GlyphTop());
         const bool edgedSpace = look.font.edge && character == " ";
@@ -81,7 +81,7 @@ private:
         Measure();
     }
 
-    int GlyphTop() const { return pen.y + (tracker - fontSize) * lineScale / 2; }
+    int GlyphTop() const { return pen.y + (lineHeight - fontSize) * lineScale / 2; }
     int Narrowing(std::string_view character) const {
         const int everywhere = game.data->basic.settings[BasicInfoData::LetterSpacing];
         return scale * letterSpacing / 2 + Units(character) * scale * everywhere / 4;
@@ -129,7 +129,7 @@ private:
             line.end = pen.x;
         }
         line.top = pen.y * 2 / scale;
-        line.height = tracker;
+        line.height = lineHeight;
     }
     TextLine& Line() {
         if (out.lines.size() <= lineIndex) out.lines.resize(lineIndex + 1);
@@ -140,7 +140,7 @@ private:
         const auto& settings = game.data->basic.settings;
         pen.x = lineStart;
         if (version > 202 || hasGlyphs) {
-            const int height = !choices && tracker == 0 && version > 202 ? fontSize : tracker;
+            const int height = !choices && lineHeight == 0 && version > 202 ? fontSize : lineHeight;
             pen.y += scale * height / 2;
         }
         if (lineIndex < out.lines.size() && out.lines[lineIndex].height) {
@@ -150,8 +150,8 @@ private:
         }
         ++lineIndex;
         lastEnd = -1;
-        tracker = 0;
-        if (!choices) Line().height = tracker = fontSize;
+        lineHeight = 0;
+        if (!choices) Line().height = lineHeight = fontSize;
     }
 
     void SetFontSize(int size) {
@@ -174,9 +174,9 @@ private:
             case Token::FontSize:
             case Token::FontSizeChange:
                 SetFontSize(use.token == Token::FontSize ? value : fontSize + value);
-                tracker = std::max(tracker, fontSize);
+                lineHeight = std::max(lineHeight, fontSize);
                 break;
-            case Token::LineHeight: tracker = value; break;
+            case Token::LineHeight: lineHeight = value; break;
             case Token::EdgeOn: look.font.edge = 1; break;
             case Token::EdgeOff: look.font.edge = 0; break;
             case Token::EdgeWidth: look.font.edge = std::clamp(value, 0, 9); break;
@@ -196,7 +196,7 @@ private:
             case Token::MoveY: return MovePen(pen.x, pen.y + Scaled(value));
             case Token::PlaceX: return MovePen(Scaled(value), pen.y);
             case Token::PlaceY:
-                if (version >= 220) tracker = 0;
+                if (version >= 220) lineHeight = 0;
                 return MovePen(pen.x, Scaled(value));
             case Token::LineStart: lineStart = Scaled(value); break;
             case Token::IconSize: iconPercent = value; break;
@@ -237,16 +237,16 @@ private:
         piece.image = image;
         piece.sharp = sharp;
         const int width = image->size.width * iconPercent / 100, height = image->size.height * iconPercent / 100;
-        tracker = std::max(tracker, height);
+        lineHeight = std::max(lineHeight, height);
         piece.line = int(lineIndex);
         piece.x = pen.x;
         if (game.fonts.renderPercent == 200) {
             const int zoom = game.start.screenScale;
-            piece.y = pen.y + (tracker - 2 * height / lineScale) * lineScale / 2;
-            piece.size = {width * lineScale / zoom, pen.y + tracker * lineScale / 2 - piece.y};
+            piece.y = pen.y + (lineHeight - 2 * height / lineScale) * lineScale / 2;
+            piece.size = {width * lineScale / zoom, pen.y + lineHeight * lineScale / 2 - piece.y};
             pen.x += scale * (2 / zoom * width) / 2;
         } else {
-            piece.y = pen.y + tracker - height;
+            piece.y = pen.y + lineHeight - height;
             piece.size = {scale * width / 2, height + (scale - 2) * height / 2};
             pen.x += piece.size.width;
         }
@@ -264,7 +264,7 @@ private:
     // and the ruby appears with its end; before, both appear at once.
     void AddRuby() {
         const bool typed = version >= 230;
-        tracker = std::max(tracker, fontSize);
+        lineHeight = std::max(lineHeight, fontSize);
         Measure();
         const size_t comma = text.find(',', position);
         const size_t baseEnd = std::min(comma, text.size());
@@ -334,7 +334,7 @@ private:
     int units = 0;  // that the text so far takes to be typed
     DoRir::Point pen;
     size_t lineIndex = 0;
-    int tracker = 0;  // height of the line so far, pixels of the base size
+    int lineHeight = 0;  // so far, pixels of the base size
     int fontSize = 0;
     TextPiece look;  // of what comes next
     int font = -1;
