@@ -121,6 +121,7 @@ void Game_CurrentMap::MakeEvents(Game& game, const MapData& file) {
     for (Game_Event& event : events)
         if (event.parallel) event.parallel->Clear(game);
     events.clear();
+    crowd = {};
     events.reserve(file.events.size());
     for (const auto& event : file.events) {
         events.emplace_back(game, event);
@@ -191,7 +192,7 @@ void Game_CurrentMap::Update(Game& game) {
     }
     UpdateZoom(zoom);
     crowd.BeginFrame(2 * x.cells, 2 * y.cells);
-    for (const Game_Event& event : events) crowd.Add(event.x, event.y);
+    for (const Game_Event& event : events) crowd.Add(event.id, event.x, event.y);
     for (Game_Event& event : events) event.Update(game);
     frames = (frames + 1) % 2400000;
 }

@@ -143,7 +143,7 @@ void Game_Character::SlideByPixels(Game& game, int dx, int dy) {
     move(dx, x, shiftX, fineX, Right, Down, shiftY);
     move(dy, y, shiftY, fineY, Down, Right, shiftX);
     stepLength = int16_t(length);
-    game.state.map.crowd.Add(x, y);
+    game.state.map.crowd.Add(id, x, y);
     slide.doneX += (fineX - before.x) / 4;
     slide.doneY += (fineY - before.y) / 4;
     if (id == Hero) game.state.map.FollowHero(game, before);

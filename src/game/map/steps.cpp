@@ -30,7 +30,7 @@ void Game_Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
     }
     x = toX % (2 * width) * (2 - unit);
     y = toY % (2 * height) * (2 - unit);
-    map.crowd.Add(x, y);
+    map.crowd.Add(id, x, y);
     shiftX = shiftY = facingBefore = 0;
     Arrive(game);
 }
@@ -81,7 +81,7 @@ bool Game_Character::CanEnter(const Game& game, int fromX, int fromY, int toward
         return (below == 0 || (below == 1 && other.tall)) && Wrap(other.x - toX + 1, width) <= 2;
     };
     const bool isHero = id == Hero, inParty = id < 0;
-    if (map.crowd.MayTouch(toX, toY))
+    if (map.crowd.MayTouch(id, toX, toY))
         for (const Game_Event& event : map.events)
             if (!event.through && isAt(event) && event.id != id && (!inParty || event.HasGraphic())) return false;
     const Game_Player& hero = game.state.player;
@@ -126,7 +126,7 @@ void Game_Character::Go(Game& game, int way, int asked) {
     const auto [dx, dy, next] = Directions[way];
     x += dx * stepLength;
     y += dy * stepLength;
-    game.state.map.crowd.Add(x, y);
+    game.state.map.crowd.Add(id, x, y);
     stopCount = 0;
     if (id == Hero) game.state.player.RecordStep(way);
     // Who stands off his place to the right or below has no room for that beside a wall.
@@ -211,7 +211,7 @@ void Game_Character::Jump(Game& game, int dx, int dy) {
     facingBefore = stopCount = 0;
     x += wayX;
     y += wayY;
-    game.state.map.crowd.Add(x, y);
+    game.state.map.crowd.Add(id, x, y);
     jumpHalf = (int(std::hypot(wayX, wayY)) - speed + 15) / 2;
     jumpLeft = 2 * jumpHalf;
 }

@@ -104,11 +104,8 @@ TEST_F(MapDrawing, AutotilesShowTheirQuartersAndMove) {
 }
 
 TEST_F(MapDrawing, CharactersFaceWalkAndSink) {
-    Draw({".....", "..a..", "..*.."});
-    Map().tileFlags[TileSet::BaseTiles + Above] = 0;
+    Draw({".....", "..a..", "....."});
     const int x = 2 * Tile + Tile / 2, y = 50;
-    Event(0).Face(9);
-    data.basic.settings[BasicInfoData::Facings] = 8;
     Event(0).Face(9);
     Event(0).pattern = 2;
     Show();

@@ -86,6 +86,26 @@ TEST_F(Steps, GoRoundTheMap) {
     EXPECT_EQ(Hero().x, 1);
 }
 
+// Whoever comes to a place within a frame is in the way at once, and leaves no trace in the next one.
+TEST_F(Steps, WalkersSeeWhereTheOthersAreNow) {
+    Draw({"a.....b", "......@"}, {}, 3);
+    for (int i = 0; i < 3; ++i) {
+        Frame();
+        EXPECT_TRUE(Event(1).Step(game, 4));
+        EXPECT_TRUE(Event(1).Step(game, 4));
+    }
+    Frame();
+    EXPECT_EQ(Event(1).x, 6);
+    EXPECT_TRUE(Event(0).Step(game, 6));
+    Event(0).MoveTo(game, 4, 0, Game_Character::HalfTiles);
+    EXPECT_FALSE(Event(1).CanStep(game, 6, 0, 4));
+    Event(0).MoveTo(game, 12, 0, Game_Character::HalfTiles);
+    Frame();
+    EXPECT_TRUE(Event(1).CanStep(game, 6, 0, 4));
+    Event(1).MoveTo(game, 0, 0, Game_Character::HalfTiles);
+    EXPECT_FALSE(Event(1).CanStep(game, 0, 0, 4)) << "across the seam";
+}
+
 TEST_F(Steps, PlacesBeyondTheMapAreReported) {
     Draw({"@...", "....", "...."});
     Hero().MoveTo(game, 25, 1, Game_Character::Cells);
