@@ -1,8 +1,8 @@
-#include "library.h"
+#include "app/run_game.h"
 #include "platform/system.h"
 
-int main(int, char** arguments) {
+int main(int count, char** arguments) {
     platform::UseLargePages();
     platform::SetProgramPath(arguments[0]);
-    return DoRir::LibraryStartUp() == 0 ? 0 : 1;
+    return varn::RunGame({arguments, arguments + count});
 }

@@ -1,5 +1,6 @@
 // All that plays, in one value. Module headers only declare `struct Game;`, their .cpp files include this.
 #pragma once
+#include <functional>
 #include <string>
 
 #include "app/debug_window.h"
@@ -7,6 +8,7 @@
 #include "app/game_ini.h"
 #include "app/input_replay.h"
 #include "app/input_state.h"
+#include "app/save_files.h"
 #include "data/game_data.h"
 #include "interpreter/script_state.h"
 #include "interpreter/variable_store.h"
@@ -61,6 +63,7 @@ struct Game {
     Game_SaveSnapshot state;        // a snapshot is a copy of it
     Game_TransientState transient;  // also owns captures, filter screen, transition buffers
     Game_InputState input;
+    std::function<InputDevices(Game&)> player = [](Game&) { return ReadInputDevices(); };  // asked once a frame
     GraphicCache graphics;
     GameFonts fonts;
     MessageWindow messageWindow;
@@ -68,6 +71,7 @@ struct Game {
     ScreenMaskLayer screenMask;
     SoundManager sound;
     Downloads downloads;
+    Game_SaveFileCache saves;  // that scripts have asked for
     DebugText debugText;
     ScriptState scripts;                             // compiled lists and what else all scripts share
     const Game_EventInterpreter* running = nullptr;  // set and restored by RunFrame

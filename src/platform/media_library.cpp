@@ -1,4 +1,4 @@
-// Hands sound, movies and downloads over to the shared object `varn_media`.
+// Hands sound, movies, downloads and zip files over to the shared object `varn_media`.
 #include "platform/media/media.h"
 #include "platform/module.h"
 
@@ -22,6 +22,11 @@ std::unique_ptr<MovieDecoder> MovieDecoder::Open(ByteSource& source) {
 HttpResponse FetchHttp(const HttpRequest& request, HttpProgress& progress, std::stop_token stop) {
     const MediaLibrary* media = GetMediaLibrary();
     return media ? media->fetchHttp(request, progress, stop) : HttpResponse{.error = "varn_media.so can't be loaded"};
+}
+
+std::optional<std::vector<ZipEntry>> ReadZip(std::span<const std::byte> file, int64_t maximumSize) {
+    const MediaLibrary* media = GetMediaLibrary();
+    return media ? media->readZip(file, maximumSize) : std::nullopt;
 }
 
 }  // namespace platform

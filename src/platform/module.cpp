@@ -10,7 +10,7 @@
 namespace platform {
 
 std::unique_ptr<Module> Module::Open(std::string_view name) {
-    const auto beside = std::filesystem::path(ProgramPath()).parent_path() / name;
+    const auto beside = std::filesystem::path(ProgramFile()).parent_path() / name;
     void* handle = dlopen(beside.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!handle) handle = dlopen(std::string(name).c_str(), RTLD_NOW | RTLD_LOCAL);
     return std::unique_ptr<Module>(handle ? new Module(handle) : nullptr);

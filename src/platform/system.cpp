@@ -19,7 +19,7 @@ namespace platform {
 namespace {
 
 std::string& StartedAs() {
-    static std::string path = std::filesystem::read_symlink("/proc/self/exe");
+    static std::string path = ProgramFile();
     return path;
 }
 
@@ -48,12 +48,13 @@ int64_t UsedMemory() {
 std::string ProgramPath() { return StartedAs(); }
 
 void SetProgramPath(std::string_view argument0) {
-    std::error_code error;
-    // A bare name was found in PATH: /proc knows where.
     if (argument0.find('/') == argument0.npos) return;
+    std::error_code error;
     const auto path = std::filesystem::absolute(argument0, error).lexically_normal();
-    if (!error && std::filesystem::exists(path, error)) StartedAs() = path;
+    if (!error) StartedAs() = path;
 }
+
+std::string ProgramFile() { return std::filesystem::read_symlink("/proc/self/exe"); }
 
 void UseLargePages() {
     constexpr size_t room = 256 << 20, page = 2 << 20;

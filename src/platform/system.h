@@ -6,11 +6,15 @@
 
 namespace platform {
 
-bool IsSystemJapanese();    // the language that the user's locale names
-int64_t FreeMemory();       // bytes that programs can still take
-int64_t UsedMemory();       // bytes that this program has taken
-std::string ProgramPath();  // as it was started, links not resolved; absolute
-void SetProgramPath(std::string_view argument0);
+bool IsSystemJapanese();  // the language that the user's locale names
+int64_t FreeMemory();     // bytes that programs can still take
+int64_t UsedMemory();     // bytes that this program has taken
+
+// The program's place has two meanings. A game's own files lie beside the path that it was started by, links not
+// resolved: a link in a game's folder plays that game. The program's own modules lie beside the file that runs.
+std::string ProgramPath();                        // as it was started; absolute
+void SetProgramPath(std::string_view argument0);  // a bare name was found in PATH and changes nothing
+std::string ProgramFile();
 
 // Takes the heap's memory in pages of 2 MB: the first touch of a small page costs more than filling it, and a game that
 // loads touches thousands. Call it first of all.

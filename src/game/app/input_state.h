@@ -115,6 +115,8 @@ struct Game_InputState {
 
     // The same for a page that stands still over the game, such as an error report: nothing is recorded or played.
     void PollLive(const Game& game, const InputDevices& devices);
+    // Behind such a page: what is held closed it and means nothing to the game. Only function keys still act.
+    void ResumeAfterPage(const Game& game, const InputDevices& devices);
 
 private:
     int previousDir8 = 0, dir8Frames = 0;

@@ -3,7 +3,7 @@
 namespace platform {
 
 extern "C" {
-const MediaLibrary varnMedia = {OpenSound, OpenMovie, MakeSynth, FetchWithCurl};
+const MediaLibrary varnMedia = {OpenSound, OpenMovie, MakeSynth, FetchWithCurl, ReadZipFile};
 }
 
 }  // namespace platform

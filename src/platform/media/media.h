@@ -5,6 +5,7 @@
 
 #include "platform/http.h"
 #include "platform/media_decoder.h"
+#include "platform/zip.h"
 
 namespace platform {
 
@@ -22,6 +23,7 @@ struct MediaLibrary {
     std::unique_ptr<MovieDecoder> (*openMovie)(ByteSource& source);
     std::unique_ptr<Synth> (*makeSynth)(int rate);  // null without a sound font
     HttpResponse (*fetchHttp)(const HttpRequest& request, HttpProgress& progress, std::stop_token stop);
+    std::optional<std::vector<ZipEntry>> (*readZip)(std::span<const std::byte> file, int64_t maximumSize);
 };
 
 extern "C" const MediaLibrary varnMedia;

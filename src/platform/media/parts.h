@@ -8,5 +8,6 @@ std::unique_ptr<SoundDecoder> OpenSound(ByteSource& source);
 std::unique_ptr<MovieDecoder> OpenMovie(ByteSource& source);
 std::unique_ptr<Synth> MakeSynth(int rate);
 HttpResponse FetchWithCurl(const HttpRequest& request, HttpProgress& progress, std::stop_token stop);
+std::optional<std::vector<ZipEntry>> ReadZipFile(std::span<const std::byte> file, int64_t maximumSize);
 
 }  // namespace platform

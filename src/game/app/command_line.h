@@ -1,0 +1,15 @@
+// What the program is asked for when it is started.
+#pragma once
+#include <span>
+#include <string>
+
+namespace varn {
+
+struct CommandLine {
+    bool testPlay = false;
+    std::string dataFolder = "Data/";  // seen from the program's folder, with "/" at its end
+    bool debugWindow = false;
+};
+CommandLine ReadCommandLine(std::span<const std::string> arguments);  // without the program's own name
+
+}  // namespace varn

@@ -1,0 +1,83 @@
+#include "app/data_source.h"
+
+#include <array>
+#include <cstring>
+
+#include "interpreter/report.h"
+#include "platform/files.h"
+
+namespace varn {
+namespace {
+
+struct Archive {
+    enum State { Missing, NoArchive, TooOld, Unknown, Readable } state = Missing;
+    int kind = 0;  // of a readable one; those of one game must agree
+};
+
+Archive Probe(const std::string& path) {
+    constexpr int format = 8, kindAt = 44, knownKinds[] = {0, 300};
+    const auto file = platform::File::Open(path);
+    if (!file) return {};
+    std::array<std::byte, 64> head{};
+    file->ReadAt(0, head);
+    const auto number = [&]<class Number>(size_t at, Number value) {
+        std::memcpy(&value, head.data() + at, sizeof value);
+        return value;
+    };
+    if (std::memcmp(head.data(), "DX", 2) != 0) return {Archive::NoArchive};
+    if (number(2, uint16_t()) != format) return {Archive::TooOld};
+    const int kind = int(number(kindAt, uint32_t()) >> 16);
+    for (const int known : knownKinds)
+        if (kind == known) return {Archive::Readable, kind};
+    return {Archive::Unknown};
+}
+
+std::string FindFaultInside(const std::string& folder) {
+    std::string first;
+    int kind = 0;
+    for (const auto& entry : platform::ListFolder(folder)) {
+        if (entry.isFolder || !entry.name.ends_with(ArchiveExtension)) continue;
+        const std::string path = folder + entry.name;
+        const Archive archive = Probe(path);
+        if (archive.state == Archive::Unknown)
+            return Say(
+                "以下の暗号化データは、現在の Runner.exe では\r\n動作させられない未知のバージョンのため読み込めません。"
+                "\r\n起動を中断します。\r\n\r\n %s",
+                path);
+        if (archive.state == Archive::TooOld)
+            return Say(
+                "以下の暗号化データは、古すぎるフォーマットのため\r\n読み込むことができませんでした。\r\n起動を中断し"
+                "ます。\r\n\r\n %s",
+                path);
+        if (archive.state != Archive::Readable) continue;
+        if (!first.empty() && archive.kind != kind)
+            return Say(
+                "以下の2つの暗号化データの種類が異なります。\r\n暗号化のバージョンが統一されていなければデータを読み込"
+                "むことはできません。\r\n起動を中断します。\r\n\r\n %s\r\n\r\n %s",
+                first, path);
+        first = path;
+        kind = archive.kind;
+    }
+    return {};
+}
+
+}  // namespace
+
+std::string FindDataFault(const std::string& folder) {
+    const std::string path = folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension);
+    switch (Probe(path).state) {
+        case Archive::Readable: return {};
+        case Archive::Unknown:
+            return Say("以下のゲームデータの読み込みに失敗しました。起動を中止します。\r\n\r\n %s", path);
+        case Archive::Missing:
+            if (platform::FolderExists(folder)) return FindFaultInside(folder);
+            return Say("以下のゲームデータのフォルダが見つかりませんでした、起動を中止します。\r\n\r\n %s", folder);
+        default:
+            return Say(
+                "以下のゲームデータが古すぎるバージョンで読み込めないか、\r\nゲームデータと認識できませんでした。起動"
+                "を中止します。\r\n\r\n %s",
+                path);
+    }
+}
+
+}  // namespace varn

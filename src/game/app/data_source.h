@@ -1,0 +1,14 @@
+// Where a game's data lie: in a folder, in one archive that stands for it ("Data.varn" for "Data/"), or in a folder
+// with archives in it.
+#pragma once
+#include <string>
+#include <string_view>
+
+namespace varn {
+
+inline constexpr std::string_view ArchiveExtension = ".varn";
+
+// Why the data of this folder can't be played, in the player's language; empty when they can.
+std::string FindDataFault(const std::string& folder);
+
+}  // namespace varn

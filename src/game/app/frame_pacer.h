@@ -1,0 +1,34 @@
+// The game's clock: when each frame begins, and which frames are drawn.
+//
+// Frames begin at fixed moments, so that ten seconds hold as many as they should on any display. A game that was held
+// up makes good for a few frames, no more. While it is behind, it leaves out drawings, but never two in a row at the
+// usual frame-skip level.
+#pragma once
+#include <cstdint>
+
+namespace varn {
+
+class FramePacer {
+public:
+    static constexpr int64_t Millisecond = 1'000'000, Second = 1000 * Millisecond;  // all times are nanoseconds
+
+    FramePacer(int64_t now, int frameStep) : period(Second * frameStep / 60), next(now) {}
+
+    struct Frame {
+        int64_t start = 0;  // wait until then; it may have passed
+        bool draws = true;
+    };
+    // `drawRate`: 1, 0.5 or 0.25, the part of the frames that are drawn at least while the game is behind.
+    Frame Next(int64_t now, float drawRate);
+
+    void Delay(int64_t time) { next += time; }            // the whole game stands still so long
+    void HurryTo(int64_t shorter) { hurried = shorter; }  // a period for the next frame only
+
+private:
+    static constexpr int MostBehind = 3;  // frames that are made good for
+
+    int64_t period, next, hurried = 0;
+    float credit = 0;
+};
+
+}  // namespace varn

@@ -1,0 +1,98 @@
+#include "app/function_keys.h"
+
+#include <algorithm>
+
+#include "app/debug_pages.h"
+#include "app/debug_window.h"
+#include "app/notice.h"
+#include "app/reload.h"
+#include "app/window_mode.h"
+#include "data/paths.h"
+#include "game.h"
+#include "graphics/screens.h"
+#include "interpreter/report.h"
+#include "platform/clock.h"
+#include "presentation/screen_effects.h"
+#include "window/window.h"
+
+namespace varn {
+namespace {
+
+void SkipMoreFrames(Game& game) {
+    Game_SystemState& system = game.state.system;
+    system.frameSkipLevel = (system.frameSkipLevel + 1) % 3;
+    system.drawRate = 1.0f / float(1 << system.frameSkipLevel);
+    game.ini.frameSkip = system.frameSkipLevel;
+}
+
+void ChangeInformation(Game& game) {
+    int& mode = game.transient.infoDisplayMode;
+    mode = (mode + 1) % 2;
+}
+
+void ToggleMouseLock(Game& game) {
+    if (!game.transient.mouseLockAllowed) return;
+    game.transient.mouseLocked = !game.transient.mouseLocked;
+    game.transient.infoDisplayMode = -10;
+}
+
+void ToggleFrame(Game& game) { SetWindowMode(game, GetWindowMode() == Framed ? Frameless : Framed); }
+
+void ResetToTitle(Game& game) {
+    if (!game.ini.f12Reset) return;
+    game.state.system.resetHistory = 1;
+    game.transient.sceneMode = 0;
+}
+
+void TakeScreenshot(Game& game) {
+    if (!game.ini.screenShot) return;
+    DoRir::SetMainWindowTitle(Say("スクリーンショット撮影中です、しばらくお待ち下さい"));
+    const auto now = platform::GetLocalTime();
+    const std::string name = DoRir::FormatText("ScreenShot_%d_%02d%02d_%02d_%02d_%02d.png", now.year, now.month,
+                                               now.day, now.hour, now.minute, now.second);
+    const std::string path = GetExeFolderUtf8() + name;
+    const bool saved =
+        DoRir::SaveDrawScreenRegionAsPng({0, 0, game.start.screenWidth, game.start.screenHeight}, path, 6) == 0;
+    ShowNotice(game, saved ? Say("スクリーンショットを撮影しました") + "\n" + name
+                           : Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", path));
+    game.transient.infoDisplayMode = -10;
+}
+
+struct FunctionKey {
+    enum When { Always, Played, Tested, TestedWithShift, TestedWithoutShift };
+    int key;
+    int setting;  // of the game, that allows it; -1 none
+    When when;
+    void (*act)(Game& game);
+};
+using Basic = BasicInfoData;
+constexpr FunctionKey FunctionKeys[] = {
+    {Key::F3, -1, FunctionKey::Tested, ToggleDebugWindow},
+    {Key::F4, Basic::AllowF4, FunctionKey::Always, StepWindowSize},
+    {Key::F5, Basic::AllowF5, FunctionKey::Always, SkipMoreFrames},
+    {Key::F8, Basic::AllowF8, FunctionKey::Always, ChangeInformation},
+    {Key::F7, -1, FunctionKey::Tested, ShowPictureDebugPage},
+    {Key::F9, -1, FunctionKey::Always, ToggleMouseLock},
+    {Key::F9, -1, FunctionKey::Tested, ShowSystemVariablePage},
+    {Key::F11, Basic::AllowF11, FunctionKey::Played, ToggleFrame},
+    {Key::F11, -1, FunctionKey::TestedWithShift, ToggleFrame},
+    {Key::F11, -1, FunctionKey::TestedWithoutShift, ReloadGameData},
+    {Key::F12, Basic::AllowF12, FunctionKey::Always, ResetToTitle},
+    {Key::Print, Basic::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
+    {Key::Scroll, Basic::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
+    {Key::Pause, Basic::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
+};
+
+}  // namespace
+
+void HandleFunctionKeys(Game& game) {
+    const Game_InputState& input = game.input;
+    const bool test = game.start.testPlay, shift = input.KeyDown(Key::LeftShift) || input.KeyDown(Key::RightShift);
+    const bool applies[] = {true, !test, test, test && shift, test && !shift};  // by FunctionKey::When
+    for (const FunctionKey& key : FunctionKeys)
+        if (input.KeyPressed(key.key) && applies[key.when] &&
+            (key.setting < 0 || game.data->basic.settings[size_t(key.setting)]))
+            key.act(game);
+}
+
+}  // namespace varn

@@ -1,0 +1,127 @@
+#include "app/game_start.h"
+
+#include <algorithm>
+
+#include "app/download.h"
+#include "app/loading_screen.h"
+#include "core/clock.h"
+#include "game.h"
+#include "presentation/screen_effects.h"
+#include "window/window.h"
+
+namespace varn {
+namespace {
+
+// What the files hold, as they are now: an author may have changed them.
+bool ReadData(GameData& data) {
+    return data.basic.LoadFile(data.folder + "BasicData/Game.dat", true) > 0 && LoadDatabases(data, false) == 0 &&
+           LoadCommonEvents(data) == 0 && LoadTileSets(data) == 0;
+}
+
+void ChooseFrameSkip(Game& game, int level) {
+    Game_SystemState& system = game.state.system;
+    game.ini.frameSkip = system.frameSkipLevel = std::clamp(level, 0, 2);
+    system.drawRate = 1.0f / float(1 << system.frameSkipLevel);
+}
+
+void CloseWindows(Game& game) {
+    game.messageWindow.Reset(game);
+    game.choiceWindow.Reset(game);
+    game.screenMask.Clear();
+}
+
+}  // namespace
+
+Game_SaveSnapshot NewGameState(const Game& game) {
+    const GameData& data = *game.data;
+    Game_SaveSnapshot state;
+    state.system = Game_SystemState(game.start, data.basic);
+    state.player = Game_Player(data.basic);
+    state.varDB = *data.loaded[Database::Changeable];
+    state.variables.Fit(data);
+    return state;
+}
+
+bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
+    GameData& data = *game.data;
+    if (!first) {
+        AbortDownload(game);
+        CloseWindows(game);
+        ReleaseGraphicCache(game);
+        loading.Open(LoadingPictures(data));
+        loading.Fade({-100, -67, -34, -1});
+        loading.Show(20);
+        if (!ReadData(data)) return false;
+    }
+    DoRir::SetRunInBackgroundFlag(data.basic.settings[BasicInfoData::RunInBackground] != 0);
+    if (first) ShowStartTitle(data.basic, 2);
+    loading.Show(40);
+
+    game.sound.Reset();
+    const int resetHistory = game.state.system.resetHistory;
+    Game_InputReplay replay = std::move(game.state.replay);
+    const int seed = replay.playing ? replay.Seed() : DoRir::GetMillisecondTime();
+    game.state = NewGameState(game);
+    game.state.system.resetHistory = resetHistory;
+    game.state.variables.random.state = seed;
+    game.state.replay = replay.playing ? std::move(replay) : Game_InputReplay(seed);
+    game.transient = {};
+    game.scripts = {};
+    game.input = {};
+    game.saves.clear();
+    ChooseFrameSkip(game, game.ini.frameSkip);
+    loading.Show(60);
+
+    SetupFontFaces(game);
+    game.messageWindow.LoadGraphics(game);
+    game.choiceWindow.LoadGraphics(game);
+    loading.Show(80);
+    if (first) ShowStartTitle(data.basic, 3);
+    CompileCommonEvents(game);
+    game.state.system.mainInterpreter.Setup(game, true);
+    DoRir::SetMouseCursorVisible(game.state.system.showMouseCursor);
+
+    const auto start = [&](int field) { return GetDBInt(data.sysDB, sys::Start, 0, field); };
+    game.transient.transferTarget = {.map = start(0), .x = 2 * start(1), .y = 2 * start(2)};
+    game.transient.infoDisplayMode = game.start.testPlay ? 1 : -10;
+    game.transient.sceneMode = 1;
+
+    if (first) ShowStartTitle(data.basic, 4);
+    loading.Fade({100, 130, 160, 190});
+    loading.Close();
+    return true;
+}
+
+void RestoreRunningGame(Game& game, Game_SaveSnapshot saved, MapData map) {
+    GameData& data = *game.data;
+    CloseWindows(game);
+    if (saved.map.id != game.state.map.id) ReleaseGraphicCache(game);
+    // What scripts wrote to the databases belongs to the game that ends here.
+    data.userDB = *data.loaded[Database::User];
+    data.sysDB = *data.loaded[Database::System];
+    if (game.start.testPlay) LoadCommonEvents(data);  // as the author has just saved them
+
+    Game_InputReplay recording = std::move(game.state.replay);
+    game.state = std::move(saved);
+    game.state.replay = std::move(recording);
+    game.state.system.holdsSave = false;
+    game.scripts = {};
+    game.state.variables.Fit(data);
+    CompileCommonEvents(game);
+    ChooseFrameSkip(game, game.state.system.frameSkipLevel);
+    game.state.system.mainInterpreter.Setup(game, true);
+    game.state.map.Restore(game, std::move(map));
+    game.state.pictures.LoadImages(game);
+
+    const auto& faces = game.state.system.fontFaces;
+    for (size_t slot = 0; slot < faces.size(); ++slot) SetFontSlotFace(game, int(slot), faces[slot]);
+    const int titleMode = game.start.testPlay ? game.transient.infoDisplayMode : -10;
+    game.transient = {};
+    game.transient.sceneMode = 1;
+    game.transient.infoDisplayMode = titleMode;
+    game.transient.saveRestorePending = true;
+    ApplyLoadedSystemState(game);
+    game.sound.ResumeAfterLoad(game);
+}
+
+}  // namespace varn

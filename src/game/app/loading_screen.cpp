@@ -1,0 +1,117 @@
+#include "app/loading_screen.h"
+
+#include "core/handles.h"
+#include "data/game_data.h"
+#include "data/text.h"
+#include "files/streams.h"
+#include "font/font.h"
+#include "graphics/drawing.h"
+#include "graphics/graphs.h"
+#include "graphics/screens.h"
+#include "image/image_file.h"
+#include "interpreter/report.h"
+#include "window/window.h"
+
+namespace varn {
+namespace {
+
+constexpr std::string_view Light = "<LIGHT>";  // in a gauge's name: it is drawn additively
+constexpr int FrameMs = 16;
+
+LoadingPictures::Picture Read(const GameData& data, std::string_view name) {
+    if (name.empty()) return {};
+    const auto file = DoRir::LoadWholeFile(data.folder + ReplaceAll(name, Light, ""));
+    LoadingPictures::Picture picture;
+    if (file) picture.image = DoRir::LoadBaseImage(*file);
+    if (!picture.image) picture.missing = name;
+    return picture;
+}
+
+void CoverScreen(int opacity) {
+    const DoRir::Size screen = DoRir::QueryScreenSize();
+    DoRir::ChangeBlendMode(1, opacity);
+    DoRir::RenderBox(0, 0, screen.width, screen.height, DoRir::MakeColorCode(0, 0, 0), true);
+}
+
+std::string FillTitle(const BasicInfoData& basic, std::string_view form) {
+    return ReplaceAll(ReplaceAll(form, "<TITLE>", basic.strings[BasicInfoData::Title]), "<TITLE_PLUS>",
+                      basic.strings[BasicInfoData::TitleSuffix]);
+}
+
+}  // namespace
+
+LoadingPictures::LoadingPictures(const GameData& data)
+    : background(Read(data, data.basic.strings[BasicInfoData::LoadingImage])),
+      gauge(Read(data, data.basic.strings[BasicInfoData::LoadingGauge])) {}
+
+void LoadingScreen::Open(const LoadingPictures& pictures) {
+    Close();
+    std::string missing;
+    const auto take = [&](const LoadingPictures::Picture& picture) {
+        if (!picture.missing.empty()) missing += Say("%s が見つかりません", picture.missing) + "\n\n";
+        return picture.image ? DoRir::CreateGraphFromBaseImage(*picture.image) : -1;
+    };
+    background = take(pictures.background);
+    gauge = take(pictures.gauge);
+    if (missing.empty()) return;
+    DoRir::SetDefaultFontSize(14);
+    DoRir::DrawTextWithFont(10, 120, missing, DoRir::MakeColorCode(255, 255, 255), DoRir::DefaultFont);
+    DoRir::PresentFrame();
+    DoRir::WaitMilliseconds(1500);
+}
+
+void LoadingScreen::Close() {
+    for (int* graph : {&background, &gauge})
+        if (*graph >= 0) DoRir::DeleteHandle(std::exchange(*graph, -1));
+}
+
+void LoadingScreen::Show(int progress) {
+    const BasicInfoData& basic = data.basic;
+    const int fades = basic.settings[BasicInfoData::LoadingFades];
+    DoRir::ClearWholeDrawScreen();
+    DoRir::ChangeBlendMode(1, 255);
+    DoRir::Size size;
+    if (DoRir::GetGraphDimensions(background, size) == 0)
+        DoRir::RenderGraphStretched(0, 0, size.width * scale, size.height * scale, background, true);
+    if (progress >= 0 && DoRir::GetGraphDimensions(gauge, size) == 0) {
+        const bool light = basic.strings[BasicInfoData::LoadingGauge].find(Light) != std::string::npos;
+        const int filled = size.width * std::min(progress, 100) / 100;
+        const int x = basic.gaugeX * scale, y = basic.gaugeY * scale;
+        DoRir::ChangeBlendMode(light ? 2 : 1, 255);
+        DoRir::RenderGraphRegionStretched({x, y, x + filled * scale, y + size.height * scale}, {},
+                                          {filled, size.height}, gauge, true);
+    }
+    if (progress < 0 && (fades & 1)) CoverScreen(-progress * 255 / 100);
+    if (progress > 100 && (fades & 2)) CoverScreen((progress - 100) * 255 / 100);
+    DoRir::PresentFrame();
+}
+
+void LoadingScreen::Fade(std::initializer_list<int> steps) {
+    for (const int step : steps) {
+        Show(step);
+        DoRir::WaitMilliseconds(FrameMs);
+    }
+}
+
+std::string GameWindowTitle(const BasicInfoData& basic) {
+    const std::string& own = basic.strings[BasicInfoData::TitleTemplate];
+    return FillTitle(basic, own.empty() ? TranslateMsg("<TITLE><TITLE_PLUS> 　　　　 F4:画面変更 / F8:情報変更") : own);
+}
+
+void ShowStartTitle(const BasicInfoData& basic, int step) {
+    constexpr int cells = 4;
+    std::string title;
+    if (step < 0) {
+        title = GameWindowTitle(basic);
+    } else {
+        title = basic.customTitle ? FillTitle(basic, basic.strings[BasicInfoData::LoadingTemplate])
+                                  : Say("起動中です、初期化処理を行っています") + " <GUAGE>";
+        std::string gauge;
+        for (int cell = 0; cell < cells; ++cell) gauge += TranslateMsg(cell < step ? "■ " : "□ ");
+        title = ReplaceAll(title, "<GUAGE>", gauge);
+    }
+    DoRir::SetMainWindowTitle(title);
+    DoRir::PumpMessages();
+}
+
+}  // namespace varn

@@ -1,0 +1,46 @@
+// What the player sees while the game loads: a picture, a gauge that fills, fades from and to black, and a small gauge
+// in the window's title.
+#pragma once
+#include <optional>
+#include <string>
+
+#include "image/base_image.h"
+
+namespace varn {
+
+struct BasicInfoData;
+struct GameData;
+
+// The pictures of the loading screen, read on any thread.
+struct LoadingPictures {
+    struct Picture {
+        std::optional<DoRir::BASEIMAGE> image;
+        std::string missing;  // the name of a file that could not be read
+    };
+    Picture background, gauge;
+
+    LoadingPictures() = default;
+    explicit LoadingPictures(const GameData& data);
+};
+
+class LoadingScreen {
+public:
+    LoadingScreen(const GameData& data, int scale) : data(data), scale(scale) {}
+
+    void Open(const LoadingPictures& pictures);  // tells the player for a moment what is missing
+    void Close();
+    // One frame. -100 to -1 fades in, 0 to 100 fills the gauge, 101 to 199 fades out.
+    void Show(int progress);
+    void Fade(std::initializer_list<int> steps);  // a frame and a short wait for each
+
+private:
+    const GameData& data;
+    const int scale;
+    int background = -1, gauge = -1;  // graphs
+};
+
+// The title of the window when the game starts (step -1), and while it loads: four cells, `step` of them filled.
+void ShowStartTitle(const BasicInfoData& basic, int step);
+std::string GameWindowTitle(const BasicInfoData& basic);  // while the game runs
+
+}  // namespace varn

@@ -1,0 +1,162 @@
+#include "app/map_scene.h"
+
+#include <algorithm>
+
+#include "app/debug_window.h"
+#include "app/download.h"
+#include "app/frame_pacer.h"
+#include "app/function_keys.h"
+#include "app/save_files.h"
+#include "core/clock.h"
+#include "game.h"
+#include "graphics/drawing.h"
+#include "graphics/screens.h"
+#include "platform/clock.h"
+#include "presentation/screen_effects.h"
+#include "window/window.h"
+
+namespace varn {
+namespace {
+
+constexpr int ScriptsFirstData = 230;  // data up to this version run their scripts before the hero moves
+constexpr int PlayFrames = 10'000'000;
+
+// A recording plays faster while the player holds decide, and as fast as it can with sub.
+int64_t ReplayPeriod(const Game& game) {
+    const uint8_t live = game.input.liveBits;
+    if (!game.state.replay.playing || !(live & DecideBit)) return 0;
+    return (live & SubBit ? 1 : 5) * FramePacer::Millisecond;
+}
+
+}  // namespace
+
+void Game_MapScene::RunFrameLoop() {
+    Game_TransientState& transient = game.transient;
+    FramePacer pacer(platform::NowNanoseconds(), game.start.frameStep);
+    game.input.hatTrusted = game.player(game).hat == -1;
+    bool presentPending = false;
+    view.Reset();
+    while (DoRir::PumpMessages() == 0) {
+        pacer.Delay(std::exchange(transient.extraWaitMs, 0) * FramePacer::Millisecond);
+        pacer.HurryTo(ReplayPeriod(game));
+        const auto frame = pacer.Next(platform::NowNanoseconds(), game.state.system.drawRate);
+        platform::SleepUntil(frame.start);
+        if (std::exchange(presentPending, false)) DoRir::PresentFrame();
+
+        const int64_t start = DoRir::GetMicrosecondTime();
+        transient.eventCommandCounter = 0;
+        game.input.Poll(game);
+        Game_InputReplay& replay = game.state.replay;
+        if (replay.playing && (game.input.liveBits & CancelBit)) replay.stopRequested = true;
+        if (replay.playing && replay.stopRequested) {
+            replay.playing = replay.stopRequested = false;
+            transient.sceneMode = 0;
+            return;
+        }
+        UpdateFrame();
+        std::ranges::rotate(transient.frameStartTimes, transient.frameStartTimes.end() - 1);
+        transient.frameStartTimes[0] = DoRir::GetMicrosecondTime() - start;
+        if (transient.sceneMode == 1 && frame.draws) {
+            const int64_t drawStart = DoRir::GetMicrosecondTime();
+            Draw();
+            presentPending = true;
+            transient.drawTimeUs = DoRir::GetMicrosecondTime() - drawStart;
+        }
+        if (transient.sceneMode == 1) HandleFunctionKeys(game);
+        status.CountUpdate(game);
+        if (transient.sceneMode != 1) return;
+    }
+}
+
+void Game_MapScene::UpdateFrame() {
+    Game_SaveSnapshot& state = game.state;
+    Game_TransientState& transient = game.transient;
+    if (state.map.id == -1) EnterMap();
+    if (transient.sceneMode != 1) return;
+    if (std::exchange(transient.saveRestorePending, false)) view.Reset();
+    state.system.playFrames = (state.system.playFrames + 1) % PlayFrames;
+
+    const bool scriptsFirst = game.data->basic.dataVersion <= ScriptsFirstData;
+    state.map.Update(game);
+    if (!scriptsFirst) {
+        state.player.UpdateMovement(game);
+        view.UpdateScroll(game);
+    }
+    if (!RunScripts()) return;
+    state.player.UpdateInput(game);
+    if (scriptsFirst) state.player.UpdateMovement(game);
+    if (transient.transferPending) EnterMap();
+    game.choiceWindow.Update(game);
+    game.messageWindow.Update(game);
+    state.pictures.UpdateAll(game);
+    game.sound.UpdateFades(game);
+    if (DoRir::IsMainWindowActive()) UpdateMouseLock(game);
+    UpdateScreenEffects(game);
+    if (scriptsFirst) view.UpdateScroll(game);
+    PollDownload(game);
+}
+
+bool Game_MapScene::RunScripts() {
+    const auto goesOn = [&] { return game.transient.sceneMode == 1 && !game.transient.saveRestorePending; };
+    game.state.system.mainInterpreter.RunFrame(game);
+    auto& parallel = game.state.map.parallelCommonEvents;
+    for (size_t i = 0; i < parallel.size() && goesOn(); ++i) parallel[i].RunFrame(game);
+    if (const auto load = std::exchange(game.transient.load, {}); goesOn() && load)
+        LoadSaveFile(game, load->slot, load->name, load->replay ? LoadMode::Replay : LoadMode::Play);
+    return goesOn();
+}
+
+void Game_MapScene::EnterMap() {
+    const bool transition = game.transient.transferTarget.transition;
+    if (ChangeMap(game)) {
+        ReleaseGraphicCache(game);
+        game.sound.UnloadIdleSounds();
+        view.Reset();
+    }
+    if (transition) ShowScreen(game);
+}
+
+void Game_MapScene::Draw() {
+    if (BeginScreen(game)) {
+        DrawMap();
+        FinishMap(game);
+        game.state.pictures.DrawLayer(game, 0);
+        game.messageWindow.Draw(game);
+        game.choiceWindow.Draw(game);
+        game.state.pictures.DrawLayer(game, 1);
+        DrawFlash(game);
+        DrawTextFields();
+        FinishScreen(game);
+    }
+    status.DrawFrame(game);
+    UpdateDebugWindow(game);
+}
+
+void Game_MapScene::DrawMap() {
+    const auto tone = [&] {
+        const auto [red, green, blue] = GetToneBrightness(game);
+        DoRir::ChangeDrawBrightness(red, green, blue);
+    };
+    PictureList& pictures = game.state.pictures;
+    tone();
+    view.DrawPanorama(game);
+    pictures.DrawLayer(game, -2);
+    tone();
+    view.DrawGround(game);
+    pictures.DrawLayer(game, -1);
+    tone();
+    view.DrawCharacters(game);
+    view.DrawFog(game);
+    DoRir::ChangeDrawBrightness(255, 255, 255);
+}
+
+// Typed text lies over everything, whichever script has asked for it.
+void Game_MapScene::DrawTextFields() {
+    game.state.system.mainInterpreter.UpdateTextInputColors(game);
+    for (Game_Event& event : game.state.map.events)
+        if (event.parallel) event.parallel->UpdateTextInputColors(game);
+    for (ParallelCommonEvent& event : game.state.map.parallelCommonEvents)
+        if (event.interpreter) event.interpreter->UpdateTextInputColors(game);
+}
+
+}  // namespace varn

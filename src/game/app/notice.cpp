@@ -1,0 +1,70 @@
+#include "app/notice.h"
+#include "app/page_input.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "core/handles.h"
+#include "data/text.h"
+#include "font/font.h"
+#include "game.h"
+#include "graphics/drawing.h"
+#include "graphics/screens.h"
+#include "interpreter/report.h"
+
+namespace varn {
+namespace {
+
+constexpr int Margin = 10;
+
+// Lines that are too long go on in the next one.
+std::vector<std::string> BreakLines(std::string_view text, int font, int width) {
+    std::vector<std::string> lines;
+    for (const std::string_view whole : Lines(text)) {
+        std::string line;
+        for (size_t at = 0; at < whole.size();) {
+            const size_t start = at;
+            DoRir::ReadCharCode(whole, at);
+            const std::string_view letter = whole.substr(start, at - start);
+            if (DoRir::GetTextWidthWithFont(line + std::string(letter), font) > width)
+                lines.push_back(std::exchange(line, {}));
+            line += letter;
+        }
+        lines.push_back(line);
+    }
+    return lines;
+}
+
+}  // namespace
+
+void ShowNotice(Game& game, std::string_view text) {
+    constexpr int smallest = 12;
+    const int scale = game.start.screenScale, size = std::max(game.state.system.messageFontSize * 3 / 4, smallest);
+    const int font = DoRir::CreateFontToHandle({.face = Say("Meiryo"), .size = size * scale, .type = 2});
+    const DoRir::Size screen = DoRir::QueryScreenSize();
+    const auto lines = BreakLines(text, font, screen.width - 2 * Margin);
+    const int lineHeight = size * scale * 5 / 4, height = lineHeight * int(lines.size());
+    const int band = std::max(height + 2 * Margin, screen.height / 5), top = (screen.height - band) / 2;
+
+    const DoRir::DrawSettings before = DoRir::SaveDrawSettings();
+    DoRir::SelectDrawScreen(DoRir::BackScreen);
+    DoRir::ResetDrawSettings();
+    DoRir::ChangeBlendMode(1, 180);
+    DoRir::RenderBox(0, top, screen.width, top + band, DoRir::MakeColorCode(0, 90, 0), true);
+    DoRir::ChangeBlendMode(0, 255);
+    int y = (screen.height - height) / 2;
+    for (const std::string& line : lines) {
+        const int x = (screen.width - DoRir::GetTextWidthWithFont(line, font)) / 2;
+        DoRir::DrawTextWithFont(x, y, line, DoRir::MakeColorCode(255, 255, 255), font);
+        y += lineHeight;
+    }
+    DoRir::PresentFrame();
+    DoRir::DeleteHandle(font);
+    DoRir::RestoreDrawSettings(before);
+
+    PageInput keys(game);
+    for (bool released = false; keys.Next() && !(released && keys.AnyDown());) released |= !keys.AnyDown();
+}
+
+}  // namespace varn

@@ -1,0 +1,32 @@
+#include "app/page_input.h"
+
+#include <algorithm>
+
+#include "game.h"
+#include "window/window.h"
+
+namespace varn {
+
+PageInput::PageInput(Game& game) : input(game.input), game(game) {}
+PageInput::~PageInput() { game.input.ResumeAfterPage(game, game.player(game)); }
+
+bool PageInput::Next() {
+    constexpr int pause = 16;
+    DoRir::WaitMilliseconds(pause);
+    if (DoRir::PumpMessages() != 0) game.transient.sceneMode = -1;
+    if (game.transient.sceneMode == -1) return false;
+    input.PollLive(game, game.player(game));
+    return true;
+}
+
+bool PageInput::AnyDown() const {
+    return input.padButtons || std::ranges::count(input.keys, 1) ||
+           std::ranges::any_of(input.mouseButtons, &InputButton::held);
+}
+
+bool PageInput::Closes() const {
+    return input.cancel.held || input.mouseButtons[1].held || input.KeyPressed(Key::LeftCtrl) ||
+           input.KeyPressed(Key::RightCtrl);
+}
+
+}  // namespace varn

@@ -1,0 +1,22 @@
+// The player's keys while a page stands over the frozen game.
+#pragma once
+#include "app/input_state.h"
+
+namespace varn {
+
+class PageInput {
+public:
+    explicit PageInput(Game& game);
+    ~PageInput();  // what is held means nothing to the game that goes on
+
+    bool Next();  // waits a moment and looks again; false when the program ends
+    bool AnyDown() const;
+    bool Closes() const;  // cancel, Ctrl, right button
+
+    Game_InputState input;
+
+private:
+    Game& game;
+};
+
+}  // namespace varn

@@ -1,0 +1,65 @@
+#include "app/reload.h"
+
+#include "font/font.h"
+#include "game.h"
+#include "graphics/drawing.h"
+#include "graphics/screens.h"
+#include "interpreter/report.h"
+
+namespace varn {
+namespace {
+
+void TellReload(const Game& game) {
+    constexpr struct {
+        int y;
+        std::string_view text;
+    } lines[] = {
+        {150,
+         "【注意】テストプレイ時はShiftを押しながらF11で全画面化になります（【非テストプレイ時】ならF11だけで全画面化"
+         "です！）"},
+        {168, "・マップファイル"},
+        {186, "・タイルセット設定"},
+        {204, "・ユーザデータベース・システムデータベース"},
+        {222, "・コモンイベント"},
+        {249, "以上のファイルを最新版に更新しています。"},
+        {294, "※可変データベースは更新されませんのでご注意下さい。"},
+    };
+    const DoRir::FontSettings font = DoRir::GetDefaultFont();
+    DoRir::SetDefaultFontSize(10);
+    DoRir::ChangeBlendMode(1, 180);
+    DoRir::RenderBox(0, 0, game.start.screenWidth, game.start.screenHeight, DoRir::MakeColorCode(0, 0, 0), true);
+    DoRir::ChangeBlendMode(1, 255);
+    for (const auto& line : lines)
+        DoRir::DrawTextWithFont(50, line.y, Say(line.text), DoRir::MakeColorCode(200, 200, 255), DoRir::DefaultFont);
+    DoRir::PresentFrame();
+    DoRir::SetDefaultFont(font);
+}
+
+}  // namespace
+
+void ReloadGameData(Game& game) {
+    TellReload(game);
+    GameData& data = *game.data;
+    if (LoadDatabases(data, true) != 0 || LoadCommonEvents(data) != 0 || LoadTileSets(data) != 0) return;
+    ReleaseGraphicCache(game);
+    ClearFontCache(game);
+    game.sound.Reset();
+    game.state.variables.Fit(data);
+    CompileCommonEvents(game);
+    game.state.system.mainInterpreter.Setup(game, true);
+    game.messageWindow.Reset(game);
+    game.choiceWindow.Reset(game);
+    game.messageWindow.LoadGraphics(game);
+    game.choiceWindow.LoadGraphics(game);
+
+    Game_CurrentMap& map = game.state.map;
+    const int x = map.x.display, y = map.y.display;
+    map.parallelCommonEvents.clear();
+    if (!map.Setup(game, map.id)) return;
+    map.PlayMapSound(game);
+    map.x.display = x;
+    map.y.display = y;
+    game.transient.saveRestorePending = true;
+}
+
+}  // namespace varn

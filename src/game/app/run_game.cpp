@@ -1,0 +1,174 @@
+#include "app/run_game.h"
+
+#include <algorithm>
+#include <future>
+#include <memory>
+#include <span>
+#include <thread>
+
+#include "app/command_line.h"
+#include "app/data_source.h"
+#include "app/game_start.h"
+#include "app/loading_screen.h"
+#include "app/map_scene.h"
+#include "app/notice.h"
+#include "core/log.h"
+#include "core/state.h"
+#include "data/error_report.h"
+#include "data/files.h"
+#include "data/paths.h"
+#include "data/text.h"
+#include "files/archive.h"
+#include "game.h"
+#include "graphics/graphs.h"
+#include "graphics/screens.h"
+#include "interpreter/report.h"
+#include "library.h"
+#include "platform/files.h"
+#include "platform/system.h"
+#include "platform/window.h"
+#include "sound/sound.h"
+#include "window/window.h"
+
+namespace varn {
+namespace {
+
+constexpr int OldVolumeData = 210;  // data up to this version have the old volume curve
+
+void ShowStartError(std::string_view caption, std::string_view text) {
+    platform::ShowMessageBox(std::string(caption), ReplaceAll(text, "\r", ""));
+}
+
+// The screen that the game's data ask for.
+void ChooseScreen(Game& game) {
+    const BasicInfoData& basic = game.data->basic;
+    const auto& settings = basic.settings;
+    StartValues& start = game.start;
+    if (const int size = settings[BasicInfoData::TileSize]; size == 16 || size == 32 || size == 40 || size == 48)
+        start.tileSize = size;
+    const bool doubled =
+        settings[BasicInfoData::DoubleSmallScreen] == 1 && basic.screenWidth == 320 && basic.screenHeight == 240;
+    start.screenScale = doubled ? 2 : std::max(settings[BasicInfoData::ScreenScale], 1);
+    start.screenWidth = basic.screenWidth * start.screenScale;
+    start.screenHeight = basic.screenHeight * start.screenScale;
+    start.frameStep = 60 / std::clamp(settings[BasicInfoData::FramesPerSecond], 1, 60);
+    start.drawSampling = settings[BasicInfoData::Smoothing] == 1;
+    DoRir::ChangeScreenMode(start.screenWidth, start.screenHeight, 32, 60);
+    DoRir::SetWindowResizable(true, true);
+    DoRir::SetPresentFilter(settings[BasicInfoData::Smoothing] == 1 ? 0 : 1);
+}
+
+// The player's settings, and what became of the last start.
+void ApplySettings(Game& game) {
+    game.ini = ReadGameIni();
+    if (game.ini.start == 1) {
+        game.ini.windowMode = 1;
+        game.ini.softMode = 1;
+        ShowStartError(
+            Say("起動中です、初期化処理を行っています"),
+            TranslateMsg("前回の起動失敗を検知しました。\r\nこのあと起動に失敗した場合は、【ゲームを閉じた後】、以下の"
+                         "どちらかをお試しください。\r\n\r\n-「Config」を起動し「グラフィック表示モード」を「ソフトウ"
+                         "ェアモード」にする。\r\n\r\n- または「Game.ini」を開き「SoftModeFlag」の行を「SoftModeFlag=1"
+                         "」に書き替える。"));
+    }
+    DoRir::SelectDisplay(game.ini.display > 0 ? game.ini.display - 1 : -1);
+    DoRir::ChangeWindowMode(game.ini.windowMode == 1);
+    if (game.ini.softMode == 1)
+        DoRir::SelectGraphicsApi(0);
+    else if (game.ini.oldDirectX == 1)
+        DoRir::SelectGraphicsApi(1);
+    game.start.softMode = game.ini.softMode == 1;
+    game.start.windowMode = game.ini.windowMode == 1 ? 0 : 1;
+    game.start.soundMask = game.ini.soundMask;
+}
+
+void WriteStartMarker(Game& game, int marker) {
+    game.ini.start = marker;
+    WriteGameIni(game.ini);
+}
+
+void End(Game& game) {
+    DoRir::ReleaseAllGraphs();
+    DoRir::LibraryShutDown();
+    game.ini.frameSkip = game.state.system.frameSkipLevel;
+    WriteStartMarker(game, 0);
+}
+
+}  // namespace
+
+int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
+    const CommandLine line = ReadCommandLine(std::span(arguments).subspan(std::min<size_t>(arguments.size(), 1)));
+    DisplayLanguage = platform::IsSystemJapanese() ? 0 : 1;
+    DoRir::SetLogFileOutput(line.testPlay);
+    SetKeepDamagedFiles(line.testPlay);
+
+    const std::string home = GetExeFolderUtf8();
+    GameData data;
+    data.folder = home + line.dataFolder;
+    const auto game = std::make_unique<Game>();
+    game->data = &data;
+    game->start.testPlay = line.testPlay;
+    game->start.dataFolder = data.folder;
+    game->start.midiEnabled = true;
+    if (player) game->player = std::move(player);
+    SetErrorPresenter([&game = *game, thread = std::this_thread::get_id()](const ErrorReport& report) {
+        if (DoRir::IsLibraryStarted() && std::this_thread::get_id() == thread)
+            ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
+        else
+            ShowStartError(report.caption, report.text);
+    });
+    game->start.posErrorSuppressed = line.testPlay && platform::FileExists(home + "Game_PosErrorStop.txt");
+
+    platform::DeleteFile(home + "Game_ErrorLog.txt");
+    ClearNetDownloadFolder();
+    if (const std::string fault = FindDataFault(data.folder); !fault.empty()) {
+        ShowStartError(Say("Error!"), fault);
+        return 1;
+    }
+    DoRir::EnableArchiveLookup(true);
+    DoRir::SetArchiveExtension(ArchiveExtension.substr(1));
+    if (data.basic.LoadFile(data.folder + "BasicData/Game.dat", true) <= 0) return 1;
+
+    DoRir::SetVolumeCurveFlag(data.basic.dataVersion <= OldVolumeData);
+    DoRir::SetRunInBackgroundFlag(true);
+    ChooseScreen(*game);
+    ApplySettings(*game);
+    WriteStartMarker(*game, 1);
+
+    auto pictures = std::async(std::launch::async, [&] { return LoadingPictures(data); });
+    auto read = std::async(std::launch::async, [&] {
+        return LoadDatabases(data, false) == 0 && LoadCommonEvents(data) == 0 && LoadTileSets(data) == 0;
+    });
+
+    DoRir::SelectWindowStyle(7);
+    ShowStartTitle(data.basic, -1);
+    if (DoRir::LibraryStartUp() != 0) {
+        ShowStartError(Say("エラー"),
+                       TranslateMsg("起動に失敗しました。\r\nすでにRunner.exeが実行されている可能性があります。\r\n\r\n"
+                                    "※タスクバー上にもRunnerを確認できない場合は、\r\n　Ctrl+Alt+Delの「タスクマネージ"
+                                    "ャ」からRunnerプロセスを切ってください。"));
+        WriteStartMarker(*game, 0);
+        return 1;
+    }
+    LoadingScreen loading(data, game->start.screenScale);
+    ShowStartTitle(data.basic, 0);
+    loading.Open(pictures.get());
+    loading.Fade({-100, -90, -80, -70, -60, -50, -40, -30, -20, -10, 0});
+    loading.Show(7);
+    ShowStartTitle(data.basic, 1);
+    WriteStartMarker(*game, 0);
+
+    bool playable = read.get();
+    Game_MapScene scene(*game);
+    for (bool first = true; playable && DoRir::PumpMessages() == 0; first = false) {
+        playable = StartTitle(*game, loading, first);
+        if (!playable) break;
+        scene.RunFrameLoop();
+        if (game->transient.sceneMode != 0) break;
+    }
+    loading.Close();
+    End(*game);
+    return playable ? 0 : 1;
+}
+
+}  // namespace varn

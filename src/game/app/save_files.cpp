@@ -1,0 +1,238 @@
+#include "app/save_files.h"
+
+#include <array>
+#include <ctime>
+#include <numeric>
+#include <optional>
+#include <random>
+#include <span>
+
+#include "app/game_start.h"
+#include "data/error_report.h"
+#include "data/mix.h"
+#include "data/paths.h"
+#include "data/text.h"
+#include "files/streams.h"
+#include "game.h"
+#include "interpreter/places.h"
+#include "interpreter/report.h"
+#include "platform/files.h"
+
+namespace varn {
+namespace {
+
+constexpr uint8_t Marker = 25;
+constexpr size_t HeaderSize = 20, SumAt = 2, Utf8At = 6, SeedsAt[] = {0, 3, 9};
+constexpr size_t SpareBytes = 200;  // that may follow the body
+
+using Bytes = std::span<std::byte>;
+
+std::string FileName(int slot, std::string_view name) {
+    return slot ? DoRir::FormatText("%s%.2i.sav", name, slot) : std::string(name);
+}
+std::string PathOf(std::string_view file) { return GetExeFolderUtf8() + std::string(file); }
+
+uint8_t Sum(Bytes bytes) {
+    return std::accumulate(bytes.begin(), bytes.end(), uint8_t(0),
+                           [](uint8_t sum, std::byte byte) { return uint8_t(sum + uint8_t(byte)); });
+}
+
+std::vector<uint8_t> Pack(const Game& game, const Game_SaveSnapshot& saved) {
+    SaveWriter a;
+    a.bytes.resize(HeaderSize);
+    a(Marker);
+    a.Text16(game.data->basic.strings[BasicInfoData::Title]);
+    a(int16_t(FormatVersion), saved.map, saved.system, saved.variables, saved.player, saved.pictures);
+    WriteVarDBSave(a, saved.varDB);
+    a(uint8_t(0), Marker);  // no recording
+
+    std::random_device random;
+    std::array<uint8_t, 3> seeds;
+    for (size_t i = 0; i < seeds.size(); ++i) a.bytes[SeedsAt[i]] = seeds[i] = uint8_t(1 + random() % 255);
+    const Bytes body = std::as_writable_bytes(std::span(a.bytes)).subspan(HeaderSize);
+    a.bytes[SumAt] = Sum(body);
+    a.bytes[Utf8At] = 'U';
+    ScrambleFileBuffer(body, seeds);
+    return std::move(a.bytes);
+}
+
+// What a file holds. Only a sound one has a snapshot.
+struct ReadSave {
+    enum Fault { None, Damaged, Changed, Foreign, Newer } fault = None;
+    std::string title;
+    std::shared_ptr<Game_SaveSnapshot> saved;
+};
+ReadSave Unpack(const Game& game, std::span<std::byte> file) {
+    if (file.size() < HeaderSize) return {ReadSave::Damaged};
+    const auto header = [&](size_t at) { return uint8_t(file[at]); };
+    const std::array<uint8_t, 3> seeds = {header(SeedsAt[0]), header(SeedsAt[1]), header(SeedsAt[2])};
+    const Bytes body = file.subspan(HeaderSize);
+    ScrambleFileBuffer(body, seeds);
+    if (seeds != std::array<uint8_t, 3>() && Sum(body) != header(SumAt)) return {ReadSave::Changed};
+
+    SaveReader a({reinterpret_cast<const uint8_t*>(body.data()), body.size()});
+    if (header(Utf8At) != 'U') a.decode = [](std::string text) { return LocaleTokenTextToUtf8(text); };
+    ReadSave read;
+    uint8_t first = 0, last = 0;
+    int16_t version = 0;
+    a(first);
+    a.Text16(read.title);
+    a(version);
+    if (!a.good || first != Marker) return {ReadSave::Damaged};
+    if (read.title != game.data->basic.strings[BasicInfoData::Title]) return read.fault = ReadSave::Foreign, read;
+    if (version > FormatVersion) return read.fault = ReadSave::Newer, read;
+    a.version = version;
+
+    auto saved = std::make_shared<Game_SaveSnapshot>(NewGameState(game));
+    a(saved->map, saved->system, saved->variables, saved->player, saved->pictures);
+    const bool sound = ReadVarDBSave(a, saved->varDB);
+    a(saved->replay, last);
+    if (!sound || !a.good || last != Marker || a.rest.size() >= SpareBytes) return {ReadSave::Damaged};
+    saved->system.holdsSave = true;
+    read.saved = std::move(saved);
+    return read;
+}
+
+// Puts a file that can't be used out of the way, under a name that is free.
+std::string SetAside(const std::string& path, std::string_view ending) {
+    constexpr int tries = 100;
+    std::string name = path + std::string(ending);
+    for (int i = 0; i < tries; ++i, name += 'x')
+        if (platform::RenameNoReplace(path, name)) return name;
+    return path;
+}
+
+void Refuse(const ReadSave& read, const std::string& path) {
+    switch (read.fault) {
+        case ReadSave::Damaged:
+            SetAside(path, ".broken");
+            return ShowErrorBox(Say("セーブデータが破損しています、.brokenファイルに置き換えました"), path);
+        case ReadSave::Changed:
+            SetAside(path, ".broken");
+            return ShowErrorBox(
+                Say("ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。", path));
+        default: break;
+    }
+    const std::string reason =
+        read.fault == ReadSave::Foreign
+            ? Say("異なるゲーム「%s」のセーブデータをロードしようとしました。セーブファイル名を変更します", read.title)
+            : Say("新しい実行ファイルで生成されたセーブデータをロードしようとしました。\n"
+                  "読み込めないためセーブファイル名を変更します。");
+    ShowErrorBox(Say("【セーブエラー】"), reason,
+                 Say("ファイル 「%s」 を削除して下さい", SetAside(path, ".anotherGame")));
+}
+
+// Null when there is no such file or it was refused.
+std::shared_ptr<Game_SaveSnapshot> ReadSaveFile(const Game& game, const std::string& path) {
+    auto file = DoRir::LoadWholeFile(path);
+    if (!file) return nullptr;
+    ReadSave read = Unpack(game, *file);
+    if (!read.saved) Refuse(read, path);
+    return read.saved;
+}
+
+bool WriteSnapshot(Game& game, int slot, const std::string& file, const Game_SaveSnapshot& saved) {
+    if (!MayScriptsWrite(file)) {
+        if (game.start.testPlay)
+            ShowErrorBox(Say("[セーブ処理] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
+                         Say("ゲームフォルダ外部にはファイル出力できません。"), GetErrorLocationText());
+        return false;
+    }
+    const std::vector<uint8_t> bytes = Pack(game, saved);
+    const std::string path = PathOf(file);
+    MakeFolders(file, GetExeFolderUtf8());
+    if (DoRir::WriteWholeFile(path, std::as_bytes(std::span(bytes))) != 0) {
+        if (platform::FreeSpace(GetExeFolderUtf8()) < int64_t(bytes.size()))
+            ShowErrorBox(Say("セーブ処理エラー：ハードディスク容量が足りませんでした"),
+                         Say("不要なデータを削除して、ファイル容量を増やしてください"));
+        else
+            ShowErrorBox(Say("エラー：セーブデータが保存できませんでした、ファイルのアクセス権限を確認してください"),
+                         path);
+        return false;
+    }
+    game.state.system.saveSlot = slot;
+    return true;
+}
+
+// What a script may ask of a save in memory; null when there is none.
+Game_SaveSnapshot* FindSaved(Game& game, int slot, std::string_view name) {
+    if (slot < 0) return nullptr;
+    const auto [entry, isNew] = game.saves.try_emplace(PathOf(FileName(slot, name)));
+    if (isNew) entry->second = ReadSaveFile(game, entry->first);
+    return entry->second.get();
+}
+
+bool IsOfRunningScript(VariableId id) {
+    const auto kind = FindPlace(id).kind;
+    return kind == Place::OwnEventSelf || kind == Place::OwnCommonSelf;
+}
+
+void Change(Game& game, int slot, std::string_view name, VariableId id, auto change) {
+    if (slot < 0 || IsOfRunningScript(id)) return;
+    const std::string file = FileName(slot, name);
+    auto& entry = game.saves[PathOf(file)];
+    if (!FindSaved(game, slot, name)) entry = std::make_shared<Game_SaveSnapshot>(NewGameState(game));
+    entry->system.holdsSave = true;
+    change(*entry);
+    if (!WriteSnapshot(game, slot, file, *entry)) ForgetSaveFile(game, PathOf(file));
+}
+
+}  // namespace
+
+bool WriteSaveFile(Game& game, int slot, std::string_view name) {
+    if (game.state.replay.playing) return true;
+    const std::string file = FileName(slot, name);
+    const bool written = WriteSnapshot(game, slot, file, game.state);
+    if (written) ForgetSaveFile(game, PathOf(file));
+    return written;
+}
+
+bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
+    if (mode == LoadMode::Keep) return FindSaved(game, slot, name) != nullptr;
+    if (slot < 0) return false;
+    const auto saved = ReadSaveFile(game, PathOf(FileName(slot, name)));
+    if (!saved) return false;
+    if (mode == LoadMode::Replay) {
+        game.state.replay = saved->replay;
+        game.state.replay.playing = true;
+        game.transient.sceneMode = 0;
+        return true;
+    }
+    if (saved->varDB.types.empty()) {
+        ShowErrorBox(Say("可変DB情報が保存されていないセーブデータを読み込みました、ロード処理中断"),
+                     GetErrorLocationText());
+        return false;
+    }
+    auto map = ReadMapFile(game, saved->map.id);
+    if (!map) return false;
+    RestoreRunningGame(game, std::move(*saved), std::move(*map));
+    game.state.system.saveSlot = slot;
+    game.saves.clear();
+    return true;
+}
+
+void ForgetSaveFile(Game& game, std::string_view path) {
+    if (const auto entry = game.saves.find(path); entry != game.saves.end()) game.saves.erase(entry);
+}
+
+int ReadSaveFileInt(Game& game, int slot, VariableId id, std::string_view name) {
+    Game_SaveSnapshot* saved = IsOfRunningScript(id) ? nullptr : FindSaved(game, slot, name);
+    return saved ? Game_VariableStore::GetInt(game, *saved, id) : 0;
+}
+
+std::string ReadSaveFileString(Game& game, int slot, VariableId id, std::string_view name) {
+    if (slot < 0) return Say("ERROR -1番目以下のデータを読みに行っています");
+    Game_SaveSnapshot* saved = IsOfRunningScript(id) ? nullptr : FindSaved(game, slot, name);
+    return saved ? Game_VariableStore::GetString(game, *saved, id) : std::string();
+}
+
+void WriteSaveFileInt(Game& game, int slot, VariableId id, int value, std::string_view name) {
+    Change(game, slot, name, id, [&](Game_SaveSnapshot& saved) { Game_VariableStore::SetInt(game, saved, id, value); });
+}
+
+void WriteSaveFileString(Game& game, int slot, VariableId id, std::string_view text, std::string_view name) {
+    Change(game, slot, name, id,
+           [&](Game_SaveSnapshot& saved) { Game_VariableStore::SetString(game, saved, id, text); });
+}
+
+}  // namespace varn

@@ -1,0 +1,119 @@
+#include "app/status_display.h"
+
+#include <algorithm>
+
+#include "app/debug_pages.h"
+#include "app/loading_screen.h"
+#include "core/clock.h"
+#include "font/font.h"
+#include "game.h"
+#include "graphics/graphs.h"
+#include "image/base_image.h"
+#include "interpreter/report.h"
+#include "window/window.h"
+
+namespace varn {
+namespace {
+
+constexpr int64_t Ms = 1000;  // microseconds
+
+// One mark for each millisecond that a frame takes, fewer and larger ones as it gets too long.
+std::string TimeBar(int64_t microseconds) {
+    constexpr int most = 21;
+    std::string bar = DoRir::FormatText("%d.%dms", microseconds / Ms, microseconds % Ms / 100);
+    int marks = 0;
+    const auto add = [&](std::string_view mark) {
+        bar += mark;
+        ++marks;
+    };
+    for (int64_t i = 0; i < microseconds / Ms && marks < most; ++i) {
+        if (i < 10)
+            add("|");
+        else if (i <= 25 && i % 3 == 0)
+            add(Say("■"));
+        else if (i > 25 && i % 5 == 0)
+            add(Say("★"));
+    }
+    return bar;
+}
+
+std::string AuthorTitle(const Game& game, int mostCommands) {
+    constexpr const char* skips[] = {"NoSkip", "Skipx2", "Skipx3"};
+    const Game_SystemState& system = game.state.system;
+    const int64_t drawTime = game.transient.drawTimeUs;
+    return Say("FPS[描画%d=%I64d.%I64dms<%s>/内部%d]ﾏｳｽX%d Y%d/ｽﾌﾟﾗｲﾄ%d枚 [(%d.%dk)Ev処理]=%s", system.drawnFps,
+               drawTime / Ms, drawTime % Ms / 100, skips[system.frameSkipLevel], system.measuredFps, game.input.mouseX,
+               game.input.mouseY, DoRir::GetGraphHandleCount(), mostCommands / 1000, mostCommands % 1000 / 100,
+               TimeBar(*std::ranges::max_element(game.transient.frameStartTimes)));
+}
+
+std::string PlayerTitle(const Game& game) {
+    constexpr std::string_view qualities[] = {"高スペック用/なめらか", "中スペック用/ノーマル",
+                                              "低スペック用/ガクガク"};
+    const Game_SystemState& system = game.state.system;
+    const std::string quality = Say(qualities[system.frameSkipLevel]);
+    if (game.transient.mouseLockAllowed)
+        return Say("[描画FPS%d/内部FPS%d] [%s(F5で変更)]　 F8:情報変更 / F9:カーソルロック[%s]", system.drawnFps,
+                   system.measuredFps, quality, game.transient.mouseLocked ? "ON" : "OFF");
+    return Say("[描画FPS%d/内部FPS%d] [%s(F5で変更)]　 F8:情報変更", system.drawnFps, system.measuredFps, quality);
+}
+
+void DrawReplayClock(int frames) {
+    const std::string clock =
+        DoRir::FormatText("%.2i:%.2i:%.2i", frames / 216000, frames % 216000 / 3600, frames % 3600 / 60);
+    DoRir::DrawTextWithFont(530, 460, clock, DoRir::MakeColorCode(235, 235, 255), DoRir::DefaultFont);
+}
+
+}  // namespace
+
+void StatusDisplay::CountUpdate(Game& game) {
+    Game_SystemState& system = game.state.system;
+    const int now = DoRir::GetMillisecondTime();
+    int& second = game.transient.playSecondStartMs;
+    if (halfSecondStart < 0) halfSecondStart = now;
+    if (!second) second = now;
+    ++updates;
+    if (now - halfSecondStart >= 500) {
+        halfSeconds[half ^= 1] = updates;
+        updates = 0;
+        halfSecondStart = now;
+    }
+    const int passed = (now - second) / 1000;
+    system.playSeconds += passed;
+    second += passed * 1000;
+    system.playSecondMs = now - second;
+    system.measuredFps = halfSeconds[0] + halfSeconds[1];
+}
+
+void StatusDisplay::DrawFrame(Game& game) {
+    const int now = DoRir::GetMillisecondTime();
+    if (secondStart < 0) secondStart = now;
+    ++drawn;
+    if (now - secondStart >= 1000) {
+        game.state.system.drawnFps = drawn;
+        drawn = 0;
+        secondStart = now;
+    }
+    if (game.state.replay.playing) DrawReplayClock(game.state.replay.playFrame);
+    UpdateTitle(game);
+    if (game.start.testPlay && game.input.KeyDown(Key::F8)) DrawDebugOverlay(game);
+}
+
+void StatusDisplay::UpdateTitle(Game& game) {
+    enum { Anew = -10, GameTitle = 0, Rates = 1 };
+    int& mode = game.transient.infoDisplayMode;
+    const Game_SystemState& system = game.state.system;
+    if (mode == Anew || (mode == GameTitle && shown.mode != GameTitle)) {
+        DoRir::SetMainWindowTitle(GameWindowTitle(game.data->basic) + system.titleAddition);
+        mode = GameTitle;
+    } else if (mode == Rates && game.start.testPlay) {
+        if (drawn % 5) return;
+        commandCounts[nextCount++ % commandCounts.size()] = game.transient.eventCommandCounter;
+        DoRir::SetMainWindowTitle(AuthorTitle(game, *std::ranges::max_element(commandCounts)));
+    }
+    const Shown now = {mode, system.drawnFps, system.measuredFps, system.frameSkipLevel};
+    if (mode == Rates && !game.start.testPlay && now != shown) DoRir::SetMainWindowTitle(PlayerTitle(game));
+    shown = now;
+}
+
+}  // namespace varn

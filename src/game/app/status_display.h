@@ -1,0 +1,33 @@
+// What the program shows about the running game: play time and rates for scripts, the window's title, the clock of a
+// recording that plays, and in test play all that is loaded and runs, while F8 is held.
+#pragma once
+#include <array>
+#include <cstddef>
+
+namespace varn {
+
+struct Game;
+
+class StatusDisplay {
+public:
+    void CountUpdate(Game& game);  // once for every pass of the frame loop
+    void DrawFrame(Game& game);    // once for every drawn frame, behind everything else
+
+private:
+    int updates = 0, halfSecondStart = -1;
+    std::array<int, 2> halfSeconds{};  // updates in the last two
+    size_t half = 0;
+    int drawn = 0, secondStart = -1;  // frames in this second
+
+    // What the title showed last: writing it costs a way to the desktop and back.
+    struct Shown {
+        int mode = -1, drawnFps = 60, updateFps = 60, skipLevel = -1;
+        bool operator==(const Shown&) const = default;
+    } shown;
+    std::array<int, 5> commandCounts{};  // of the last frames that the title told about
+    size_t nextCount = 0;
+
+    void UpdateTitle(Game& game);
+};
+
+}  // namespace varn

@@ -1,0 +1,86 @@
+#include "app/command_line.h"
+#include "app/data_source.h"
+#include "app/frame_pacer.h"
+#include "messages/messages.h"
+#include "support/support.h"
+
+using namespace varn;
+
+TEST(CommandLine, NamesDataFolderAndTestPlay) {
+    const auto read = [](const std::vector<std::string>& words) { return ReadCommandLine(words); };
+    EXPECT_EQ(read({}).dataFolder, "Data/");
+    EXPECT_EQ(read({"-f"}).dataFolder, "Data/");
+    const auto line = read({"other", "-f", "My Game", "Test_Of_Main"});
+    EXPECT_EQ(line.dataFolder, "My Game/");
+    EXPECT_TRUE(line.testPlay);
+    EXPECT_FALSE(line.debugWindow);
+}
+
+TEST(DataSource, SaysWhyAGameCantStart) {
+    DisplayLanguage = 0;
+    const support::TemporaryFolder home;
+    const auto archive = [&](const std::string& name, char version, int kind) {
+        std::string head(64, '\0');
+        head[0] = 'D', head[1] = 'X', head[2] = version;
+        head[46] = char(kind & 255), head[47] = char(kind >> 8);
+        support::WriteText(home / name, head);
+    };
+    const auto fault = [&](const char* folder) { return FindDataFault(home / folder + "/"); };
+    EXPECT_NE(fault("Data").find("見つかりませんでした"), std::string::npos);
+    archive("Data.varn", 8, 0);
+    EXPECT_EQ(fault("Data"), "");
+    archive("Old.varn", 7, 0);
+    EXPECT_NE(fault("Old").find("古すぎる"), std::string::npos);
+    archive("New.varn", 8, 301);
+    EXPECT_NE(fault("New").find("読み込みに失敗"), std::string::npos);
+
+    support::WriteText(home / "Parts/notes.varn", "no archive");
+    archive("Parts/a.varn", 8, 0);
+    EXPECT_EQ(fault("Parts"), "");
+    archive("Parts/b.varn", 8, 300);
+    EXPECT_NE(fault("Parts").find("種類が異なります"), std::string::npos);
+    DisplayLanguage = 1;
+}
+
+namespace {
+
+// Runs frames that take as long as they are said to, and counts them.
+struct Play {
+    int updates = 0, drawn = 0, longestPause = 0;
+
+    Play(int seconds, int frameStep, int updateMs, int drawMs, float drawRate = 1) {
+        int64_t now = 0;
+        FramePacer pacer(now, frameStep);
+        for (int pause = 0; now < seconds * FramePacer::Second; ++updates) {
+            const auto frame = pacer.Next(now, drawRate);
+            now = std::max(now, frame.start) + updateMs * FramePacer::Millisecond;
+            pause = frame.draws ? 0 : pause + 1;
+            longestPause = std::max(longestPause, pause);
+            if (frame.draws) now += drawMs * FramePacer::Millisecond, ++drawn;
+        }
+    }
+};
+
+}  // namespace
+
+TEST(FramePacer, KeepsTheGamesClock) {
+    EXPECT_NEAR(Play(10, 1, 1, 2).updates, 600, 1);
+    EXPECT_NEAR(Play(10, 2, 1, 2).updates, 300, 1);
+    EXPECT_EQ(Play(10, 1, 1, 2).longestPause, 0);
+    const Play slowDrawing(10, 1, 1, 22);  // the game runs on time, its pictures come when they can
+    EXPECT_NEAR(slowDrawing.updates, 600, 4);
+    EXPECT_GT(slowDrawing.drawn, 350);
+    EXPECT_EQ(slowDrawing.longestPause, 1);
+    EXPECT_EQ(Play(10, 1, 1, 22, 0.25f).longestPause, 3);
+    EXPECT_NEAR(Play(10, 1, 25, 5).longestPause, 1, 0);  // too slow altogether: every second frame is drawn
+}
+
+TEST(FramePacer, MakesGoodForAMomentOnly) {
+    FramePacer pacer(0, 1);
+    int64_t now = 5 * FramePacer::Second;  // a long load
+    int hurried = 0;
+    while (pacer.Next(now, 1).start < now) ++hurried;
+    EXPECT_LE(hurried, 4);
+    pacer.Delay(FramePacer::Second);
+    EXPECT_GT(pacer.Next(now, 1).start, now + FramePacer::Second);
+}
