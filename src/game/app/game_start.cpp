@@ -37,6 +37,7 @@ Game_SaveSnapshot NewGameState(const Game& game) {
     Game_SaveSnapshot state;
     state.system = Game_SystemState(game.start, data.basic);
     state.player = Game_Player(data.basic);
+    state.player.graphic = data.basic.strings[BasicInfoData::HeroGraphic];
     state.varDB = *data.loaded[Database::Changeable];
     state.variables.Fit(data);
     return state;
