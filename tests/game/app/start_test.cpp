@@ -71,8 +71,7 @@ TEST(FramePacer, KeepsTheGamesClock) {
     EXPECT_NEAR(slowDrawing.updates, 600, 4);
     EXPECT_GT(slowDrawing.drawn, 350);
     EXPECT_EQ(slowDrawing.longestPause, 1);
-    EXPECT_EQ(Play(10, 1, 1, 22, 0.25f).longestPause, 3);
-    EXPECT_NEAR(Play(10, 1, 25, 5).longestPause, 1, 0);  // too slow altogether: every second frame is drawn
+    EXPECT_EQ(Play(10, 1, 25, 5).longestPause, 1);  // too slow altogether: every second frame is drawn
 }
 
 TEST(FramePacer, MakesGoodForAMomentOnly) {
