@@ -3,7 +3,7 @@
 #include <functional>
 #include <string>
 
-#include "app/debug_window.h"
+#include "app/debug_text.h"
 #include "app/download.h"
 #include "app/game_ini.h"
 #include "app/input_replay.h"

@@ -1,10 +1,13 @@
 #include "app/data_source.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 
+#include "files/archive.h"
 #include "interpreter/report.h"
 #include "platform/files.h"
+#include "platform/system.h"
 
 namespace varn {
 namespace {
@@ -78,6 +81,20 @@ std::string FindDataFault(const std::string& folder) {
                 "を中止します。\r\n\r\n %s",
                 path);
     }
+}
+
+void LoadArchivesAhead(const std::string& folder) {
+    constexpr int64_t MiB = 1 << 20, largest = 128 * MiB, most = 3000 * MiB;
+    int64_t left = std::min(platform::FreeMemory() * 6 / 10, most);
+    const auto load = [&](const std::string& path, int64_t size) {
+        if (size >= std::min(left, largest)) return;
+        left -= size;
+        DoRir::LoadArchiveAhead(path);
+    };
+    const std::string whole = folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension);
+    if (const auto entry = platform::FindEntry(whole)) return load(whole, entry->size);
+    for (const auto& entry : platform::ListFolder(folder))
+        if (!entry.isFolder && entry.name.ends_with(ArchiveExtension)) load(folder + entry.name, entry.size);
 }
 
 }  // namespace varn

@@ -11,4 +11,6 @@ inline constexpr std::string_view ArchiveExtension = ".varn";
 // Why the data of this folder can't be played, in the player's language; empty when they can.
 std::string FindDataFault(const std::string& folder);
 
+void LoadArchivesAhead(const std::string& folder);  // into memory, in the background, as far as there is plenty
+
 }  // namespace varn

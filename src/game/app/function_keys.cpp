@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "app/debug_pages.h"
-#include "app/debug_window.h"
+#include "app/debug_text.h"
 #include "app/notice.h"
 #include "app/reload.h"
 #include "app/window_mode.h"
@@ -67,7 +67,8 @@ struct FunctionKey {
 };
 using Basic = BasicInfoData;
 constexpr FunctionKey FunctionKeys[] = {
-    {Key::F3, -1, FunctionKey::Tested, ToggleDebugWindow},
+    {Key::F3, -1, FunctionKey::TestedWithoutShift, ToggleDebugText},
+    {Key::F3, -1, FunctionKey::TestedWithShift, SaveDebugText},
     {Key::F4, Basic::AllowF4, FunctionKey::Always, StepWindowSize},
     {Key::F5, Basic::AllowF5, FunctionKey::Always, SkipMoreFrames},
     {Key::F8, Basic::AllowF8, FunctionKey::Always, ChangeInformation},

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "app/debug_window.h"
+#include "app/debug_text.h"
 #include "app/download.h"
 #include "app/frame_pacer.h"
 #include "app/function_keys.h"
@@ -129,7 +129,7 @@ void Game_MapScene::Draw() {
         FinishScreen(game);
     }
     status.DrawFrame(game);
-    UpdateDebugWindow(game);
+    DrawDebugText(game);
 }
 
 void Game_MapScene::DrawMap() {

@@ -43,6 +43,7 @@ void ReloadGameData(Game& game) {
     if (LoadDatabases(data, true) != 0 || LoadCommonEvents(data) != 0 || LoadTileSets(data) != 0) return;
     ReleaseGraphicCache(game);
     ClearFontCache(game);
+    game.transient.pictureImages = {};
     game.sound.Reset();
     game.state.variables.Fit(data);
     CompileCommonEvents(game);
@@ -51,6 +52,8 @@ void ReloadGameData(Game& game) {
     game.choiceWindow.Reset(game);
     game.messageWindow.LoadGraphics(game);
     game.choiceWindow.LoadGraphics(game);
+
+    game.state.pictures.LoadImages(game);
 
     Game_CurrentMap& map = game.state.map;
     const int x = map.x.display, y = map.y.display;

@@ -25,6 +25,7 @@
 #include "interpreter/report.h"
 #include "library.h"
 #include "platform/files.h"
+#include "platform/font_faces.h"
 #include "platform/system.h"
 #include "platform/window.h"
 #include "sound/sound.h"
@@ -82,6 +83,13 @@ void ApplySettings(Game& game) {
     game.start.soundMask = game.ini.soundMask;
 }
 
+// Faces that the game brings along.
+void AddFonts(const std::string& folder) {
+    for (const std::string_view ending : {".ttf", ".ttc"})
+        for (const auto& entry : platform::ListFolder(folder))
+            if (!entry.isFolder && entry.name.ends_with(ending)) platform::AddFontFile(folder + entry.name);
+}
+
 void WriteStartMarker(Game& game, int marker) {
     game.ini.start = marker;
     WriteGameIni(game.ini);
@@ -112,6 +120,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     game->start.midiEnabled = true;
     if (player) game->player = std::move(player);
     SetErrorPresenter([&game = *game, thread = std::this_thread::get_id()](const ErrorReport& report) {
+        if (game.start.testPlay) game.debugText.Write(report.text);
         if (DoRir::IsLibraryStarted() && std::this_thread::get_id() == thread)
             ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
         else
@@ -133,8 +142,11 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     DoRir::SetRunInBackgroundFlag(true);
     ChooseScreen(*game);
     ApplySettings(*game);
+    game->debugText.shown = line.debugWindow && game->ini.windowMode == 1;
     WriteStartMarker(*game, 1);
 
+    AddFonts(home);
+    AddFonts(data.folder);
     auto pictures = std::async(std::launch::async, [&] { return LoadingPictures(data); });
     auto read = std::async(std::launch::async, [&] {
         return LoadDatabases(data, false) == 0 && LoadCommonEvents(data) == 0 && LoadTileSets(data) == 0;
@@ -154,6 +166,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     ShowStartTitle(data.basic, 0);
     loading.Open(pictures.get());
     loading.Fade({-100, -90, -80, -70, -60, -50, -40, -30, -20, -10, 0});
+    LoadArchivesAhead(data.folder);
     loading.Show(7);
     ShowStartTitle(data.basic, 1);
     WriteStartMarker(*game, 0);

@@ -1,0 +1,59 @@
+#include "failing_files.h"
+
+#include <dlfcn.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <stdarg.h>
+#include <stdio.h>
+#include <unistd.h>
+
+#include <utility>
+
+static int left = 0;
+static bool failed = false;
+
+bool FailFileStep(int number) {
+    left = number;
+    return std::exchange(failed, false);
+}
+
+static bool Fails() {
+    if (left == 0 || --left > 0) return false;
+    errno = EIO;
+    return failed = true;
+}
+
+template <class Function>
+static Function* Real(Function*, const char* name) {
+    return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
+}
+
+// The program's calls come here first.
+extern "C" {
+
+int open(const char* path, int flags, ...) {
+    static const auto real = reinterpret_cast<int (*)(const char*, int, ...)>(dlsym(RTLD_NEXT, "open"));
+    va_list more;
+    va_start(more, flags);
+    const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
+    va_end(more);
+    return (flags & O_CREAT) && Fails() ? -1 : real(path, flags, mode);
+}
+ssize_t write(int file, const void* bytes, size_t size) {
+    static const auto real = Real(write, "write");
+    return Fails() ? -1 : real(file, bytes, size);
+}
+int fsync(int file) {
+    static const auto real = Real(fsync, "fsync");
+    return Fails() ? -1 : real(file);
+}
+int close(int file) {
+    static const auto real = Real(close, "close");
+    const bool fails = Fails();
+    return real(file) || fails ? -1 : 0;
+}
+int rename(const char* from, const char* to) noexcept {
+    static const auto real = Real(rename, "rename");
+    return Fails() ? -1 : real(from, to);
+}
+}

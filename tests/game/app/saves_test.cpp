@@ -1,0 +1,192 @@
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "app/game_ini.h"
+#include "app/game_start.h"
+#include "app/save_files.h"
+#include "data/mix.h"
+#include "failing_files.h"
+#include "game.h"
+#include "game/data/reports.h"
+#include "image/image_file.h"
+#include "interpreter/places.h"
+#include "platform/files.h"
+
+using namespace varn;
+
+namespace {
+
+constexpr VariableId First = VariableIds;
+
+// The sample game, played without a window.
+class Saves : public testing::Test {
+protected:
+    Saves() {
+        data.folder = game.start.dataFolder = SAMPLE_GAME "/Data/";
+        EXPECT_EQ(data.basic.LoadFile(data.folder + "BasicData/Game.dat", true), 1);
+        DisplayLanguage = 0;
+        EXPECT_EQ(LoadDatabases(data, false) + LoadCommonEvents(data) + LoadTileSets(data), 0);
+        game.data = &data;
+        game.state = NewGameState(game);
+        CompileCommonEvents(game);
+        game.transient.sceneMode = 1;
+        game.transient.transferTarget = {.map = 1, .x = 10, .y = 10};
+        ChangeMap(game);
+        EXPECT_EQ(reports.Take(), "");
+    }
+
+    void Set(int value) { Game_VariableStore::SetInt(game, First, value); }
+    int Get() { return Game_VariableStore::GetInt(game, First); }
+    bool Load(int slot) { return LoadSaveFile(game, slot, "Save/Data", LoadMode::Play); }
+    std::string Path(int slot) { return reports.home / "Save/Data0" + std::to_string(slot) + ".sav"; }
+
+    Reports reports;
+    GameData data;
+    Game game;
+};
+
+}  // namespace
+
+TEST_F(Saves, BringAGameBack) {
+    Set(77);
+    Game_VariableStore::SetString(game, TextIds, "灯台");
+    SetDBInt(game.state.varDB, 0, 0, 0, 5);
+    const int x = game.state.player.x;
+    EXPECT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    EXPECT_EQ(game.state.system.saveSlot, 1);
+    Set(78);
+    game.state.player.x = 0;
+    game.transient.transferTarget = {.map = 0, .x = 6, .y = 6};
+    ChangeMap(game);
+
+    EXPECT_TRUE(Load(1));
+    EXPECT_EQ(Get(), 77);
+    EXPECT_EQ(Game_VariableStore::GetString(game, TextIds), "灯台");
+    EXPECT_EQ(game.state.map.id, 1);
+    EXPECT_FALSE(game.state.map.events.empty());
+    EXPECT_EQ(game.state.player.x, x);
+    EXPECT_FALSE(Load(2));  // there is none
+    EXPECT_EQ(Get(), 77);
+    EXPECT_EQ(reports.Take(), "");
+}
+
+TEST_F(Saves, GiveAndTakeSingleVariables) {
+    constexpr VariableId holdsSave = SystemVariableIds + 24;
+    EXPECT_EQ(ReadSaveFileInt(game, 3, holdsSave, "Save/Data"), 0);
+    WriteSaveFileInt(game, 3, First, 42, "Save/Data");
+    EXPECT_EQ(ReadSaveFileInt(game, 3, First, "Save/Data"), 42);
+    EXPECT_EQ(ReadSaveFileInt(game, 3, holdsSave, "Save/Data"), 1);
+    EXPECT_EQ(Get(), 0);
+    game.saves.clear();  // from the file
+    EXPECT_EQ(ReadSaveFileInt(game, 3, First, "Save/Data"), 42);
+    EXPECT_EQ(ReadSaveFileInt(game, 3, OwnCommonSelfIds, "Save/Data"), 0);
+    EXPECT_NE(ReadSaveFileString(game, -1, TextIds, "Save/Data").find("ERROR"), std::string::npos);
+}
+
+TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
+    Set(1);
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    const std::string sound = support::ReadText(Path(1));
+    const auto clear = [&] {  // as a file without scrambling, which has no check sum
+        std::string bytes = sound;
+        ScrambleFileBuffer(std::as_writable_bytes(std::span(bytes)).subspan(20),
+                           {uint8_t(sound[0]), uint8_t(sound[3]), uint8_t(sound[9])});
+        bytes[0] = bytes[3] = bytes[9] = 0;
+        return bytes;
+    };
+    const size_t version = 20 + 1 + 2 + data.basic.strings[BasicInfoData::Title].size() + 1;
+    const auto with = [](std::string bytes, size_t at, char value) { return bytes[at] = value, bytes; };
+    const struct {
+        const char* what;
+        std::string bytes;
+        const char* told;
+        const char* newName;
+    } cases[] = {
+        {"one wrong byte", with(sound, sound.size() / 2, char(sound[sound.size() / 2] + 1)), "破損している可能性",
+         ".broken"},
+        {"cut short", clear().substr(0, sound.size() / 2), "破損しています", ".broken"},
+        {"empty", "", "破損しています", ".broken"},
+        {"more behind the end", clear() + std::string(300, 'x'), "破損しています", ".broken"},
+        {"another game", with(clear(), 25, '!'), "異なるゲーム", ".anotherGame"},
+        {"a newer program", with(clear(), version, char(200)), "新しい実行ファイル", ".anotherGame"},
+    };
+    Set(2);
+    const int map = game.state.map.id;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        support::WriteText(Path(1), c.bytes);
+        EXPECT_FALSE(Load(1));
+        EXPECT_NE(reports.Take().find(c.told), std::string::npos);
+        EXPECT_EQ(Get(), 2);
+        EXPECT_EQ(game.state.map.id, map);
+        EXPECT_FALSE(platform::FileExists(Path(1)));
+        EXPECT_EQ(support::ReadText(Path(1) + c.newName), c.bytes);
+        platform::DeleteFile(Path(1) + c.newName);
+    }
+    support::WriteText(Path(1), clear());
+    EXPECT_TRUE(Load(1));
+    EXPECT_FALSE(WriteSaveFile(game, 0, "../outside.sav"));
+    EXPECT_FALSE(WriteSaveFile(game, 1, "../outside"));
+}
+
+// Every single step of writing a file fails in turn.
+TEST_F(Saves, AndOtherFilesSurviveFailures) {
+    Set(1);
+    const auto picture = DoRir::MakeBaseImage(4, 4, DoRir::ARGB32);
+    const struct {
+        const char* what;
+        std::string path;
+        std::function<bool()> write;
+    } files[] = {
+        {"save", Path(1), [&] { return WriteSaveFile(game, 1, "Save/Data"); }},
+        {"settings", reports.home / "Game.ini", [&] { return WriteGameIni(game.ini); }},
+        {"picture", reports.home / "Shot.png",
+         [&] { return DoRir::WriteBaseImageAsPNG(reports.home / "Shot.png", picture, 6) == 0; }},
+    };
+    for (const auto& file : files) {
+        SCOPED_TRACE(file.what);
+        ASSERT_TRUE(file.write());
+        const std::string old = support::ReadText(file.path);
+        int failures = 0;
+        for (int step = 1; step < 50; ++step) {
+            FailFileStep(step);
+            const bool written = file.write();
+            if (!FailFileStep(0)) break;  // that many steps there are not
+            if (written) continue;        // after the new file took its place
+            ++failures;
+            EXPECT_EQ(support::ReadText(file.path), old);
+            if (file.path != files[2].path) {
+                EXPECT_NE(reports.Take(), "");
+            }
+            support::WriteText(file.path, old);
+        }
+        EXPECT_GE(failures, 3);
+        EXPECT_TRUE(file.write());
+    }
+}
+
+// Whenever the program is killed while it saves, the old save or the new one is there.
+TEST_F(Saves, SurviveTheEndOfTheProgram) {
+    Set(1);
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    int newer = 0;
+    for (int round = 0; round < 30; ++round) {
+        const pid_t child = fork();
+        if (child == 0) {
+            for (int value = 2;; ++value) {
+                Set(value);
+                WriteSaveFile(game, 1, "Save/Data");
+            }
+        }
+        usleep(useconds_t(500 + round * 777));
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        game.saves.clear();
+        const int value = ReadSaveFileInt(game, 1, First, "Save/Data");
+        EXPECT_GE(value, 1);
+        newer += value > 1;
+    }
+    EXPECT_GT(newer, 0);
+    EXPECT_EQ(reports.Take(), "");
+}
