@@ -131,13 +131,14 @@ std::shared_ptr<Game_SaveSnapshot> ReadSaveFile(const Game& game, const std::str
     return read.saved;
 }
 
-bool WriteSnapshot(Game& game, int slot, const std::string& file, const Game_SaveSnapshot& saved) {
+bool WriteSnapshot(Game& game, int slot, const std::string& file, Game_SaveSnapshot& saved) {
     if (!MayScriptsWrite(file)) {
         if (game.start.testPlay)
             ShowErrorBox(Say("[セーブ処理] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
                          Say("ゲームフォルダ外部にはファイル出力できません。"), GetErrorLocationText());
         return false;
     }
+    saved.map.tilesSaved = saved.map.id != -1 && !saved.system.saveWithoutTiles;
     const std::vector<uint8_t> bytes = Pack(game, saved);
     const std::string path = PathOf(file);
     MakeFolders(file, GetExeFolderUtf8());

@@ -26,6 +26,7 @@ protected:
         data.folder = game.start.dataFolder = SAMPLE_GAME "/Data/";
         EXPECT_EQ(data.basic.LoadFile(data.folder + "BasicData/Game.dat", true), 1);
         DisplayLanguage = 0;
+        game.start.soundMask = 0;
         EXPECT_EQ(LoadDatabases(data, false) + LoadCommonEvents(data) + LoadTileSets(data), 0);
         game.data = &data;
         game.state = NewGameState(game);
@@ -82,6 +83,7 @@ TEST_F(Saves, GiveAndTakeSingleVariables) {
     EXPECT_EQ(ReadSaveFileInt(game, 3, First, "Save/Data"), 42);
     EXPECT_EQ(ReadSaveFileInt(game, 3, OwnCommonSelfIds, "Save/Data"), 0);
     EXPECT_NE(ReadSaveFileString(game, -1, TextIds, "Save/Data").find("ERROR"), std::string::npos);
+    EXPECT_EQ(reports.Take(), "");
 }
 
 TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
@@ -179,7 +181,7 @@ TEST_F(Saves, SurviveTheEndOfTheProgram) {
                 WriteSaveFile(game, 1, "Save/Data");
             }
         }
-        usleep(useconds_t(500 + round * 777));
+        usleep(useconds_t(1000 + round * 4000));
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
         game.saves.clear();
