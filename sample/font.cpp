@@ -182,7 +182,7 @@ void WriteFont(const std::string& path) {
     const std::pair<std::string_view, Table> tables[] = {
         {"OS/2", Table()
                      .Words({4, widest, 400, 5, 0, 500, 500, 0, 100, 500, 500, 0, 300, 100, 300, 0})
-                     .Longs({0, 0, 0x20000000, 0, 0})  // nothing said of its looks
+                     .Words({0, 0, 0, 0, 0})  // nothing said of its looks
                      .Longs({1, 0, 0, 0, 0x4E4F4E45})
                      .Words({0x40, space, end, Ascent, -Descent, 0, Ascent, Descent})
                      .Longs({1, 0})
