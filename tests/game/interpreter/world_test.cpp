@@ -1,9 +1,11 @@
 // Scripts in a whole little game: two maps, a hero, events that meet him.
 #include <gmock/gmock.h>
 
+#include "app/save_files.h"
 #include "data/files.h"
 #include "interpreter/character_fields.h"
 #include "interpreter/command_table.h"
+#include "platform/system.h"
 #include "script_world.h"
 
 namespace varn {
@@ -24,6 +26,12 @@ protected:
             SaveRecord(game.start.dataFolder + file, 'M', MapData{.name = file});
         }
         data.sysDB.types[sys::Maps] = maps;
+        Database& changeable = game.state.varDB;
+        changeable.kind = Database::Changeable;
+        changeable.types.resize(1);
+        changeable.defs.resize(1);
+        data.loaded = {std::make_shared<const Database>(data.userDB), std::make_shared<const Database>(changeable),
+                       std::make_shared<const Database>(data.sysDB)};
         game.state.player = Game_Player(data.basic);
         game.state.system.mainInterpreter.Setup(game, true);
         Enter(1, 6, 5);
@@ -275,6 +283,37 @@ TEST_F(World, PicturesAnswerToTheirNumbers) {
     const int expected[] = {3, 100, 30, 140, 128, 1, 8};
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
     EXPECT_TRUE(reports.empty());
+}
+
+// As the frame loop does it: a load waits until the scripts of the frame have run.
+TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
+    const std::string before = platform::ProgramPath();
+    support::WriteText(folder / "varn", "");
+    platform::SetProgramPath(folder / "varn");
+    Put(V + 1, 5);
+    RunAsEvent({Line(0, {170, 3, V + 2}), Line(0, {50, V + 1, 9}), Line(0, {172, 3, V + 1, V + 3}),
+                Line(0, {173, 3, V + 4, 77}), Line(0, {172, 3, V + 4, V + 5}), Line(0, {172, 3, 9000024, V + 6}),
+                Line(0, {172, 4, 9000024, V + 7}), Line(0, {171, 3, 0, V + 8}), Line(0, {50, V + 9, 1})});
+    const int expected[] = {9, 1, 5, 0, 77, 1, 0};
+    for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
+
+    game.start.testPlay = false;
+    auto request = std::exchange(game.transient.load, {});
+    ASSERT_TRUE(request);
+    EXPECT_TRUE(LoadSaveFile(game, request->slot, request->name, LoadMode::Play));
+    EXPECT_EQ(Get(V + 1), 5);
+    EXPECT_EQ(Get(V + 4), 77);
+    EXPECT_TRUE(game.transient.saveRestorePending);
+
+    // One that fails: the script goes on.
+    game.transient.saveRestorePending = false;
+    Put(V + 8, 1);
+    RunAsEvent({Line(0, {171, 4, 0, V + 8}), Line(0, {50, V + 9, 1})});
+    request = std::exchange(game.transient.load, {});
+    EXPECT_FALSE(LoadSaveFile(game, request->slot, request->name, LoadMode::Play));
+    RunFrames(1);
+    EXPECT_EQ(Get(V + 8) * 10 + Get(V + 9), 1);
+    platform::SetProgramPath(before);
 }
 
 TEST_F(World, SystemVariablesActAtOnce) {
