@@ -153,6 +153,21 @@ TEST_F(Sounds, GoOnWithALoadedGame) {
     EXPECT_NEAR(Heard()[2], 150 / 255.0, .01);
 }
 
+TEST_F(Sounds, MidiFilesAreMusicToo) {
+    using namespace std::string_literals;
+    const std::string notes = "\x00\x90\x3C\x40\x60\x80\x3C\x40\x00\xFF\x2F\x00"s;  // one beat
+    support::WriteText(folder / "Song.mid", "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\f"s + notes);
+    SetDBString(data.sysDB, sys::Music, 0, 0, "Song.mid");
+    game.start.midiEnabled = true;
+    game.sound.PlayListed(game, Music, 0);
+    Frames(2);
+    EXPECT_EQ(game.sound.GetLengthMs(Music), 500);
+    game.sound.PlayListed(game, Music, 2, 5);
+    Frames(10);
+    EXPECT_EQ(Lengths(), "3 ");
+    EXPECT_TRUE(reports.empty());
+}
+
 TEST_F(Sounds, AreRememberedWhileThePlayerWantsNone) {
     game.start.soundMask = 1;
     game.sound.PlayListed(game, Music, 1);
