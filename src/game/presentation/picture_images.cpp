@@ -5,6 +5,7 @@
 
 #include "core/log.h"
 #include "data/paths.h"
+#include "data/text.h"
 #include "files/streams.h"
 #include "game.h"
 #include "graphics/graphs.h"
@@ -39,6 +40,11 @@ PictureImage::PictureImage(OwnedHandle whole, const ImageLayout& wanted) : graph
 
 std::shared_ptr<const PictureImage> PictureImage::MakeEmptyCopy() const {
     return std::make_shared<PictureImage>(DoRir::CreateGraphOfSize(size.width, size.height), layout);
+}
+
+bool IsSameFile(std::string_view a, std::string_view b) {
+    const auto spelling = [](std::string_view name) { return platform::FoldName(ReplaceAll(name, "\\", "/")); };
+    return spelling(a) == spelling(b);
 }
 
 static OwnedHandle LoadFile(Game& game, const std::string& name) {
@@ -119,8 +125,7 @@ bool PictureImages::Shows(std::string_view name) const {
 }
 
 void PictureImages::Forget(std::string_view name) {
-    const std::u32string folded = platform::FoldName(name);
-    std::erase_if(entries, [&](const auto& item) { return platform::FoldName(item.first.name) == folded; });
+    std::erase_if(entries, [name](const auto& item) { return IsSameFile(item.first.name, name); });
 }
 
 std::vector<std::string> PictureImages::Names() const {

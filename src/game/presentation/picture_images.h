@@ -34,6 +34,8 @@ struct PictureImage {
     std::shared_ptr<const PictureImage> MakeEmptyCopy() const;
 };
 
+bool IsSameFile(std::string_view a, std::string_view b);  // however the names are spelled
+
 class PictureImages {
 public:
     static constexpr std::string_view Screen = "<SCREENSHOT>", Map = "<MAP_SCREENSHOT>";  // the captures of the screen

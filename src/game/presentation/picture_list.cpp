@@ -6,7 +6,6 @@
 #include "graphics/drawing.h"
 #include "graphics/masks.h"
 #include "interpreter/report.h"
-#include "platform/files.h"
 
 namespace varn {
 
@@ -116,10 +115,9 @@ std::string GetPictureText(Game& game, int number) {
 }
 
 void ReloadPictureFile(Game& game, std::string_view name) {
-    const std::u32string folded = platform::FoldName(name);
     game.transient.pictureImages.Forget(name);
     for (PictureRecord& picture : game.state.pictures.pictures)
-        if (picture.image && platform::FoldName(picture.fileName) == folded) picture.LoadImage(game);
+        if (picture.image && IsSameFile(picture.fileName, name)) picture.LoadImage(game);
 }
 
 }  // namespace varn

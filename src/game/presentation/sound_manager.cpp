@@ -50,8 +50,8 @@ SoundManager::Entry SoundManager::Find(const Game& game, int kind, int number) {
 // Loading.
 
 SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry& entry) {
-    const auto report = [&game](const std::string& what) {
-        Report(game, Say("音声ファイル読み込みエラー"), what);
+    const auto report = [&game](const std::string& what, std::string_view caption = "音声ファイル読み込みエラー") {
+        Report(game, Say(caption), what);
         return nullptr;
     };
     const std::string path = game.start.dataFolder + entry.file;
@@ -67,11 +67,8 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry&
                                   : Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d:%s が見つかりません", type, entry.number, path));
     if (HasOneOf(entry.file, {".mid", ".MID"})) {
         if (kind == Music) return std::make_shared<Sound>(Sound{.isMidi = true});
-        return Report(game,
-                      Say(kind == Ambience ? "音声ファイル読み込みエラー  BGSにMIDIが設定されています"
-                                           : "音声ファイル読み込みエラー　SEにMIDIが設定されています"),
-                      entry.file),
-               nullptr;
+        return report(entry.file, kind == Ambience ? "音声ファイル読み込みエラー  BGSにMIDIが設定されています"
+                                                   : "音声ファイル読み込みエラー　SEにMIDIが設定されています");
     }
 
     // Music stays compressed and has the loop that its file tells; effects are decoded at once.
@@ -180,11 +177,11 @@ void SoundManager::Begin(const Game& game, const Entry& entry, Sound& sound, int
 }
 
 void SoundManager::Release(int kind, SoundPtr& sound) {
-    if (!sound) return;
-    const Channel& channel = channels[size_t(kind)];
-    if (sound->isMidi && midi && !(channel.current && channel.current->isMidi)) midi->Stop();
-    std::erase_if(loaded[size_t(kind)], [&](const auto& item) { return item.second == sound; });
-    sound = nullptr;
+    const SoundPtr gone = std::exchange(sound, nullptr);
+    if (!gone) return;
+    const SoundPtr& current = channels[size_t(kind)].current;
+    if (gone->isMidi && midi && !(current && current->isMidi)) midi->Stop();
+    std::erase_if(loaded[size_t(kind)], [&gone](const auto& item) { return item.second == gone; });
 }
 
 void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int startMs) {
