@@ -1,5 +1,6 @@
 #include "platform/clock.h"
 
+#include <sys/prctl.h>
 #include <time.h>
 
 #include <algorithm>
@@ -8,7 +9,7 @@
 namespace platform {
 namespace {
 
-constexpr int64_t Billion = 1'000'000'000, SpinTime = 300'000;  // a sleep may end later than asked by about that much
+constexpr int64_t Billion = 1'000'000'000, SpinTime = 60'000;  // a sleep may end later than asked by about that much
 
 std::atomic<int64_t> standing = -1;  // where a stepped clock stands, -1 while time runs
 thread_local bool steps = false;     // this thread's waits move it on
@@ -39,6 +40,8 @@ void SleepUntil(int64_t nanoseconds) {
     }
     if (standing >= 0) nanoseconds += ReadClock() - standing;  // other threads wait as long as ever
     const int64_t until = nanoseconds - SpinTime;
+    // Without this the system joins sleeps that end close together: up to 50 microseconds later.
+    thread_local const int exact [[maybe_unused]] = prctl(PR_SET_TIMERSLACK, 1);
     if (ReadClock() < until) {
         const timespec t{until / Billion, until % Billion};
         while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &t, nullptr) != 0) {

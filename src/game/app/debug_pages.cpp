@@ -275,6 +275,8 @@ void ShowSystemVariablePage(Game& game) {
         bool heading = false;
     };
     std::vector<Entry> entries;
+    // The page must not ask the player for the clipboard.
+    const auto consent = std::exchange(game.scripts.clipboardConsent, false);
     const auto name = [&](int type, int entry) { return GetDBDataName(*game.data, database, type, entry); };
     const auto number = [&](VariableId id) { return Game_VariableStore::GetInt(game, id); };
     const auto text = [&](VariableId id) { return Game_VariableStore::GetString(game, id).substr(0, longestText); };
@@ -295,6 +297,8 @@ void ShowSystemVariablePage(Game& game) {
     section("■ｼｽﾃﾑ文字列(読み取り専用)---", sys::SystemStringNames, [&](int i) {
         return Say("※SysS%.2i:%s(%s)", i, text(SystemTextIds + i), name(sys::SystemStringNames, i));
     });
+
+    game.scripts.clipboardConsent = consent;
 
     PageInput keys(game);
     Sheet sheet(game);

@@ -172,6 +172,9 @@ void PollDownload(Game& game) {
     game.state.system.httpStatus = download->httpStatus;
     if (download->succeeded && download->request.text)
         Game_VariableStore::SetString(game, download->request.text, download->text);
+    const std::string file = GetExeFolderUtf8() + download->request.target;
+    if (download->succeeded && file.starts_with(game.data->folder))
+        ReloadPictureFile(game, std::string_view(file).substr(game.data->folder.size()));
     if (!download->report[0].empty()) ShowErrorBox(download->report[0], download->report[1]);
 }
 

@@ -24,6 +24,12 @@ void ChooseFrameSkip(Game& game, int level) {
     system.drawRate = 1.0f / float(1 << system.frameSkipLevel);
 }
 
+void ForgetScripts(Game& game) {
+    const auto consent = game.scripts.clipboardConsent;  // given for as long as the program runs
+    game.scripts = {};
+    game.scripts.clipboardConsent = consent;
+}
+
 void CloseWindows(Game& game) {
     game.messageWindow.Reset(game);
     game.choiceWindow.Reset(game);
@@ -67,7 +73,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     game.state.variables.random.state = seed;
     game.state.replay = replay.playing ? std::move(replay) : Game_InputReplay(seed);
     game.transient = {};
-    game.scripts = {};
+    ForgetScripts(game);
     game.input = {};
     game.saves.clear();
     ChooseFrameSkip(game, game.ini.frameSkip);
@@ -106,7 +112,7 @@ void RestoreRunningGame(Game& game, Game_SaveSnapshot saved, MapData map) {
     game.state = std::move(saved);
     game.state.replay = std::move(recording);
     game.state.system.holdsSave = false;
-    game.scripts = {};
+    ForgetScripts(game);
     game.state.variables.Fit(data);
     CompileCommonEvents(game);
     ChooseFrameSkip(game, game.state.system.frameSkipLevel);
