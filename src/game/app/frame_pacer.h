@@ -25,7 +25,7 @@ public:
     void HurryTo(int64_t shorter) { hurried = shorter; }  // a period for the next frame only
 
 private:
-    static constexpr int MostBehind = 3;  // frames that are made good for
+    static constexpr int MostBehind = 6;  // frames that are made good for
 
     int64_t period, next, hurried = 0;
     float credit = 0;
