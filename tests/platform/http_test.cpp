@@ -1,60 +1,16 @@
 #include "platform/http.h"
 
-#include <arpa/inet.h>
 #include <signal.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
-#include <functional>
 #include <thread>
 
-#include "support/support.h"
+#include "support/server.h"
 
 namespace platform {
 namespace {
-
-int Listen(int& port) {
-    const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address = {.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-    socklen_t size = sizeof address;
-    EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-    EXPECT_EQ(listen(listener, 8), 0);
-    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-    port = ntohs(address.sin_port);
-    return listener;
-}
-
-// Answers each request with what `answer` makes of it; a connection whose answer is unfinished stays open.
-class Server {
-public:
-    explicit Server(std::function<std::string(const std::string& request)> answer)
-        : listener(Listen(port)), thread([this, answer = std::move(answer)] {
-              for (int client; (client = accept(listener, nullptr, nullptr)) >= 0;) {
-                  std::string request(65536, '\0');
-                  request.resize(size_t(std::max<ssize_t>(read(client, request.data(), request.size()), 0)));
-                  const std::string text = answer(request);
-                  EXPECT_EQ(write(client, text.data(), text.size()), ssize_t(text.size()));
-                  if (text.ends_with("..."))
-                      clients.push_back(client);
-                  else
-                      close(client);
-              }
-          }) {}
-    ~Server() {
-        shutdown(listener, SHUT_RDWR);
-        thread.join();
-        close(listener);
-        for (const int client : clients) close(client);
-    }
-    std::string Address() const { return "127.0.0.1:" + std::to_string(port); }
-
-private:
-    int port = 0, listener;
-    std::vector<int> clients;
-    std::thread thread;
-};
 
 std::string Text(const HttpResponse& response) {
     return {reinterpret_cast<const char*>(response.body.data()), response.body.size()};
@@ -62,7 +18,7 @@ std::string Text(const HttpResponse& response) {
 
 TEST(Http, FetchesAndSends) {
     std::string seen;
-    const Server server([&](const std::string& request) -> std::string {
+    const support::Server server([&](const std::string& request) -> std::string {
         seen = request;
         if (request.find(" /moved ") != request.npos) return "HTTP/1.0 302 Found\r\nLocation: /file\r\n\r\n";
         if (request.find(" /none ") != request.npos) return "HTTP/1.0 404 Not Found\r\nContent-Length: 4\r\n\r\ngone";
@@ -97,7 +53,8 @@ TEST(Http, FetchesAndSends) {
 }
 
 TEST(Http, SaysWhatIsNotComplete) {
-    const Server server([](const std::string&) { return "HTTP/1.0 200 OK\r\nContent-Length: 70\r\n\r\npart"; });
+    const support::Server server(
+        [](const std::string&) { return "HTTP/1.0 200 OK\r\nContent-Length: 70\r\n\r\npart"; });
     const std::string address = "http://" + server.Address();
     const HttpRequest requests[] = {
         {.url = address},                    // the connection breaks
@@ -116,7 +73,7 @@ TEST(Http, SaysWhatIsNotComplete) {
 }
 
 TEST(Http, StopsAtOnce) {
-    const Server server(
+    const support::Server server(
         [](const std::string&) { return "HTTP/1.0 200 OK\r\nContent-Length: 70\r\n\r\nand so on ..."; });
     HttpProgress progress;
     HttpResponse response;
@@ -137,7 +94,7 @@ TEST(Http, TrustsNoUnknownCertificate) {
                               .c_str()),
               0);
     int port;
-    close(Listen(port));
+    close(support::Listen(port));
     const std::string portText = std::to_string(port), key = folder / "key", certificate = folder / "certificate";
     const pid_t child = fork();
     if (child == 0) {

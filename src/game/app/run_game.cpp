@@ -8,6 +8,7 @@
 
 #include "app/command_line.h"
 #include "app/data_source.h"
+#include "app/download.h"
 #include "app/game_start.h"
 #include "app/loading_screen.h"
 #include "app/map_scene.h"
@@ -40,8 +41,8 @@ void ShowStartError(std::string_view caption, std::string_view text) {
     platform::ShowMessageBox(std::string(caption), ReplaceAll(text, "\r", ""));
 }
 
-// The screen that the game's data ask for.
-void ChooseScreen(Game& game) {
+// What the game's data ask for.
+void ApplyBasicData(Game& game) {
     const BasicInfoData& basic = game.data->basic;
     const auto& settings = basic.settings;
     StartValues& start = game.start;
@@ -54,33 +55,31 @@ void ChooseScreen(Game& game) {
     start.screenHeight = basic.screenHeight * start.screenScale;
     start.frameStep = 60 / std::clamp(settings[BasicInfoData::FramesPerSecond], 1, 60);
     start.drawSampling = settings[BasicInfoData::Smoothing] == 1;
+    start.midiEnabled = settings[BasicInfoData::Midi] == 1;
+    DoRir::SetVolumeCurveFlag(basic.dataVersion <= OldVolumeData);
+    DoRir::SetRunInBackgroundFlag(true);
     DoRir::ChangeScreenMode(start.screenWidth, start.screenHeight, 32, 60);
     DoRir::SetWindowResizable(true, true);
     DoRir::SetPresentFilter(settings[BasicInfoData::Smoothing] == 1 ? 0 : 1);
 }
 
-// The player's settings, and what became of the last start.
+// The player's settings. After a start that did not end, the next one is as safe as it can be.
 void ApplySettings(Game& game) {
     game.ini = ReadGameIni();
-    if (game.ini.start == 1) {
-        game.ini.windowMode = 1;
-        game.ini.softMode = 1;
+    const bool careful = game.ini.start == 1, windowed = careful || game.ini.windowMode == 1;
+    if (careful)
         ShowStartError(
             Say("起動中です、初期化処理を行っています"),
-            TranslateMsg("前回の起動失敗を検知しました。\r\nこのあと起動に失敗した場合は、【ゲームを閉じた後】、以下の"
-                         "どちらかをお試しください。\r\n\r\n-「Config」を起動し「グラフィック表示モード」を「ソフトウ"
-                         "ェアモード」にする。\r\n\r\n- または「Game.ini」を開き「SoftModeFlag」の行を「SoftModeFlag=1"
-                         "」に書き替える。"));
-    }
-    DoRir::SelectDisplay(game.ini.display > 0 ? game.ini.display - 1 : -1);
-    DoRir::ChangeWindowMode(game.ini.windowMode == 1);
-    if (game.ini.softMode == 1)
-        DoRir::SelectGraphicsApi(0);
-    else if (game.ini.oldDirectX == 1)
-        DoRir::SelectGraphicsApi(1);
-    game.start.softMode = game.ini.softMode == 1;
-    game.start.windowMode = game.ini.windowMode == 1 ? 0 : 1;
+            Say("前回の起動失敗を検知しました。\r\nこのあと起動に失敗した場合は、【ゲームを閉じた後】、以下の"
+                "どちらかをお試しください。\r\n\r\n-「Config」を起動し「グラフィック表示モード」を「ソフトウ"
+                "ェアモード」にする。\r\n\r\n- または「Game.ini」を開き「SoftModeFlag」の行を「SoftModeFlag=1"
+                "」に書き替える。"));
+    game.start.softMode = careful || game.ini.softMode == 1;
+    game.start.windowMode = windowed ? 0 : 1;
     game.start.soundMask = game.ini.soundMask;
+    DoRir::SelectDisplay(game.ini.display > 0 ? game.ini.display - 1 : -1);
+    DoRir::ChangeWindowMode(windowed);
+    DoRir::SelectGraphicsApi(game.start.softMode ? 0 : game.ini.oldDirectX == 1 ? 1 : 3);
 }
 
 // Faces that the game brings along.
@@ -95,11 +94,67 @@ void WriteStartMarker(Game& game, int marker) {
     WriteGameIni(game.ini);
 }
 
-void End(Game& game) {
-    DoRir::ReleaseAllGraphs();
-    DoRir::LibraryShutDown();
-    game.ini.frameSkip = game.state.system.frameSkipLevel;
+// Reports reach the player of this run: in the game's own window once it is there.
+class ReportsToPlayer {
+public:
+    explicit ReportsToPlayer(Game& game) {
+        SetErrorPresenter([&game, thread = std::this_thread::get_id()](const ErrorReport& report) {
+            if (!DoRir::IsLibraryStarted() || std::this_thread::get_id() != thread)
+                return ShowStartError(report.caption, report.text);
+            game.debugText.Write(report.text);
+            ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
+        });
+    }
+    ~ReportsToPlayer() { SetErrorPresenter({}); }
+};
+
+bool ReadBasicData(GameData& data) {
+    if (const std::string fault = FindDataFault(data.folder); !fault.empty()) {
+        ShowStartError("Error!", fault);
+        return false;
+    }
+    DoRir::EnableArchiveLookup(true);
+    DoRir::SetArchiveExtension(ArchiveExtension.substr(1));
+    return data.basic.LoadFile(data.folder + "BasicData/Game.dat", true) > 0;
+}
+
+// From the library's start to its end. False when the game can't be played.
+bool Play(Game& game) {
+    GameData& data = *game.data;
+    // The graphics driver takes most of the start; the files are read meanwhile.
+    auto pictures = std::async(std::launch::async, [&] { return LoadingPictures(data); });
+    auto read = std::async(std::launch::async, [&] {
+        return LoadDatabases(data, false) == 0 && LoadCommonEvents(data) == 0 && LoadTileSets(data) == 0;
+    });
+    DoRir::SelectWindowStyle(7);
+    ShowStartTitle(data.basic, -1);
+    if (DoRir::LibraryStartUp() != 0) {
+        ShowStartError(Say("エラー"),
+                       Say("起動に失敗しました。\r\nすでにRunner.exeが実行されている可能性があります。\r\n\r\n"
+                           "※タスクバー上にもRunnerを確認できない場合は、\r\n　Ctrl+Alt+Delの「タスクマネージ"
+                           "ャ」からRunnerプロセスを切ってください。"));
+        return false;
+    }
+    LoadingScreen loading(data, game.start.screenScale);
+    ShowStartTitle(data.basic, 0);
+    loading.Open(pictures.get());
+    loading.Fade({-100, -90, -80, -70, -60, -50, -40, -30, -20, -10, 0});
+    LoadArchivesAhead(data.folder);
+    loading.Show(7);
+    ShowStartTitle(data.basic, 1);
     WriteStartMarker(game, 0);
+
+    bool playable = read.get();
+    Game_MapScene scene(game);
+    for (bool first = true; playable && DoRir::PumpMessages() == 0; first = false) {
+        playable = StartTitle(game, loading, first);
+        if (playable) scene.RunFrameLoop();
+        if (game.transient.sceneMode != 0) break;
+    }
+    loading.Close();
+    AbortDownload(game);
+    DoRir::LibraryShutDown();
+    return playable;
 }
 
 }  // namespace
@@ -117,71 +172,22 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     game->data = &data;
     game->start.testPlay = line.testPlay;
     game->start.dataFolder = data.folder;
-    game->start.midiEnabled = true;
-    if (player) game->player = std::move(player);
-    SetErrorPresenter([&game = *game, thread = std::this_thread::get_id()](const ErrorReport& report) {
-        if (game.start.testPlay) game.debugText.Write(report.text);
-        if (DoRir::IsLibraryStarted() && std::this_thread::get_id() == thread)
-            ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
-        else
-            ShowStartError(report.caption, report.text);
-    });
     game->start.posErrorSuppressed = line.testPlay && platform::FileExists(home + "Game_PosErrorStop.txt");
-
+    if (player) game->player = std::move(player);
+    const ReportsToPlayer reports(*game);
     platform::DeleteFile(home + "Game_ErrorLog.txt");
     ClearNetDownloadFolder();
-    if (const std::string fault = FindDataFault(data.folder); !fault.empty()) {
-        ShowStartError(Say("Error!"), fault);
-        return 1;
-    }
-    DoRir::EnableArchiveLookup(true);
-    DoRir::SetArchiveExtension(ArchiveExtension.substr(1));
-    if (data.basic.LoadFile(data.folder + "BasicData/Game.dat", true) <= 0) return 1;
 
-    DoRir::SetVolumeCurveFlag(data.basic.dataVersion <= OldVolumeData);
-    DoRir::SetRunInBackgroundFlag(true);
-    ChooseScreen(*game);
+    if (!ReadBasicData(data)) return 1;
+    ApplyBasicData(*game);
     ApplySettings(*game);
-    game->debugText.shown = line.debugWindow && game->ini.windowMode == 1;
-    WriteStartMarker(*game, 1);
-
+    game->debugText.shown = line.debugWindow && game->start.windowMode == 0;
     AddFonts(home);
     AddFonts(data.folder);
-    auto pictures = std::async(std::launch::async, [&] { return LoadingPictures(data); });
-    auto read = std::async(std::launch::async, [&] {
-        return LoadDatabases(data, false) == 0 && LoadCommonEvents(data) == 0 && LoadTileSets(data) == 0;
-    });
-
-    DoRir::SelectWindowStyle(7);
-    ShowStartTitle(data.basic, -1);
-    if (DoRir::LibraryStartUp() != 0) {
-        ShowStartError(Say("エラー"),
-                       TranslateMsg("起動に失敗しました。\r\nすでにRunner.exeが実行されている可能性があります。\r\n\r\n"
-                                    "※タスクバー上にもRunnerを確認できない場合は、\r\n　Ctrl+Alt+Delの「タスクマネージ"
-                                    "ャ」からRunnerプロセスを切ってください。"));
-        WriteStartMarker(*game, 0);
-        return 1;
-    }
-    LoadingScreen loading(data, game->start.screenScale);
-    ShowStartTitle(data.basic, 0);
-    loading.Open(pictures.get());
-    loading.Fade({-100, -90, -80, -70, -60, -50, -40, -30, -20, -10, 0});
-    LoadArchivesAhead(data.folder);
-    loading.Show(7);
-    ShowStartTitle(data.basic, 1);
+    WriteStartMarker(*game, 1);  // found at the next start, this one did not end
+    const bool played = Play(*game);
     WriteStartMarker(*game, 0);
-
-    bool playable = read.get();
-    Game_MapScene scene(*game);
-    for (bool first = true; playable && DoRir::PumpMessages() == 0; first = false) {
-        playable = StartTitle(*game, loading, first);
-        if (!playable) break;
-        scene.RunFrameLoop();
-        if (game->transient.sceneMode != 0) break;
-    }
-    loading.Close();
-    End(*game);
-    return playable ? 0 : 1;
+    return played ? 0 : 1;
 }
 
 }  // namespace varn

@@ -3,12 +3,10 @@
 #include <unistd.h>
 
 #include "app/game_ini.h"
-#include "app/game_start.h"
 #include "app/save_files.h"
 #include "data/mix.h"
 #include "failing_files.h"
-#include "game.h"
-#include "game/data/reports.h"
+#include "game/app/sample_world.h"
 #include "image/image_file.h"
 #include "interpreter/places.h"
 #include "platform/files.h"
@@ -19,32 +17,12 @@ namespace {
 
 constexpr VariableId First = VariableIds;
 
-// The sample game, played without a window.
-class Saves : public testing::Test {
+class Saves : public SampleWorld {
 protected:
-    Saves() {
-        data.folder = game.start.dataFolder = SAMPLE_GAME "/Data/";
-        EXPECT_EQ(data.basic.LoadFile(data.folder + "BasicData/Game.dat", true), 1);
-        DisplayLanguage = 0;
-        game.start.soundMask = 0;
-        EXPECT_EQ(LoadDatabases(data, false) + LoadCommonEvents(data) + LoadTileSets(data), 0);
-        game.data = &data;
-        game.state = NewGameState(game);
-        CompileCommonEvents(game);
-        game.transient.sceneMode = 1;
-        game.transient.transferTarget = {.map = 1, .x = 10, .y = 10};
-        ChangeMap(game);
-        EXPECT_EQ(reports.Take(), "");
-    }
-
     void Set(int value) { Game_VariableStore::SetInt(game, First, value); }
     int Get() { return Game_VariableStore::GetInt(game, First); }
     bool Load(int slot) { return LoadSaveFile(game, slot, "Save/Data", LoadMode::Play); }
     std::string Path(int slot) { return reports.home / "Save/Data0" + std::to_string(slot) + ".sav"; }
-
-    Reports reports;
-    GameData data;
-    Game game;
 };
 
 }  // namespace

@@ -1,0 +1,31 @@
+// The sample game, played without a window.
+#pragma once
+#include "app/game_start.h"
+#include "game.h"
+#include "game/data/reports.h"
+
+namespace varn {
+
+class SampleWorld : public testing::Test {
+protected:
+    SampleWorld() {
+        data.folder = game.start.dataFolder = SAMPLE_GAME "/Data/";
+        EXPECT_EQ(data.basic.LoadFile(data.folder + "BasicData/Game.dat", true), 1);
+        DisplayLanguage = 0;
+        game.start.soundMask = 0;
+        EXPECT_EQ(LoadDatabases(data, false) + LoadCommonEvents(data) + LoadTileSets(data), 0);
+        game.data = &data;
+        game.state = NewGameState(game);
+        CompileCommonEvents(game);
+        game.transient.sceneMode = 1;
+        game.transient.transferTarget = {.map = 1, .x = 10, .y = 10};
+        ChangeMap(game);
+        EXPECT_EQ(reports.Take(), "");
+    }
+
+    Reports reports;
+    GameData data;
+    Game game;
+};
+
+}  // namespace varn
