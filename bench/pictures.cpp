@@ -51,6 +51,7 @@ void Measure(
 void DrawWithImGui(benchmark::State& state) {
     IMGUI_CHECKVERSION();
     ImGui::CreateContext();
+    ImGui::GetIO().IniFilename = nullptr;  // nothing is written
     ImFontAtlas& fonts = *ImGui::GetIO().Fonts;
     ImFont* font = fonts.AddFontFromFileTTF("/usr/share/fonts/opentype/ipafont-gothic/ipag.ttf", 20);
     fonts.Build();
