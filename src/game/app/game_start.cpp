@@ -118,7 +118,6 @@ void RestoreRunningGame(Game& game, Game_SaveSnapshot saved, MapData map) {
     ChooseFrameSkip(game, game.state.system.frameSkipLevel);
     game.state.system.mainInterpreter.Setup(game, true);
     game.state.map.Restore(game, std::move(map));
-    game.state.pictures.LoadImages(game);
 
     const auto& faces = game.state.system.fontFaces;
     for (size_t slot = 0; slot < faces.size(); ++slot) SetFontSlotFace(game, int(slot), faces[slot]);
@@ -127,6 +126,7 @@ void RestoreRunningGame(Game& game, Game_SaveSnapshot saved, MapData map) {
     game.transient.sceneMode = 1;
     game.transient.infoDisplayMode = titleMode;
     game.transient.saveRestorePending = true;
+    game.state.pictures.LoadImages(game);
     ApplyLoadedSystemState(game);
     game.sound.ResumeAfterLoad(game);
 }

@@ -125,7 +125,11 @@ void Refuse(const ReadSave& read, const std::string& path) {
 // Null when there is no such file or it was refused.
 std::shared_ptr<Game_SaveSnapshot> ReadSaveFile(const Game& game, const std::string& path) {
     auto file = DoRir::LoadWholeFile(path);
-    if (!file) return nullptr;
+    if (!file) {
+        if (platform::FileExists(path))
+            ShowErrorBox(Say("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。", path));
+        return nullptr;
+    }
     ReadSave read = Unpack(game, *file);
     if (!read.saved) Refuse(read, path);
     return read.saved;

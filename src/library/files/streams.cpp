@@ -88,7 +88,7 @@ std::optional<std::vector<std::byte>> LoadWholeFile(std::string_view path) {
     const auto file = platform::File::Open(path);
     if (!file) return std::nullopt;
     std::vector<std::byte> bytes(size_t(file->Size()));
-    bytes.resize(file->ReadAt(0, bytes));
+    if (file->ReadAt(0, bytes) < bytes.size()) return std::nullopt;  // the disk fails: half a file is none
     return bytes;
 }
 

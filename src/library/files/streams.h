@@ -22,7 +22,7 @@ public:
 std::unique_ptr<StreamSource> OpenFileStream(std::string_view path);               // null when it can't be opened
 std::unique_ptr<StreamSource> OpenMemoryStream(std::span<const std::byte> bytes);  // not copied
 
-// The file's bytes, from an archive or from disk; empty when it can't be opened.
+// The file's bytes, from an archive or from disk; nothing when it can't be read.
 std::optional<std::vector<std::byte>> LoadWholeFile(std::string_view path);
 int64_t GetFileSizeByPath(std::string_view path);  // bytes, -1 when it can't be opened
 

@@ -37,11 +37,15 @@ int open(const char* path, int flags, ...) {
     va_start(more, flags);
     const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
     va_end(more);
-    return (flags & O_CREAT) && Fails() ? -1 : real(path, flags, mode);
+    return Fails() ? -1 : real(path, flags, mode);
 }
 ssize_t write(int file, const void* bytes, size_t size) {
     static const auto real = Real(write, "write");
     return Fails() ? -1 : real(file, bytes, size);
+}
+ssize_t pread(int file, void* bytes, size_t size, off_t position) noexcept(noexcept(::pread(0, nullptr, 0, 0))) {
+    static const auto real = reinterpret_cast<ssize_t (*)(int, void*, size_t, off_t)>(dlsym(RTLD_NEXT, "pread"));
+    return Fails() ? -1 : real(file, bytes, size, position);
 }
 int fsync(int file) {
     static const auto real = Real(fsync, "fsync");

@@ -1,4 +1,4 @@
-// Lets one step of writing files fail, as a full or broken disk does.
+// Lets one step of reading or writing files fail, as a full or broken disk does.
 #pragma once
 
 // The step of that number from now on fails, once; 0: none. Tells whether the last one asked for has failed.

@@ -146,6 +146,24 @@ TEST_F(Saves, AndOtherFilesSurviveFailures) {
     }
 }
 
+TEST_F(Saves, ThatCantBeReadStayAsTheyAre) {
+    Set(1);
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    const std::string saved = support::ReadText(Path(1));
+    int failures = 0;
+    for (int step = 1; step < 50; ++step) {
+        Set(2);
+        FailFileStep(step);
+        const bool loaded = Load(1);
+        if (!FailFileStep(0)) break;
+        EXPECT_EQ(support::ReadText(Path(1)), saved);
+        EXPECT_EQ(Get(), loaded ? 1 : 2);
+        EXPECT_EQ(reports.Take().empty(), loaded);
+        failures += !loaded;
+    }
+    EXPECT_GE(failures, 3);
+}
+
 // Whenever the program is killed while it saves, the old save or the new one is there.
 TEST_F(Saves, SurviveTheEndOfTheProgram) {
     Set(1);
