@@ -42,6 +42,8 @@ bool Game_EventInterpreter::StartNext(Game& game, int& left) {
 // An event that the player has touched or spoken to turns toward him, and back when its script ends.
 bool Game_EventInterpreter::StartEvent(Game& game, Game_Event& event) {
     if (!event.startRequested) return false;
+    if (game.state.map.refreshRequested) event.Refresh(game);  // a script of this frame may have changed its page
+    if (!event.startRequested) return false;
     const bool byHero = event.trigger != StartCondition::Auto;
     if (byHero) event.startRequested = false;
     Start(game, event.commands, game.state.map.id, event.id);

@@ -147,6 +147,16 @@ TEST_F(World, EventsOfAnyStartTakeTurns) {
     EXPECT_THAT(GetText(S), HasSubstr("c01c01"));
 }
 
+TEST_F(World, AScriptThatEndsItsOwnPageRunsOnce) {
+    PutEvents(
+        {{Page(StartCondition::Auto,
+               {Line(0, {10, 1}), Line(0, {50, V + 2, 1, 1}), Line(0, {50, V + 1, 1}), Line(0, {60, S, 1}, {"x"})},
+               {{V + 1, Compare::Equal, 0}})}});
+    Frame(6);
+    EXPECT_EQ(Get(V + 2), 1);
+    EXPECT_FALSE(game.state.system.mainInterpreter.Running());
+}
+
 TEST_F(World, PagesAreCalledAsTheirEvent) {
     PutEvents({{Page(StartCondition::DecideKey, {})},
                {Page(StartCondition::DecideKey, {Line(0, {50, 1100001, 5})}),
