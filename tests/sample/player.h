@@ -1,0 +1,55 @@
+// Somebody who plays the sample game from what is written here, at the game's own keys.
+#pragma once
+#include <coroutine>
+#include <functional>
+#include <utility>
+#include <vector>
+
+#include "app/input_state.h"
+
+namespace varn {
+
+// One stretch of a walk. The keys, with spaces between them:
+//   L3 R3 U3 D3   so many cells to that side
+//   L R U D       turns or pushes to that side
+//   !             decides, again and again until nobody speaks any more
+//   X             opens the menu
+//   #2            takes the second choice
+struct Stretch {
+    const char* keys;
+    const char* then;  // what must be true behind it
+    std::function<bool(Game&)> holds;
+};
+
+// Plays as a coroutine: each key that it yields is down for one frame, 0 is none.
+class Player {
+public:
+    struct promise_type {
+        int key = 0;
+        Player get_return_object() { return Player(std::coroutine_handle<promise_type>::from_promise(*this)); }
+        std::suspend_always initial_suspend() noexcept { return {}; }
+        std::suspend_always final_suspend() noexcept { return {}; }
+        std::suspend_always yield_value(int pressed) { return key = pressed, std::suspend_always(); }
+        void return_void() {}
+        void unhandled_exception() { std::terminate(); }
+    };
+    explicit Player(std::coroutine_handle<promise_type> frames) : frames(frames) {}
+    Player(Player&& other) : frames(std::exchange(other.frames, nullptr)) {}
+    ~Player() {
+        if (frames) frames.destroy();
+    }
+
+    bool Done() const { return frames.done(); }
+    int NextKey() {
+        frames.resume();
+        return frames.done() ? 0 : frames.promise().key;
+    }
+
+private:
+    std::coroutine_handle<promise_type> frames;
+};
+
+// Plays all stretches; what doesn't hold fails the test. `after` is called behind each of them.
+Player PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(size_t)> after);
+
+}  // namespace varn
