@@ -56,15 +56,18 @@ Player PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void
             } else {
                 const Way& way = *std::ranges::find(Ways, letter, &Way::letter);
                 while ((IsBusy(game) || hero.IsMoving(game)) && --left) co_yield 0;
-                int x = hero.x, y = hero.y, steps = 0;
+                const auto column = [&] { return Wrap(hero.x, 2 * game.state.map.x.cells); };
+                int x = column(), y = hero.y, steps = 0;
                 for (int frames = 0; --left && !IsBusy(game) && (count ? steps < count : frames < 12); ++frames) {
                     co_yield way.key;
-                    if (x == hero.x && y == hero.y) continue;
-                    x = hero.x, y = hero.y;
+                    if (x == column() && y == hero.y) continue;
+                    x = column(), y = hero.y;
                     ++steps;
                 }
                 while (hero.IsMoving(game) && --left) co_yield 0;
-                if (!count) EXPECT_EQ(hero.direction, way.direction) << walk[i].keys;
+                if (!count) {
+                    EXPECT_EQ(hero.direction, way.direction) << walk[i].keys;
+                }
             }
             if (left <= 0) {
                 ADD_FAILURE() << "\"" << walk[i].keys << "\" doesn't come to its end at " << word;

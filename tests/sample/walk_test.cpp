@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "app/run_game.h"
-#include "data/data_files.h"
+#include "data/database.h"
 #include "files/archive.h"
 #include "game.h"
 #include "graphics/screens.h"
@@ -126,6 +126,7 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
                 compared = true;
                 EXPECT_TRUE(Saved(game.state) == end);
                 Photograph(way.name);
+                game.state.replay.playing = false;
                 game.transient.sceneMode = -1;
             }
             return InputDevices{};
