@@ -46,10 +46,6 @@ void PictureList::LoadImages(Game& game) {
     }
 }
 
-void PictureList::DropImages() {
-    for (PictureRecord& picture : pictures) picture.image = picture.filtered = nullptr;
-}
-
 // The pictures of these numbers; the missing ones are made.
 static std::span<PictureRecord> Need(PictureList& list, int first, int last) {
     auto& pictures = list.pictures;

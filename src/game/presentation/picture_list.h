@@ -21,9 +21,7 @@ struct PictureList {
     void UpdateAll(Game& game);             // one frame
     void DrawLayer(Game& game, int layer);  // -2 behind the map, -1 above its ground, 0 above it, 1 above the windows
 
-    // After a save was read, or the pictures were copied without their images.
-    void LoadImages(Game& game);
-    void DropImages();
+    void LoadImages(Game& game);  // after a save was read
 };
 void Fields(SaveWriter& a, PictureList& list);
 void Fields(SaveReader& a, PictureList& list);
