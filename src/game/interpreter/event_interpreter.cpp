@@ -8,6 +8,7 @@
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/input.h"
+#include "interpreter/parallel_common_event.h"
 #include "interpreter/report.h"
 #include "interpreter/script.h"
 #include "interpreter/script_text.h"
@@ -346,6 +347,7 @@ static std::string DescribePlace(const Game_EventInterpreter& interpreter) {
 void Game_EventInterpreter::Setup(Game& game, bool isMain) {
     Clear(game);
     main = isMain;
+    if (main) CollectParallelEvents(game);
 }
 
 void Game_EventInterpreter::Clear(Game& game) {

@@ -26,6 +26,15 @@ void ParallelCommonEvent::RunFrame(Game& game) {
     interpreter->RunFrame(game);
 }
 
+void CollectParallelEvents(Game& game) {
+    auto& parallel = game.state.map.parallelCommonEvents;
+    for (ParallelCommonEvent& event : parallel) event.Stop(game);
+    parallel.clear();
+    const auto& events = game.data->commonEvents;
+    for (size_t id = 0; id < events.size(); ++id)
+        if (events[id].start.kind >= StartCondition::ParallelWhile) parallel.emplace_back(int(id)).RefreshStart(game);
+}
+
 bool CheckEventPageConditions(Game& game, const StartCondition& start, int event) {
     return ConditionsHold(start, event, [&](int id) { return Game_VariableStore::GetInt(game, id); });
 }

@@ -16,6 +16,9 @@ struct ParallelCommonEvent {
     void RunFrame(Game& game);  // one frame; a list that has ended begins again
 };
 
+// The current map's records, made anew for the common events that the game has now.
+void CollectParallelEvents(Game& game);
+
 // Whether a page of this map event may start, or, with event -1, a common event.
 bool CheckEventPageConditions(Game& game, const StartCondition& start, int event);
 

@@ -93,12 +93,7 @@ void Game_CurrentMap::Setup(Game& game, int map, MapData file) {
     for (MapAxis* axis : {&x, &y}) axis->display = axis->scrollLeft = 0;
     ChoosePanorama(game, map, game.state.system.panorama);
     MakeEvents(game, file);
-    if (parallelCommonEvents.empty()) {  // else they go on
-        const auto& common = game.data->commonEvents;
-        for (size_t i = 0; i < common.size(); ++i)
-            if (common[i].start.kind >= StartCondition::ParallelWhile)
-                parallelCommonEvents.emplace_back(int(i)).RefreshStart(game);
-    }
+    if (parallelCommonEvents.empty()) CollectParallelEvents(game);  // else they go on
 }
 
 void Game_CurrentMap::UseTileSet(const Game& game, int number) {

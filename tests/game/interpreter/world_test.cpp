@@ -300,6 +300,7 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     const std::string before = platform::ProgramPath();
     support::WriteText(folder / "varn", "");
     platform::SetProgramPath(folder / "varn");
+    data.commonEvents[2].start.kind = StartCondition::ParallelAlways;
     Put(V + 1, 5);
     RunAsEvent({Line(0, {170, 3, V + 2}), Line(0, {50, V + 1, 9}), Line(0, {172, 3, V + 1, V + 3}),
                 Line(0, {173, 3, V + 4, 77}), Line(0, {172, 3, V + 4, V + 5}), Line(0, {172, 3, 9000024, V + 6}),
@@ -314,6 +315,8 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     EXPECT_EQ(Get(V + 1), 5);
     EXPECT_EQ(Get(V + 4), 77);
     EXPECT_TRUE(game.transient.saveRestorePending);
+    ASSERT_EQ(game.state.map.parallelCommonEvents.size(), 1u);  // begins anew
+    EXPECT_TRUE(game.state.map.parallelCommonEvents[0].interpreter);
 
     // One that fails: the script goes on.
     game.transient.saveRestorePending = false;
