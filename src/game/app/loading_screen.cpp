@@ -1,5 +1,6 @@
 #include "app/loading_screen.h"
 
+#include "core/clock.h"
 #include "core/handles.h"
 #include "data/game_data.h"
 #include "data/text.h"
@@ -87,9 +88,11 @@ void LoadingScreen::Show(int progress) {
 }
 
 void LoadingScreen::Fade(std::initializer_list<int> steps) {
+    int next = DoRir::GetMillisecondTime();
     for (const int step : steps) {
         Show(step);
-        DoRir::WaitMilliseconds(FrameMs);
+        next += FrameMs;
+        DoRir::WaitMilliseconds(std::max(next - DoRir::GetMillisecondTime(), 0));
     }
 }
 
