@@ -4,6 +4,7 @@
 
 #include "app/debug_pages.h"
 #include "app/debug_text.h"
+#include "app/game_start.h"
 #include "app/notice.h"
 #include "app/reload.h"
 #include "app/window_mode.h"
@@ -18,12 +19,7 @@
 namespace varn {
 namespace {
 
-void SkipMoreFrames(Game& game) {
-    Game_SystemState& system = game.state.system;
-    system.frameSkipLevel = (system.frameSkipLevel + 1) % 3;
-    system.drawRate = 1.0f / float(1 << system.frameSkipLevel);
-    game.ini.frameSkip = system.frameSkipLevel;
-}
+void SkipMoreFrames(Game& game) { ChooseFrameSkip(game, (game.state.system.frameSkipLevel + 1) % 3); }
 
 void ChangeInformation(Game& game) {
     int& mode = game.transient.infoDisplayMode;

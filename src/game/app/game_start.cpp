@@ -18,12 +18,6 @@ bool ReadData(GameData& data) {
            LoadCommonEvents(data) == 0 && LoadTileSets(data) == 0;
 }
 
-void ChooseFrameSkip(Game& game, int level) {
-    Game_SystemState& system = game.state.system;
-    game.ini.frameSkip = system.frameSkipLevel = std::clamp(level, 0, 2);
-    system.drawRate = 1.0f / float(1 << system.frameSkipLevel);
-}
-
 void ForgetScripts(Game& game) {
     const auto consent = game.scripts.clipboardConsent;  // given for as long as the program runs
     game.scripts = {};
@@ -37,6 +31,12 @@ void CloseWindows(Game& game) {
 }
 
 }  // namespace
+
+void ChooseFrameSkip(Game& game, int level) {
+    Game_SystemState& system = game.state.system;
+    game.ini.frameSkip = system.frameSkipLevel = std::clamp(level, 0, 2);
+    system.drawRate = 1.0f / float(1 << system.frameSkipLevel);
+}
 
 Game_SaveSnapshot NewGameState(const Game& game) {
     const GameData& data = *game.data;

@@ -9,6 +9,7 @@ struct MapData;
 class LoadingScreen;
 
 Game_SaveSnapshot NewGameState(const Game& game);
+void ChooseFrameSkip(Game& game, int level);  // 0 to 2, also for the next start
 
 // Everything that has happened is forgotten, the data are read again, and the hero waits to be put on the first map.
 // False when the data can't be played any more, which the player has been told. The first title finds the data read and

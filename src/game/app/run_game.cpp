@@ -1,6 +1,7 @@
 #include "app/run_game.h"
 
 #include <algorithm>
+#include <atomic>
 #include <future>
 #include <memory>
 #include <span>
@@ -98,14 +99,18 @@ void WriteStartMarker(Game& game, int marker) {
 class ReportsToPlayer {
 public:
     explicit ReportsToPlayer(Game& game) {
-        SetErrorPresenter([&game, thread = std::this_thread::get_id()](const ErrorReport& report) {
+        SetErrorPresenter([this, &game, thread = std::this_thread::get_id()](const ErrorReport& report) {
+            if (report.ends) programEnds = true;
             if (!DoRir::IsLibraryStarted() || std::this_thread::get_id() != thread)
                 return ShowStartError(report.caption, report.text);
             game.debugText.Write(report.text);
             ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
+            if (report.ends) game.transient.sceneMode = -1;
         });
     }
     ~ReportsToPlayer() { SetErrorPresenter({}); }
+
+    std::atomic<bool> programEnds = false;  // something that the game needs is broken
 };
 
 bool ReadBasicData(GameData& data) {
@@ -187,7 +192,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     WriteStartMarker(*game, 1);  // found at the next start, this one did not end
     const bool played = Play(*game);
     WriteStartMarker(*game, 0);
-    return played ? 0 : 1;
+    return played && !reports.programEnds ? 0 : 1;
 }
 
 }  // namespace varn
