@@ -14,7 +14,7 @@ using varn::MoveRoute;
 using Start = varn::StartCondition;
 using Events = std::vector<std::shared_ptr<const MapEvent>>;
 
-constexpr int Hero = -2, ThisEvent = -1;
+constexpr int Hero = -2, ThisEvent = -1, Lamp = 1;
 constexpr int DecideButton = 1, CancelButton = 2;
 
 // The game's variables.
@@ -26,6 +26,8 @@ enum Notes {
     Coins = 4,
     Price = 10,
     SaveDone = 11,
+    LampX = 12,
+    LampY = 13,
     FrameShown = 17,
     JustLoaded = 18,
     Pressed = 19,
@@ -80,7 +82,9 @@ Events MakeVillageEvents() {
         .Do(Set, {SystemVariable(18), sound::Move})
         .Do(Set, {SystemVariable(19), sound::Cancel})
         .Do(Set, {SystemVariable(73), 1})  // the mouse works in messages and choices
-        .Do(Picture, {5, Keep, 0, 1, 1, 0, 0, 1, 255, 0, 30}, {"Pictures/Title.png"})
+        .Do(Set, {SystemVariable(1), 26})  // texts stand inside their frame
+        .Do(Set, {SystemVariable(2), 318})
+        .Do(Picture, {5, Keep, 0, 1, 1, 0, 0, 1, 255}, {"Pictures/Title.png"})
         .Do(PictureText, {6, Keep, 320, 424, 1, 255, 0, 30, 100, 100, 0, 5},
             {"\\font[0]<C>\\c[13]Press the \\c[0]decide key\\c[13] to go ashore"})
         .Do(WaitInput, {0, DecideButton})
@@ -221,7 +225,7 @@ Events MakePierEvents() {
                           .End();
     return {
         Event(0, "Way back", 1, 8, {{.start = {Start::HeroTouch, {}}, .commands = back}}),
-        Event(1, "Lamp", 12, 8,
+        Event(Lamp, "Lamp", 12, 8,
               {Thing(FacingRight, 0, {}, lamp),
                Thing(FacingRight, 2, {Start::DecideKey, {{Variable(LampLit), Compare::Equal, 1}}},
                      Script().Say("It burns with a quiet flame."))}),
@@ -282,7 +286,11 @@ varn::CommonEventList MakeCommonEvents() {
     const auto loaded = Script().Do(Set, {Variable(JustLoaded), 0}).Say("Welcome back.");
     const auto light =
         Script()
-            .Do(Picture, {20, Keep, 0, 1, 1, 400, 258, 1, 200, 0x101, 30, 100, 100, 0, 1}, {"Pictures/Glow.png"})
+            .Do(Query, {Variable(LampX), 20, Lamp})
+            .Do(Query, {Variable(LampY), 21, Lamp})
+            .Do(Set, {Variable(LampY), 30, 2})
+            .Do(Picture, {20, Keep, 0, 1, 1, Variable(LampX), Variable(LampY), 1, 200, 0x101, 30, 100, 100, 0, 1},
+                {"Pictures/Glow.png"})
             .Do(PictureEffect, {20, Keep, 7, 110, 110, 20, 60});
     return {
         {"Menu", {}, menu},

@@ -19,6 +19,7 @@ enum Command {
     Call = 40,
     Reserve = 42,
     Set = 50,
+    Query = 53,
     DbGet = 70,
     DbSet = 71,
     Message = 80,
