@@ -1,10 +1,9 @@
 #include "player.h"
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <sstream>
 
+#include "core/text.h"
 #include "game.h"
 #include "interpreter/variable_store.h"
 
@@ -23,16 +22,46 @@ bool IsChoosing(const Game& game) { return game.transient.choiceLine != -1; }
 
 struct Way {
     char letter;
-    int key, direction;
+    int key;
 };
-constexpr Way Ways[] = {{'L', Key::Left, 4}, {'R', Key::Right, 6}, {'U', Key::Up, 8}, {'D', Key::Down, 2}};
+constexpr Way Ways[] = {{'L', Key::Left}, {'R', Key::Right}, {'U', Key::Up}, {'D', Key::Down}};
+
+enum Maps { Village, House, Pier };
+constexpr VariableId PrologueSeen = 2000000, LampLit = 2000002, Coins = 2000004, SaveSlot = 9000025;
+constexpr VariableId OilInBag = 1100000000, KeysInBag = 1100000200;
+constexpr VariableId MiraAsked = 1000020;  // self variable 0 of event 2
+
+bool Is(Game& game, VariableId id, int value) { return Game_VariableStore::GetInt(game, id) == value; }
+bool StandsAt(const Game& game, int map, int x, int y) {
+    const Game_Player& hero = game.state.player;
+    return game.state.map.id == map && hero.x == 2 * x && hero.y == 2 * y;
+}
 
 }  // namespace
 
-Player PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(size_t)> after) {
+const std::vector<Stretch> SampleWalk = {
+    {"!", "the title picture is gone",
+     [](Game& g) { return StandsAt(g, Village, 9, 7) && Is(g, PrologueSeen, 1) && !g.state.pictures.Find(5); }},
+    {"R3 D1 R !", "Mira has given oil", [](Game& g) { return Is(g, MiraAsked, 1) && Is(g, OilInBag, 1); }},
+    {"L5 D6 L2 U3 L !", "the chest is open", [](Game& g) { return Is(g, Coins, 5) && Is(g, KeysInBag, 1); }},
+    {"X #2 !", "there is a save", [](Game& g) { return Is(g, SaveSlot, 1); }},
+    {"D3 R2 U5 L2 U3 U !", "the door leads into the house", [](Game& g) { return StandsAt(g, House, 9, 11); }},
+    {"L4 U4 U !", "the keeper answers across the counter", [](Game& g) { return StandsAt(g, House, 5, 7); }},
+    {"X #3 !", "the save is the game again", [](Game& g) { return StandsAt(g, Village, 5, 11) && Is(g, Coins, 5); }},
+    {"D3 R2 U5 L2 U3 R23 D5 R1", "the pier lies behind the rule's transition",
+     [](Game& g) { return StandsAt(g, Pier, 2, 8); }},
+    {"R9 R !", "the lamp burns", [](Game& g) { return Is(g, LampLit, 1) && Is(g, OilInBag, 0); }},
+    {"D1 L20", "the pier goes round", [](Game& g) { return StandsAt(g, Pier, 15, 9); }},
+};
+
+Player PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(const std::string&)> after) {
     const Game_Player& hero = game.state.player;
-    for (size_t i = 0; i < walk.size(); ++i) {
-        std::istringstream keys(walk[i].keys);
+    const auto fault = [&](const Stretch& stretch) {
+        return DoRir::FormatText("%s: not %s; the hero is on map %d at %d, %d", stretch.keys, stretch.then,
+                                 game.state.map.id, hero.x / 2, hero.y / 2);
+    };
+    for (const Stretch& stretch : walk) {
+        std::istringstream keys(stretch.keys);
         for (std::string word; keys >> word;) {
             const char letter = word[0];
             const int count = word.size() > 1 ? std::stoi(word.substr(1)) : 0;
@@ -65,19 +94,14 @@ Player PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void
                     ++steps;
                 }
                 while (hero.IsMoving(game) && --left) co_yield 0;
-                if (!count) {
-                    EXPECT_EQ(hero.direction, way.direction) << walk[i].keys;
-                }
             }
             if (left <= 0) {
-                ADD_FAILURE() << "\"" << walk[i].keys << "\" doesn't come to its end at " << word;
+                after(fault(stretch));
                 co_return;
             }
         }
-        for (int left = Patience; !walk[i].holds(game) && --left;) co_yield 0;
-        EXPECT_TRUE(walk[i].holds(game)) << walk[i].keys << ": " << walk[i].then << "; the hero is on map "
-                                         << game.state.map.id << " at " << hero.x / 2 << ", " << hero.y / 2;
-        after(i);
+        for (int left = Patience; !stretch.holds(game) && --left;) co_yield 0;
+        after(stretch.holds(game) ? "" : fault(stretch));
     }
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include <coroutine>
 #include <functional>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -49,7 +50,9 @@ private:
     std::coroutine_handle<promise_type> frames;
 };
 
-// Plays all stretches; what doesn't hold fails the test. `after` is called behind each of them.
-Player PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(size_t)> after);
+// Plays all stretches. `after` is called behind each of them: with an empty text, or with what is wrong.
+Player PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(const std::string&)> after);
+
+extern const std::vector<Stretch> SampleWalk;  // from the title to the lamp on the pier, and round it
 
 }  // namespace varn

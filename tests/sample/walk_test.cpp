@@ -8,7 +8,6 @@
 #include "files/archive.h"
 #include "game.h"
 #include "graphics/screens.h"
-#include "interpreter/variable_store.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/system.h"
@@ -19,32 +18,6 @@ namespace varn {
 namespace {
 
 namespace fs = std::filesystem;
-
-enum Maps { Village, House, Pier };
-constexpr VariableId PrologueSeen = 2000000, LampLit = 2000002, Coins = 2000004, SaveSlot = 9000025;
-constexpr VariableId OilInBag = 1100000000, KeysInBag = 1100000200;
-constexpr VariableId MiraAsked = 1000020;  // self variable 0 of event 2
-
-bool Is(Game& game, VariableId id, int value) { return Game_VariableStore::GetInt(game, id) == value; }
-bool StandsAt(const Game& game, int map, int x, int y) {
-    const Game_Player& hero = game.state.player;
-    return game.state.map.id == map && hero.x == 2 * x && hero.y == 2 * y;
-}
-
-const std::vector<Stretch> Walk = {
-    {"!", "the title picture is gone",
-     [](Game& g) { return StandsAt(g, Village, 9, 7) && Is(g, PrologueSeen, 1) && !g.state.pictures.Find(5); }},
-    {"R3 D1 R !", "Mira has given oil", [](Game& g) { return Is(g, MiraAsked, 1) && Is(g, OilInBag, 1); }},
-    {"L5 D6 L2 U3 L !", "the chest is open", [](Game& g) { return Is(g, Coins, 5) && Is(g, KeysInBag, 1); }},
-    {"X #2 !", "there is a save", [](Game& g) { return Is(g, SaveSlot, 1); }},
-    {"D3 R2 U5 L2 U3 U !", "the door leads into the house", [](Game& g) { return StandsAt(g, House, 9, 11); }},
-    {"L4 U4 U !", "the keeper answers across the counter", [](Game& g) { return StandsAt(g, House, 5, 7); }},
-    {"X #3 !", "the save is the game again", [](Game& g) { return StandsAt(g, Village, 5, 11) && Is(g, Coins, 5); }},
-    {"D3 R2 U5 L2 U3 R23 D5 R1", "the pier lies behind the rule's transition",
-     [](Game& g) { return StandsAt(g, Pier, 2, 8); }},
-    {"R9 R !", "the lamp burns", [](Game& g) { return Is(g, LampLit, 1) && Is(g, OilInBag, 0); }},
-    {"D1 L20", "the pier goes round", [](Game& g) { return StandsAt(g, Pier, 15, 9); }},
-};
 
 // All that a save would hold.
 std::vector<uint8_t> Saved(const Game_SaveSnapshot& state) {
@@ -86,8 +59,10 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
     std::shared_ptr<Player> player;
     const auto walk = [&](Game& game) {
         if (!player)
-            player = std::make_shared<Player>(
-                PlayWalk(game, Walk, [](size_t i) { Photograph("played-" + std::to_string(i)); }));
+            player = std::make_shared<Player>(PlayWalk(game, SampleWalk, [part = 0](const std::string& fault) mutable {
+                EXPECT_EQ(fault, "");
+                Photograph("played-" + std::to_string(part++));
+            }));
         InputDevices devices;
         devices.active = true;
         if (const int key = player->NextKey()) devices.keys[size_t(key)] = 1;
