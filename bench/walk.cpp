@@ -30,7 +30,7 @@ int main(int count, char** arguments) {
     std::shared_ptr<Player> player;
     std::vector<double> frames;  // milliseconds
     Clock::time_point before;
-    int map = -1;
+    int map = -2;
     bool failed = false;
     const int result = RunGame({(home / "varn").string()}, [&](Game& game) {
         if (!player)

@@ -143,9 +143,11 @@ void ChoiceWindow::Choose(Game& game) {
     if (options & RightOption && input.sides[input.Right].pressed) return Leave(game, RightResult, Cancel);
 
     if (!game.state.system.mouseOperatesWindows) return;
+    // A mouse that rests leaves the cursor to the keys.
+    const bool points = input.mouseMoveX || input.mouseMoveY || input.mouseButtons[0].pressed;
     for (int i = 0; i < int(lines.size()); ++i) {
         const DoRir::Rect place = CursorArea(game, i);
-        if (lines[size_t(i)].height && input.mouseX >= place.left && input.mouseX < place.right &&
+        if (points && lines[size_t(i)].height && input.mouseX >= place.left && input.mouseX < place.right &&
             input.mouseY >= place.top && input.mouseY < place.bottom) {
             line = i;
             break;
