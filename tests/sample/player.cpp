@@ -42,7 +42,8 @@ bool StandsAt(const Game& game, int map, int x, int y) {
 const std::vector<Stretch> SampleWalk = {
     {"!", "the title picture is gone",
      [](Game& g) { return StandsAt(g, Village, 9, 7) && Is(g, PrologueSeen, 1) && !g.state.pictures.Find(5); }},
-    {"R3 D1 R !", "Mira has given oil", [](Game& g) { return Is(g, MiraAsked, 1) && Is(g, OilInBag, 1); }},
+    {"R3 D1 R T", "Mira asks", [](Game& g) { return IsChoosing(g); }},
+    {"!", "Mira has given oil", [](Game& g) { return Is(g, MiraAsked, 1) && Is(g, OilInBag, 1); }},
     {"L5 D6 L2 U3 L !", "the chest is open", [](Game& g) { return Is(g, Coins, 5) && Is(g, KeysInBag, 1); }},
     {"X #2 !", "there is a save", [](Game& g) { return Is(g, SaveSlot, 1); }},
     {"D3 R2 U5 L2 U3 U !", "the door leads into the house", [](Game& g) { return StandsAt(g, House, 9, 11); }},
@@ -71,6 +72,9 @@ Player PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void
                     co_yield quiet ? 0 : Key::Enter;
                     for (int rest = 0; rest < 3; ++rest) co_yield 0;
                 }
+            } else if (letter == 'T') {
+                co_yield Key::Enter;
+                for (int rest = 0; rest < 240; ++rest) co_yield 0;
             } else if (letter == 'X') {
                 co_yield Key::Esc;
                 while (!IsChoosing(game) && --left) co_yield 0;

@@ -14,6 +14,7 @@ namespace varn {
 //   L3 R3 U3 D3   so many cells to that side
 //   L R U D       turns or pushes to that side
 //   !             decides, again and again until nobody speaks any more
+//   T             talks to whoever is there, and listens for some seconds
 //   X             opens the menu
 //   #2            takes the second choice
 struct Stretch {
