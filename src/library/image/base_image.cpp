@@ -4,7 +4,6 @@
 #include <climits>
 #include <cstring>
 #include <new>
-#include <span>
 
 #include "image/convert.h"
 
@@ -176,23 +175,6 @@ int MirrorBaseImage(BASEIMAGE& image) {
         case 16: MirrorRows<16>(image); break;
         default: return -1;
     }
-    return 0;
-}
-
-int PremultiplyAlphaBaseImage(BASEIMAGE& image) {
-    if (!image.format.HasAlpha()) return 0;
-    if (DecompressBaseImageDXT(image) != 0) return -1;
-    if (!image.format.SameLayout(ARGB32)) {
-        BASEIMAGE converted = MakeBaseImage(image.width, image.height, ARGB32);
-        if (!converted || BltWholeBaseImage(image, converted) != 0) return -1;
-        image = std::move(converted);
-    }
-    for (int y = 0; y < image.height; ++y)
-        for (uint32_t& pixel : std::span(image.Row<uint32_t>(y), image.width)) {
-            const Color c = FromARGB(pixel);
-            const auto times = [&c](uint8_t channel) { return uint8_t(channel * c.alpha / 255); };
-            pixel = ToARGB({times(c.red), times(c.green), times(c.blue), c.alpha});
-        }
     return 0;
 }
 

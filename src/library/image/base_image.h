@@ -82,7 +82,4 @@ int DecompressBaseImageDXT(BASEIMAGE& image);  // DXT1 to DXT5 become ARGB32, on
 // and at least half the size.
 int HalfScaleBlt(const ImageView& source, ImageView& target);
 
-// Colours become colour x alpha / 255; the image ends as ARGB32. Nothing happens without alpha.
-int PremultiplyAlphaBaseImage(BASEIMAGE& image);
-
 }  // namespace DoRir

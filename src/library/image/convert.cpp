@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 #include <optional>
 #ifdef __x86_64__
@@ -9,7 +10,6 @@
 #endif
 
 #include "image/byte_reader.h"
-#include "image/half.h"
 
 namespace DoRir {
 
@@ -19,6 +19,12 @@ constexpr COLORFORMAT A1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x
 constexpr COLORFORMAT R5G5B5X1 = SetupColorFormat(16, 0xF800, 0x07C0, 0x003E, 0);
 
 // ---- the rule for one pixel ----
+
+// Half floats as the image formats count them: without infinities and tiny values.
+float HalfToFloat(uint32_t half) {
+    return half ? std::bit_cast<float>((half & 0x8000) << 16 | ((half >> 10 & 31) + 112) << 23 | (half & 0x3FF) << 13)
+                : 0;
+}
 
 // Channels of 16 bits or floats as a byte. One or two channels of 8 bits repeat over all four.
 uint32_t ReadChannelsAsARGB(const COLORFORMAT& format, const uint8_t* bytes) {
@@ -35,7 +41,7 @@ uint32_t ReadChannelsAsARGB(const COLORFORMAT& format, const uint8_t* bytes) {
         }
         float value;
         if (format.channelBits == 16) {
-            value = HalfToFloat(uint16_t(ReadLittleEndian(bytes + 2 * i, 2)));
+            value = HalfToFloat(ReadLittleEndian(bytes + 2 * i, 2));
         } else {
             std::memcpy(&value, bytes + 4 * i, 4);
         }

@@ -57,7 +57,7 @@ LoopArea ReadLoopText(std::string_view path) {
     const auto take = [&rest](std::string_view keyword) -> int64_t {
         if (!rest.starts_with(keyword)) return -1;
         const size_t digits = rest.find_first_of("0123456789", std::min(rest.find('=', keyword.size()), rest.size()));
-        int64_t number = -1;
+        int number = -1;
         if (digits == rest.npos) return number;
         const char* end = std::from_chars(rest.data() + digits, rest.data() + rest.size(), number).ptr;
         rest.remove_prefix(size_t(end - rest.data()));

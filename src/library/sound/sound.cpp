@@ -42,7 +42,8 @@ void Start(const SoundHandleData& sound, Playing& playing, int64_t from, bool lo
     PlayRange range = {std::max<int64_t>(sound.loop.start, 0),
                        sound.loop.end >= 0 ? std::min(sound.loop.end, frames) : frames};
     range.loops = (loops || sound.loop.start >= 0) && range.start < range.end;
-    if (from >= frames || (!range.loops && from >= range.end)) from = 0;
+    // Behind the end a loop goes on at its start, and a short sound begins anew. Music ends there.
+    if (from >= range.end && (range.loops || sound.pcm)) from = range.loops ? range.start : 0;
     const int64_t now = GetMicrosecondTime();
     auto voice = std::make_shared<Voice>();
     if (sound.pcm) {

@@ -90,12 +90,6 @@ TEST(BaseImage, HalvesForMipLevels) {
     EXPECT_EQ(HalfScaleBlt(MakeBaseImage(3, 2, XRGB32), target), -1);
 }
 
-TEST(BaseImage, MultipliesColoursByTheirAlpha) {
-    BASEIMAGE image = MakePicture(1, ARGB32, {0x80C86432});
-    EXPECT_EQ(PremultiplyAlphaBaseImage(image), 0);
-    EXPECT_EQ(ReadPixels(image), Pixels{0x80643219});
-}
-
 // ---- blocks ----
 
 BASEIMAGE MakeBlocks(int width, int height, int type, const std::vector<uint8_t>& bytes) {

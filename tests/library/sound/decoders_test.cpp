@@ -101,7 +101,8 @@ TEST(Wave, NamesItsLoop) {
 TEST(Ogg, DecodesAndNamesItsLoop) {
     const auto music = support::MakeMusic(48000, 2, 1);
     const struct {
-        const char *ending, *options;
+        const char* ending;
+        std::string options;
         int64_t start, end;
     } cases[] = {
         {".ogg", "-c:a libvorbis -q:a 8", -1, -1},
@@ -110,6 +111,8 @@ TEST(Ogg, DecodesAndNamesItsLoop) {
         {".ogg", "-c:a libvorbis -metadata LOOPLENGTH=500", 0, 500},
         {".ogg", "-c:a libvorbis -metadata LOOPLENGTH=0", -1, -1},
         {".opus", "-c:a libopus -b:a 192k", -1, -1},
+        {".opus", "-c:a libopus -b:a 192k -metadata LOOPSTART=1000 -metadata LOOPLENGTH=500", 1000, 1500},
+        {".flac", "-metadata LOOPSTART=1000 -metadata NOTE=" + std::string(44, '-'), 1000, 48000},  // 49 is "1"
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.options);

@@ -207,6 +207,26 @@ TEST_F(Sounds, LoopWhereToldTo) {
     EXPECT_EQ(Record(sound).loop.start, 4800);
 }
 
+TEST_F(Sounds, EnterTheirLoopFromBehindIt) {
+    std::vector<int16_t> ramp(9000);
+    for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i + 1);
+    for (const int dataType : {0, 2}) {
+        SCOPED_TRACE(dataType);
+        if (dataType) SetUp();
+        SetSoundLoadDataType(dataType);
+        const int sound = Load(support::MakeWave(Rate, 1, ramp));
+        SetSoundHandleLoopStart(3000, sound);
+        SetSoundHandleLoopEnd(7000, sound);
+        EXPECT_EQ(SetSoundHandlePositionMs(170, sound), 0);  // frame 8160
+        PlaySoundHandle(sound, 3, false);
+        const auto begin = GetMicrosecondTime();
+        support::Eventually([&] { return GetMicrosecondTime() - begin > 200000; });
+        EXPECT_EQ(IsSoundHandlePlaying(sound), 1);
+        EXPECT_EQ(Heard()[0], 3001);
+    }
+    SetSoundLoadDataType(0);
+}
+
 TEST_F(Sounds, TakeTheLoopThatTheirFilesName) {
     constexpr int Plenty = 200000;
     const std::vector<int16_t> samples(Plenty);

@@ -13,6 +13,9 @@ struct LoopArea {  // in frames; -1: not given
     int64_t start = -1, end = -1;
 };
 
+// From a file's comments "LOOPSTART=" and "LOOPLENGTH="; -1: there is none.
+LoopArea MakeLoopArea(int64_t start, int64_t length, int64_t frames);
+
 class SoundDecoder : public platform::SoundDecoder {
 public:
     LoopArea loop;  // that the file names

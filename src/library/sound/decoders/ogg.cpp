@@ -63,8 +63,7 @@ private:
                  {std::pair<std::string_view, int64_t*>{"LOOPSTART=", &start}, {"LOOPLENGTH=", &length}})
                 if (text.starts_with(name)) *value = ReadNumber(text.substr(name.size()));
         }
-        if (start >= 0 || length > 0)
-            loop = {std::max<int64_t>(start, 0), length > 0 ? std::max<int64_t>(start, 0) + length : frames};
+        loop = MakeLoopArea(start, length, frames);
     }
     static int64_t ReadNumber(std::string_view text) {
         text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size()));
