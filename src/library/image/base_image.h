@@ -76,7 +76,7 @@ int FillRectBaseImage(ImageView& image, Rect area, Color color);  // -1 when not
 int ClearRectBaseImage(ImageView& image, Rect area);              // to zero bytes; -1 as above
 int DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill);
 int MirrorBaseImage(BASEIMAGE& image);         // left-right
-int DecompressBaseImageDXT(BASEIMAGE& image);  // DXT1 to DXT5 become ARGB32, only their largest level; -1 for BC7
+int DecompressBaseImageDXT(BASEIMAGE& image);  // blocks become ARGB32, only their largest level
 
 // The 2 x 2 average for the next mip level: 16 or 32 bits a pixel, each side even or 1. The target has the same format
 // and at least half the size.

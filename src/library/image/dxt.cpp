@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "image/base_image.h"
+#include "image/bc7.h"
 #include "image/byte_reader.h"
 
 namespace DoRir {
@@ -66,6 +67,7 @@ void RestoreColors(Block& block, bool clearTransparent) {
 }
 
 Block DecodeBlock(const uint8_t* bytes, int blockType) {
+    if (blockType > 5) return DecodeBC7Block(bytes);
     Block block;
     DecodeColors(blockType == 1 ? bytes : bytes + 8, blockType == 1, block);
     if (blockType == 2 || blockType == 3) DecodePlainAlpha(bytes, block);
@@ -79,7 +81,7 @@ Block DecodeBlock(const uint8_t* bytes, int blockType) {
 int DecompressBaseImageDXT(BASEIMAGE& image) {
     const int blockType = image.format.blockType, faces = image.cubeMap ? 6 : 1;
     if (!blockType) return 0;
-    if (blockType > 5) return -1;
+    if (blockType > 7) return -1;
     // The faces stand below each other; one view shows the first.
     BASEIMAGE decoded =
         MakeBaseImage(image.width, image.height <= INT32_MAX / faces ? image.height * faces : -1, ARGB32);

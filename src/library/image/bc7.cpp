@@ -1,0 +1,138 @@
+#include "image/bc7.h"
+
+#include <bit>
+#include <utility>
+
+#include "image/byte_reader.h"
+#include "image/color_format.h"
+
+namespace DoRir {
+
+namespace {
+
+// A block holds one to three sets of pixels. Each set has two colours, and each pixel says how far it lies from the
+// first to the second. What a block spends its bits on depends on its mode.
+struct Mode {
+    int sets, patternBits, swapBits, choiceBits;
+    int colorBits, alphaBits;      // of each channel
+    int sharing;                   // colours that share one more bit, the lowest of all channels; 0: there is none
+    int stepBits, secondStepBits;  // the second steps are those of alpha
+};
+constexpr Mode Modes[] = {
+    {3, 4, 0, 0, 4, 0, 1, 3, 0}, {2, 6, 0, 0, 6, 0, 2, 3, 0}, {3, 6, 0, 0, 5, 0, 0, 2, 0}, {2, 6, 0, 0, 7, 0, 1, 2, 0},
+    {1, 0, 2, 1, 5, 6, 0, 2, 3}, {1, 0, 2, 0, 7, 8, 0, 2, 2}, {1, 0, 0, 0, 7, 7, 1, 4, 0}, {2, 6, 0, 0, 5, 5, 1, 2, 0},
+};
+
+// Which set a pixel belongs to: one bit for each pixel, or two.
+constexpr uint16_t TwoSets[] = {
+    0xCCCC, 0x8888, 0xEEEE, 0xECC8, 0xC880, 0xFEEC, 0xFEC8, 0xEC80, 0xC800, 0xFFEC, 0xFE80, 0xE800, 0xFFE8,
+    0xFF00, 0xFFF0, 0xF000, 0xF710, 0x008E, 0x7100, 0x08CE, 0x008C, 0x7310, 0x3100, 0x8CCE, 0x088C, 0x3110,
+    0x6666, 0x366C, 0x17E8, 0x0FF0, 0x718E, 0x399C, 0xAAAA, 0xF0F0, 0x5A5A, 0x33CC, 0x3C3C, 0x55AA, 0x9696,
+    0xA55A, 0x73CE, 0x13C8, 0x324C, 0x3BDC, 0x6996, 0xC33C, 0x9966, 0x0660, 0x0272, 0x04E4, 0x4E40, 0x2720,
+    0xC936, 0x936C, 0x39C6, 0x639C, 0x9336, 0x9CC6, 0x817E, 0xE718, 0xCCF0, 0x0FCC, 0x7744, 0xEE22,
+};
+constexpr uint32_t ThreeSets[] = {
+    0xAA685050, 0x6A5A5040, 0x5A5A4200, 0x5450A0A8, 0xA5A50000, 0xA0A05050, 0x5555A0A0, 0x5A5A5050,
+    0xAA550000, 0xAA555500, 0xAAAA5500, 0x90909090, 0x94949494, 0xA4A4A4A4, 0xA9A59450, 0x2A0A4250,
+    0xA5945040, 0x0A425054, 0xA5A5A500, 0x55A0A0A0, 0xA8A85454, 0x6A6A4040, 0xA4A45000, 0x1A1A0500,
+    0x0050A4A4, 0xAAA59090, 0x14696914, 0x69691400, 0xA08585A0, 0xAA821414, 0x50A4A450, 0x6A5A0200,
+    0xA9A58000, 0x5090A0A8, 0xA8A09050, 0x24242424, 0x00AA5500, 0x24924924, 0x24499224, 0x50A50A50,
+    0x500AA550, 0xAAAA4444, 0x66660000, 0xA5A0A5A0, 0x50A050A0, 0x69286928, 0x44AAAA44, 0x66666600,
+    0xAA444444, 0x54A854A8, 0x95809580, 0x96969600, 0xA85454A8, 0x80959580, 0xAA141414, 0x96960000,
+    0xAAAA1414, 0xA05050A0, 0xA0A5A5A0, 0x96000000, 0x40804080, 0xA9A8A9A8, 0xAAAAAA44, 0x2A4A5254,
+};
+
+// The steps of one pixel in each set lack their highest bit, which is 0: in the first set pixel 0, in others these.
+constexpr uint8_t SecondOfTwo[] = {
+    15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 2,  8, 2,  2, 8,
+    8,  15, 2,  8,  2,  2,  8,  8,  2,  2,  15, 15, 6,  8,  2,  8,  15, 15, 2, 8,  2, 2,
+    2,  15, 15, 6,  6,  2,  6,  8,  15, 15, 2,  2,  15, 15, 15, 15, 15, 2,  2, 15,
+};
+constexpr uint8_t SecondOfThree[] = {
+    3, 3,  15, 15, 8, 3,  15, 15, 8,  8, 6,  6, 6,  5,  3,  3,  3, 3,  8, 15, 3, 3, 6, 10, 5, 8,  8, 6,  8,  5,  15, 15,
+    8, 15, 3,  5,  6, 10, 8,  15, 15, 3, 15, 5, 15, 15, 15, 15, 3, 15, 5, 5,  5, 8, 5, 10, 5, 10, 8, 13, 15, 12, 3,  3,
+};
+constexpr uint8_t ThirdOfThree[] = {
+    15, 8, 8, 3,  15, 15, 3,  8,  15, 15, 15, 15, 15, 15, 15, 8,  15, 8,  15, 3,  15, 8,
+    15, 8, 3, 15, 6,  10, 15, 15, 10, 8,  15, 3,  15, 10, 10, 8,  9,  10, 6,  15, 8,  15,
+    3,  6, 6, 8,  15, 3,  15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 3,  15, 15, 8,
+};
+
+class BitReader {
+public:
+    explicit BitReader(const uint8_t* bytes)
+        : low(ReadLittleEndian<uint64_t>(bytes, 8)), high(ReadLittleEndian<uint64_t>(bytes + 8, 8)) {}
+    int Take(int count) {
+        if (!count) return 0;
+        const int bits = int(low & ((1u << count) - 1));
+        low = low >> count | high << (64 - count);
+        high >>= count;
+        return bits;
+    }
+
+private:
+    uint64_t low, high;
+};
+
+// Each pixel's part of the way, 0 to 64.
+std::array<int, 16> ReadSteps(BitReader& bits, int width, const std::array<int, 3>& shorter) {
+    std::array<int, 16> steps;
+    for (int i = 0; i < 16; ++i) {
+        const int last = (1 << width) - 1;
+        steps[i] = (64 * bits.Take(width - (i == shorter[0] || i == shorter[1] || i == shorter[2])) + last / 2) / last;
+    }
+    return steps;
+}
+
+}  // namespace
+
+std::array<uint32_t, 16> DecodeBC7Block(const uint8_t* bytes) {
+    const int number = std::countr_zero(bytes[0]);
+    if (number == 8) return {};
+    const Mode& mode = Modes[number];
+    BitReader bits(bytes);
+    bits.Take(number + 1);
+    const int pattern = bits.Take(mode.patternBits), swap = bits.Take(mode.swapBits),
+              choice = bits.Take(mode.choiceBits);
+
+    std::array<std::array<int, 4>, 6> colors;  // red, green, blue, alpha
+    colors.fill({0, 0, 0, 255});
+    const int count = 2 * mode.sets, channels = mode.alphaBits ? 4 : 3;
+    const auto widthOf = [&mode](int channel) { return channel < 3 ? mode.colorBits : mode.alphaBits; };
+    for (int channel = 0; channel < channels; ++channel)
+        for (int i = 0; i < count; ++i) colors[i][channel] = bits.Take(widthOf(channel));
+    for (int i = 0, shared = 0; i < count; ++i) {
+        if (mode.sharing && i % mode.sharing == 0) shared = bits.Take(1);
+        for (int channel = 0; channel < channels; ++channel) {
+            int value = colors[i][channel], width = widthOf(channel);
+            if (mode.sharing) value = value << 1 | shared, ++width;
+            colors[i][channel] = value << (8 - width) | value >> (2 * width - 8);
+        }
+    }
+
+    const std::array<int, 3> shorter = {0,
+                                        mode.sets == 2   ? SecondOfTwo[pattern]
+                                        : mode.sets == 3 ? SecondOfThree[pattern]
+                                                         : 0,
+                                        mode.sets == 3 ? ThirdOfThree[pattern] : 0};
+    auto steps = ReadSteps(bits, mode.stepBits, shorter), alphaSteps = steps;
+    if (mode.secondStepBits) alphaSteps = ReadSteps(bits, mode.secondStepBits, shorter);
+    if (choice) std::swap(steps, alphaSteps);
+
+    std::array<uint32_t, 16> pixels;
+    for (int i = 0; i < 16; ++i) {
+        const int set = mode.sets == 2   ? TwoSets[pattern] >> i & 1
+                        : mode.sets == 3 ? ThreeSets[pattern] >> 2 * i & 3
+                                         : 0;
+        const auto &from = colors[2 * set], &to = colors[2 * set + 1];
+        const auto mix = [&](int channel, int step) {
+            return uint8_t((from[channel] * (64 - step) + to[channel] * step + 32) >> 6);
+        };
+        std::array<uint8_t, 4> color = {mix(0, steps[i]), mix(1, steps[i]), mix(2, steps[i]), mix(3, alphaSteps[i])};
+        if (swap) std::swap(color[3], color[swap - 1]);
+        pixels[i] = ToARGB({color[0], color[1], color[2], color[3]});
+    }
+    return pixels;
+}
+
+}  // namespace DoRir
