@@ -87,6 +87,7 @@ TEST(MovieDecoder, GivesEveryPictureByItsNumber) {
         {".mp4", "-c:v mpeg4 -q:v 2 -g 12", 3},
         {".mpg", "-c:v mpeg1video -q:v 2", 5},
         {".avi", "-c:v mjpeg -q:v 2 -pix_fmt yuvj420p", 3},
+        {".mp4", "-vf scale=out_range=pc -color_range pc -c:v libvpx-vp9 -crf 8 -b:v 0 -deadline realtime -g 12", 3},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.ending);

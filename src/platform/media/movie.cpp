@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "platform/media/ffmpeg.h"
 #include "platform/media/parts.h"
@@ -68,8 +69,21 @@ private:
     }
 
     bool Convert(const AVFrame& frame, MovieFrame& picture) {
-        scaler.reset(sws_getCachedContext(scaler.release(), frame.width, frame.height, AVPixelFormat(frame.format),
-                                          width, height, AV_PIX_FMT_NV12, SWS_BILINEAR, nullptr, nullptr, nullptr));
+        const Form form = {frame.width, frame.height, frame.format, frame.color_range == AVCOL_RANGE_JPEG};
+        if (!scaler || form != scalerFrom) {
+            scalerFrom = form;
+            scaler.reset(sws_alloc_context());
+            const std::pair<const char*, int64_t> options[] = {{"srcw", form.width},
+                                                               {"srch", form.height},
+                                                               {"src_format", form.format},
+                                                               {"src_range", form.fullRange},
+                                                               {"dstw", width},
+                                                               {"dsth", height},
+                                                               {"dst_format", AV_PIX_FMT_NV12},
+                                                               {"sws_flags", SWS_BILINEAR}};
+            for (const auto& [name, value] : options) av_opt_set_int(scaler.get(), name, value, 0);
+            if (sws_init_context(scaler.get(), nullptr, nullptr) < 0) scaler.reset();
+        }
         if (!scaler) return false;
         picture.pitch = (width + 63) / 64 * 64;
         picture.luma.resize(size_t(picture.pitch) * size_t(height));
@@ -79,8 +93,15 @@ private:
         return sws_scale(scaler.get(), frame.data, frame.linesize, 0, frame.height, planes, pitches) > 0;
     }
 
+    struct Form {
+        int width = 0, height = 0, format = -1;
+        bool fullRange = false;  // brightness runs from 0 to 255 in place of 16 to 235
+        bool operator==(const Form&) const = default;
+    };
+
     Track track;
     Scaler scaler;
+    Form scalerFrom;
     Frame passed{av_frame_alloc()};  // the last picture before the wanted one
     double start = 0;                // seconds at which the file's time begins
     int64_t number = -1;             // of the picture that was read last
