@@ -121,6 +121,7 @@ struct Appearance {
     Rect place;
     bool smooth = false;   // scaled with colours between the pixels'
     unsigned exposed = 0;  // another number when the window has lost what it showed
+    bool hidden = false;   // minimised: frames are drawn, but not shown
     bool operator==(const Appearance&) const = default;
 };
 Appearance GetAppearance();

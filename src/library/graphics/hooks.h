@@ -15,7 +15,7 @@ struct MovieHooks {
 void SetMovieHooks(const MovieHooks& hooks);
 
 struct ModelHooks {
-    int (*drawPending)() = nullptr;  // comes before every draw
+    int (*drawPending)() = nullptr;  // before a frame is shown
     int (*deleteAll)() = nullptr;    // before the graphics end
 };
 void SetModelHooks(const ModelHooks& hooks);

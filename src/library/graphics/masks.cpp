@@ -18,8 +18,7 @@ struct MaskHandleData {
 
 static struct {
     BASEIMAGE image;  // R8; 0 lets draws through
-    bool enabled = false;
-    int nested = 0;  // masked draws within each other
+    int nested = 0;   // masked draws within each other
 } mask;
 
 void InitMasks() { InitHandleType<MaskHandleData>(HandleType::Mask, 32768, "Mask"); }
@@ -34,7 +33,6 @@ static void SendMask(const Rect& changed) {
 
 int SetMaskScreenEnabled(bool enabled) {
     if (!mask.image) return -1;
-    mask.enabled = enabled;
     if (graphics.settings.masked == enabled) return 0;
     graphics.settings.masked = enabled;
     SendMask(mask.image.Bounds());

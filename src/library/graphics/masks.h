@@ -7,7 +7,7 @@
 
 namespace DoRir {
 
-int CreateFullScreenMask();  // empty; nothing happens when it exists
+int CreateFullScreenMask();  // empty, unless it exists; masking is on then
 int DeleteFullScreenMask();
 int SetMaskScreenEnabled(bool enabled);
 int FillFullScreenMask(int value);  // 0 or 0xFF

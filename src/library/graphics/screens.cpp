@@ -28,7 +28,8 @@ Appearance GetAppearance() {
     const Size size = graphics.screen;
     // At whole scales every pixel becomes a square of equal ones, so there is nothing to smooth.
     const bool whole = place.Width() % size.width == 0 && place.Height() % size.height == 0;
-    return {place, !whole && service.presentFilter != 1, GetMainWindow()->State().exposed};
+    const platform::WindowState& window = GetMainWindow()->State();
+    return {place, !whole && service.presentFilter != 1, window.exposed, window.minimized};
 }
 
 int SelectGraphicsApi(int choice) {

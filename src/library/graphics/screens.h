@@ -27,7 +27,7 @@ void SetGraphicsRestoreCallback(void (*restore)());  // makes again what depends
 int PresentFrame();
 int RefreshWindowScreen();  // the last picture once more; happens by itself when the window was covered or resized
 
-// Pixels of the draw screen. Areas are cut at its edges.
+// Pixels of the draw screen; -1 for an area that doesn't lie in it.
 int ReadDrawScreenToBaseImage(Rect area, ImageView& image);
 int SaveDrawScreenRegionAsPng(Rect area, std::string_view path, int level);
 int SaveDrawScreenRegionAsJpeg(Rect area, std::string_view path, int quality);

@@ -1,5 +1,6 @@
 // Drawing without a device: graphs and the screen are images in memory.
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "core/math.h"
@@ -51,14 +52,13 @@ static int Soft_TerminateGraphics() {
 }
 
 static int Soft_RefreshWindow() {
-    platform::Window& window = *GetMainWindow();
-    if (window.State().minimized || state.shown.empty()) return 0;
-    const MEMIMG& screen = state.screen;
     state.appearance = GetAppearance();
+    if (state.appearance.hidden || state.shown.empty()) return 0;
+    const MEMIMG& screen = state.screen;
     const auto& [left, top, right, bottom] = state.appearance.place;
     const bool shown =
-        window.ShowPicture(reinterpret_cast<const uint32_t*>(state.shown.data()), screen.width, screen.height,
-                           screen.data->rowBytes, {left, top, right, bottom}, state.appearance.smooth);
+        GetMainWindow()->ShowPicture(reinterpret_cast<const uint32_t*>(state.shown.data()), screen.width, screen.height,
+                                     screen.data->rowBytes, {left, top, right, bottom}, state.appearance.smooth);
     return shown ? 0 : -1;
 }
 

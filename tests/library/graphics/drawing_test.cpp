@@ -5,6 +5,7 @@
 #include "graphics/masks.h"
 #include "graphics_test.h"
 #include "platform/gpu/recording_device.h"
+#include "support/screen.h"
 
 using namespace DoRir;
 using platform::gpu::RecordedCall;
@@ -114,6 +115,29 @@ TEST_F(DeviceCallsTest, AFrameThatEqualsTheLastIsNotShownAgain) {
         ShowAndCount();
         EXPECT_EQ(CountPresents(), 1);
     }
+}
+
+TEST(MinimizedWindow, GetsItsFramesDrawnButNotShown) {
+    support::VirtualScreen desktop;
+    ASSERT_TRUE(desktop.Works());
+    SetRunInBackgroundFlag(true);
+    platform::gpu::UseRecordingDevice();
+    ASSERT_TRUE(OpenGraphics(GraphicsApiType::Direct3D11, false));
+    const auto show = [&](const char* action, int x) {
+        desktop.Do(std::string("search --sync --name ^DoRir$ ") + action);
+        const bool minimized = std::string_view(action) == "windowminimize";
+        EXPECT_TRUE(support::Eventually(
+            [&] { return PumpMessages() == 0 && GetMainWindow()->State().minimized == minimized; }));
+        RenderBox(x, 0, 10, 10, 0, true);
+        auto& device = *platform::gpu::GetRecordingDevice();
+        device.calls.clear();
+        PresentFrame();
+        return std::pair(device.Count(RecordedCall::Draw), device.Count(RecordedCall::Present));
+    };
+    EXPECT_EQ(show("windowminimize", 1), std::pair(1, 0));
+    EXPECT_EQ(show("windowactivate", 2), std::pair(1, 1));
+    CloseGraphics();
+    platform::gpu::UseRecordingDevice(false);
 }
 
 TEST_F(DeviceCallsTest, WhatLiesOutsideIsNotSent) {

@@ -147,6 +147,7 @@ static bool IsRepeatable(const Frame& frame) {
 }
 
 static void Present(gpu::Texture& picture, const Appearance& appearance) {
+    if (appearance.hidden) return;
     const gpu::Filter filter = appearance.smooth ? gpu::Filter::Linear : gpu::Filter::Point;
     GetDevice()->Present(picture, ToBox(appearance.place), filter, true);
 }

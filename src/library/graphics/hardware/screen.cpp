@@ -110,11 +110,11 @@ int UpdateMask(const ImageView* mask, Rect changed) {
 }
 
 int FlipScreen() {
-    if (!GetMainWindow()->State().minimized) ShowFrame(*state.screen, GetAppearance());
+    ShowFrame(*state.screen, GetAppearance());
     return 0;
 }
 int RefreshWindow() {
-    if (!GetMainWindow()->State().minimized) ShowAgain(*state.screen, GetAppearance());
+    ShowAgain(*state.screen, GetAppearance());
     return 0;
 }
 

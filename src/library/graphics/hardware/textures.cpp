@@ -22,7 +22,7 @@ struct Sheet {
 };
 static std::vector<std::shared_ptr<Sheet>> sheets;
 
-gpu::Format GetTextureFormat(GraphFormat format) {
+static gpu::Format GetTextureFormat(GraphFormat format) {
     constexpr gpu::Format formats[] = {gpu::Format::BGRA8, gpu::Format::BGRX8, gpu::Format::R8, gpu::Format::RG8};
     return formats[int(format)];
 }

@@ -44,7 +44,6 @@ struct FlatTexture {
 };
 FlatTexture GetFlatTexture(const gpu::Texture* wanted);
 
-gpu::Format GetTextureFormat(GraphFormat format);
 std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format);  // all 0; null when refused
 void ReleaseSheets();
 
