@@ -20,12 +20,6 @@ int64_t ReadClock() {
     return t.tv_sec * Billion + t.tv_nsec;
 }
 
-LocalTime Split(time_t seconds) {
-    tm t{};
-    localtime_r(&seconds, &t);
-    return {t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec};
-}
-
 }  // namespace
 
 int64_t NowNanoseconds() {
@@ -58,7 +52,11 @@ void StepClock() {
     steps = true;
 }
 
-LocalTime GetLocalTime() { return Split(time(nullptr)); }
-LocalTime ToLocalTime(int64_t secondsSince1970) { return Split(time_t(secondsSince1970)); }
+LocalTime GetLocalTime() {
+    const time_t now = time(nullptr);
+    tm t{};
+    localtime_r(&now, &t);
+    return {t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec};
+}
 
 }  // namespace platform

@@ -18,6 +18,5 @@ struct LocalTime {
     int year, month, day, hour, minute, second;  // month and day from 1
 };
 LocalTime GetLocalTime();
-LocalTime ToLocalTime(int64_t secondsSince1970);  // of a file's date
 
 }  // namespace platform

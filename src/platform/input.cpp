@@ -250,11 +250,7 @@ void AddPad(int index) {
         input.pads.emplace_back();
     }
     input.devices[number] = device;
-    const char* name = SDL_JoystickName(device.joystick);
-    input.pads[number] = {.name = name ? name : "",
-                          .connected = true,
-                          .gamepad = device.controller != nullptr,
-                          .buttonCount = SDL_JoystickNumButtons(device.joystick)};
+    input.pads[number] = {.connected = true, .gamepad = device.controller != nullptr};
 }
 
 void RemovePad(SDL_JoystickID id) {
@@ -262,8 +258,7 @@ void RemovePad(SDL_JoystickID id) {
     if (device == input.devices.end()) return;
     device->controller ? SDL_GameControllerClose(device->controller) : SDL_JoystickClose(device->joystick);
     *device = {.identity = device->identity};
-    Pad& pad = input.pads[size_t(device - input.devices.begin())];
-    pad = {.name = pad.name};
+    input.pads[size_t(device - input.devices.begin())] = {};
 }
 
 void ReadPad(const PadDevice& device, Pad& pad) {
@@ -276,7 +271,7 @@ void ReadPad(const PadDevice& device, Pad& pad) {
         return;
     }
     for (size_t i = 0; i < pad.axes.size(); ++i) pad.axes[i] = SDL_JoystickGetAxis(device.joystick, int(i));
-    for (int i = 0; i < std::min(32, pad.buttonCount); ++i)
+    for (int i = 0; i < std::min(32, SDL_JoystickNumButtons(device.joystick)); ++i)
         if (SDL_JoystickGetButton(device.joystick, i)) pad.buttons |= 1u << i;
     for (size_t i = 0; i < pad.hats.size(); ++i) pad.hats[i] = SDL_JoystickGetHat(device.joystick, int(i));
 }
@@ -302,7 +297,7 @@ void MoveTouch(const SDL_TouchFingerEvent& finger, const Box& inside) {
         *known = now;
 }
 
-void Compose(const char* text, int start, int length) { input.composition = {text, start, start, length}; }
+void Compose(const char* text, int start, int length) { input.composition = {text, start, length}; }
 
 double PixelsPerPoint(SDL_Window* window) {
     int pixels = 1, points = 1;
@@ -352,7 +347,8 @@ void UpdateInput(const Window& window) {
             case SDL_MOUSEBUTTONDOWN: clicked |= unsigned(SDL_BUTTON(event.button.button)); break;
             case SDL_MOUSEWHEEL: {
                 const int turned = int(std::lround(event.wheel.preciseY * 120));
-                input.wheel = (turned < 0) == (input.wheel < 0) ? input.wheel + turned : turned;
+                const bool turnsBack = (turned < 0 && input.wheel > 0) || (turned > 0 && input.wheel < 0);
+                input.wheel = turnsBack ? turned : input.wheel + turned;
                 break;
             }
             case SDL_FINGERDOWN:
@@ -372,6 +368,7 @@ void UpdateInput(const Window& window) {
 
 const std::array<uint8_t, 256>& KeysDown() { return input.keys; }
 const Mouse& GetMouse() { return input.mouse; }
+bool IsMouseHeldAnywhere() { return SDL_GetGlobalMouseState(nullptr, nullptr) != 0; }
 int WheelRotation() { return input.wheel; }
 void TakeWheelRotation(int amount) { input.wheel -= amount; }
 const std::vector<Touch>& Touches() { return input.touches; }

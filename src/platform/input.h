@@ -26,6 +26,7 @@ struct Mouse {
     unsigned buttons = 0;  // 1 left, 2 right, 4 middle, 8 and 0x10 the side ones
 };
 const Mouse& GetMouse();
+bool IsMouseHeldAnywhere();  // also over frames and other windows, where the desktop tells
 
 // In 1/120 of a notch, away from the player positive. Turning back drops what was left of the other way.
 int WheelRotation();
@@ -70,7 +71,6 @@ std::vector<Typed> TakeTyped();  // in order, since the last call
 
 struct Composition {  // what the input method works on; it is no text yet
     std::string text;
-    int cursor = 0;                         // characters before it
     int targetStart = 0, targetLength = 0;  // characters that are being converted
 };
 const Composition& GetComposition();
@@ -93,12 +93,10 @@ enum GamepadButton : uint32_t {
     GamepadNorth = 0x8000,
 };
 struct Pad {
-    std::string name;
     bool connected = false;
     bool gamepad = false;              // its layout is known: axes and buttons stand for the same on every one
     std::array<int16_t, 8> axes = {};  // down and right positive. A gamepad: left x, y, right x, y, triggers 0 to 32767
     uint32_t buttons = 0;              // a gamepad: GamepadButton; others: bit n is button n
-    int buttonCount = 0;
     std::array<uint8_t, 4> hats = {};  // 1 up, 2 right, 4 down, 8 left
 };
 std::span<const Pad> Pads();

@@ -172,7 +172,6 @@ void Window::SetFullScreen(bool fullScreen) {
     SDL_SetWindowFullscreen(Native(handle), fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
 }
 void Window::Maximize() { SDL_MaximizeWindow(Native(handle)); }
-void Window::Minimize() { SDL_MinimizeWindow(Native(handle)); }
 void Window::Restore() { SDL_RestoreWindow(Native(handle)); }
 
 void Window::ShowCursor(bool shown) { SDL_ShowCursor(shown ? SDL_ENABLE : SDL_DISABLE); }
@@ -208,12 +207,9 @@ std::vector<Display> ListDisplays() {
     if (!StartVideo()) return displays;
     for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
         SDL_Rect area = {}, work = {};
-        SDL_DisplayMode mode = {};
         SDL_GetDisplayBounds(i, &area);
         if (SDL_GetDisplayUsableBounds(i, &work) != 0) work = area;
-        SDL_GetDesktopDisplayMode(i, &mode);
-        const char* name = SDL_GetDisplayName(i);
-        displays.push_back({name ? name : "", ToBox(area), ToBox(work), mode.refresh_rate ? mode.refresh_rate : 60});
+        displays.push_back({ToBox(area), ToBox(work)});
     }
     return displays;
 }

@@ -60,7 +60,6 @@ public:
     void SetResizable(bool resizable);
     void SetFullScreen(bool fullScreen);  // the desktop's own mode, never another one
     void Maximize();
-    void Minimize();
     void Restore();
 
     void ShowCursor(bool shown);                // over the inside
@@ -81,13 +80,10 @@ private:
     void* handle = nullptr;
     double scale = 1;  // real pixels for one of the desktop's own units
     WindowState state;
-    bool cursorShown = true;
 };
 
 struct Display {
-    std::string name;
     Box area, workArea;  // on the desktop; the work area is what panels leave free
-    int framesPerSecond = 60;
 };
 std::vector<Display> ListDisplays();  // the first is the main one; empty without a display
 int DisplayUnderMouse();

@@ -92,9 +92,9 @@ TEST_P(OpenWindow, TakesKeysAndMouse) {
         EXPECT_EQ(GetMouse().x, 100);
         EXPECT_EQ(GetMouse().y, 50);
     }
-    screen->Do("mouseup 1 click 4 click 4");
-    EXPECT_TRUE(Until([](const WindowState&) { return GetMouse().buttons == 0 && WheelRotation() == 240; }));
-    TakeWheelRotation(240);
+    screen->Do("mouseup 1 click 5 click 5 click 6");  // down, and then to the side
+    EXPECT_TRUE(Until([](const WindowState&) { return GetMouse().buttons == 0 && WheelRotation() == -240; }));
+    TakeWheelRotation(-240);
     EXPECT_EQ(WheelRotation(), 0);
 
     screen->Do("keydown Left");

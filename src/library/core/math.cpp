@@ -1,6 +1,7 @@
 #include "core/math.h"
 
 #include <bit>
+#include <cmath>
 #include <cstdint>
 #include <numbers>
 #include <vector>

@@ -1,6 +1,7 @@
 #include "input/input.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <initializer_list>
 
 #include "core/math.h"

@@ -1,7 +1,8 @@
 // What the player presses: keyboard, pads, mouse and touch as plain state of the last pump.
 //
 // - Keys are named by the codes that a PC keyboard sends, plus 0x80 for keys with a prefix: Escape 0x01, Up 0xC8.
-// - Pads count from 1 to 16. Every call waits while the window is inactive, as drawing does.
+// - Pads count from 1 to 16.
+// - Keys, buttons and pads are read only while the game may run: the calls wait for that, as drawing does.
 #pragma once
 #include <array>
 #include <cstdint>

@@ -10,7 +10,7 @@ int Model_TerminateModelSystem();
 int Live2D_InitializeModelSystem();  // looks for the core library; a machine without it is no error
 int Live2D_TerminateModelSystem();
 
-int Model_DrawPendingModel();  // comes before every draw
+int Model_DrawPendingModel();  // before a frame is shown
 int Model_DeleteAllModels();
 int Model_DeleteAllModelBases();
 int Live2D_DeleteAllModels();

@@ -2,9 +2,8 @@
 // activates it, draws it each frame until its state is no longer 0, reads the text and deletes it.
 //
 // - The keys that everybody knows work: cursor keys, Home and End, with Shift they select, Ctrl+A, C, X and V.
-// - An input method is on only while a field is active. What it composes is drawn at the cursor; it shows its choices
-// in
-//   a window of its own.
+// - An input method is on only while a field is active. What it composes is drawn at the cursor; its choices stand in a
+//   window of its own.
 #pragma once
 #include <cstdint>
 #include <string>

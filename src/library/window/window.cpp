@@ -8,6 +8,7 @@
 #include "core/clock.h"
 #include "core/log.h"
 #include "platform/clock.h"
+#include "platform/input.h"
 #include "platform/window.h"
 #include "window/layout.h"
 
@@ -19,7 +20,7 @@ namespace {
 
 constexpr int64_t Millisecond = 1'000'000;
 constexpr int RestPause = 100;   // milliseconds between two pumps of a game that rests, unless something happens
-constexpr int ResizeEnds = 250;  // milliseconds without a change: the player has let the frame go
+constexpr int ResizeEnds = 250;  // milliseconds without a change; a frame in the player's hand may rest for longer
 
 struct Style {
     bool frame = true, maximized = false;
@@ -109,7 +110,7 @@ void FollowFrame() {
         own.resizedAt = GetMillisecondTime();
         own.resizing = true;
     }
-    if (!own.resizing || GetMillisecondTime() - own.resizedAt < ResizeEnds) return;
+    if (!own.resizing || GetMillisecondTime() - own.resizedAt < ResizeEnds || platform::IsMouseHeldAnywhere()) return;
     own.resizing = false;
     if (!HasOwnSize() || state.fullScreen || own.inside == own.size || !own.fitToScreen) return;
     own.size = KeepShape(own.screen, own.size, own.inside, GetLargestWindowSize());

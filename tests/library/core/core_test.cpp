@@ -1,3 +1,4 @@
+#include <cmath>
 #include <numbers>
 
 #include "core/handles.h"

@@ -111,7 +111,11 @@ TEST_F(MainWindow, ChangesScaleStyleAndMode) {
 }
 
 TEST_F(MainWindow, KeepsItsShapeWhenThePlayerResizesIt) {
-    screen.Do("search --sync --name ^window.test$ windowsize 480 240");
+    screen.Do("mousemove 5 5 mousedown 1 search --sync --name ^window.test$ windowsize 480 240");
+    ASSERT_TRUE(Until([] { return Inside() == Size{480, 240}; }));
+    WaitMilliseconds(400);
+    EXPECT_EQ(Inside(), (Size{480, 240})) << "the player still holds the frame";
+    screen.Do("mouseup 1");
     EXPECT_TRUE(Until([] { return Inside() == Size{480, 360}; }));
     EXPECT_EQ(GetWindowScaleRate(), 1.5);
 }
