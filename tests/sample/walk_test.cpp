@@ -1,6 +1,7 @@
 // The whole program plays the sample game: its own start, its own files, its own frames, only faster. One walk by the
 // keys with the graphics device; then its recording with the other ways to draw, from loose files and from an archive.
 // Pictures of it stand in the build folder, in walk/.
+#include <algorithm>
 #include <filesystem>
 
 #include "app/run_game.h"
@@ -18,6 +19,15 @@ namespace varn {
 namespace {
 
 namespace fs = std::filesystem;
+
+// What the pad has for the keys that a player presses.
+struct PadKey {
+    int key;
+    int hat = -1;
+    uint32_t button = 0;
+};
+constexpr PadKey PadKeys[] = {{Key::Up, 0},       {Key::Right, 9000},   {Key::Down, 18000},
+                              {Key::Left, 27000}, {Key::Enter, -1, 16}, {Key::Esc, -1, 32}};
 
 // All that a save would hold.
 std::vector<uint8_t> Saved(const Game_SaveSnapshot& state) {
@@ -57,15 +67,23 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
     Game_InputReplay recording;
     std::vector<uint8_t> end;
     std::shared_ptr<Player> player;
+    int part = 0;  // of the walk; every second one is played by the pad
     const auto walk = [&](Game& game) {
         if (!player)
-            player = std::make_shared<Player>(PlayWalk(game, SampleWalk, [part = 0](const std::string& fault) mutable {
+            player = std::make_shared<Player>(PlayWalk(game, SampleWalk, [&](const std::string& fault) {
                 EXPECT_EQ(fault, "");
                 Photograph("played-" + std::to_string(part++));
             }));
         InputDevices devices;
         devices.active = true;
-        if (const int key = player->NextKey()) devices.keys[size_t(key)] = 1;
+        const int key = player->NextKey();
+        if (key && part % 2) {
+            const PadKey& pad = *std::ranges::find(PadKeys, key, &PadKey::key);
+            devices.hat = pad.hat;
+            devices.padButtons = pad.button;
+        } else if (key) {
+            devices.keys[size_t(key)] = 1;
+        }
         if (player->Done()) {
             recording = game.state.replay;
             end = Saved(game.state);
