@@ -128,7 +128,8 @@ int RefreshWindowScreen() {
     return Do(graphics.backEnd->refreshWindow);
 }
 
-int LockDrawScreenPixels(Rect area, ImageView& view, int graph) {
+// The pixels of the draw screen, or of a graph, in their own format. The view serves until the next call.
+static int ViewPixels(Rect area, ImageView& view, int graph = -1) {
     GraphHandleData* data = graph < 0 ? graphics.screenGraph : LookupHandle<GraphHandleData>(graph);
     if (!graphics.backEnd || (graph >= 0 && !data)) return -1;
     const Size size = data ? data->GetSize() : graphics.screen;
@@ -136,11 +137,10 @@ int LockDrawScreenPixels(Rect area, ImageView& view, int graph) {
         return -1;
     return Do(graphics.backEnd->readDrawScreenImage, area, view, data);
 }
-void UnlockDrawScreenPixels() {}
 
 int ReadDrawScreenToBaseImage(Rect area, ImageView& image) {
     ImageView pixels;
-    if (area.Width() > image.width || area.Height() > image.height || LockDrawScreenPixels(area, pixels)) return -1;
+    if (area.Width() > image.width || area.Height() > image.height || ViewPixels(area, pixels)) return -1;
     return BltWholeBaseImage(pixels, image);
 }
 
@@ -149,11 +149,11 @@ int SaveDrawScreenRegionAsPng(Rect area, std::string_view path, int level) {
 }
 int SaveGraphRegionAsPng(int graph, Rect area, std::string_view path, int level) {
     ImageView pixels;
-    return LockDrawScreenPixels(area, pixels, graph) ? -1 : WriteBaseImageAsPNG(path, pixels, level);
+    return ViewPixels(area, pixels, graph) ? -1 : WriteBaseImageAsPNG(path, pixels, level);
 }
 int SaveDrawScreenRegionAsJpeg(Rect area, std::string_view path, int quality) {
     ImageView pixels;
-    return LockDrawScreenPixels(area, pixels) ? -1 : WriteBaseImageAsJPEG(path, pixels, quality);
+    return ViewPixels(area, pixels) ? -1 : WriteBaseImageAsJPEG(path, pixels, quality);
 }
 
 }  // namespace DoRir

@@ -32,8 +32,4 @@ int ReadDrawScreenToBaseImage(Rect area, ImageView& image);
 int SaveDrawScreenRegionAsPng(Rect area, std::string_view path, int level);
 int SaveDrawScreenRegionAsJpeg(Rect area, std::string_view path, int quality);
 
-// The pixels of the draw screen or of a graph, in their own format, until UnlockDrawScreenPixels: one lock at a time.
-int LockDrawScreenPixels(Rect area, ImageView& view, int graph = -1);
-void UnlockDrawScreenPixels();
-
 }  // namespace DoRir

@@ -35,11 +35,9 @@ protected:
         platform::UseHiddenDisplay(false);
     }
     static uint32_t Pixel(int x, int y) {
-        ImageView view;
-        if (LockDrawScreenPixels({x, y, x + 1, y + 1}, view)) return 0;
-        const uint32_t pixel = view.format.bytesPerPixel == 4 ? *reinterpret_cast<const uint32_t*>(view.pixels) : 0;
-        UnlockDrawScreenPixels();
-        return pixel & 0xFFFFFF;
+        BASEIMAGE image = MakeBaseImage(1, 1, XRGB32);
+        EXPECT_EQ(ReadDrawScreenToBaseImage({x, y, x + 1, y + 1}, image), 0);
+        return *image.Row<uint32_t>(0) & 0xFFFFFF;
     }
     static void Draw(int field) {
         ClearWholeDrawScreen();
