@@ -5,9 +5,12 @@
 #include <filesystem>
 
 #include "app/run_game.h"
+#include "core/handles.h"
 #include "data/database.h"
 #include "files/archive.h"
 #include "game.h"
+#include "graphics/drawing.h"
+#include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -127,6 +130,25 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
         EXPECT_EQ(Play(way.home, way.inSoftware, watch), 0);
         EXPECT_TRUE(compared);
     }
+}
+
+TEST_F(WholeGame, ShowsEveryColorOfItsPictures) {
+    ASSERT_TRUE(screen.Works());
+    uint32_t seen = 0;
+    const auto look = [&](Game& game) {
+        DoRir::BASEIMAGE magenta = DoRir::MakeBaseImage(1, 1, DoRir::XRGB32);
+        *magenta.Row<uint32_t>(0) = 0xFF00FF;
+        DoRir::ClearWholeDrawScreen();
+        const int graph = DoRir::CreateGraphFromBaseImage(magenta);
+        DoRir::RenderGraph(0, 0, graph, true);
+        DoRir::DeleteHandle(graph);
+        DoRir::ReadDrawScreenToBaseImage({0, 0, 1, 1}, magenta);
+        seen = *magenta.Row<uint32_t>(0) & 0xFFFFFF;
+        game.transient.sceneMode = -1;
+        return InputDevices{};
+    };
+    EXPECT_EQ(Play(Loose, false, look), 0);
+    EXPECT_EQ(seen, 0xFF00FFu);
 }
 
 }  // namespace

@@ -143,6 +143,7 @@ bool Play(Game& game) {
     LoadingScreen loading(data, game.start.screenScale);
     ShowStartTitle(data.basic, 0);
     loading.Open(pictures.get());
+    DoRir::SetKeyColorTransferEnabled(false);  // the game's own pictures say themselves what is transparent
     loading.Fade({-100, -90, -80, -70, -60, -50, -40, -30, -20, -10, 0});
     LoadArchivesAhead(data.folder);
     loading.Show(7);
