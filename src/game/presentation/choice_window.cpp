@@ -7,6 +7,7 @@
 #include "game.h"
 #include "graphics/drawing.h"
 #include "messages/messages.h"
+#include "presentation/nine_parts.h"
 
 namespace varn {
 namespace {
@@ -39,16 +40,13 @@ int OldMargin(const Game& game) { return game.start.tileSize * 4 / 10; }
 
 bool HasOldPlace(const Game& game) { return game.data->basic.dataVersion < 230; }
 
-// Draws one picture of a sheet of equal ones, cut into nine: corners keep their size, the rest is stretched.
-void DrawNineParts(const Graphic& sheet, int pictures, int picture, const DoRir::Rect& area, int zoom) {
+// Draws one picture of a sheet of equal ones.
+void DrawFrame(const Graphic& sheet, int pictures, int picture, const DoRir::Rect& area, int zoom) {
     const DoRir::Size part = {sheet.size.width / 3, sheet.size.height / 3 / pictures};
-    const int x[] = {area.left, area.left + part.width, area.right - part.width, area.right};
-    const int y[] = {area.top, area.top + part.height, area.bottom - part.height, area.bottom};
-    for (int row = 0; row < 3; ++row)
-        for (int column = 0; column < 3; ++column)
-            DoRir::RenderGraphRegionStretched(
-                {x[column] * zoom, y[row] * zoom, x[column + 1] * zoom, y[row + 1] * zoom},
-                {column * part.width, (picture * 3 + row) * part.height}, part, sheet.handle, true);
+    ForNineParts(area, part, zoom, [&](const DoRir::Rect& place, int column, int row) {
+        const DoRir::Point from = {column * part.width, (picture * 3 + row) * part.height};
+        DoRir::RenderGraphRegionStretched(place, from, part, sheet.handle, true);
+    });
 }
 
 }  // namespace
@@ -210,11 +208,11 @@ void ChoiceWindow::Draw(Game& game) {
     const int zoom = game.start.screenScale;
     if (frame && system.choiceFrame && frameAlpha) {
         DoRir::ChangeBlendMode(frameAlpha == Opaque ? 0 : 1, frameAlpha);
-        DrawNineParts(*frame, 1, 0, FrameArea(game), zoom);
+        DrawFrame(*frame, 1, 0, FrameArea(game), zoom);
     }
     if (cursor && (!system.choiceFrame || frameAlpha == Opaque)) {
         DoRir::ChangeBlendMode(system.choiceCursorBlend + 1, std::abs(pulse - 70) + 185);
-        DrawNineParts(*cursor, cursorFrames, cursorTick / TicksPerFrame, CursorArea(game, line), zoom);
+        DrawFrame(*cursor, cursorFrames, cursorTick / TicksPerFrame, CursorArea(game, line), zoom);
     }
     DoRir::ChangeBlendMode(0, 255);
     if (delay <= 0) text.DrawText(game);

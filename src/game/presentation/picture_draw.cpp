@@ -8,6 +8,7 @@
 #include "graphics/drawing.h"
 #include "graphics/masks.h"
 #include "image/color_format.h"
+#include "presentation/nine_parts.h"
 
 namespace varn {
 namespace {
@@ -234,50 +235,44 @@ void Drawing::PaintCorners() const {
     DoRir::RenderGraphQuadF(corners, cell, true);
 }
 
-// Corners keep their size; edges and middle are stretched or repeated between them.
 void Drawing::PaintWindow() const {
     if (!picture.image || picture.image->cells.size() < 9) return;
     const PictureImage& skin = picture.filtered ? *picture.filtered : *picture.image;
-    const auto lines = [this](const PictureAxis& axis) {
-        const int from = int(axis.from), to = int(axis.to);
-        return std::array{from * scale, (from + axis.size) * scale, (to - axis.size) * scale, to * scale};
+    const DoRir::Rect area = {int(x.axis.from), int(y.axis.from), int(x.axis.to), int(y.axis.to)};
+    const DoRir::Size part = {x.axis.size, y.axis.size};
+    const auto offset = [](int length, int size) {  // repeated parts lie about the middle
+        return (length - size) % (2 * std::max(size, 1)) / 2;
     };
-    const auto across = lines(x.axis), down = lines(y.axis);
-    const auto offset = [this](const PictureAxis& axis) {  // the pieces lie about the middle
-        const int size = std::max(axis.size, 1);
-        return (int(axis.to) - size - int(axis.from)) % (2 * size) / 2;
-    };
-    for (size_t piece = 0; piece < 9; ++piece) {
-        const size_t column = piece % 3, row = piece / 3;
-        const int graph = skin.cells[piece];
-        const DoRir::Rect place = {across[column], down[row], across[column + 1], down[row + 1]};
-        if (place.IsEmpty()) continue;
-        const bool isCorner = column != 1 && row != 1;
-        if (isCorner || !picture.tiledWindow)
-            DoRir::RenderGraphStretched(place.left, place.top, place.right, place.bottom, graph, true);
+    const Point offsets = {offset(area.Width(), part.width), offset(area.Height(), part.height)};
+    ForNineParts(area, part, scale, [&](const DoRir::Rect& place, int column, int row) {
+        const int graph = skin.cells[size_t(row * 3 + column)];
+        const bool across = column == 1, down = row == 1;
+        if (picture.tiledWindow && (across || down))
+            DoRir::RenderGraphTiledRotated(place, {across ? offsets.x : 0, down ? offsets.y : 0}, scale,
+                                           across && down ? angle : 0, graph, true);
         else
-            DoRir::RenderGraphTiledRotated(place, {column == 1 ? offset(x.axis) : 0, row == 1 ? offset(y.axis) : 0},
-                                           scale, piece == 4 ? angle : 0, graph, true);
-    }
+            DoRir::RenderGraphStretched(place.left, place.top, place.right, place.bottom, graph, true);
+    });
 }
 
-// Strips of one colour each, then the end colour for what is left.
+// Strips of one colour each, from the side where the shape begins, then the end colour for what is left.
 static void PaintGradient(int digits, int scale, Point from, Point to, bool vertical) {
     std::array<int, 6> colors;
     for (size_t i = 6; i-- > 0; digits /= 10) colors[i] = std::min(digits % 10 * 29, 255);
-    const int start = vertical ? from.y : from.x, length = std::abs((vertical ? to.y : to.x) - start) / scale;
-    const auto paint = [&](int begin, int end, int step) {
+    const int start = vertical ? from.y : from.x, end = vertical ? to.y : to.x;
+    const int length = std::abs(end - start) / scale, strip = end < start ? -scale : scale;
+    const auto paint = [&](int first, int last, int step) {
         const auto channel = [&](size_t i) {
             return length ? colors[i] - step * (colors[i] - colors[i + 3]) / length : colors[i + 3];
         };
         const int color = DoRir::MakeColorCode(channel(0), channel(1), channel(2));
         if (vertical)
-            DoRir::RenderBox(from.x, begin, to.x, end, color, true);
+            DoRir::RenderBox(from.x, first, to.x, last, color, true);
         else
-            DoRir::RenderBox(begin, from.y, end, to.y, color, true);
+            DoRir::RenderBox(first, from.y, last, to.y, color, true);
     };
-    for (int i = 0; i < length; ++i) paint(start + i * scale, start + (i + 1) * scale, i);
-    paint(start + length * scale, vertical ? to.y : to.x, length);
+    for (int i = 0; i < length; ++i) paint(start + i * strip, start + (i + 1) * strip, i);
+    paint(start + length * strip, end, length);
 }
 
 void Drawing::PaintShape() const {

@@ -414,7 +414,7 @@ TEST_F(Pictures, LookAsKept) {
         return show;
     };
     Show(1, frame("<GRADX-900-009>", 0, 0, 320, 120));
-    Show(2, frame("<GRADY-099-990>", 0, 120, 320, 120));
+    Show(2, frame("<GRADY-990-099>", 0, 240, 320, -120));  // from below
     Show(3, frame("Frame.png", 10, 10, 90, 60));
     PictureShow tiled = frame("Frame.png", 110, 10, 90, 60);
     tiled.tiledWindow = true;
