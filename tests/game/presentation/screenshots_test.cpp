@@ -17,14 +17,14 @@ const Scene Scenes[] = {
      400,
      "\\r[灯台,とうだい]の\\c[4]油\\i[12]\\c[0]が切れた。\n"
      "\\E\\c[1]急いで\\N\\c[0]\\f[28]運んで\\f[20]くれ！\\.\n"
-     "<C>\\cE[3]\\wE[2]港灯\\N \\img[Picture/Flag.png]\n"
+     "<C>\\cE[3]\\wE[2]港灯\\N \\img[Picture/Flag.png] \\font[1]茶屋Inn\\font[0]\n"
      "<R>\\sh+影の\\sh-文字",
      {}},
     {"message_english",
      400,
      "The \\r[lamp,light] needs \\c[4]oil\\i[12]\\c[0].\n"
      "\\E\\c[1]Hurry,\\N\\c[0] \\f[28]bring\\f[20] it up!\\.\n"
-     "<C>\\cE[3]\\wE[2]Harbour\\N \\img[Picture/Flag.png]\n"
+     "<C>\\cE[3]\\wE[2]Harbour\\N \\img[Picture/Flag.png] \\font[1]Inn\\font[0]\n"
      "<R>\\sh+a shadow\\sh- and \\A-hard\\A+ dots",
      {}},
     {"message_half_typed", 5, "The \\r[lamp,light] needs \\c[4]oil\\i[12]\\c[0].\n\\c[1]Hurry!", {}},
@@ -43,6 +43,7 @@ protected:
             windows.data.push_back({.numbers = {1}, .texts = {name}});
         game.messageWindow.LoadGraphics(game);
         game.choiceWindow.LoadGraphics(game);
+        SetFontSlotFace(game, 1, "Noto Serif CJK JP");
 
         Game_SystemState& system = game.state.system;
         system.messageY = 100;

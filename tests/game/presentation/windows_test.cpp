@@ -129,12 +129,15 @@ TEST_F(Windows, FollowTheMouse) {
     game.state.system.choiceY = 50;
     Ask({"first", "second"});
     Frames(10);
-    game.input.mouseX = 100;
-    game.input.mouseY = 50 + 14 + 26 + 10;  // margin, first line, half of the second
-    Frames(1);
+    const auto point = [this](int moved) {
+        game.input.mouseX = 100;
+        game.input.mouseY = 50 + 14 + 26 + 10;  // margin, first line, half of the second
+        game.input.mouseMoveX = moved;
+        Frames(1);
+    };
+    point(0);
     EXPECT_EQ(game.transient.choiceLine, 0);  // a mouse that rests leaves the cursor to the keys
-    game.input.mouseMoveX = 1;
-    Frames(1);
+    point(1);
     EXPECT_EQ(game.transient.choiceLine, 1);
     game.input.mouseButtons[0].pressed = true;
     Frames(1);
