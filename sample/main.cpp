@@ -35,9 +35,6 @@ static void WriteData(const std::string& folder) {
     Save(basic + "TileSetData.dat", 'T', varn::TileSetList{std::make_shared<const varn::TileSet>(MakeTileSet())});
     Save(basic + "MapTree.dat", 'R',
          std::vector<varn::MapPlace>{{map::Village, -1}, {map::House, map::Village}, {map::Pier, map::Village}});
-    // A packed folder can't be listed: this names its icons.
-    const std::string_view icons = "icon001.png\nicon002.png\nicon003.png\n";
-    platform::WriteFile(basic + "EncodedIconList.xxxxx", std::as_bytes(std::span(icons)));
     for (const int number : {map::Village, map::House, map::Pier})
         Save(folder + GetDBString(system, varn::sys::Maps, number, 0), 'M', MakeMap(number));
 }
