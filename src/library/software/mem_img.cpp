@@ -56,13 +56,6 @@ int SetupMemImg(MEMIMG& image, int width, int height, int pixelKind, bool alpha,
     return 0;
 }
 
-MEMIMG BorrowMemImg(const MEMIMG& source, Rect area) {
-    if (!source.data || area.left < 0 || area.top < 0 || area.right > source.width || area.bottom > source.height ||
-        area.IsEmpty())
-        return {};
-    return {area.Width(), area.Height(), source.At(area.left, area.top), {std::shared_ptr<void>(), source.data.get()}};
-}
-
 MEMIMG DeriveMemImg(const MEMIMG& source, Rect area) {
     MEMIMG part = BorrowMemImg(source, area);
     if (part.data) part.data = source.data;

@@ -48,7 +48,12 @@ int SetupMemImg(MEMIMG& image, int width, int height, int pixelKind, bool alpha,
 // An area that leaves the source gives an empty view.
 MEMIMG DeriveMemImg(const MEMIMG& source, Rect area);
 // The same for one draw, many times cheaper: it doesn't keep the pixels alive.
-MEMIMG BorrowMemImg(const MEMIMG& source, Rect area);
+inline MEMIMG BorrowMemImg(const MEMIMG& source, Rect area) {
+    if (!source.data || area.left < 0 || area.top < 0 || area.right > source.width || area.bottom > source.height ||
+        area.IsEmpty())
+        return {};
+    return {area.Width(), area.Height(), source.At(area.left, area.top), {std::shared_ptr<void>(), source.data.get()}};
+}
 
 ImageView ViewOfMemImg(const MEMIMG& image);
 

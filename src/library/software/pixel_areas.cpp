@@ -51,6 +51,25 @@ void Load(Words& words, const uint32_t* pixels) {
 #endif
 }
 
+// Copies the pixels that aren't the key; `keys` has a bit for each that is.
+template <int count>
+void CopyOthers(uint32_t* target, const uint32_t* source, uint32_t key, uint32_t keys) {
+    typename Lanes<count>::Words color, old;
+    Load(color, source);
+    if (keys) {
+        Load(old, target);
+        color = color == key ? old : color;
+    }
+    std::memcpy(target, &color, sizeof color);
+}
+#ifdef __x86_64__
+template <>
+[[gnu::target("arch=x86-64-v4")]] inline void CopyOthers<16>(uint32_t* target, const uint32_t* source, uint32_t,
+                                                             uint32_t keys) {
+    _mm512_mask_storeu_epi32(target, __mmask16(~keys), _mm512_loadu_si512(source));
+}
+#endif
+
 // old + (color - old) x weight / 256 for the three colours; the fourth byte stays. `weights` has one number in both
 // halves of a pixel, `green` in the lower one.
 template <class Words, class Halves>
@@ -77,15 +96,8 @@ struct CopyKeyed {
     explicit CopyKeyed(const PixelArea& area) : key(area.keyColor) {}
     template <int count>
     void Draw(uint32_t* target, const uint32_t* source) const {
-        const uint32_t empty = Matches<count>(source, ~0u, key);
-        if (empty == AllBits<count>) return;
-        typename Lanes<count>::Words color, old;
-        Load(color, source);
-        if (empty) {
-            Load(old, target);
-            color = color == key ? old : color;
-        }
-        std::memcpy(target, &color, sizeof color);
+        const uint32_t keys = Matches<count>(source, ~0u, key);
+        if (keys != AllBits<count>) CopyOthers<count>(target, source, key, keys);
     }
 };
 
@@ -219,27 +231,18 @@ constexpr Versions<DrawPixelArea> VersionsOfArea = {
 #endif
 };
 
-// By whether the source has alpha, and whether transparency counts.
-DrawPixelArea* draws[2][2];
-
 }  // namespace
 
-DrawPixelArea* FindPixelAreaDraw(const MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend) {
-    const MemImgData &to = *target.data, &from = *source.data;
-    if (blend || to.pixelKind != 1 || from.pixelKind != 1 || to.hasPalette || from.hasPalette || to.hasAlpha ||
-        &to == &from)
-        return nullptr;
-    return draws[from.hasAlpha][trans && from.hasKeyColor];
-}
+DrawPixelArea* pixelAreaDraws[2][2];
 
 bool IsCopy(DrawPixelArea* draw) { return draw == VersionsOfArea<Copy>[pixelVersion]; }
 
 void ChoosePixelAreaDraws() {
     const auto set = [](const auto& plain, const auto& keyed, const auto& alpha, const auto& alphaTrans) {
-        draws[0][0] = plain[pixelVersion];
-        draws[0][1] = keyed[pixelVersion];
-        draws[1][0] = alpha[pixelVersion];
-        draws[1][1] = alphaTrans[pixelVersion];
+        pixelAreaDraws[0][0] = plain[pixelVersion];
+        pixelAreaDraws[0][1] = keyed[pixelVersion];
+        pixelAreaDraws[1][0] = alpha[pixelVersion];
+        pixelAreaDraws[1][1] = alphaTrans[pixelVersion];
     };
     constexpr Versions<DrawPixelArea> None = {};
     const int mode = drawState.blendMode, parameter = drawState.blendParam;

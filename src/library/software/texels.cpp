@@ -10,8 +10,18 @@ namespace DoRir {
 
 template <class Texel>
 static void Gather(void* run, const uint8_t* texels, const uint32_t* places, int count) {
+    const auto* from = reinterpret_cast<const Texel*>(texels);
+    auto* to = static_cast<Texel*>(run);
+    constexpr int group = 16;
+    for (; count >= group; count -= group, places += group, to += group)
 #pragma GCC unroll 8
-    for (int i = 0; i < count; ++i) static_cast<Texel*>(run)[i] = reinterpret_cast<const Texel*>(texels)[places[i]];
+        for (int i = 0; i < group; i += 2) {
+            uint64_t two;  // places: one read for both
+            std::memcpy(&two, places + i, sizeof two);
+            to[i] = from[uint32_t(two)];
+            to[i + 1] = from[two >> 32];
+        }
+    for (int i = 0; i < count; ++i) to[i] = from[places[i]];
 }
 
 void GatherTexels(void* run, const uint8_t* texels, int texelSize, const uint32_t* places, int count) {
