@@ -149,7 +149,7 @@ static Rect AreaAt(Point corner, Size size) {
 }
 
 // A part of the graph, as far as the graph has it. False: it has nothing of it.
-[[gnu::always_inline]] static inline bool TakePart(ImageDraw& image, Rect& source) {
+static bool TakePart(ImageDraw& image, Rect& source) {
     const RectF part = image.part;
     if (source.left < 0 || source.top < 0 || source.right > part.Width() || source.bottom > part.Height()) {
         ClipRectToRect(source, {0, 0, int(part.Width()), int(part.Height())});
@@ -182,8 +182,8 @@ static RectF Mirrored(RectF place, Flip flip) {
 }
 
 // The same at its own size: what tiles and characters do.
-[[gnu::always_inline]] static inline int DrawPlainRegion(float x, float y, Point source, Size size, int graph,
-                                                         bool trans, Flip flip, bool wholePixels) {
+static int DrawPlainRegion(float x, float y, Point source, Size size, int graph, bool trans, Flip flip,
+                           bool wholePixels) {
     if (flip != Flip{})
         return DrawRegion(Mirrored({x, y, x + size.width, y + size.height}, flip), AreaAt(source, size), graph, trans,
                           wholePixels);
@@ -195,10 +195,10 @@ static RectF Mirrored(RectF place, Flip flip) {
         return Do(graphics.backEnd->renderGraph, PointF{x + (seen.left - source.x), y + (seen.top - source.y)}, image);
     });
 }
-int RenderGraphRegion(int x, int y, Point source, Size size, int graph, bool trans, Flip flip) {
+[[gnu::flatten]] int RenderGraphRegion(int x, int y, Point source, Size size, int graph, bool trans, Flip flip) {
     return DrawPlainRegion(float(x), float(y), source, size, graph, trans, flip, true);
 }
-int RenderGraphRegionF(float x, float y, Point source, Size size, int graph, bool trans, Flip flip) {
+[[gnu::flatten]] int RenderGraphRegionF(float x, float y, Point source, Size size, int graph, bool trans, Flip flip) {
     return DrawPlainRegion(x, y, source, size, graph, trans, flip, false);
 }
 int RenderGraphRegionStretched(Rect place, Point source, Size size, int graph, bool trans) {
