@@ -70,6 +70,10 @@ void Game_MapTileRenderer::Draw(Game& game, int pass, int row) {
     const int from = pass == 1 ? std::max(row, firstRow) : firstRow, to = pass == 1 ? std::min(row, lastRow) : lastRow;
     for (int y = from; y <= to; ++y)
         for (int x = firstColumn; x <= lastColumn; ++x) DrawCell(game, scale, pass, x, y);
+    for (auto& tiles : waiting) {
+        for (const auto& [tile, place] : tiles) DrawTile(game, scale, tile, place);
+        tiles.clear();
+    }
 }
 
 void Game_MapTileRenderer::DrawCell(Game& game, const ViewScale& scale, int pass, int column, int row) {
@@ -90,7 +94,7 @@ void Game_MapTileRenderer::DrawCell(Game& game, const ViewScale& scale, int pass
         if (wholes)
             DrawWholeImage(game, scale, tile, place);
         else
-            DrawTile(game, scale, tile, place);
+            waiting[layer * 2 + (tile >= MapData::EmptyCell)].push_back({tile, place});
     }
 }
 

@@ -23,6 +23,14 @@ private:
     std::array<GraphicPtr, 32> images;
     std::vector<std::pair<std::string, GraphicPtr>> wholeImages;  // of a map that is drawn from images
 
+    // Tiles of one layer don't overlap, so they wait for those with the same image: each layer's base tiles, then its
+    // autotiles. A change of image costs more than many tiles.
+    struct WaitingTile {
+        int tile;
+        DoRir::Point place;
+    };
+    std::array<std::vector<WaitingTile>, 6> waiting;
+
     void LoadImages(Game& game);
     void DrawCell(Game& game, const ViewScale& scale, int pass, int column, int row);
     void DrawTile(Game& game, const ViewScale& scale, int tile, DoRir::Point place);

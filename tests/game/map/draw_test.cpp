@@ -103,6 +103,19 @@ TEST_F(MapDrawing, AutotilesShowTheirQuartersAndMove) {
     EXPECT_EQ(DecodeTileParts(game, 4, 2, 2, 1, false), 60);
 }
 
+TEST_F(MapDrawing, UpperLayersCoverLowerOnes) {
+    Draw(Sketch(3, "....."));
+    constexpr int water = (Lake + 1) * MapData::EmptyCell;
+    Map().SetTiles(0, {0, 0, 1, 1}, water, false);
+    Map().SetTiles(1, {0, 0, 1, 1}, Wall, false);
+    Map().SetTiles(1, {1, 0, 3, 1}, water, false);
+    Map().SetTiles(2, {2, 0, 3, 1}, Counter, false);
+    Show();
+    EXPECT_EQ(At(5, 5), TileColor(Wall));
+    EXPECT_EQ(At(Tile + 5, 5), 0x200000u);
+    EXPECT_EQ(At(2 * Tile + 5, 5), TileColor(Counter));
+}
+
 TEST_F(MapDrawing, CharactersFaceWalkAndSink) {
     Draw({".....", "..a..", "....."});
     const int x = 2 * Tile + Tile / 2, y = 50;
