@@ -1,5 +1,6 @@
 #include "library.h"
 
+#include <cstdlib>
 #include <iterator>
 
 #include "core/log.h"
@@ -48,6 +49,8 @@ int LibraryStartUp() {
         return -1;
     }
     SetLibraryStarted(true);
+    // A program may also end by `exit`: the window's device has to go before the system's libraries do.
+    [[maybe_unused]] static const int registered = std::atexit(LibraryShutDown);
     return 0;
 }
 

@@ -58,8 +58,9 @@ SDL_AudioDeviceID OpenDevice(const char* driver) {
 
 // ALSA tells the terminal at length that there is no sound card.
 void IgnoreAlsaError(const char*, int, const char*, int, const char*, ...) {}
+std::unique_ptr<Module> alsa;  // stays until the device's thread is gone
 void SilenceAlsa() {
-    static const auto alsa = Module::Open("libasound.so.2");
+    if (!alsa) alsa = Module::Open("libasound.so.2");
     void* set = alsa ? alsa->Find("snd_lib_error_set_handler") : nullptr;
     if (set) reinterpret_cast<int (*)(decltype(&IgnoreAlsaError))>(set)(IgnoreAlsaError);
 }

@@ -7,6 +7,7 @@
 #include "core/state.h"
 #include "graphics/screens.h"
 #include "platform/window.h"
+#include "support/screen.h"
 #include "window/window.h"
 
 using namespace DoRir;
@@ -25,6 +26,12 @@ TEST(Library, StartsAndEndsAsOftenAsItIsAsked) {
         EXPECT_EQ(GetMainWindow(), nullptr);
     }
     platform::UseHiddenDisplay(false);
+}
+
+TEST(Library, MayBeLeftByExit) {
+    support::VirtualScreen desktop;
+    ASSERT_TRUE(desktop.Works());
+    EXPECT_EXIT(std::exit(LibraryStartUp()), testing::ExitedWithCode(0), "");
 }
 
 TEST(Library, DoesNotStartWithoutADisplay) {
