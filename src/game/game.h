@@ -3,7 +3,7 @@
 #include <functional>
 #include <string>
 
-#include "app/debug_text.h"
+#include "app/debug_window.h"
 #include "app/download.h"
 #include "app/game_ini.h"
 #include "app/input_replay.h"
@@ -72,7 +72,7 @@ struct Game {
     SoundManager sound;
     Downloads downloads;
     Game_SaveFileCache saves;  // that scripts have asked for
-    DebugText debugText;
+    DebugWindow debugWindow;
     ScriptState scripts;                             // compiled lists and what else all scripts share
     const Game_EventInterpreter* running = nullptr;  // set and restored by RunFrame
 };

@@ -306,16 +306,22 @@ double PixelsPerPoint(SDL_Window* window) {
     return double(pixels) / std::max(1, points);
 }
 
-void ReadMouse(const WindowState& window, unsigned clicked) {
+void ReadMouse(const Window& window, unsigned clicked) {
     int x = 0, y = 0;
-    const unsigned buttons = SDL_GetMouseState(&x, &y) | clicked;
+    unsigned buttons = SDL_GetMouseState(&x, &y);
     double scale = 1;
-    if (SDL_Window* focus = SDL_GetMouseFocus()) {
+    SDL_Window* focus = SDL_GetMouseFocus();
+    if (focus && focus != window.Handle()) buttons = 0;  // over another window of the program
+    buttons |= clicked;
+    if (focus == window.Handle()) {
         scale = PixelsPerPoint(focus);
     } else if (std::string_view(SDL_GetCurrentVideoDriver()) == "x11") {  // elsewhere nobody tells
         SDL_GetGlobalMouseState(&x, &y);
-        x -= window.inside.left;
-        y -= window.inside.top;
+        x -= window.State().inside.left;
+        y -= window.State().inside.top;
+    } else if (focus) {
+        x = input.mouse.x;
+        y = input.mouse.y;
     }
     input.mouse = {int(x * scale), int(y * scale), 0};
     constexpr int Order[] = {SDL_BUTTON_LEFT, SDL_BUTTON_RIGHT, SDL_BUTTON_MIDDLE, SDL_BUTTON_X1, SDL_BUTTON_X2};
@@ -329,6 +335,7 @@ void UpdateInput(const Window& window) {
     std::array<bool, SDL_NUM_SCANCODES> struck = {};
     unsigned clicked = 0;
     std::vector<int> arrivedPads;
+    const uint32_t own = SDL_GetWindowID(static_cast<SDL_Window*>(window.Handle()));
     SDL_Event event;
     while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_KEYDOWN, SDL_LASTEVENT) > 0) {
         switch (event.type) {
@@ -344,8 +351,11 @@ void UpdateInput(const Window& window) {
                 Compose(event.editExt.text, event.editExt.start, event.editExt.length);
                 SDL_free(event.editExt.text);
                 break;
-            case SDL_MOUSEBUTTONDOWN: clicked |= unsigned(SDL_BUTTON(event.button.button)); break;
+            case SDL_MOUSEBUTTONDOWN:
+                if (event.button.windowID == own) clicked |= unsigned(SDL_BUTTON(event.button.button));
+                break;
             case SDL_MOUSEWHEEL: {
+                if (event.wheel.windowID != own) break;
                 const int turned = int(std::lround(event.wheel.preciseY * 120));
                 const bool turnsBack = (turned < 0 && input.wheel > 0) || (turned > 0 && input.wheel < 0);
                 input.wheel = turnsBack ? turned : input.wheel + turned;
@@ -361,7 +371,7 @@ void UpdateInput(const Window& window) {
     const uint8_t* held = SDL_GetKeyboardState(nullptr);
     input.keys = {};
     for (const KeyRow& row : Keys) input.keys[row.code] |= held[row.position] || struck[row.position];
-    ReadMouse(window.State(), clicked);
+    ReadMouse(window, clicked);
     if (!window.State().active) input.touches.clear();
     if (input.padsStarted) UpdatePads(std::move(arrivedPads));
 }

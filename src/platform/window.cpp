@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cmath>
 #include <cstddef>
@@ -42,6 +43,7 @@ bool StartVideo(std::string* error = nullptr) {
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // the window decides
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+    SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // the click that takes the focus counts too
     SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
         if (error) *error = SDL_GetError();
@@ -60,6 +62,12 @@ bool StartVideo(std::string* error = nullptr) {
 }
 
 SDL_Window* Native(void* handle) { return static_cast<SDL_Window*>(handle); }
+
+constexpr const char* SelfData = "platform";  // leads from SDL's window to ours
+Window* FindWindow(uint32_t id) {
+    SDL_Window* window = SDL_GetWindowFromID(id);
+    return window ? static_cast<Window*>(SDL_GetWindowData(window, SelfData)) : nullptr;
+}
 
 Box ToBox(const SDL_Rect& area) { return {area.x, area.y, area.x + area.w, area.y + area.h}; }
 
@@ -86,7 +94,7 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
     if (options.fullScreen) flags |= SDL_WINDOW_FULLSCREEN_DESKTOP;
     void* handle = nullptr;
     for (const unsigned drawing : {unsigned(SDL_WINDOW_OPENGL), 0u})  // where OpenGL is missing, pictures still show
-        if (!handle)
+        if (!handle && !(drawing && options.owner))
             handle = SDL_CreateWindow(options.title.c_str(), options.place ? options.place->x : centered,
                                       options.place ? options.place->y : centered, options.width, options.height,
                                       flags | drawing);
@@ -96,6 +104,12 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
     }
     std::unique_ptr<Window> window(new Window);
     window->handle = handle;
+    window->owner = options.owner;
+    SDL_SetWindowData(Native(handle), SelfData, window.get());
+    if (options.owner) {
+        SDL_SetWindowModalFor(Native(handle), Native(options.owner->handle));
+        SDL_RaiseWindow(Native(options.owner->handle));
+    }
     window->ReadState();
     if (window->scale != 1 && !options.fullScreen) window->SetSize(options.width, options.height);
     return window;
@@ -103,7 +117,34 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
 
 Window::~Window() {
     SDL_DestroyWindow(Native(handle));
-    SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    if (!owner) SDL_QuitSubSystem(SDL_INIT_VIDEO);
+}
+
+void Window::Follow(int event) {
+    switch (event) {
+        case SDL_WINDOWEVENT_CLOSE: state.closeRequested = true; break;
+        case SDL_WINDOWEVENT_FOCUS_GAINED: state.active = true; break;
+        case SDL_WINDOWEVENT_FOCUS_LOST: state.active = false; break;
+        case SDL_WINDOWEVENT_EXPOSED:
+        case SDL_WINDOWEVENT_SIZE_CHANGED: ++state.exposed; break;
+    }
+    if (owner) ReadState();
+}
+
+// A click in an owned window does what it is for, and the keyboard goes back to the owner.
+void Window::CountClicks() {
+    std::array<SDL_Event, 16> presses;
+    const int count =
+        SDL_PeepEvents(presses.data(), int(presses.size()), SDL_PEEKEVENT, SDL_MOUSEBUTTONDOWN, SDL_MOUSEBUTTONDOWN);
+    for (int i = 0; i < count; ++i) {
+        const SDL_MouseButtonEvent& press = presses[size_t(i)].button;
+        Window* window = FindWindow(press.windowID);
+        if (!window || press.button != SDL_BUTTON_LEFT) continue;
+        ++window->state.clicks;
+        window->state.clickX = int(press.x * window->scale);
+        window->state.clickY = int(press.y * window->scale);
+        if (window->owner) SDL_RaiseWindow(Native(window->owner->handle));
+    }
 }
 
 void Window::PumpEvents() {
@@ -112,15 +153,10 @@ void Window::PumpEvents() {
     while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_SYSWMEVENT) > 0) {
         if (event.type == SDL_QUIT) state.closeRequested = true;
         if (event.type != SDL_WINDOWEVENT) continue;
-        switch (event.window.event) {
-            case SDL_WINDOWEVENT_CLOSE: state.closeRequested = true; break;
-            case SDL_WINDOWEVENT_FOCUS_GAINED: state.active = true; break;
-            case SDL_WINDOWEVENT_FOCUS_LOST: state.active = false; break;
-            case SDL_WINDOWEVENT_EXPOSED:
-            case SDL_WINDOWEVENT_SIZE_CHANGED: ++state.exposed; break;
-        }
+        if (Window* window = FindWindow(event.window.windowID)) window->Follow(event.window.event);
     }
     ReadState();
+    CountClicks();
     if (bool(SDL_IsScreenSaverEnabled()) == state.active)
         state.active ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
     UpdateInput(*this);

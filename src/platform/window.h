@@ -1,9 +1,12 @@
-// The one window of the program, with its displays, clipboard and message boxes.
+// The program's window, with its displays, clipboard and message boxes.
 //
 // - Lengths are real pixels, also where the desktop scales what it shows. A window's place and size are those of its
 //   inside, without the frame.
 // - Window::PumpEvents brings State() and all of input.h up to date; nothing changes between two calls.
 // - The screen saver is held off while the window is active.
+// - A small window can stand beside it, owned by it: that one shows pictures and counts clicks, and the pump of its
+// owner
+//   keeps its state. Keyboard and mouse of input.h stay with the owner.
 // - Everything here belongs to the thread that opened the window, message boxes aside.
 #pragma once
 #include <cstdint>
@@ -18,6 +21,8 @@
 
 namespace platform {
 
+class Window;
+
 struct WindowOptions {
     std::string title;
     int width = 640, height = 480;
@@ -29,6 +34,7 @@ struct WindowOptions {
     bool frame = true;
     bool resizable = false;
     bool fullScreen = false;
+    Window* owner = nullptr;  // stays open longer, and below
 };
 
 struct WindowState {
@@ -38,6 +44,8 @@ struct WindowState {
     Box inside;            // on the desktop; where the desktop tells no places, it starts at 0, 0
     int display = 0;       // that shows the most of it
     unsigned exposed = 0;  // counts how often something of the picture has to be shown again
+    unsigned clicks = 0;   // counts presses of the left mouse button inside
+    int clickX = 0, clickY = 0;
 };
 
 class Window {
@@ -75,9 +83,12 @@ public:
 private:
     Window() = default;
     void ReadState();
+    void Follow(int event);
+    void CountClicks();
     int ToPoints(int pixels) const;
 
     void* handle = nullptr;
+    Window* owner = nullptr;
     double scale = 1;  // real pixels for one of the desktop's own units
     WindowState state;
 };

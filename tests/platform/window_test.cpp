@@ -115,6 +115,37 @@ TEST_P(OpenWindow, TakesKeysAndMouse) {
     EXPECT_EQ(typed.at(1).key, EditKey::Backspace);
 }
 
+TEST_P(OpenWindow, OwnsOneBesideIt) {
+    if (GetParam() != VirtualScreen::X11) GTEST_SKIP() << "this desktop doesn't tell where windows are";
+    ASSERT_TRUE(Until([](const WindowState& state) { return state.active; }));
+    auto beside =
+        Window::Open({.title = "beside", .width = 100, .height = 80, .place = {{900, 300}}, .owner = window.get()});
+    ASSERT_TRUE(beside);
+    const std::vector<uint32_t> paper(100 * 80, 0xFF123456);
+    const auto pixel = [&](int x, int y) {
+        const Box& inside = beside->State().inside;
+        return screen->PixelAt(inside.left + x, inside.top + y);
+    };
+    EXPECT_TRUE(Until([&](const WindowState& state) {
+        beside->ShowPicture(paper.data(), 100, 80, 400, {0, 0, 100, 80}, false);
+        return state.active && pixel(50, 40) == 0x123456;
+    }));
+
+    const Box inside = beside->State().inside;
+    screen->Do("mousemove " + std::to_string(inside.left + 30) + " " + std::to_string(inside.top + 20) + " click 1");
+    EXPECT_TRUE(Until([&](const WindowState&) {
+        EXPECT_EQ(GetMouse().buttons, 0u);
+        return beside->State().clicks == 1;
+    }));
+    EXPECT_EQ(beside->State().clickX, 30);
+    EXPECT_EQ(beside->State().clickY, 20);
+    EXPECT_TRUE(Until([](const WindowState& state) { return state.active; }));
+    screen->Do("key z");
+    EXPECT_TRUE(UntilKey(0x2C, true));
+    beside.reset();
+    EXPECT_TRUE(Until([](const WindowState& state) { return state.active && !state.closeRequested; }));
+}
+
 TEST_P(OpenWindow, ChangesSizeAndMode) {
     ASSERT_TRUE(Until([](const WindowState& state) { return state.active && SizeOf(state) == std::pair(320, 240); }));
     window->SetSize(640, 480);

@@ -4,9 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "app/notice.h"
 #include "app/page_input.h"
-#include "data/paths.h"
 #include "data/text.h"
 #include "font/font.h"
 #include "game.h"
@@ -15,7 +13,6 @@
 #include "graphics/screens.h"
 #include "interpreter/places.h"
 #include "interpreter/report.h"
-#include "platform/system.h"
 #include "presentation/text_codes.h"
 
 namespace varn {
@@ -133,36 +130,6 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
 }
 
 }  // namespace
-
-void ToggleDebugText(Game& game) {
-    DebugText& debug = game.debugText;
-    debug.shown = !debug.shown;
-    if (debug.shown) debug.text.clear();
-}
-
-void DrawDebugText(Game& game) {
-    constexpr int line = 12;
-    if (!game.debugText.shown) return;
-    Sheet sheet(game);
-    const int left = sheet.width * 2 / 3;
-    DoRir::ChangeBlendMode(1, 150);
-    DoRir::RenderBox(left, 0, sheet.width, sheet.height, Rgb(0, 0, 0), true);
-    DoRir::ChangeBlendMode(0, 255);
-    const std::string& text = game.debugText.text;
-    size_t start = text.size();
-    for (int y = sheet.height - line; y >= 0 && start > 0; y -= line) {  // the last line at the bottom
-        const size_t end = start - 1, before = end ? text.rfind('\n', end - 1) : text.npos;
-        start = before == text.npos ? 0 : before + 1;
-        sheet.Text(left + 4, y, std::string_view(text).substr(start, end - start));
-    }
-}
-
-void SaveDebugText(Game& game) {
-    const std::string path = GetExeFolderUtf8() + "DebugLog.txt";
-    if (!WriteTextFile(path, game.debugText.text)) return;
-    platform::OpenWithDesktop(path);
-    ShowNotice(game, Say("デバッグウィンドウの内容をDebugLog.txtにセーブしました"));
-}
 
 void DrawDebugOverlay(Game& game) {
     constexpr int line = 12;

@@ -3,11 +3,12 @@
 #include <algorithm>
 
 #include "app/debug_pages.h"
-#include "app/debug_text.h"
+#include "app/debug_window.h"
 #include "app/game_start.h"
 #include "app/notice.h"
 #include "app/reload.h"
 #include "app/window_mode.h"
+#include "data/error_report.h"
 #include "data/paths.h"
 #include "game.h"
 #include "graphics/screens.h"
@@ -49,8 +50,10 @@ void TakeScreenshot(Game& game) {
     const std::string path = GetExeFolderUtf8() + name;
     const bool saved =
         DoRir::SaveDrawScreenRegionAsPng({0, 0, game.start.screenWidth, game.start.screenHeight}, path, 6) == 0;
-    ShowNotice(game, saved ? Say("スクリーンショットを撮影しました") + "\n" + name
-                           : Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", path));
+    if (saved)
+        ShowNotice(game, Say("スクリーンショットを撮影しました") + "\n" + name);
+    else
+        ShowErrorBox(Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", path));
     game.transient.infoDisplayMode = -10;
 }
 
@@ -63,8 +66,7 @@ struct FunctionKey {
 };
 using Basic = BasicInfoData;
 constexpr FunctionKey FunctionKeys[] = {
-    {Key::F3, -1, FunctionKey::TestedWithoutShift, ToggleDebugText},
-    {Key::F3, -1, FunctionKey::TestedWithShift, SaveDebugText},
+    {Key::F3, -1, FunctionKey::Tested, ToggleDebugWindow},
     {Key::F4, Basic::AllowF4, FunctionKey::Always, StepWindowSize},
     {Key::F5, Basic::AllowF5, FunctionKey::Always, SkipMoreFrames},
     {Key::F8, Basic::AllowF8, FunctionKey::Always, ChangeInformation},

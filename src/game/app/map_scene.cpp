@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "app/debug_text.h"
 #include "app/download.h"
 #include "app/frame_pacer.h"
 #include "app/function_keys.h"
@@ -62,7 +61,10 @@ void Game_MapScene::RunFrameLoop() {
             presentPending = true;
             transient.drawTimeUs = DoRir::GetMicrosecondTime() - drawStart;
         }
-        if (transient.sceneMode == 1) HandleFunctionKeys(game);
+        if (transient.sceneMode == 1) {
+            HandleFunctionKeys(game);
+            game.debugWindow.Update(game);
+        }
         status.CountUpdate(game);
         if (transient.sceneMode != 1) return;
     }
@@ -129,7 +131,6 @@ void Game_MapScene::Draw() {
         FinishScreen(game);
     }
     status.DrawFrame(game);
-    DrawDebugText(game);
 }
 
 void Game_MapScene::DrawMap() {

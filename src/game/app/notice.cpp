@@ -18,7 +18,8 @@ namespace {
 
 constexpr int Margin = 10;
 
-// Lines that are too long go on in the next one.
+}  // namespace
+
 std::vector<std::string> BreakLines(std::string_view text, int font, int width) {
     std::vector<std::string> lines;
     for (const std::string_view whole : Lines(text)) {
@@ -35,8 +36,6 @@ std::vector<std::string> BreakLines(std::string_view text, int font, int width) 
     }
     return lines;
 }
-
-}  // namespace
 
 void ShowNotice(Game& game, std::string_view text) {
     constexpr int smallest = 12;

@@ -103,7 +103,8 @@ public:
             if (report.ends) programEnds = true;
             if (!DoRir::IsLibraryStarted() || std::this_thread::get_id() != thread)
                 return ShowStartError(report.caption, report.text);
-            game.debugText.Write(report.text);
+            game.debugWindow.Write(report.text);
+            game.debugWindow.Refresh();
             ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
             if (report.ends) game.transient.sceneMode = -1;
         });
@@ -124,7 +125,7 @@ bool ReadBasicData(GameData& data) {
 }
 
 // From the library's start to its end. False when the game can't be played.
-bool Play(Game& game) {
+bool Play(Game& game, bool withDebugWindow) {
     GameData& data = *game.data;
     // The graphics driver takes most of the start; the files are read meanwhile.
     auto pictures = std::async(std::launch::async, [&] { return LoadingPictures(data); });
@@ -148,6 +149,7 @@ bool Play(Game& game) {
     LoadArchivesAhead(data.folder);
     loading.Show(7);
     ShowStartTitle(data.basic, 1);
+    if (withDebugWindow) game.debugWindow.Open();
     WriteStartMarker(game, 0);
 
     bool playable = read.get();
@@ -158,6 +160,7 @@ bool Play(Game& game) {
         if (game.transient.sceneMode != 0) break;
     }
     loading.Close();
+    game.debugWindow.Close();
     AbortDownload(game);
     DoRir::LibraryShutDown();
     return playable;
@@ -187,11 +190,10 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     if (!ReadBasicData(data)) return 1;
     ApplyBasicData(*game);
     ApplySettings(*game);
-    game->debugText.shown = line.debugWindow && game->start.windowMode == 0;
     AddFonts(home);
     AddFonts(data.folder);
     WriteStartMarker(*game, 1);  // found at the next start, this one did not end
-    const bool played = Play(*game);
+    const bool played = Play(*game, line.debugWindow && game->start.windowMode == 0);
     WriteStartMarker(*game, 0);
     return played && !reports.programEnds ? 0 : 1;
 }

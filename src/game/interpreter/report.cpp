@@ -34,7 +34,7 @@ void ReportInTestPlay(Game& game, std::string_view line1, std::string_view line2
 }
 
 void WriteDebugLine(Game& game, std::string_view text) {
-    if (game.start.testPlay) game.debugText.Write(text);
+    if (game.start.testPlay) game.debugWindow.Write(text);
 }
 
 }  // namespace varn

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "failing_files.h"
 #include "game/app/sample_world.h"
 #include "interpreter/places.h"
 #include "platform/files.h"
@@ -118,6 +119,23 @@ TEST_F(Downloading, FailuresLeaveEveryFileAlone) {
     EXPECT_EQ(Read("old.txt"), "old");
     EXPECT_FALSE(platform::FolderExists(reports.home / "Pack"));
     EXPECT_FALSE(platform::FileExists(reports.home / "run.sh"));
+}
+
+// Every single step of writing the file fails in turn.
+TEST_F(Downloading, SurvivesFailingFiles) {
+    int failures = 0;
+    for (int step = 1; step < 50; ++step) {
+        support::WriteText(reports.home / "notes.txt", "old");
+        FailFileStep(step);
+        const int status = Fetch({.url = "/notes.txt"});
+        if (!FailFileStep(0)) break;
+        const bool failed = status == DownloadProgress::Failed;
+        EXPECT_EQ(Read("notes.txt"), failed ? "old" : "content");
+        EXPECT_EQ(!reports.Take().empty(), failed);
+        failures += failed;
+    }
+    EXPECT_GE(failures, 3);
+    EXPECT_EQ(Fetch({.url = "/notes.txt"}), DownloadProgress::Done);
 }
 
 TEST_F(Downloading, EndsWhenItIsAborted) {

@@ -5,22 +5,27 @@
 #include <fcntl.h>
 #include <stdarg.h>
 #include <stdio.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
-#include <utility>
+#include <atomic>
 
-static int left = 0;
-static bool failed = false;
+static std::atomic<int> left = 0;
+static std::atomic<bool> failed = false;
 
 bool FailFileStep(int number) {
     left = number;
-    return std::exchange(failed, false);
+    return failed.exchange(false);
 }
 
 static bool Fails() {
     if (left == 0 || --left > 0) return false;
     errno = EIO;
     return failed = true;
+}
+static bool Fails(int file) {  // connections don't count
+    struct stat about;
+    return left && fstat(file, &about) == 0 && (S_ISREG(about.st_mode) || S_ISDIR(about.st_mode)) && Fails();
 }
 
 template <class Function>
@@ -41,19 +46,19 @@ int open(const char* path, int flags, ...) {
 }
 ssize_t write(int file, const void* bytes, size_t size) {
     static const auto real = Real(write, "write");
-    return Fails() ? -1 : real(file, bytes, size);
+    return Fails(file) ? -1 : real(file, bytes, size);
 }
 ssize_t pread(int file, void* bytes, size_t size, off_t position) noexcept(noexcept(::pread(0, nullptr, 0, 0))) {
     static const auto real = reinterpret_cast<ssize_t (*)(int, void*, size_t, off_t)>(dlsym(RTLD_NEXT, "pread"));
-    return Fails() ? -1 : real(file, bytes, size, position);
+    return Fails(file) ? -1 : real(file, bytes, size, position);
 }
 int fsync(int file) {
     static const auto real = Real(fsync, "fsync");
-    return Fails() ? -1 : real(file);
+    return Fails(file) ? -1 : real(file);
 }
 int close(int file) {
     static const auto real = Real(close, "close");
-    const bool fails = Fails();
+    const bool fails = Fails(file);
     return real(file) || fails ? -1 : 0;
 }
 int rename(const char* from, const char* to) noexcept {

@@ -1,0 +1,133 @@
+#include "app/debug_window.h"
+
+#include <algorithm>
+
+#include "app/notice.h"
+#include "core/handles.h"
+#include "data/paths.h"
+#include "data/text.h"
+#include "font/font.h"
+#include "game.h"
+#include "graphics/drawing.h"
+#include "graphics/graphs.h"
+#include "graphics/screens.h"
+#include "interpreter/report.h"
+#include "platform/system.h"
+#include "platform/window.h"
+#include "window/window.h"
+
+namespace varn {
+namespace {
+
+constexpr int Width = 198, Height = 479, LeastRoom = 200;  // that the display has for it
+constexpr int ButtonWidth = 56, FootHeight = 29, Margin = 3, LineHeight = 13;
+constexpr size_t ShownBytes = 2000;
+
+constexpr int Grey(int level) { return int(0xFF000000u) | level << 16 | level << 8 | level; }
+constexpr int Paper = Grey(250), Edge = Grey(130), Foot = Grey(225), Ink = Grey(0);
+
+DoRir::Rect ButtonIn(int width, int height) {
+    return {width - ButtonWidth, height - FootHeight + 1, width - 1, height - 1};
+}
+
+std::string_view EndOf(std::string_view text) {
+    if (text.ends_with('\n')) text.remove_suffix(1);
+    if (text.size() > ShownBytes) text.remove_prefix(text.size() - ShownBytes);
+    while (!text.empty() && (text[0] & 0xC0) == 0x80) text.remove_prefix(1);  // a character that was cut
+    return text;
+}
+
+void DrawSheet(std::string_view text, int width, int height) {
+    const int font = DoRir::CreateFontToHandle({.face = Say("Meiryo"), .size = 11, .type = 2});
+    const int foot = height - FootHeight;
+    DoRir::RenderBox(0, 0, width, foot, Paper, true);
+    const auto lines = BreakLines(EndOf(text), font, width - 2 * Margin);
+    const size_t rows = size_t(std::max(foot / LineHeight, 1));
+    int y = 0;
+    for (size_t i = lines.size() - std::min(lines.size(), rows); i < lines.size(); ++i, y += LineHeight)
+        DoRir::DrawTextWithFont(Margin, y, lines[i], Ink, font);
+
+    const DoRir::Rect button = ButtonIn(width, height);
+    const auto centre = [&](const DoRir::Rect& area, std::string_view label) {
+        DoRir::DrawTextWithFont((area.left + area.right - DoRir::GetTextWidthWithFont(label, font)) / 2,
+                                (area.top + area.bottom - LineHeight) / 2, label, Ink, font);
+    };
+    DoRir::RenderBox(0, foot, width, height, Foot, true);
+    DoRir::RenderBox(button.left, button.top, button.right, button.bottom, Paper, true);
+    DoRir::RenderBox(button.left, button.top, button.right, button.bottom, Edge, false);
+    centre({0, button.top, button.left, button.bottom}, Say(" F3:デバッグウィンドウ切換"));
+    centre(button, Say("ログ保存"));
+    DoRir::DeleteHandle(font);
+}
+
+}  // namespace
+
+void DebugWindow::Write(std::string_view lines) {
+    text.append(lines) += '\n';
+    changed = true;
+}
+
+void DebugWindow::Open() {
+    platform::Window* const game = DoRir::GetMainWindow();
+    if (!game) return;
+    const platform::Box inside = game->State().inside, frame = game->FrameWidths();
+    const auto displays = platform::ListDisplays();
+    const size_t display = size_t(game->State().display);
+    const int right = display < displays.size() ? displays[display].area.right : inside.right + LeastRoom;
+    const int left = std::min(inside.right + frame.right + 2, right - LeastRoom), top = inside.top - frame.top;
+    window = platform::Window::Open({.title = Say("デバッグウィンドウ"),
+                                     .width = Width,
+                                     .height = Height,
+                                     .place = {{left, top}},
+                                     .resizable = true,
+                                     .owner = game});
+    text.clear();
+    changed = true;
+    clicks = 0;
+}
+
+void DebugWindow::Refresh() {
+    if (!window) return;
+    const platform::WindowState& state = window->State();
+    if (!changed && exposed == state.exposed) return;
+    changed = false;
+    exposed = state.exposed;
+
+    const int width = state.inside.Width(), height = state.inside.Height();
+    const int sheet = DoRir::CreateScreenGraph(width, height, false);
+    const DoRir::DrawSettings before = DoRir::SaveDrawSettings();
+    DoRir::SelectDrawScreen(sheet);
+    DoRir::ResetDrawSettings();
+    DrawSheet(text, width, height);
+    DoRir::BASEIMAGE picture = DoRir::MakeBaseImage(width, height, DoRir::ARGB32);
+    if (DoRir::ReadDrawScreenToBaseImage({0, 0, width, height}, picture) == 0)
+        window->ShowPicture(reinterpret_cast<const uint32_t*>(picture.pixels), width, height, picture.pitch,
+                            {0, 0, width, height}, false);
+    DoRir::RestoreDrawSettings(before);
+    DoRir::DeleteHandle(sheet);
+}
+
+void DebugWindow::Update(Game& game) {
+    if (!window) return;
+    const platform::WindowState state = window->State();
+    if (state.closeRequested) return Close();
+    Refresh();
+    if (clicks == state.clicks) return;
+    clicks = state.clicks;
+    const DoRir::Rect button = ButtonIn(state.inside.Width(), state.inside.Height());
+    if (state.clickX >= button.left && state.clickY >= button.top) SaveLog(game);
+}
+
+void DebugWindow::SaveLog(Game& game) {
+    const std::string path = GetExeFolderUtf8() + "DebugLog.txt";
+    if (!WriteTextFile(path, ReplaceAll(text, "\r\n", "\n"))) return;  // the player was told
+    platform::OpenWithDesktop(path);
+    ShowNotice(game, Say("デバッグウィンドウの内容をDebugLog.txtにセーブしました"));
+}
+
+void ToggleDebugWindow(Game& game) {
+    DebugWindow& window = game.debugWindow;
+    window.IsOpen() ? window.Close() : window.Open();
+}
+
+}  // namespace varn

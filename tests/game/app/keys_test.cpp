@@ -1,0 +1,63 @@
+#include "app/function_keys.h"
+#include "failing_files.h"
+#include "game/app/sample_world.h"
+#include "graphics/screens.h"
+#include "library.h"
+#include "platform/files.h"
+#include "platform/window.h"
+
+using namespace varn;
+
+namespace {
+
+// The sample game in a window that nobody sees.
+class FunctionKeys : public SampleWorld {
+protected:
+    FunctionKeys() {
+        setenv("SDL_AUDIODRIVER", "dummy", 1);
+        platform::UseHiddenDisplay();
+        DoRir::SelectGraphicsApi(0);
+        EXPECT_EQ(DoRir::LibraryStartUp(), 0);
+        game.player = [polls = 0](Game&) mutable {  // closes every notice
+            InputDevices devices;
+            devices.active = true;
+            devices.keys[Key::Space] = ++polls % 2;
+            return devices;
+        };
+    }
+    ~FunctionKeys() override {
+        DoRir::LibraryShutDown();
+        platform::UseHiddenDisplay(false);
+        unsetenv("SDL_AUDIODRIVER");
+    }
+    void Press(int key) {
+        game.input.keys = game.input.previousKeys = {};
+        game.input.keys[size_t(key)] = 1;
+        HandleFunctionKeys(game);
+    }
+    std::vector<std::string> TakeScreenshots() {
+        std::vector<std::string> names;
+        for (const auto& entry : platform::ListFolder(reports.home.path))
+            if (entry.name.starts_with("ScreenShot")) names.push_back(entry.name);
+        for (const std::string& name : names) platform::DeleteFile(reports.home / name);
+        return names;
+    }
+};
+
+}  // namespace
+
+TEST_F(FunctionKeys, ScreenshotsAreWholeOrThePlayerIsTold) {
+    int failures = 0;
+    for (int step = 1; step < 50; ++step) {
+        FailFileStep(step);
+        Press(Key::Pause);
+        if (!FailFileStep(0)) break;
+        const bool told = !reports.Take().empty();
+        EXPECT_EQ(TakeScreenshots().size(), told ? 0u : 1u);
+        failures += told;
+    }
+    EXPECT_GE(failures, 3);
+    Press(Key::Print);
+    EXPECT_EQ(TakeScreenshots().size(), 1u);
+    EXPECT_EQ(game.transient.sceneMode, 1);
+}
