@@ -219,6 +219,7 @@ public:
 
     // Shows the picture in `place` of the window (real pixels), black around it, and swaps.
     virtual void Present(Texture& picture, const Box& place, Filter filter, bool waitForDisplay) = 0;
+    virtual void Flush() = 0;  // ends a frame that isn't shown: else the driver goes on collecting
 };
 
 // Null where no GPU works.

@@ -448,6 +448,7 @@ public:
         if (Change(waits, std::optional(waitForDisplay))) SDL_GL_SetSwapInterval(waitForDisplay ? 1 : 0);
         SDL_GL_SwapWindow(window);
     }
+    void Flush() override { glFlush(); }
 
     void Forget(GlTexture& texture) {
         for (const Framebuffer& framebuffer : texture.framebuffers) {

@@ -61,6 +61,7 @@ public:
     void Present(Texture& picture, const Box&, Filter, bool) override {
         calls.push_back({RecordedCall::Present, &picture});
     }
+    void Flush() override {}
 
 private:
     void Record(int count);

@@ -147,7 +147,7 @@ static bool IsRepeatable(const Frame& frame) {
 }
 
 static void Present(gpu::Texture& picture, const Appearance& appearance) {
-    if (appearance.hidden) return;
+    if (appearance.hidden) return GetDevice()->Flush();
     const gpu::Filter filter = appearance.smooth ? gpu::Filter::Linear : gpu::Filter::Point;
     GetDevice()->Present(picture, ToBox(appearance.place), filter, true);
 }
