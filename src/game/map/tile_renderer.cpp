@@ -24,7 +24,9 @@ void Game_MapTileRenderer::Begin(Game& game) {
     if (names != map.tileImages) LoadImages(game);
     const int tileSize = game.start.tileSize;
     display = {map.x.display / 4 - map.x.shakePixels, map.y.display / 4 - map.y.shakePixels};
-    const Rect area = VisibleArea(game);
+    if (game.state.system.tilesetImageMode) LoadWholes(game);
+    Rect area = VisibleArea(game);
+    area = {area.left - reach.left, area.top - reach.top, area.right + reach.right, area.bottom + reach.bottom};
     const auto range = [tileSize](int first, int last, int& from, int& to) {
         constexpr int most = 150;
         const auto cell = [tileSize](int pixel) { return (pixel - Wrap(pixel, tileSize)) / tileSize; };
@@ -68,6 +70,7 @@ void Game_MapTileRenderer::Draw(Game& game, int pass, int row) {
     DoRir::ChangeBlendMode(0, 255);
     const ViewScale scale(game);
     const int from = pass == 1 ? std::max(row, firstRow) : firstRow, to = pass == 1 ? std::min(row, lastRow) : lastRow;
+    if (game.state.system.tilesetImageMode) return DrawWholes(game, scale, pass, from, to);
     for (int y = from; y <= to; ++y)
         for (int x = firstColumn; x <= lastColumn; ++x) DrawCell(game, scale, pass, x, y);
     for (auto& tiles : waiting) {
@@ -76,25 +79,24 @@ void Game_MapTileRenderer::Draw(Game& game, int pass, int row) {
     }
 }
 
+static int PassOf(const Game_CurrentMap& map, int tile) {
+    const size_t index = size_t(TileIndex(tile));
+    const int flags = index < map.tileFlags.size() ? map.tileFlags[index] : 0;
+    return flags & TileSet::AlwaysAbove ? 2 : flags & TileSet::AboveRowsAbove ? 1 : 0;
+}
+
 void Game_MapTileRenderer::DrawCell(Game& game, const ViewScale& scale, int pass, int column, int row) {
     const Game_CurrentMap& map = game.state.map;
     const int tileSize = game.start.tileSize;
-    const bool wholes = game.state.system.tilesetImageMode;
     const int baseTiles = images[0] ? BaseColumns * (images[0]->size.height / tileSize) : 0;
     const Point place = {column * tileSize - display.x, row * tileSize - display.y};
     int level = 0;  // the pass that this layer has to wait for
     for (int layer = 0; layer < 3; ++layer) {
         const int tile = map.GetTile(layer, column, row);
-        if (!wholes && tile < MapData::EmptyCell && tile >= baseTiles) continue;
-        const size_t index = size_t(TileIndex(tile));
-        const int flags = index < map.tileFlags.size() ? map.tileFlags[index] : 0;
-        level = std::max(level, flags & TileSet::AlwaysAbove ? 2 : flags & TileSet::AboveRowsAbove ? 1 : 0);
+        if (tile < MapData::EmptyCell && tile >= baseTiles) continue;
+        level = std::max(level, PassOf(map, tile));
         if (level > pass) return;
-        if (level < pass) continue;
-        if (wholes)
-            DrawWholeImage(game, scale, tile, place);
-        else
-            waiting[layer * 2 + (tile >= MapData::EmptyCell)].push_back({tile, place});
+        if (level == pass) waiting[layer * 2 + (tile >= MapData::EmptyCell)].push_back({tile, place});
     }
 }
 
@@ -119,22 +121,76 @@ void Game_MapTileRenderer::DrawTile(Game& game, const ViewScale& scale, int tile
     }
 }
 
-// Each kind of tile has an image of its own, which may be larger than the cell.
-void Game_MapTileRenderer::DrawWholeImage(Game& game, const ViewScale& scale, int tile, Point place) {
-    constexpr int empty = MapData::EmptyCell, alsoEmpty = 104444;
-    if (tile == empty || tile == alsoEmpty) return;
+static size_t WholeIndex(int tile) { return size_t(TileIndex(tile)) + 1; }
+
+const Game_MapTileRenderer::Whole* Game_MapTileRenderer::FindWhole(int tile) const {
+    constexpr int alsoEmpty = 104444;
+    const size_t index = WholeIndex(tile);
+    const bool drawn = tile != MapData::EmptyCell && tile != alsoEmpty && index < wholes.size();
+    return drawn && wholes[index].image ? &wholes[index] : nullptr;
+}
+
+void Game_MapTileRenderer::LoadWholes(Game& game) {
     const auto& list = game.state.system.tileImages;
-    const size_t index = size_t(tile < empty ? tile + 33 : tile / empty);
-    if (index >= list.size() || list[index].file.empty()) return;
-    const TileImage& what = list[index];
-    if (wholeImages.size() <= index) wholeImages.resize(index + 1);
-    auto& [name, image] = wholeImages[index];
-    if (name != what.file) image = LoadGraphic(game, name = what.file);
-    if (!image) return;
-    const int frames = std::max(1, what.frames), width = image->size.width / frames, height = image->size.height;
-    const int left = game.state.map.frames / std::max(1, what.period) % frames * width;
-    const Point corner = {place.x + what.x, place.y + what.y};
-    scale.Draw(*image, {left, 0}, {width, height}, {corner.x, corner.y, corner.x + width, corner.y + height});
+    const int tileSize = game.start.tileSize;
+    if (wholes.size() != list.size()) {
+        wholes.clear();
+        reach = {};
+        for (const TileImage& from : list) {
+            auto& [image, place] = wholes.emplace_back(LoadGraphic(game, from.file));
+            if (!image) continue;
+            const auto [width, height] = image->size;
+            place = {from.x, from.y, from.x + width / std::max(1, from.frames), from.y + height};
+            reach.left = std::max(reach.left, place.right - tileSize);
+            reach.top = std::max(reach.top, place.bottom - tileSize);
+            reach.right = std::max(reach.right, -place.left);
+            reach.bottom = std::max(reach.bottom, -place.top);
+        }
+        covered.clear();
+    }
+    if (covered.empty() || &*coveredLayers != &*game.state.map.layers) FindCovered(game);
+}
+
+void Game_MapTileRenderer::FindCovered(const Game& game) {
+    const Game_CurrentMap& map = game.state.map;
+    const int width = map.x.cells, height = map.y.cells, tileSize = game.start.tileSize;
+    coveredLayers = map.layers;
+    covered.assign(size_t(3 * width * height), false);
+    for (int layer = 0; layer < 3; ++layer)
+        for (int row = 0; row < height; ++row)
+            for (int column = 0; column < width; ++column) {
+                const int tile = map.GetTile(layer, column, row);
+                const Whole* whole = tile < MapData::EmptyCell ? FindWhole(tile) : nullptr;
+                const auto cell = [&](int x, int y) { return covered[size_t((layer * width + x) * height + y)]; };
+                if (!whole || cell(column, row)) continue;
+                const int right = std::min(width, column + whole->place.right / tileSize);
+                const int bottom = std::min(height, row + whole->place.bottom / tileSize);
+                for (int y = row; y < bottom; ++y)
+                    for (int x = y == row ? column + 1 : column; x < right; ++x) cell(x, y) = true;
+            }
+}
+
+void Game_MapTileRenderer::DrawWholes(Game& game, const ViewScale& scale, int pass, int from, int to) {
+    const Game_CurrentMap& map = game.state.map;
+    const int tileSize = game.start.tileSize;
+    for (int layer = 0; layer < 3; ++layer)
+        for (int row = from; row <= to; ++row)
+            for (int column = firstColumn; column <= lastColumn; ++column) {
+                const int x = Wrap(column, map.x.cells), y = Wrap(row, map.y.cells);
+                const int tile = map.GetTile(layer, x, y);
+                const Whole* whole = FindWhole(tile);
+                if (!whole || covered[size_t((layer * map.x.cells + x) * map.y.cells + y)]) continue;
+                int level = 0;
+                for (int below = 0; below <= layer; ++below)
+                    level = std::max(level, PassOf(map, map.GetTile(below, x, y)));
+                if (level != pass) continue;
+                const TileImage& what = game.state.system.tileImages[WholeIndex(tile)];
+                const auto [left, top, right, bottom] = whole->place;
+                const Point corner = {column * tileSize - display.x, row * tileSize - display.y};
+                const int frame = map.frames / std::max(1, what.period) % std::max(1, what.frames);
+                scale.Draw(*whole->image, {frame * (right - left), 0}, {right - left, bottom - top},
+                           {corner.x + left, corner.y + top, corner.x + right, corner.y + bottom});
+            }
 }
 
 int DecodeTileParts(Game& game, int kind, int x, int y, int layer, bool quarter) {

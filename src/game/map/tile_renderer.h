@@ -1,11 +1,15 @@
 // Draws the tiles of the map in three passes, between which the characters are drawn: 0 the ground, 1 one row of the
 // tiles that stand before characters further up, 2 what is above all. A cell is always drawn from the bottom up, so a
 // tile waits for those below it.
+//
+// A map may also be drawn from images, one for each kind of tile. These may be larger than a cell; what lies under one,
+// on the same layer and behind its cell in reading order, is not drawn.
 #pragma once
 #include <array>
 #include <string>
 #include <vector>
 
+#include "map/current_map.h"
 #include "map/view_scale.h"
 
 namespace varn {
@@ -21,7 +25,15 @@ private:
     DoRir::Point display;  // pixels
     std::array<std::string, 32> names;
     std::array<GraphicPtr, 32> images;
-    std::vector<std::pair<std::string, GraphicPtr>> wholeImages;  // of a map that is drawn from images
+
+    struct Whole {  // where one of a map's images lies, in pixels from its cell's corner
+        GraphicPtr image;
+        DoRir::Rect place;
+    };
+    std::vector<Whole> wholes;
+    DoRir::Rect reach;  // how far around the screen their cells may lie
+    Shared<Game_CurrentMap::Layers> coveredLayers;
+    std::vector<bool> covered;  // cells of these layers that lie under an image
 
     // Tiles of one layer don't overlap, so they wait for those with the same image: each layer's base tiles, then its
     // autotiles. A change of image costs more than many tiles.
@@ -34,7 +46,10 @@ private:
     void LoadImages(Game& game);
     void DrawCell(Game& game, const ViewScale& scale, int pass, int column, int row);
     void DrawTile(Game& game, const ViewScale& scale, int tile, DoRir::Point place);
-    void DrawWholeImage(Game& game, const ViewScale& scale, int tile, DoRir::Point place);
+    void LoadWholes(Game& game);
+    void FindCovered(const Game& game);
+    const Whole* FindWhole(int tile) const;  // null: nothing is drawn
+    void DrawWholes(Game& game, const ViewScale& scale, int pass, int firstRow, int lastRow);
 };
 
 }  // namespace varn

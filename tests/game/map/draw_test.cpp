@@ -116,6 +116,29 @@ TEST_F(MapDrawing, UpperLayersCoverLowerOnes) {
     EXPECT_EQ(At(2 * Tile + 5, 5), TileColor(Counter));
 }
 
+TEST_F(MapDrawing, ImagesMayStandForTiles) {
+    AddImage("Ground.png", 2, 1, {Tile, Tile}, [](int column, int) { return 0xFF000001u + uint32_t(column); });
+    AddImage("House.png", 1, 1, {2 * Tile, 2 * Tile}, [](int, int) { return 0xFF0000AAu; });
+    AddImage("Tree.png", 1, 1, {Tile, 2 * Tile}, [](int, int) { return 0xFF0000BBu; });
+    game.state.system.tilesetImageMode = true;
+    auto& images = game.state.system.tileImages;
+    images.resize(50);
+    images[33 + Free] = {.file = "Ground.png", .frames = 2, .period = 10};
+    images[33 + Wall] = {.file = "House.png"};
+    images[33 + Above] = {.file = "Tree.png", .y = -Tile};
+    Draw({"#......", ".......", "......b", "....*..", "......."});
+    Show();
+    EXPECT_EQ(At(5, 5), 0xAAu);
+    EXPECT_EQ(At(Tile + 5, Tile + 5), 0xAAu) << "the ground beside it does not hide the house";
+    EXPECT_EQ(At(2 * Tile + 5, 5), 1u);
+    EXPECT_EQ(At(4 * Tile + 5, 2 * Tile + 5), 0xBBu) << "the foot of the tree is below the screen";
+    Map().x.display = Tile * 4;
+    Map().frames = 10;
+    Show();
+    EXPECT_EQ(At(5, 5), 0xAAu) << "the house goes on at the left";
+    EXPECT_EQ(At(Tile + 5, 5), 2u);
+}
+
 TEST_F(MapDrawing, CharactersFaceWalkAndSink) {
     Draw({".....", "..a..", "....."});
     const int x = 2 * Tile + Tile / 2, y = 50;
