@@ -55,7 +55,8 @@ void Game_MapScene::RunFrameLoop() {
         UpdateFrame();
         std::ranges::rotate(transient.frameStartTimes, transient.frameStartTimes.end() - 1);
         transient.frameStartTimes[0] = DoRir::GetMicrosecondTime() - start;
-        if (transient.sceneMode == 1 && frame.draws) {
+        if (const bool draws = std::exchange(transient.mustDraw, false) || frame.draws;
+            draws && transient.sceneMode == 1) {
             const int64_t drawStart = DoRir::GetMicrosecondTime();
             Draw();
             presentPending = true;
@@ -75,7 +76,10 @@ void Game_MapScene::UpdateFrame() {
     Game_TransientState& transient = game.transient;
     if (state.map.id == -1) EnterMap();
     if (transient.sceneMode != 1) return;
-    if (std::exchange(transient.saveRestorePending, false)) view.Reset();
+    if (std::exchange(transient.saveRestorePending, false)) {
+        view.Reset();
+        ShowScreen(game);  // the script that held it has ended
+    }
     state.system.playFrames = (state.system.playFrames + 1) % PlayFrames;
 
     const bool scriptsFirst = game.data->basic.dataVersion <= ScriptsFirstData;
@@ -119,6 +123,7 @@ void Game_MapScene::EnterMap() {
 }
 
 void Game_MapScene::Draw() {
+    if (game.state.system.display == Game_SystemState::LastFrame) return;
     if (BeginScreen(game)) {
         DrawMap();
         FinishMap(game);
@@ -134,18 +139,35 @@ void Game_MapScene::Draw() {
 }
 
 void Game_MapScene::DrawMap() {
-    const auto tone = [&] {
-        const auto [red, green, blue] = GetToneBrightness(game);
+    OwnedHandle& still = game.transient.stillMap;
+    const auto [red, green, blue] = GetToneBrightness(game);
+    if (game.state.system.display != Game_SystemState::StillMap) {
+        still = {};
+        return DrawLivingMap(red, green, blue);
+    }
+    if (still < 0) {
+        DrawLivingMap(255, 255, 255);
+        Capture(still);
+    }
+    DoRir::ChangeBlendMode(0, 255);
+    DoRir::ChangeDrawBrightness(red, green, blue);
+    DoRir::RenderGraph(0, 0, still, false);
+    DoRir::ChangeDrawBrightness(255, 255, 255);
+}
+
+void Game_MapScene::DrawLivingMap(int red, int green, int blue) {
+    const auto ofMap = [&] {  // pictures have settings of their own
         DoRir::ChangeDrawBrightness(red, green, blue);
+        DoRir::ChangeDrawSampling(game.state.system.tileSmoothing);
     };
     PictureList& pictures = game.state.pictures;
-    tone();
+    ofMap();
     view.DrawPanorama(game);
     pictures.DrawLayer(game, -2);
-    tone();
+    ofMap();
     view.DrawGround(game);
     pictures.DrawLayer(game, -1);
-    tone();
+    ofMap();
     view.DrawCharacters(game);
     view.DrawFog(game);
     DoRir::ChangeDrawBrightness(255, 255, 255);

@@ -105,16 +105,14 @@ constexpr SystemVariable BackdropNumber(int number, std::string_view name) {
             [](Game& game, int chosen) { ChooseBackdrop(game, game.state.system.*backdrop, chosen); }};
 }
 
-// Where the screen's first pixel lies on the map. No further than the map goes, unless it goes round.
-template <MapAxis Game_CurrentMap::*axis, int StartValues::*screenSize>
+// Where the screen's first pixel lies on the map.
+template <MapAxis Game_CurrentMap::*axis, int (StartValues::*viewPixels)() const>
 constexpr SystemVariable MapScroll(int number, std::string_view name) {
     return {number, name, [](Game&, Saved& saved) { return (saved.map.*axis).display / 4; },
             [](Saved& saved, int pixels) { (saved.map.*axis).display = Saturate(int64_t{pixels} * 4); },
             [](Game& game, int) {
                 MapAxis& view = game.state.map.*axis;
-                const int screen = game.start.*screenSize / game.start.screenScale;
-                const int last = std::max(view.cells * game.start.tileSize - screen, 0) * 4;
-                if (!view.loops) view.display = std::clamp(view.display, 0, last);
+                view.display = KeepOnMap(view, view.display, game.start.tileSize, (game.start.*viewPixels)());
             }};
 }
 
@@ -248,8 +246,8 @@ constexpr SystemVariable Table[] = {
     MasterVolume<SoundManager::Music, &State::bgm>(100, "master volume of BGM"),
     MasterVolume<SoundManager::Ambience, &State::bgs>(101, "master volume of BGS"),
     Plain<&State::masterVolume, 2>(102, "master volume of sound effects"),
-    MapScroll<&Game_CurrentMap::x, &StartValues::screenWidth>(103, "map scroll x"),
-    MapScroll<&Game_CurrentMap::y, &StartValues::screenHeight>(104, "map scroll y"),
+    MapScroll<&Game_CurrentMap::x, &StartValues::ViewWidth>(103, "map scroll x"),
+    MapScroll<&Game_CurrentMap::y, &StartValues::ViewHeight>(104, "map scroll y"),
     {105, "commands run in this frame", [](Game& game, Saved&) { return game.transient.eventCommandCounter; }, nullptr},
     {106, "random state", [](Game&, Saved& saved) { return saved.variables.random.state; },
      [](Saved& saved, int state) { saved.variables.random.state = state; }},

@@ -44,8 +44,16 @@ void Backdrop::LoadImage(Game& game) {
     name = wanted;
     if (name.empty()) return;
     image = LoadGraphic(game, name);
-    if (!image) {  // which has been reported
-        settings.number = -1;
+    if (!image) {
+        if (settings.number == -2)
+            ShowErrorBox(TranslateMsg(fog ? "フォグ画像が変更されましたが、以下の画像はありません！"
+                                          : "遠景画像が変更されましたが、以下の画像はありません！"),
+                         name);
+        else
+            ShowErrorBox(DoRir::FormatText(TranslateMsg(fog ? "フォグ画像%d番に変更されましたが、画像がありません！"
+                                                            : "遠景画像%d番に変更されましたが、画像がありません！"),
+                                           settings.number),
+                         name);
         return;
     }
     const int width = game.start.ViewWidth(), height = game.start.ViewHeight();

@@ -64,11 +64,10 @@ static void KeepInRange(Game_Character& c) {
     const auto keep = [](auto& value, int least, int most) {
         value = std::remove_reference_t<decltype(value)>(std::clamp<int>(value, least, most));
     };
-    constexpr int far = 100000;
-    for (int* value : {&c.x, &c.y, &c.height, &c.opacityShift.target}) keep(*value, -far, far);
-    for (int* value : {&c.pulse.length, &c.pulse.phase}) keep(*value, 0, far);
+    for (int* value : {&c.x, &c.y, &c.height, &c.opacityShift.target}) keep(*value, -BeyondAnyMap, BeyondAnyMap);
+    for (int* value : {&c.pulse.length, &c.pulse.phase}) keep(*value, 0, BeyondAnyMap);
     for (int* value : {&c.shiftX, &c.shiftY}) keep(*value, 0, 23);
-    keep(c.tile, -1, far);
+    keep(c.tile, -1, MapData::EmptyCell);
     keep(c.direction, 1, 9);
     keep(c.stepLength, 1, 2);
 }

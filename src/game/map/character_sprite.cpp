@@ -132,10 +132,11 @@ void CharacterSprite::DrawUnderChip(const Game_Character& character, const ViewS
                                     bool moves) const {
     if (!underChip.image) return;
     const int half = underChip.frame.width / 2, lift = std::max(0, character.height);
-    const int higher = std::min(half / 2, lift / 8), narrower = std::min(4 * half / 5, lift / 4);
-    scale.Draw(
-        *underChip.image, underChip.FindFrame(character, moves), underChip.frame,
-        {ground.x - half + narrower, ground.y - underChip.frame.height + higher, ground.x + half - narrower, ground.y});
+    const int higher = std::min({half / 2, lift / 8, (underChip.frame.height - 1) / 2}),
+              narrower = std::min(4 * half / 5, lift / 4);
+    scale.Draw(*underChip.image, underChip.FindFrame(character, moves), underChip.frame,
+               {ground.x - half + narrower, ground.y - underChip.frame.height + higher, ground.x + half - narrower,
+                ground.y - higher});
 }
 
 void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScale& scale) {
@@ -163,10 +164,12 @@ void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScal
     constexpr int modes[] = {1, 2, 3, 11};
     const int mode = modes[std::clamp<int>(character.blend, 0, 3)];
     const auto blend = [&] { DoRir::ChangeBlendMode(mode == 1 && strength == 255 ? 0 : mode, strength); };
-    blend();
-    DrawUnderChip(character, scale, {feet.x, character.DrawOrderY(game) + lower}, moves);
-
     const bool sinks = character.height < 1 && !character.IsJumping() && map.IsBushAt(character.x, character.y);
+    const auto shimmer = [&] { DoRir::ChangeBlendMode(mode, strength / 3); };
+    sinks ? shimmer() : blend();
+    DrawUnderChip(character, scale, {feet.x, character.DrawOrderY(game) + lower}, moves);
+    blend();
+
     const std::array<int, 3> tint = TintOf(character);
     for (const auto& [image, from, size] : layers) {
         const int left = feet.x - size.width / 2, top = feet.y - size.height;
@@ -176,7 +179,7 @@ void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScal
                        {left, top + first, left + size.width, top + last});
         };
         if (sinks) {  // its feet shimmer through
-            DoRir::ChangeBlendMode(mode, strength / 3);
+            shimmer();
             DrawTinted(tint, [&] { draw(split, size.height); });
             blend();
         }

@@ -11,12 +11,6 @@
 namespace varn {
 namespace {
 
-// A display position that shows nothing beyond the map, or lies on it when that goes round.
-int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels) {
-    const int size = axis.cells * tileSize * 4;
-    return axis.loops ? Wrap(display, size) : std::max(0, std::min(display, size - viewPixels * 4));
-}
-
 void UpdateScroll(MapAxis& axis, int tileSize, int viewPixels) {
     const int step = std::clamp(axis.scrollLeft, -axis.scrollStep, axis.scrollStep);
     if (step) axis.display = KeepOnMap(axis, axis.display + step, tileSize, viewPixels);
@@ -62,6 +56,11 @@ void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama) {
 }
 
 }  // namespace
+
+int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels) {
+    const int size = axis.cells * tileSize * 4;
+    return axis.loops ? Wrap(display, size) : std::max(0, std::min(display, size - viewPixels * 4));
+}
 
 std::optional<MapData> ReadMapFile(const Game& game, int map) {
     MapData data;

@@ -78,7 +78,7 @@ struct Game_CurrentMap {
 
     // Half tiles; `step` is 1 or 2, or 0 for one who stands.
     bool CanMove(int x, int y, int direction, int step) const;
-    bool IsCounterAt(int x, int y) const;  // there or beside it
+    bool IsCounterAt(const Game& game, int x, int y) const;  // there; where people walk half tiles, also beside it
     int GetTerrainTag(int x, int y) const;
     int GetTileIndex(int x, int y, int layer) const;  // into flags and tags; the map goes round
     int GetTileFlags(int x, int y, int layer) const;
@@ -102,6 +102,9 @@ void Fields(SaveWriter& a, Game_CurrentMap& map);
 void Fields(SaveReader& a, Game_CurrentMap& map);
 
 std::optional<MapData> ReadMapFile(const Game& game, int map);  // what is wrong with it has been shown
+
+// A display position that shows nothing beyond the map, or lies on it when that goes round.
+int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels);
 
 // The display, in quarter pixels, that has this half tile in its middle, as far as the map reaches.
 DoRir::Point DisplayAround(const Game& game, DoRir::Point halfTile);

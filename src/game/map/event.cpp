@@ -37,6 +37,7 @@ void Game_Event::Refresh(Game& game) {
         graphic.clear();
         overlays.clear();
         through = true;
+        hitX = hitY = 0;
         moveKind = MoveRoute::Stands;
         trigger = StartCondition::DecideKey;
         commands = nullptr;

@@ -17,6 +17,8 @@ constexpr Direction Directions[10] = {
     // by keypad digit; 0 and 5 are none
     {}, {-1, 1, 4}, {0, 1, 1}, {1, 1, 2}, {-1, 0, 7}, {}, {1, 0, 3}, {-1, -1, 8}, {0, -1, 9}, {1, -1, 6},
 };
+constexpr int BeyondAnyMap = 100000;  // half tiles or pixels: farther than anybody can go
+
 constexpr int Down = 2, Left = 4, Right = 6, Up = 8;
 constexpr int Opposite(int direction) { return direction ? 10 - direction : 0; }
 

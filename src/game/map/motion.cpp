@@ -101,9 +101,8 @@ void Game_Character::UpdateShake() {
 void Game_Character::SlideByPixels(Game& game, int dx, int dy) {
     const int length = std::exchange(stepLength, int16_t{1}), half = game.start.tileSize / 2;
     const DoRir::Point before = {fineX, fineY};
-    constexpr int farthest = 100000;
-    dx = std::clamp(dx, -farthest, farthest);
-    dy = std::clamp(dy, -farthest, farthest);
+    dx = std::clamp(dx, -BeyondAnyMap, BeyondAnyMap);
+    dy = std::clamp(dy, -BeyondAnyMap, BeyondAnyMap);
     slide.x += dx;
     slide.y += dy;
 

@@ -133,7 +133,7 @@ void Game_Player::StartInFront(Game& game) {
         return false;
     };
     if (start(front, {1, 1 + (upright && shiftX > 0), sideways && tall, sideways && shiftY > 0})) return;
-    if (map.IsCounterAt(front.x, front.y)) start({front.x + 2 * way.dx, front.y + 2 * way.dy}, {1, 1, 0, 0});
+    if (map.IsCounterAt(game, front.x, front.y)) start({front.x + 2 * way.dx, front.y + 2 * way.dy}, {1, 1, 0, 0});
 }
 
 void Game_Player::RecordStep(int toward) {

@@ -1,6 +1,7 @@
 // The steps of move routes. Those that take time end the run of a frame, the others follow each other at once.
 #include "data/error_report.h"
 #include "game.h"
+#include "interpreter/arithmetic.h"
 #include "interpreter/character_fields.h"
 #include "interpreter/places.h"
 #include "messages/messages.h"
@@ -111,11 +112,14 @@ constexpr RouteStep Steps[] = {
     Rest<2>,
     {Takes::Move, [](Game& game, C& c, int a, int) { c.StepTowardCharacter(game, a); }, 1},
     {Takes::Move, [](Game& game, C& c, int a, int b) { c.StepTowardCell(game, a, b); }, 3},
-    {Takes::NoTime, [](Game& game, C&, int a, int b) { SetVariable(game, a, Game_VariableStore::GetInt(game, a) + b); },
+    {Takes::NoTime,
+     [](Game& game, C&, int a, int b) {
+         SetVariable(game, a, Saturate(int64_t{Game_VariableStore::GetInt(game, a)} + b));
+     },
      2},
     Rest<3>,
     Rest<4>,
-    Take<&C::height, -Any, Any, 1>,
+    Take<&C::height, -BeyondAnyMap, BeyondAnyMap, 1>,
 };
 static_assert(std::size(Steps) == 59);
 

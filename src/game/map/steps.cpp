@@ -201,7 +201,8 @@ void Game_Character::StepAwayFromPlayer(Game& game) {
 }
 
 void Game_Character::Jump(Game& game, int dx, int dy) {
-    const int wayX = dx * stepLength, wayY = dy * stepLength;
+    const auto way = [this](int steps) { return std::clamp(steps, -BeyondAnyMap, BeyondAnyMap) * stepLength; };
+    const int wayX = way(dx), wayY = way(dy);
     if (wayX || wayY) {
         Face(std::abs(wayX) > std::abs(wayY) ? DirectionOf(wayX, 0) : DirectionOf(0, wayY));
         if (!CanStep(game, x + wayX, y + wayY, 0)) return;

@@ -72,7 +72,7 @@ void Game_MapTileRenderer::Draw(Game& game, int pass, int row) {
     const int from = pass == 1 ? std::max(row, firstRow) : firstRow, to = pass == 1 ? std::min(row, lastRow) : lastRow;
     if (game.state.system.tilesetImageMode) return DrawWholes(game, scale, pass, from, to);
     for (int y = from; y <= to; ++y)
-        for (int x = firstColumn; x <= lastColumn; ++x) DrawCell(game, scale, pass, x, y);
+        for (int x = firstColumn; x <= lastColumn; ++x) DrawCell(game, pass, x, y);
     for (auto& tiles : waiting) {
         for (const auto& [tile, place] : tiles) DrawTile(game, scale, tile, place);
         tiles.clear();
@@ -85,7 +85,7 @@ static int PassOf(const Game_CurrentMap& map, int tile) {
     return flags & TileSet::AlwaysAbove ? 2 : flags & TileSet::AboveRowsAbove ? 1 : 0;
 }
 
-void Game_MapTileRenderer::DrawCell(Game& game, const ViewScale& scale, int pass, int column, int row) {
+void Game_MapTileRenderer::DrawCell(Game& game, int pass, int column, int row) {
     const Game_CurrentMap& map = game.state.map;
     const int tileSize = game.start.tileSize;
     const int baseTiles = images[0] ? BaseColumns * (images[0]->size.height / tileSize) : 0;

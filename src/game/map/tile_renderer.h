@@ -44,7 +44,7 @@ private:
     std::array<std::vector<WaitingTile>, 6> waiting;
 
     void LoadImages(Game& game);
-    void DrawCell(Game& game, const ViewScale& scale, int pass, int column, int row);
+    void DrawCell(Game& game, int pass, int column, int row);
     void DrawTile(Game& game, const ViewScale& scale, int tile, DoRir::Point place);
     void LoadWholes(Game& game);
     void FindCovered(const Game& game);

@@ -1,7 +1,7 @@
 // What the tiles say about a place: who may pass, what lies there. The layers are asked from the top down.
 #include <optional>
 
-#include "map/current_map.h"
+#include "game.h"
 
 namespace varn {
 namespace {
@@ -61,11 +61,12 @@ bool Game_CurrentMap::CanMove(int fromX, int fromY, int direction, int step) con
     return true;
 }
 
-bool Game_CurrentMap::IsCounterAt(int atX, int atY) const {
+bool Game_CurrentMap::IsCounterAt(const Game& game, int atX, int atY) const {
     if (id < 0) return false;
+    const int beside = !game.data->basic.settings[BasicInfoData::WholeTileSteps];
     for (int layer = 2; layer >= 0; --layer)
-        for (const int row : {atY, atY + 1})
-            for (const int column : {atX - 1, atX, atX + 1})
+        for (int row = atY; row <= atY + beside; ++row)
+            for (int column = atX - beside; column <= atX + beside; ++column)
                 if (GetTileFlags(column, row, layer) & TileSet::Counter) return true;
     return false;
 }

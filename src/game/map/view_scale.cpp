@@ -28,7 +28,17 @@ void ViewScale::Draw(const Graphic& image, Point from, DoRir::Size size, Rect pl
         return;
     }
     const Point first = (*this)({place.left, place.top}), last = (*this)({place.right, place.bottom});
-    DoRir::RenderGraphRegionStretched({first.x, first.y, last.x, last.y}, from, size, image.handle, trans);
+    if (!DoRir::SaveDrawSettings().sampling) {
+        DoRir::RenderGraphRegionStretched({first.x, first.y, last.x, last.y}, from, size, image.handle, trans);
+        return;
+    }
+    // Half a pixel less on each side, or what lies beside the part in its image would shine in.
+    const float left = float(first.x), top = float(first.y), right = float(last.x), bottom = float(last.y);
+    const float u = float(from.x) + 0.5f, v = float(from.y) + 0.5f;
+    const float endU = u + float(size.width) - 1, endV = v + float(size.height) - 1;
+    const DoRir::TexturedQuad quad = {
+        {{{left, top, u, v}, {right, top, endU, v}, {right, bottom, endU, endV}, {left, bottom, u, endV}}}};
+    DoRir::RenderTexturedQuadList({{&quad, 1}, image.handle, trans});
 }
 
 Rect VisibleArea(const Game& game) {

@@ -100,7 +100,7 @@ static Rect ScreenArea() {
 }
 
 // What is on the draw screen goes into the graph; pictures that show parts of it change with it.
-static void Capture(OwnedHandle& graph) {
+void Capture(OwnedHandle& graph) {
     const Rect area = ScreenArea();
     Size size;
     if (DoRir::GetGraphDimensions(graph, size) || size != Size{area.right, area.bottom})
@@ -176,24 +176,26 @@ void FinishScreen(Game& game) {
         DoRir::SelectDrawScreen(DoRir::BackScreen);
         DoRir::RenderGraph(0, 0, game.transient.filterScreen, false);
     }
-    if (game.transient.transition.Running()) DrawOldPicture(game.transient.transition);
+    ScreenTransition& transition = game.transient.transition;
+    if (transition.Running()) DrawOldPicture(transition);
+    if (!std::exchange(transition.wanted, false)) return;
+    Capture(transition.old);
+    transition.held = true;
+    transition.remaining = -1;
 }
 
 // Transitions.
 
 void HoldScreen(Game& game) {
     ScreenTransition& transition = game.transient.transition;
-    if (transition.held) return;
-    Capture(transition.old);
-    transition.held = true;
-    transition.remaining = -1;
+    if (!transition.held) transition.wanted = game.transient.mustDraw = true;
 }
 
 void ShowScreen(Game& game) {
     ScreenTransition& transition = game.transient.transition;
     const Game_SystemState& system = game.state.system;
-    if (!transition.held) return;
-    transition.held = false;
+    transition.wanted = false;
+    if (!std::exchange(transition.held, false)) return;
     transition.total = std::max(system.transitionFrames, 0);
     transition.remaining = transition.total ? transition.total : -1;
 

@@ -9,6 +9,7 @@
 namespace varn {
 
 struct Game;
+class OwnedHandle;
 
 void UpdateScreenEffects(Game& game);  // one frame of tone, flash, filters and transition
 
@@ -25,9 +26,10 @@ void FinishScreen(Game& game);  // the filters over everything, and the old pict
 void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames);
 
 // A transition: the screen is held while a script changes what is on it, then the old picture gives way to the new one.
-void HoldScreen(Game& game);
+void HoldScreen(Game& game);  // from the end of this frame on
 void ShowScreen(Game& game);  // by the rule and in the frames that the system state names
 
+void Capture(OwnedHandle& graph);          // what is on the draw screen
 void CaptureScreen(Game& game, bool map);  // for the pictures "<MAP_SCREENSHOT>" or "<SCREENSHOT>"
 
 void UpdateMouseLock(Game& game);  // keeps the mouse in the game's area, in full screen, while it is locked

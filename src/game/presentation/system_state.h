@@ -133,7 +133,8 @@ struct Game_SystemState {
     int transitionFrames = 20;
     bool transitionWaits = false;
     int mapMask = 0;  // the map itself is masked: -1 leave, 0 no, 1 yes
-    int display = 1;  // 1 the map is drawn, 0 a still picture of it, 2 nothing; not saved
+    enum Display { StillMap, LivingMap, LastFrame };
+    int display = LivingMap;  // what is drawn; not saved
 
     ScreenTone tone;
     ScreenFlash flash;

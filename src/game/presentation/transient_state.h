@@ -23,6 +23,7 @@ struct TransferTarget {
 
 // A change of the screen: the old picture gives way to what is drawn now.
 struct ScreenTransition {
+    bool wanted = false;            // a script holds the screen: this frame becomes the old picture
     bool held = false;              // the old picture stands until the script shows the new one
     int remaining = -1, total = 0;  // frames
     OwnedHandle old;                // the old picture
@@ -45,6 +46,7 @@ struct Game_TransientState {
     TransferTarget transferTarget;
     bool saveRestorePending = false;  // a save was laid over the game: scripts stop, the scene is made anew
     std::optional<LoadRequest> load;
+    bool mustDraw = false;      // this frame, however late it is: a script waits for its picture
     int extraWaitMs = 0;        // the whole game stands still so long
     int infoDisplayMode = -10;  // what the window title tells; -10: write it anew
     int playSecondStartMs = 0;
@@ -64,6 +66,7 @@ struct Game_TransientState {
 
     ScreenTransition transition;
     OwnedHandle filterScreen;               // where filtered frames are drawn
+    OwnedHandle stillMap;                   // what shows instead of the map, none while it lives
     OwnedHandle mapCapture, screenCapture;  // "<MAP_SCREENSHOT>" and "<SCREENSHOT>"
     bool screenCaptured = false;            // in this frame
     PictureImages pictureImages;

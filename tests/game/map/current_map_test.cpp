@@ -117,6 +117,11 @@ TEST_F(Maps, ScrollInAStraightLine) {
     Map().StartScroll(100000, 0, 8);
     Frame();
     EXPECT_EQ(Map().x.display, 15 * 128);
+
+    Draw(Sketch(20, "@..................."), {}, 1);
+    Map().x.display = 19 * 128;
+    Run({Line(0, {131, 2, 2, 0, 4})});
+    EXPECT_EQ(Map().x.scrollLeft, 128) << "round the edge it is one cell to the hero's side of the map";
 }
 
 TEST_F(Maps, ShakesEndInTheMiddle) {
@@ -141,6 +146,17 @@ TEST_F(Maps, ZoomMovesToItsTarget) {
     for (int i = 0; i < 5; ++i, percents.push_back(zoom.current[2])) Frame();
     EXPECT_EQ(percents, (std::vector{125, 150, 175, 200, 200}));
     EXPECT_EQ(zoom.current[0], 100);
+
+    // One point of the screen keeps still all the way in and out.
+    zoom = {};
+    for (const int percent : {200, 100}) {
+        Run({Line(0, {107, percent, 300, 90, 4})});
+        for (int i = 0; i < 5; ++i) {
+            Frame();
+            EXPECT_EQ((Point{zoom.current[0], zoom.current[1]}), (Point{300, 90}));
+        }
+        EXPECT_EQ(zoom.current[2], percent);
+    }
 }
 
 TEST_F(Maps, BackdropsComeFromTheDatabaseOrAText) {

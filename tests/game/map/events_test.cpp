@@ -59,6 +59,15 @@ TEST_F(Triggers, OfTheHero) {
     }
 }
 
+TEST_F(Triggers, WholeStepsReachOnlyStraightAcrossCounters) {
+    data.basic.settings[BasicInfoData::WholeTileSteps] = 1;
+    for (const auto& [rows, started] : {std::pair{Sketch{".@", ".C", ".a"}, "a"}, {Sketch{".@", "C.", ".a"}, ""}}) {
+        Draw(rows);
+        Decide();
+        EXPECT_EQ(Started(), started);
+    }
+}
+
 TEST_F(Triggers, NothingStartsWhileAScriptRuns) {
     Draw({"@a", ".."}, {{Person(Start::HeroTouch)}});
     game.state.system.mainInterpreter.Start(game, List({Line(0, {10, 100}), Line(0, {0})}), 1, 0);

@@ -78,8 +78,8 @@ TEST_F(Screen, FiltersCoverTheMapOrAll) {
 }
 
 TEST_F(Screen, TheOldPictureGivesWayToTheNewOne) {
-    Draw();
     HoldScreen(game);
+    Draw();
     map = 0;
     EXPECT_EQ(After(3), (Colors{0x808080, 0x808080}));
     game.state.system.transitionFrames = 10;
@@ -100,8 +100,8 @@ TEST_F(Screen, ARuleTellsWhichPartsChangeFirst) {
     DBType& rules = data.sysDB.types[sys::TransitionRules].Edit();
     rules.fields = {2000};
     rules.data = {{.texts = {"Rule.png"}}};
-    Draw();
     HoldScreen(game);
+    Draw();
     map = 0;
     game.state.system.transitionRule = 0;
     game.state.system.transitionFrames = 10;

@@ -3,6 +3,7 @@
 
 #include "data/paths.h"
 #include "data/text.h"
+#include "files/streams.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
@@ -15,8 +16,12 @@ namespace varn::commands {
 // Done after the scripts of this frame; the next command runs on the new map.
 Next Transfer(CommandRun& run) {
     enum Flag { HalfTiles = 1, WithTransition = 2 };
-    const auto [map, x, y, flags, direction] = run.Ints<5>();
     Game_TransientState& transient = run.game.transient;
+    if (run.Int(3) & WithTransition && !transient.transition.held && !transient.transition.wanted) {
+        varn::HoldScreen(run.game);
+        return Next::Again;
+    }
+    const auto [map, x, y, flags, direction] = run.Ints<5>();
     const int unit = flags & HalfTiles ? 1 : 2;
     transient.transferTarget = {.map = map < 0 ? run.game.state.map.id : map,
                                 .x = Saturate(int64_t{x} * unit),
@@ -24,9 +29,8 @@ Next Transfer(CommandRun& run) {
                                 .direction = direction,
                                 .transition = (flags & WithTransition) != 0};
     transient.transferPending = true;
-    if (!transient.transferTarget.transition) return run.WaitFrames(1);
-    varn::HoldScreen(run.game);
-    return run.game.state.system.transitionWaits ? run.Wait(WaitFor::Transition) : run.WaitFrames(1);
+    const bool waits = transient.transferTarget.transition && run.game.state.system.transitionWaits;
+    return waits ? run.Wait(WaitFor::Transition) : run.WaitFrames(1);
 }
 
 Next Scroll(CommandRun& run) {
@@ -40,9 +44,14 @@ Next Scroll(CommandRun& run) {
         map.StartScroll(Saturate(int64_t{x} * unit), Saturate(int64_t{y} * unit), speed);
     } else {
         const Game_Player& hero = game.state.player;
-        const DoRir::Point middle = mode == ToHero ? DoRir::Point{hero.x, hero.y} : DoRir::Point{x * 2, y * 2};
+        const auto halfTile = [](int cell) { return std::clamp(cell, -BeyondAnyMap, BeyondAnyMap) * 2; };
+        const DoRir::Point middle =
+            mode == ToHero ? DoRir::Point{hero.x, hero.y} : DoRir::Point{halfTile(x), halfTile(y)};
         const DoRir::Point display = DisplayAround(game, middle);
-        map.StartScroll(display.x - map.x.display, display.y - map.y.display, speed);
+        const auto way = [&](const MapAxis& axis, int to) {
+            return axis.loops ? WrapDifference(to - axis.display, axis.cells * perCell) : to - axis.display;
+        };
+        map.StartScroll(way(map.x, display.x), way(map.y, display.y), speed);
     }
     return wait ? run.WaitUntil(WaitFor::Scroll) : Next::GoOn;
 }
@@ -67,11 +76,12 @@ Next LoadTiles(CommandRun& run) {
     const auto [layer, x, y] = run.Ints<3>();
     const std::string file = run.Text(0);
     if (!MayUseFile(run.game, file, false)) return Next::GoOn;
-    const auto text = ReadTextFile(GameFile(file));
-    if (!text) {
+    if (DoRir::GetFileSizeByPath(GameFile(file)) < 0) {
         Report(run.game, Say("以下のダンジョンデータが見つかりませんでした"), file);
         return Next::GoOn;
     }
+    const auto text = ReadTextFile(GameFile(file));
+    if (!text) return Next::GoOn;  // has been reported
     int row = y;
     for (std::string_view line : Lines(*text)) {
         for (int column = x; !line.empty(); ++column) {
@@ -163,8 +173,12 @@ Next Zoom(CommandRun& run) {
     const StartValues& start = run.game.start;
     auto& zoom = run.game.state.map.zoom;
     zoom.start = zoom.current;
-    zoom.target = {x == Keep ? start.screenWidth / start.screenScale / 2 : x,
-                   y == Keep ? start.screenHeight / start.screenScale / 2 : y, std::max(percent, 1)};
+    zoom.target = {x == Keep ? start.ViewWidth() / 2 : x, y == Keep ? start.ViewHeight() / 2 : y, std::max(percent, 1)};
+    // A view that is not zoomed has no centre. It takes the other's, so that this point keeps still on the way.
+    if (zoom.start[2] == 100)
+        std::copy_n(zoom.target.begin(), 2, zoom.start.begin());
+    else if (zoom.target[2] == 100)
+        std::copy_n(zoom.start.begin(), 2, zoom.target.begin());
     zoom.frames = zoom.left = std::max(frames, 0);
     return wait ? run.WaitUntil(WaitFor::Zoom) : Next::GoOn;
 }

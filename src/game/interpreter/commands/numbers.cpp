@@ -93,8 +93,8 @@ Next SetSelf(CommandRun& run) {
     const auto [map, event, number, value, assign] = run.Ints<5>();
     Game& game = run.game;
     if (event < 0 || event > MapEvent::MaxId || number < 0 || number >= Game_VariableStore::EventNumbers) {
-        Report(game,
-               Say("格納先 %d 代入値 %d  変数処理:エラー、代入できません", EventSelfIds + event * 10 + number, value));
+        Report(game, Say("格納先 %d 代入値 %d  変数処理:エラー、代入できません",
+                         Saturate(EventSelfIds + int64_t{event} * 10 + number), value));
         return Next::GoOn;
     }
     int& self = game.state.variables.OfEvent(map < 0 ? game.state.map.id : map, event)[size_t(number)];

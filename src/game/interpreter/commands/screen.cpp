@@ -48,7 +48,7 @@ Next Transition(CommandRun& run) {
 
 Next HoldScreen(CommandRun& run) {
     varn::HoldScreen(run.game);
-    return Next::GoOn;
+    return run.WaitFrames(1);
 }
 
 Next ShowScreen(CommandRun& run) {
@@ -73,8 +73,11 @@ Next Mask(CommandRun& run) {
 }
 
 Next Display(CommandRun& run) {
-    run.game.state.system.display = std::clamp(run.Int(0), 0, 2);
-    return Next::GoOn;
+    int& display = run.game.state.system.display;
+    display = std::clamp(run.Int(0), 0, 2);
+    if (display != Game_SystemState::StillMap) return Next::GoOn;
+    run.game.transient.mustDraw = true;
+    return run.WaitFrames(1);
 }
 
 }  // namespace varn::commands

@@ -1,0 +1,80 @@
+// What scripts do to the whole screen, seen in the running program.
+#include <gtest/gtest.h>
+#include <filesystem>
+
+#include "app/run_game.h"
+#include "game.h"
+#include "graphics/screens.h"
+#include "platform/clock.h"
+#include "platform/system.h"
+#include "presentation/screen_effects.h"
+#include "support/screen.h"
+#include "support/support.h"
+
+namespace varn {
+namespace {
+
+TEST(Scene, StandsStillWhileAScriptWantsIt) {
+    const support::VirtualScreen screen;
+    ASSERT_TRUE(screen.Works());
+    const support::TemporaryFolder folder;
+    platform::StepClock();
+    std::filesystem::copy(SAMPLE_GAME, folder.path, std::filesystem::copy_options::recursive);
+    platform::SetProgramPath(folder / "varn");
+
+    // The colour of a place that the view's scrolling changes.
+    const auto color = [] {
+        DoRir::BASEIMAGE pixels = DoRir::MakeBaseImage(640, 480, DoRir::XRGB32);
+        DoRir::ReadDrawScreenToBaseImage({0, 0, 640, 480}, pixels);
+        return pixels.Row<uint32_t>(100)[150] & 0xFFFFFF;
+    };
+    constexpr int house = 0, meadow = 300 * 4;
+    uint32_t colors[2] = {};
+    int frame = 0;
+    const auto watch = [&](Game& game) {
+        Game_SaveSnapshot& state = game.state;
+        if (game.transient.sceneMode != 1 || state.map.id < 0) return InputDevices();
+        const auto look = [&](int display) { state.map.x.display = display, state.map.y.display = 0; };
+        switch (frame++) {
+            case 0:  // nobody there to show anything else
+                state.map.events.clear();
+                state.system.mainInterpreter.Clear(game);
+                state.pictures = {};
+                state.system.scrollLocked = true;
+                look(house);
+                break;
+            case 2: colors[0] = color(), look(meadow); break;
+            case 4: colors[1] = color(), look(house); break;
+            case 6: state.system.display = Game_SystemState::StillMap; break;
+            case 8: look(meadow); break;
+            case 10:
+                EXPECT_EQ(color(), colors[0]) << "a still picture";
+                state.system.display = Game_SystemState::LivingMap;
+                break;
+            case 12:
+                EXPECT_EQ(color(), colors[1]);
+                state.system.display = Game_SystemState::LastFrame;
+                look(house);
+                break;
+            case 14:
+                EXPECT_EQ(color(), colors[1]) << "the last frame";
+                state.system.display = Game_SystemState::LivingMap;
+                HoldScreen(game);
+                break;
+            case 16: look(meadow); break;
+            case 18:
+                EXPECT_EQ(color(), colors[0]) << "held";
+                state.system.transitionFrames = 0;
+                ShowScreen(game);
+                break;
+            case 20: EXPECT_EQ(color(), colors[1]); game.transient.sceneMode = -1;
+        }
+        return InputDevices();
+    };
+    EXPECT_EQ(RunGame({folder / "varn"}, watch), 0);
+    EXPECT_EQ(frame, 21);
+    EXPECT_NE(colors[0], colors[1]);
+}
+
+}  // namespace
+}  // namespace varn
