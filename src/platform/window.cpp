@@ -111,7 +111,7 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
         SDL_RaiseWindow(Native(options.owner->handle));
     }
     window->ReadState();
-    if (window->scale != 1 && !options.fullScreen) window->SetSize(options.width, options.height);
+    if (window->state.scale != 1 && !options.fullScreen) window->SetSize(options.width, options.height);
     return window;
 }
 
@@ -141,8 +141,8 @@ void Window::CountClicks() {
         Window* window = FindWindow(press.windowID);
         if (!window || press.button != SDL_BUTTON_LEFT) continue;
         ++window->state.clicks;
-        window->state.clickX = int(press.x * window->scale);
-        window->state.clickY = int(press.y * window->scale);
+        window->state.clickX = int(press.x * window->state.scale);
+        window->state.clickY = int(press.y * window->state.scale);
         if (window->owner) SDL_RaiseWindow(Native(window->owner->handle));
     }
 }
@@ -169,9 +169,9 @@ void Window::ReadState() {
     SDL_GetWindowSizeInPixels(Native(handle), &width, &height);
     SDL_GetWindowSize(Native(handle), &pointWidth, nullptr);
     SDL_GetWindowPosition(Native(handle), &left, &top);
-    scale = double(width) / std::max(1, pointWidth);
-    left = int(std::lround(left * scale));
-    top = int(std::lround(top * scale));
+    state.scale = double(width) / std::max(1, pointWidth);
+    left = int(std::lround(left * state.scale));
+    top = int(std::lround(top * state.scale));
     state.inside = {left, top, left + width, top + height};
     state.display = std::max(0, SDL_GetWindowDisplayIndex(Native(handle)));
     const unsigned flags = SDL_GetWindowFlags(Native(handle));
@@ -180,7 +180,7 @@ void Window::ReadState() {
     state.fullScreen = flags & SDL_WINDOW_FULLSCREEN;
 }
 
-int Window::ToPoints(int pixels) const { return int(std::lround(pixels / scale)); }
+int Window::ToPoints(int pixels) const { return int(std::lround(pixels / state.scale)); }
 
 Box Window::FrameWidths() const {
     Box frame;

@@ -43,6 +43,7 @@ struct WindowState {
     bool minimized = false, maximized = false, fullScreen = false;
     Box inside;            // on the desktop; where the desktop tells no places, it starts at 0, 0
     int display = 0;       // that shows the most of it
+    double scale = 1;      // real pixels for one of the desktop's own units: how much it enlarges what it shows
     unsigned exposed = 0;  // counts how often something of the picture has to be shown again
     unsigned clicks = 0;   // counts presses of the left mouse button inside
     int clickX = 0, clickY = 0;
@@ -89,12 +90,11 @@ private:
 
     void* handle = nullptr;
     Window* owner = nullptr;
-    double scale = 1;  // real pixels for one of the desktop's own units
     WindowState state;
 };
 
 struct Display {
-    Box area, workArea;  // on the desktop; the work area is what panels leave free
+    Box area, workArea;  // in the desktop's own units; the work area is what panels leave free
 };
 std::vector<Display> ListDisplays();  // the first is the main one; empty without a display
 int DisplayUnderMouse();

@@ -69,7 +69,8 @@ VirtualScreen::VirtualScreen(Kind kind) {
     }
     setenv("XDG_RUNTIME_DIR", folder.path.c_str(), 1);
     Start({"weston", "--backend=x11-backend.so", "--width=" + std::to_string(Width),
-           "--height=" + std::to_string(Height), "--socket=screen", "--idle-time=0"});
+           "--height=" + std::to_string(Height), "--socket=screen", "--idle-time=0",
+           kind == EnlargedWayland ? "--scale=2" : "--scale=1"});
     works = Eventually(
         [&] { return std::filesystem::exists(folder / "screen") && succeeds("search --class ^weston windowfocus"); });
     setenv("WAYLAND_DISPLAY", "screen", 1);

@@ -37,6 +37,7 @@ struct MainWindow {
     int style = 0;
     bool resizable = false, fitToScreen = true;
     double scaleX = 1, scaleY = 1;
+    bool scaleChosen = false;    // else the desktop's own counts
     std::optional<Point> place;  // not taken up yet
     int display = -1;
     bool runsInBackground = false;
@@ -156,7 +157,9 @@ int StartUpMainWindow() {
     }
     own.place.reset();
     own.shownMaximized = own.paused = own.resizing = false;
-    if (own.maximized) ApplyLayout();
+    const double desktopScale = own.window->State().scale;
+    if (!own.scaleChosen) own.scaleX = own.scaleY = desktopScale;
+    if (own.maximized || (!own.scaleChosen && desktopScale != 1)) ApplyLayout();
     if (!own.icon.empty()) own.window->SetIcon(own.iconSize.width, own.iconSize.height, own.icon);
     if (!own.cursor) own.window->ShowCursor(false);
     return 0;
@@ -241,6 +244,7 @@ void SetWindowScaleRate(double x, double y) {
     if (rateX == own.scaleX && rateY == own.scaleY) return;
     own.scaleX = rateX;
     own.scaleY = rateY;
+    own.scaleChosen = true;
     ApplyLayout();
 }
 double GetWindowScaleRate() {
@@ -275,7 +279,9 @@ bool IsWindowMaximized() { return own.maximized; }
 Size GetLargestWindowSize() {
     const Size work = ToSize(CurrentDisplay(own.window ? own.window->State().display : own.display).workArea);
     const platform::Box frame = own.window ? own.window->FrameWidths() : platform::Box{};
-    return {work.width - frame.left - frame.right, work.height - frame.top - frame.bottom};
+    const double scale = own.window ? own.window->State().scale : 1;
+    return {int((work.width - frame.left - frame.right) * scale),
+            int((work.height - frame.top - frame.bottom) * scale)};
 }
 void SelectDisplay(int display) { own.display = display; }
 

@@ -48,10 +48,12 @@ int ChangeWindowMode(bool windowed);  // a window or the full screen
 bool IsWindowedMode();
 int SelectWindowStyle(int style);  // 0 to 11: 1, 2 and 4 have no frame, 8 opens maximised; -1 outside
 void SetWindowResizable(bool resizable, bool fitToScreen);  // fitToScreen: the size follows the draw screen's
-void SetWindowScaleRate(double x, double y);  // window pixels for one screen pixel; y of 0 or less takes x
-double GetWindowScaleRate();                  // of x; 1 in full screen
-void SetWindowScreenSize(Size size);          // the draw screen's; 640 x 480 before
-void MoveMainWindow(int x, int y);            // the frame's corner, on the desktop
+// Window pixels for one screen pixel; y of 0 or less takes x. Until it is set, the window is enlarged as the desktop
+// enlarges everything.
+void SetWindowScaleRate(double x, double y);
+double GetWindowScaleRate();          // of x; 1 in full screen
+void SetWindowScreenSize(Size size);  // the draw screen's; 640 x 480 before
+void MoveMainWindow(int x, int y);    // the frame's corner, on the desktop
 Point GetMainWindowPosition();
 void MaximizeMainWindow(bool maximized);
 bool IsWindowMaximized();

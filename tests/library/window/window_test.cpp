@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "core/clock.h"
 #include "platform/window.h"
 #include "support/screen.h"
@@ -79,6 +81,17 @@ protected:
 };
 
 }  // namespace
+
+TEST(EnlargedDesktop, EnlargesTheWindowToo) {
+    if (std::system("command -v weston >/dev/null") != 0) GTEST_SKIP() << "weston is not installed";
+    VirtualScreen screen(VirtualScreen::EnlargedWayland);
+    ASSERT_TRUE(screen.Works());
+    SetWindowScreenSize({320, 240});
+    ASSERT_EQ(StartUpMainWindow(), 0);
+    EXPECT_TRUE(Eventually([] { return PumpMessages() == 0 && GetLetterboxRect() == Rect{0, 0, 640, 480}; }));
+    EXPECT_EQ(GetWindowScaleRate(), 2);
+    ShutDownMainWindow();
+}
 
 TEST_F(MainWindow, ChangesScaleStyleAndMode) {
     SetWindowScaleRate(2, -1);
