@@ -135,6 +135,7 @@ TEST_F(MainWindow, KeepsItsShapeWhenThePlayerResizesIt) {
 
 TEST_F(MainWindow, RefusesASecondCopyAndEndsWhenItIsClosed) {
     EXPECT_EQ(platform::ClaimName("window test"), nullptr);
+    ASSERT_TRUE(Until([] { return IsMainWindowActive(); }));
     screen.Do("key alt+F4");
     EXPECT_TRUE(Eventually([] { return PumpMessages() != 0; }));
     EXPECT_TRUE(GetLibraryEndRequest());
