@@ -47,6 +47,7 @@ LoadingPictures::LoadingPictures(const GameData& data)
 
 void LoadingScreen::Open(const LoadingPictures& pictures) {
     Close();
+    next = DoRir::GetMillisecondTime();
     std::string missing;
     const auto take = [&](const LoadingPictures::Picture& picture) {
         if (!picture.missing.empty()) missing += Say("%s が見つかりません", picture.missing) + "\n\n";
@@ -88,7 +89,10 @@ void LoadingScreen::Show(int progress) {
 }
 
 void LoadingScreen::Fade(std::initializer_list<int> steps) {
-    int next = DoRir::GetMillisecondTime();
+    // What was loaded since the last fade has taken some of this one's time; enough of it is left to be seen.
+    constexpr int most = 2 * FrameMs;
+    const int now = DoRir::GetMillisecondTime();
+    if (now - next > most) next = now - most;
     for (const int step : steps) {
         Show(step);
         next += FrameMs;
