@@ -94,9 +94,12 @@ void Backdrop::Draw(Game& game) {
         DoRir::ChangeBlendMode(0, 255);
     const ViewScale scale(game);
     const auto [width, height] = image->size;
-    const int x = offset.x / 8, y = offset.y / 8;
-    for (const int left : {x - width, x})
-        for (const int top : {y - height, y})
+    // Zoomed out, more than a screen of it shows.
+    const DoRir::Rect area = scale.percent < 100 ? VisibleArea(game) : DoRir::Rect{0, 0, width, height};
+    const int x = area.left - Wrap(area.left - offset.x / 8, width);
+    const int y = area.top - Wrap(area.top - offset.y / 8, height);
+    for (int left = x; left < area.right; left += width)
+        for (int top = y; top < area.bottom; top += height)
             scale.Draw(*image, {0, 0}, image->size, {left, top, left + width, top + height}, fog);
 }
 

@@ -195,6 +195,11 @@ TEST_F(MapDrawing, BackdropsDriftAndFollow) {
     Show();
     EXPECT_EQ(At(60, 5), 0x0000FFu);
     EXPECT_EQ(At(61, 5), 0x8080FFu) << "half as fast as the map";
+    Map().zoom.current = {80, 48, 50};
+    Show();
+    EXPECT_NE(At(2, 2), 0u) << "zoomed out it still fills the screen";
+    EXPECT_NE(At(157, 93), 0u);
+    Map().zoom = {};
     game.state.system.fog = {.number = -2, .opacity = 128, .image = "Sky.png"};
     Show();
     EXPECT_NEAR(At(79, 5) & 0xFF, 0xFF, 2);
