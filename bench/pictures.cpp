@@ -19,6 +19,7 @@
 #include "graphics/screens.h"
 #include "image/image_file.h"
 #include "library.h"
+#include "platform/system.h"
 #include "window/window.h"
 
 namespace {
@@ -131,6 +132,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
 
 int main(int argc, char** argv) {
     bench::useOneCore();
+    platform::UseLargePages();  // as the program does
     const auto add = [](const char* name, auto run) {
         benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(30);  // showing them takes longer
     };
