@@ -45,6 +45,12 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
     Frames(60);
     EXPECT_FALSE(MessageOpen());
 
+    game.state.system.messageSpeed = 0;
+    Say("!");
+    Frames(60);
+    Press(game.input.decide);
+    EXPECT_FALSE(MessageOpen());
+
     Say("Closed by a script");
     Frames(2);
     game.transient.closeMessage = true;
