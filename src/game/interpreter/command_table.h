@@ -1,6 +1,7 @@
 // Every event command: its code, its name, and how its arguments are read. This one table drives the compiler, the
 // reading of arguments, the texts of the debug window and docs/event-commands.md.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>
@@ -37,8 +38,9 @@ struct Parameters {
 
     constexpr Parameters(std::string_view text) { Add(text, false); }
     constexpr Parameter operator[](size_t i) const {
-        if (i >= count) return repeated ? list[count - repeated + (i - count) % repeated] : Parameter{};
-        return list[i];
+        if (i < count) return list[i];
+        const size_t first = size_t(std::max(count - repeated, 0));
+        return repeated ? list[first + (i - count) % repeated] : Parameter{};
     }
 
 private:
