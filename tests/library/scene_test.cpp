@@ -19,8 +19,7 @@ struct Pictures {
 
 struct Part {
     const char* name;
-    // How far a channel may differ: one step for rounding, one more for each factor below 255, which the software
-    // renderer counts in 1/256. 0: the covered area agrees within one pixel, and so do the mean colours.
+    // How far a channel may differ. 0: the covered area agrees within one pixel, and so do the mean colours.
     int steps;
     std::function<void(const Pictures&)> draw;
 };
@@ -32,6 +31,23 @@ void InBlendMode(int mode, int parameter, const std::function<void()>& draw) {
     ChangeBlendMode(mode, parameter);
     draw();
     ChangeBlendMode(0, 255);
+}
+
+// Places side by side: a blended draw rounds once, and what it leaves must not be read by the next one.
+Point Cell(int number, int width, int height) {
+    const int columns = Width / width;
+    return {number % columns * width, number / columns * height};
+}
+
+// Each mode with each parameter.
+void DrawBlended(int graph, int width, int height, std::initializer_list<int> modes,
+                 std::initializer_list<int> parameters) {
+    int cell = 0;
+    for (const int mode : modes)
+        for (const int parameter : parameters) {
+            const Point place = Cell(cell++, width, height);
+            InBlendMode(mode, parameter, [&] { RenderGraph(place.x, place.y, graph, true); });
+        }
 }
 
 const std::vector<Part> Parts = {
@@ -61,25 +77,26 @@ const std::vector<Part> Parts = {
          RenderBox(70, 50, 30, 20, Blue, false);
          RenderBox(-5, 100, 200, 105, Blue, true);
      }},
-    {"blend modes", 3,
+    {"blend modes", 1,
      [](const Pictures& p) {
          RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
-         int x = 0;
-         for (const int mode : {1, 2, 3, 4, 10, 11}) {
-             for (const int parameter : {255, 100})
-                 InBlendMode(mode, parameter, [&] { RenderGraph(x, parameter == 255 ? 10 : 60, p.opaque, true); });
-             x += 26;
-         }
+         DrawBlended(p.opaque, 40, 24, {1, 2, 3, 4, 10}, {255, 200, 100});
      }},
-    {"blend modes with alpha", 4,
+    {"blend modes with alpha", 1,
      [](const Pictures& p) {
          RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
-         int x = 0;
-         for (const int mode : {0, 1, 2, 3, 10, 11}) {
-             for (const int parameter : {255, 100})
-                 InBlendMode(mode, parameter, [&] { RenderGraph(x, parameter == 255 ? 10 : 60, p.sprite, true); });
-             x += 26;
-         }
+         DrawBlended(p.sprite, 32, 32, {0, 1, 2, 3, 10}, {255, 200, 100});
+     }},
+    {"multiplied", 1,
+     [](const Pictures& p) {
+         RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
+         DrawBlended(p.opaque, 40, 24, {11}, {255, 128, 100, 30});
+     }},
+    // The software renderer rounds two products down, the device has only one.
+    {"multiplied with high opacity", 2,
+     [](const Pictures& p) {
+         RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
+         DrawBlended(p.opaque, 40, 24, {11}, {250, 200, 150});
      }},
     {"brightness", 1,
      [](const Pictures& p) {
@@ -88,12 +105,14 @@ const std::vector<Part> Parts = {
          RenderGraph(60, 7, p.sprite, true);
          ChangeDrawBrightness(255, 255, 255);
      }},
-    {"wipe", 6,
+    {"wipe", 1,
      [](const Pictures& p) {
-         int x = 0;
-         for (const int border : {0, 64, 128, 200, 255}) {
-             InBlendMode(1, 255, [&] { RenderGraphWithBlendGraph(x, 20, p.opaque, true, p.rule, border, 64); });
-             x += 32;
+         int cell = 0;
+         for (const int border : {0, 1, 64, 128, 200, 254, 255}) {
+             const Point place = Cell(cell++, 40, 24);
+             RenderGraphWithBlendGraph(place.x, place.y, p.opaque, true, p.rule, border, 64);
+             InBlendMode(1, 150,
+                         [&] { RenderGraphWithBlendGraph(place.x, place.y + 48, p.opaque, true, p.rule, border, 64); });
          }
      }},
     {"mask", 1,

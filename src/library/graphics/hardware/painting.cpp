@@ -21,12 +21,12 @@ static constexpr gpu::BlendState Blend(gpu::Factor source, gpu::Factor target, g
 }
 // The first row also serves mode 0: with full opacity it copies opaque pixels, so both share their draw calls.
 static constexpr BlendRow BlendRows[] = {
-    {1, "", Blend(SourceAlpha, InverseSourceAlpha, SourceAlpha, InverseSourceAlpha)},
-    {2, "", Blend(SourceAlpha, One, SourceAlpha, One)},
-    {3, "", Blend(SourceAlpha, One, SourceAlpha, One, ReverseSubtract)},
-    {4, "", Blend(Zero, SourceColor, Zero, SourceAlpha)},
-    {10, "INVERTED", Blend(SourceAlpha, InverseSourceAlpha, SourceAlpha, InverseSourceAlpha)},
-    {11, "MULTIPLIED", Blend(Zero, SourceColor, Zero, SourceAlpha)},
+    {1, "MIXED", Blend(One, InverseSourceAlpha, SourceAlpha, InverseSourceAlpha)},
+    {2, "AMOUNT", Blend(One, One, SourceAlpha, One)},
+    {3, "AMOUNT EVEN", Blend(One, One, SourceAlpha, One, ReverseSubtract)},
+    {4, "FACTOR", Blend(Zero, SourceColor, Zero, SourceAlpha)},
+    {10, "MIXED INVERTED", Blend(One, InverseSourceAlpha, SourceAlpha, InverseSourceAlpha)},
+    {11, "FACTOR FADED", Blend(Zero, SourceColor, Zero, SourceAlpha)},
     {14, "", Blend(One, Zero, One, Zero)},
 };
 
@@ -65,14 +65,11 @@ static void SetRule(Paint& paint, const GraphTexture& picture, const ImageDraw& 
     const float width = texture->desc.width, height = texture->desc.height;
     const float strength = rule.image->format == GraphFormat::ARGB8 ? 0 : 1;
     const int border = settings.border, range = settings.range;
-    float slope = border < 255 ? 1e6f : 0, shift = (.5f - border) / 255;  // a hard edge
-    if (range > 1) {
-        // The border runs over the rule's values and the width of the soft edge together.
-        slope = range <= 64 ? 4 : range <= 128 ? 2 : 1;
-        const int edge = std::min(255, int(256 / slope)), unit = int(256 * slope);
-        const int time = (unit + 256) - border * (unit + 256) / 255;
-        shift = time < unit ? -float(255 - time * 255 / unit) / 255 : float((time - unit) * edge / 256) / 255;
-    }
+    // The soft edge is `range` values wide; the border runs over the rule's values and this width together, in the
+    // same steps as in software.
+    float edge = range + 1, start = 256 - border * (65536 / (range + 1) + 256) / 256;
+    if (range <= 1) edge = 1 / 256.f, start = (.5f - border) * 65536;  // a hard one
+    if (border == 255) start = -1e9f;                                  // nothing is seen
     paint.second = texture;
     paint.values = {1 / (picture.pixelWidth * width),
                     1 / (picture.pixelHeight * height),
@@ -82,8 +79,8 @@ static void SetRule(Paint& paint, const GraphTexture& picture, const ImageDraw& 
                     0,
                     0,
                     1 - strength,
-                    slope,
-                    shift};
+                    edge,
+                    start};
 }
 
 static void BeginRun(gpu::Texture* texture, bool opaque, const GraphTexture* picture = nullptr,
@@ -93,6 +90,8 @@ static void BeginRun(gpu::Texture* texture, bool opaque, const GraphTexture* pic
                    .blend = &blend->state,
                    .smooth = CurrentDrawSettings().sampling != 0};
     if (draw && draw->blendGraph) SetRule(paint, *picture, *draw);
+    // How draw.glsl counts opacities; not where they become the target's own alpha.
+    paint.values.back() = GetDrawTarget()->desc.format == gpu::Format::BGRX8 ? 255 / 256.f : 1;
     std::string keys = blend->key;
     const auto add = [&keys](bool wanted, const char* key) {
         if (wanted) (keys += keys.empty() ? "" : " ") += key;

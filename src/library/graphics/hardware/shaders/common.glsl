@@ -6,8 +6,9 @@ layout(std140) uniform Constants0 {
 uniform sampler2D texture0;
 uniform sampler2D texture1;
 uniform sampler2D texture2;
-in vec2 place;  // in texture0
-in vec4 color;
+noperspective in vec2 place;  // in texture0
+flat in vec4 color;
+flat in vec3 darkened;
 out vec4 result;
 
 // Filters work pixel by pixel and in whole numbers from 0 to 255, as the processor does. value[0] tells where the

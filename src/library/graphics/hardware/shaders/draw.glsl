@@ -1,5 +1,11 @@
-// Pictures and flat shapes. OPAQUE: the picture's alpha doesn't count; INVERTED, MULTIPLIED: what the blend mode asks
-// for; RULE: the rule image decides how much is seen; MASKED: nothing where the mask isn't 0.
+// Pictures and flat shapes. OPAQUE: the picture's alpha doesn't count; RULE: the rule image decides how much is seen;
+// MASKED: nothing where the mask isn't 0. The blend modes ask for one of these:
+// MIXED   what is drawn over the target; the picture's inverse with INVERTED
+// AMOUNT  what is added to the target; with EVEN, what is subtracted from it
+// FACTOR  what the target is multiplied with; with FADED, as far as the opacity goes
+//
+// The numbers are the software renderer's, so that only the device's own rounding differs: colours are whole steps from
+// 0 to 255, rounded down, and opacities below the whole count in 1/256.
 void main() {
 #ifdef MASKED
     if (texelFetch(texture2, ivec2(gl_FragCoord.xy), 0).r > 0.0) discard;
@@ -8,17 +14,44 @@ void main() {
 #ifdef OPAQUE
     pixel.a = 1.0;
 #endif
-#ifdef RULE
-    float rule = dot(texture(texture1, place * value[0].xy + value[0].zw), value[1]);
-    pixel.a *= clamp(clamp(rule + value[2].y, 0.0, 1.0) * value[2].x, 0.0, 1.0);
-#endif
 #ifdef INVERTED
     pixel.rgb = 1.0 - pixel.rgb;
 #endif
-    pixel *= color;
-#ifdef MULTIPLIED
-    if (pixel.a == 0.0) discard;
-    pixel.rgb = mix(vec3(1.0), pixel.rgb, pixel.a);
+    pixel.rgb = pixel.rgb * color.rgb - darkened;
+
+    float unit = value[5].w;  // makes 1/256 of 1/255
+    float opacity = pixel.a < 1.0 ? pixel.a * unit : 1.0;
+#ifdef RULE
+    float rule = floor(dot(texture(texture1, place * value[0].xy + value[0].zw), value[1]) * 255.0 + 0.5);
+    float seen = clamp(floor((rule * 256.0 + 0.5) / value[2].x) + value[2].y, 0.0, 255.0) / 255.0;
+    opacity *= seen < 1.0 || opacity < 1.0 ? seen * unit : 1.0;
 #endif
-    result = pixel;
+    float parameter = color.a;
+#if defined(AMOUNT) || defined(INVERTED) || defined(FADED)
+    if (opacity < 1.0) parameter = min(parameter, unit);  // 255 is the whole only for whole pixels
+#endif
+#ifdef AMOUNT
+    if (opacity == 1.0) parameter = min(parameter / unit, 1.0);  // of which it takes 1/255
+#endif
+    opacity *= parameter;
+
+#ifdef MIXED
+    pixel.rgb = pixel.rgb * opacity - (opacity < 1.0 ? 0.5 / 255.0 : 0.0);
+#endif
+#ifdef AMOUNT
+    vec3 amount = floor(floor(pixel.rgb * 255.0 + 0.5) * opacity + 0.0001);
+#ifdef EVEN
+    amount.rg -= mod(amount.rg, 2.0);  // the lowest bits of red and green are lost
+#endif
+    pixel.rgb = amount / 255.0;
+#endif
+#ifdef FACTOR
+    vec3 factor = mix(pixel.rgb * unit, vec3(1.0), greaterThan(pixel.rgb, vec3(254.5 / 255.0)));
+#ifdef FADED
+    if (opacity == 0.0) discard;
+    factor = mix(vec3(1.0), factor, opacity);
+#endif
+    pixel.rgb = floor(factor * 255.0 + 0.0001) / 255.0;
+#endif
+    result = vec4(pixel.rgb, opacity);
 }
