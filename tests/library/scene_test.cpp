@@ -92,6 +92,11 @@ const std::vector<Part> Parts = {
          RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
          DrawBlended(p.opaque, 40, 24, {11}, {255, 128, 100, 30});
      }},
+    {"multiplied with alpha", 1,
+     [](const Pictures& p) {
+         RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
+         DrawBlended(p.sprite, 32, 32, {11}, {255, 128, 100, 30});
+     }},
     // The software renderer rounds two products down, the device has only one.
     {"multiplied with high opacity", 2,
      [](const Pictures& p) {
