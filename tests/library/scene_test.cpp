@@ -110,6 +110,13 @@ const std::vector<Part> Parts = {
          RenderGraph(60, 7, p.sprite, true);
          ChangeDrawBrightness(255, 255, 255);
      }},
+    {"added and subtracted with brightness", 1,
+     [](const Pictures& p) {
+         RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
+         ChangeDrawBrightness(255, 128, 100);
+         DrawBlended(p.opaque, 40, 24, {2, 3}, {255, 200, 100});
+         ChangeDrawBrightness(255, 255, 255);
+     }},
     {"wipe", 1,
      [](const Pictures& p) {
          int cell = 0;

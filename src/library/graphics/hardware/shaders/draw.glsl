@@ -39,7 +39,7 @@ void main() {
     pixel.rgb = pixel.rgb * opacity - (opacity < 1.0 ? 0.5 / 255.0 : 0.0);
 #endif
 #ifdef AMOUNT
-    vec3 amount = floor(floor(pixel.rgb * 255.0 + 0.5) * opacity + 0.0001);
+    vec3 amount = floor(floor(pixel.rgb * 255.0 + 0.402) * opacity + 0.0001);
 #ifdef EVEN
     amount.rg -= mod(amount.rg, 2.0);  // the lowest bits of red and green are lost
 #endif
