@@ -31,6 +31,13 @@ bool IsSystemJapanese() {
     return false;
 }
 
+bool HasGraphicsCard() {
+    std::error_code error;
+    for (const auto& device : std::filesystem::directory_iterator("/dev/dri", error))
+        if (device.path().filename().string().starts_with("renderD")) return true;
+    return std::filesystem::exists("/dev/nvidiactl", error) || std::filesystem::exists("/dev/dxg", error);
+}
+
 int64_t FreeMemory() {
     std::ifstream file("/proc/meminfo");
     for (std::string word; file >> word;)

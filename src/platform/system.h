@@ -10,6 +10,9 @@ bool IsSystemJapanese();  // the language that the user's locale names
 int64_t FreeMemory();     // bytes that programs can still take
 int64_t UsedMemory();     // bytes that this program has taken
 
+// Without a card OpenGL draws on the processor, and costs it several times what the software renderer does.
+bool HasGraphicsCard();
+
 // The program's place has two meanings. A game's own files lie beside the path that it was started by, links not
 // resolved: a link in a game's folder plays that game. The program's own modules lie beside the file that runs.
 std::string ProgramPath();                        // as it was started; absolute

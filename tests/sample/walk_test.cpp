@@ -51,7 +51,7 @@ protected:
         EXPECT_EQ(DoRir::PackArchive::Write(Loose + "/Data", Packed + "/Data.varn"), 0);
     }
     int Play(const std::string& home, bool inSoftware, PlayerHook player) {
-        support::WriteText(home + "/Game.ini", inSoftware ? "SoftModeFlag=1\r\n" : "SoftModeFlag=0\r\n");
+        support::WriteText(home + "/Game.ini", inSoftware ? "SoftModeFlag=1\r\n" : "Old_DirectX_Use=1\r\n");
         platform::SetProgramPath(home + "/varn");
         return RunGame({home + "/varn"}, std::move(player));
     }

@@ -75,12 +75,13 @@ void ApplySettings(Game& game) {
                 "どちらかをお試しください。\r\n\r\n-「Config」を起動し「グラフィック表示モード」を「ソフトウ"
                 "ェアモード」にする。\r\n\r\n- または「Game.ini」を開き「SoftModeFlag」の行を「SoftModeFlag=1"
                 "」に書き替える。"));
-    game.start.softMode = careful || game.ini.softMode == 1;
+    const bool wantsDevice = game.ini.oldDirectX == 1;  // whatever there is
+    game.start.softMode = careful || game.ini.softMode == 1 || (!wantsDevice && !platform::HasGraphicsCard());
     game.start.windowMode = windowed ? 0 : 1;
     game.start.soundMask = game.ini.soundMask;
     DoRir::SelectDisplay(game.ini.display > 0 ? game.ini.display - 1 : -1);
     DoRir::ChangeWindowMode(windowed);
-    DoRir::SelectGraphicsApi(game.start.softMode ? 0 : game.ini.oldDirectX == 1 ? 1 : 3);
+    DoRir::SelectGraphicsApi(game.start.softMode ? 0 : wantsDevice ? 1 : 3);
 }
 
 // Faces that the game brings along.
