@@ -6,12 +6,23 @@
 
 #include <cstdio>
 
-extern "C" void SDL_GL_SwapWindow(SDL_Window* window) {
-    reinterpret_cast<void (*)(SDL_Window*)>(dlsym(RTLD_NEXT, "SDL_GL_SwapWindow"))(window);
-    reinterpret_cast<void (*)()>(SDL_GL_GetProcAddress("glFinish"))();
+static void End() {
     timespec t;
     clock_gettime(CLOCK_MONOTONIC, &t);
     std::printf("startup-mark first-frame %lld\n", t.tv_sec * 1000000000LL + t.tv_nsec);
     std::fflush(stdout);
     _exit(0);  // taking the driver down is no part of starting up
+}
+
+extern "C" void SDL_GL_SwapWindow(SDL_Window* window) {
+    reinterpret_cast<void (*)(SDL_Window*)>(dlsym(RTLD_NEXT, "SDL_GL_SwapWindow"))(window);
+    reinterpret_cast<void (*)()>(SDL_GL_GetProcAddress("glFinish"))();
+    End();
+}
+
+// The way to the window without a graphics device.
+extern "C" int SDL_UpdateWindowSurface(SDL_Window* window) {
+    reinterpret_cast<int (*)(SDL_Window*)>(dlsym(RTLD_NEXT, "SDL_UpdateWindowSurface"))(window);
+    End();
+    return 0;
 }
