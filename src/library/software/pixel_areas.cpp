@@ -231,11 +231,38 @@ constexpr Versions<DrawPixelArea> VersionsOfArea = {
 #endif
 };
 
+#ifdef __x86_64__
+// The tile that maps are made of has a row to a register: all rows are read before the first is written, so that no
+// read waits for a write.
+[[gnu::target("arch=x86-64-v4")]] void CopyTile(const PixelArea& area) {
+    constexpr int Side = 16, Ahead = 192;  // bytes
+    if (area.width != Side || area.height != Side) return VersionsOfArea<Copy>[2](area);
+    __m512i rows[Side];
+    const uint8_t* source = area.source;
+    uint8_t* target = area.target;
+    const ptrdiff_t sourceStep = area.sourceStep, targetStep = area.targetStep;
+#pragma GCC unroll 16
+    for (__m512i& row : rows) {
+        row = _mm512_loadu_si512(source);
+        __builtin_prefetch(source + Ahead);
+        source += sourceStep;
+    }
+#pragma GCC unroll 16
+    for (const __m512i& row : rows) {
+        _mm512_storeu_si512(target, row);
+        target += targetStep;
+    }
+}
+constexpr Versions<DrawPixelArea> CopyVersions = {VersionsOfArea<Copy>[0], VersionsOfArea<Copy>[1], CopyTile};
+#else
+constexpr Versions<DrawPixelArea> CopyVersions = VersionsOfArea<Copy>;
+#endif
+
 }  // namespace
 
 DrawPixelArea* pixelAreaDraws[2][2];
 
-bool IsCopy(DrawPixelArea* draw) { return draw == VersionsOfArea<Copy>[pixelVersion]; }
+bool IsCopy(DrawPixelArea* draw) { return draw == CopyVersions[pixelVersion]; }
 
 void ChoosePixelAreaDraws() {
     const auto set = [](const auto& plain, const auto& keyed, const auto& alpha, const auto& alphaTrans) {
@@ -249,7 +276,7 @@ void ChoosePixelAreaDraws() {
     if (drawState.bright != 0xFFFFFF) {
         set(None, None, None, None);
     } else if (mode == 0 || (mode == 1 && parameter == 255)) {
-        set(VersionsOfArea<Copy>, VersionsOfArea<CopyKeyed>, VersionsOfArea<Copy>, VersionsOfArea<CopyAlpha>);
+        set(CopyVersions, VersionsOfArea<CopyKeyed>, CopyVersions, VersionsOfArea<CopyAlpha>);
     } else if (mode == 1 && parameter > 0) {
         set(VersionsOfArea<MixTexels>, None, None, VersionsOfArea<MixAlpha>);
     } else if (mode == 2 && parameter == 255) {

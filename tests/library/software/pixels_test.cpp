@@ -302,4 +302,25 @@ TEST_F(SoftwarePixels, AreTheSameInEveryCombination) {
     }
 }
 
+TEST_F(SoftwarePixels, OfATileAreCopiedToTheirPlaces) {
+    constexpr int Side = 16, Border = 3;
+    for (int version = 0; version <= 2; ++version) {
+        LimitPixelInstructions(version);
+        MEMIMG target = MakeImage(Side + 2 * Border, Side + 2 * Border, 32, Color);
+        MEMIMG source = MakeImage(2 * Side, 2 * Side, 32, Color);
+        FillMemImg(target, target.Bounds(), 7);
+        for (int y = 0; y < source.height; ++y)
+            for (int x = 0; x < source.width; ++x)
+                FillMemImg(source, {x, y, x + 1, y + 1}, uint32_t(0xAB000000 + y * 256 + x));
+        MemImgBlit(target, BorrowMemImg(source, {5, 9, 5 + Side, 9 + Side}), Border, Border, false, nullptr);
+        for (int y = 0; y < target.height; ++y)
+            for (int x = 0; x < target.width; ++x) {
+                const int u = x - Border, v = y - Border;
+                const bool inside = u >= 0 && u < Side && v >= 0 && v < Side;
+                ASSERT_EQ(Hex(PixelAt(target, x, y)), Hex(inside ? PixelAt(source, u + 5, v + 9) : 7))
+                    << x << ", " << y << ", version " << version;
+            }
+    }
+}
+
 }  // namespace
