@@ -185,6 +185,14 @@ std::vector<FolderEntry> ListFolder(std::string_view path) {
     return result;
 }
 
+std::vector<FolderEntry> ListFiles(std::string_view path, std::string_view ending) {
+    std::vector<FolderEntry> files = ListFolder(path);
+    std::erase_if(files, [end = FoldName(ending)](const FolderEntry& entry) {
+        return entry.isFolder || !FoldName(entry.name).ends_with(end);
+    });
+    return files;
+}
+
 std::shared_ptr<File> File::Open(std::string_view path) {
     const int descriptor = open(ResolvePath(path).c_str(), O_RDONLY | O_CLOEXEC);
     struct stat status;

@@ -28,6 +28,7 @@ struct FolderEntry {
 };
 std::optional<FolderEntry> FindEntry(std::string_view path);
 std::vector<FolderEntry> ListFolder(std::string_view path);  // by name, letter case aside; without "." and ".."
+std::vector<FolderEntry> ListFiles(std::string_view path, std::string_view ending);  // such as ".ttf", in any case
 inline bool FileExists(std::string_view path) {
     auto entry = FindEntry(path);
     return entry && !entry->isFolder;

@@ -59,6 +59,7 @@ TEST(Files, AreListedByNameWhateverTheCase) {
     std::string names;
     for (const auto& entry : ListFolder(folder.path)) names += entry.name + (entry.isFolder ? "/ " : " ");
     EXPECT_EQ(names, "A.txt b.txt c/ ");
+    EXPECT_EQ(ListFiles(folder.path, ".TXT").size(), 2U);
     EXPECT_TRUE(RenameNoReplace(folder / "a.TXT", folder / "d.txt"));
     EXPECT_FALSE(RenameNoReplace(folder / "b.txt", folder / "d.txt"));
 }

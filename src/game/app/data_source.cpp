@@ -38,8 +38,7 @@ Archive Probe(const std::string& path) {
 std::string FindFaultInside(const std::string& folder) {
     std::string first;
     int kind = 0;
-    for (const auto& entry : platform::ListFolder(folder)) {
-        if (entry.isFolder || !entry.name.ends_with(ArchiveExtension)) continue;
+    for (const auto& entry : platform::ListFiles(folder, ArchiveExtension)) {
         const std::string path = folder + entry.name;
         const Archive archive = Probe(path);
         if (archive.state == Archive::Unknown)
@@ -93,8 +92,7 @@ void LoadArchivesAhead(const std::string& folder) {
     };
     const std::string whole = folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension);
     if (const auto entry = platform::FindEntry(whole)) return load(whole, entry->size);
-    for (const auto& entry : platform::ListFolder(folder))
-        if (!entry.isFolder && entry.name.ends_with(ArchiveExtension)) load(folder + entry.name, entry.size);
+    for (const auto& entry : platform::ListFiles(folder, ArchiveExtension)) load(folder + entry.name, entry.size);
 }
 
 }  // namespace varn

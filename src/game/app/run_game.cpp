@@ -87,8 +87,7 @@ void ApplySettings(Game& game) {
 // Faces that the game brings along.
 void AddFonts(const std::string& folder) {
     for (const std::string_view ending : {".ttf", ".ttc"})
-        for (const auto& entry : platform::ListFolder(folder))
-            if (!entry.isFolder && entry.name.ends_with(ending)) platform::AddFontFile(folder + entry.name);
+        for (const auto& file : platform::ListFiles(folder, ending)) platform::AddFontFile(folder + file.name);
 }
 
 void WriteStartMarker(Game& game, int marker) {
