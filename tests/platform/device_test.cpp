@@ -91,9 +91,9 @@ TEST_F(GlDevice, KeepsTheTopRowFirst) {
     ASSERT_TRUE(program) << device->messages;
     // The upper half of the target, as clip space counts.
     const auto quad = Quad(-1, 1, 1, 0, 0.5f, White);
-    auto vertices = device->CreateBuffer(BufferKind::Vertices, sizeof(Vertex) * 4, std::as_bytes(std::span(quad)));
+    auto vertices = device->CreateBuffer(sizeof(Vertex) * 4, std::as_bytes(std::span(quad)));
     const float none[4] = {};
-    auto constants = device->CreateBuffer(BufferKind::Constants, sizeof none, std::as_bytes(std::span(none)));
+    auto constants = device->CreateBuffer(sizeof none, std::as_bytes(std::span(none)));
     device->SetProgram(program.get());
     device->SetConstants(0, constants.get());
     device->SetTexture(0, texture.get());

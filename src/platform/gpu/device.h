@@ -83,11 +83,9 @@ struct Surface {
     bool operator==(const Surface&) const = default;
 };
 
-enum class BufferKind : uint8_t { Vertices, Indices, Constants };
-struct Buffer {
-    const BufferKind kind;
+struct Buffer {         // vertices or constants
     const size_t size;  // bytes
-    Buffer(BufferKind kind, size_t size) : kind(kind), size(size) {}
+    explicit Buffer(size_t size) : size(size) {}
     virtual ~Buffer() = default;
 };
 
@@ -169,7 +167,15 @@ struct VertexLayout {  // attribute n feeds location n
     bool operator==(const VertexLayout&) const = default;
 };
 
-enum class Primitive : uint8_t { Points, Lines, LineStrip, Triangles, TriangleStrip, TriangleFan };
+enum class Primitive : uint8_t {
+    Points,
+    Lines,
+    LineStrip,
+    Triangles,
+    TriangleStrip,
+    TriangleFan,
+    Quads,  // four corners clockwise
+};
 
 class Device {
 public:
@@ -182,8 +188,7 @@ public:
 
     // Null when the device refuses; `messages` then tells why.
     virtual std::shared_ptr<Texture> CreateTexture(const TextureDesc& desc) = 0;
-    virtual std::shared_ptr<Buffer> CreateBuffer(BufferKind kind, size_t bytes,
-                                                 std::span<const std::byte> content = {}) = 0;
+    virtual std::shared_ptr<Buffer> CreateBuffer(size_t bytes, std::span<const std::byte> content = {}) = 0;
     virtual std::shared_ptr<Program> CreateProgram(std::string_view vertexSource, std::string_view fragmentSource) = 0;
     std::string messages;
 
@@ -212,10 +217,8 @@ public:
     virtual void SetTexture(int unit, Texture* texture, const Sampler& sampler = {}) = 0;
     virtual void SetConstants(int slot, Buffer* buffer) = 0;
     virtual void SetVertexBuffer(Buffer* buffer, const VertexLayout& layout) = 0;
-    virtual void SetIndexBuffer(Buffer* buffer, int bytesPerIndex) = 0;  // 2 or 4
 
-    virtual void Draw(Primitive primitive, int count, int first = 0) = 0;
-    virtual void DrawIndexed(Primitive primitive, int count, int firstIndex = 0, int baseVertex = 0) = 0;
+    virtual void Draw(Primitive primitive, int count, int first = 0) = 0;  // vertices
 
     // Shows the picture in `place` of the window (real pixels), black around it, and swaps.
     virtual void Present(Texture& picture, const Box& place, Filter filter, bool waitForDisplay) = 0;

@@ -51,7 +51,6 @@ static_assert(std::size(Formats) == size_t(Format::D32F) + 1);
 const FormatRow& Row(Format format) { return Formats[size_t(format)]; }
 bool IsDepth(Format format) { return format >= Format::D16; }
 
-constexpr GLenum BufferTargets[] = {GL_ARRAY_BUFFER, GL_ELEMENT_ARRAY_BUFFER, GL_UNIFORM_BUFFER};
 constexpr GLenum Primitives[] = {GL_POINTS, GL_LINES, GL_LINE_STRIP, GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN};
 constexpr GLenum Factors[] = {GL_ZERO,           GL_ONE,
                               GL_SRC_COLOR,      GL_ONE_MINUS_SRC_COLOR,
@@ -85,6 +84,7 @@ constexpr AttributeRow Attributes[] = {
 constexpr int TextureUnits = 16;
 constexpr int EditUnit = TextureUnits;  // textures are bound here to be changed, so that drawing keeps its own
 constexpr int ConstantSlots = 8;
+constexpr int MaxQuadsAtOnce = 16384;  // as many as 16-bit indices reach
 
 class GlDevice;
 // What objects know of their device. It outlives both.
@@ -124,9 +124,8 @@ struct GlTexture : Texture {
 };
 
 struct GlBuffer : Buffer {
-    GlBuffer(BufferKind kind, size_t size, std::shared_ptr<Link> link) : Buffer(kind, size), link(std::move(link)) {}
+    GlBuffer(size_t size, std::shared_ptr<Link> link) : Buffer(size), link(std::move(link)) {}
     ~GlBuffer() override;
-    GLenum Kind() const { return BufferTargets[size_t(kind)]; }
     std::shared_ptr<Link> link;
     const uint64_t id = NextId();
     GLuint name = 0;
@@ -159,6 +158,10 @@ public:
         glEnable(GL_TEXTURE_CUBE_MAP_SEAMLESS);
         glDisable(GL_DITHER);
         glGetIntegerv(GL_MAX_TEXTURE_SIZE, &maxTextureSize);
+        MakeQuadIndices();
+        // Mesa's drawing on the processor takes the vertices in one go when they have no more than 4096 indices. In
+        // larger draws it looks up each by itself.
+        if (Name().starts_with("llvmpipe")) quadsAtOnce = 4096 / 6;
     }
     ~GlDevice() override {
         link->device = nullptr;
@@ -218,9 +221,9 @@ public:
         return texture;
     }
 
-    std::shared_ptr<Buffer> CreateBuffer(BufferKind kind, size_t bytes, std::span<const std::byte> content) override {
+    std::shared_ptr<Buffer> CreateBuffer(size_t bytes, std::span<const std::byte> content) override {
         messages.clear();
-        auto buffer = std::make_shared<GlBuffer>(kind, bytes, link);
+        auto buffer = std::make_shared<GlBuffer>(bytes, link);
         while (glGetError() != GL_NO_ERROR) {
         }
         glGenBuffers(1, &buffer->name);
@@ -415,21 +418,15 @@ public:
         enabledAttributes = layout.attributes.size();
         vertexLayout = layout;
     }
-    void SetIndexBuffer(Buffer* buffer, int bytesPerIndex) override {
-        indexBytes = bytesPerIndex;
-        const auto* own = static_cast<GlBuffer*>(buffer);
-        if (Change(indices, own ? own->id : 0)) glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, own ? own->name : 0);
-    }
 
     void Draw(Primitive primitive, int count, int first) override {
         PrepareDraw();
-        glDrawArrays(Primitives[size_t(primitive)], first, count);
-    }
-    void DrawIndexed(Primitive primitive, int count, int firstIndex, int baseVertex) override {
-        PrepareDraw();
-        glDrawElementsBaseVertex(Primitives[size_t(primitive)], count,
-                                 indexBytes == 2 ? GL_UNSIGNED_SHORT : GL_UNSIGNED_INT,
-                                 reinterpret_cast<const void*>(size_t(firstIndex) * size_t(indexBytes)), baseVertex);
+        if (primitive != Primitive::Quads) return glDrawArrays(Primitives[size_t(primitive)], first, count);
+        for (const int end = first + count; first < end; first += quadsAtOnce * 4) {
+            const int corners = std::min(quadsAtOnce * 4, end - first);
+            glDrawRangeElementsBaseVertex(GL_TRIANGLES, 0, GLuint(corners - 1), corners / 4 * 6, GL_UNSIGNED_SHORT,
+                                          nullptr, first);
+        }
     }
 
     void Present(Texture& picture, const Box& place, Filter filter, bool waitForDisplay) override {
@@ -469,6 +466,17 @@ private:
         GLenum kind = GL_TEXTURE_2D;
         std::optional<Sampler> sampler;
     };
+
+    void MakeQuadIndices() {
+        std::vector<uint16_t> indices;
+        indices.reserve(MaxQuadsAtOnce * 6);
+        for (int first = 0; first < MaxQuadsAtOnce * 4; first += 4)
+            for (const int corner : {0, 3, 1, 1, 3, 2}) indices.push_back(uint16_t(first + corner));
+        GLuint name;
+        glGenBuffers(1, &name);
+        glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, name);  // it stays
+        glBufferData(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(indices.size() * 2), indices.data(), GL_STATIC_DRAW);
+    }
 
     bool AddShader(GLuint program, GLenum stage, std::initializer_list<std::string_view> parts) {
         std::string source;
@@ -613,14 +621,14 @@ private:
         uint64_t id = 0;
         GLuint name = 0;
     } usedProgram;
-    uint64_t vertices = 0, indices = 0;
+    uint64_t vertices = 0;
     std::array<uint64_t, ConstantSlots> constants = {};
     std::array<Unit, TextureUnits> units;
     int activeUnit = 0;
     std::vector<std::pair<Sampler, GLuint>> samplers;
     VertexLayout vertexLayout;
     size_t enabledAttributes = 0;
-    int indexBytes = 2;
+    int quadsAtOnce = MaxQuadsAtOnce;
     std::optional<bool> waits;
 };
 

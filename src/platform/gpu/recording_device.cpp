@@ -17,7 +17,7 @@ struct Pixels : Texture {
     std::vector<std::byte> bytes;
 };
 struct Memory : Buffer {
-    Memory(BufferKind kind, size_t size) : Buffer(kind, size), bytes(size) {}
+    explicit Memory(size_t size) : Buffer(size), bytes(size) {}
     std::vector<std::byte> bytes;
 };
 
@@ -41,9 +41,8 @@ void RecordingDevice::Record(int count) {
 std::shared_ptr<Texture> RecordingDevice::CreateTexture(const TextureDesc& desc) {
     return std::make_shared<Pixels>(desc);
 }
-std::shared_ptr<Buffer> RecordingDevice::CreateBuffer(BufferKind kind, size_t bytes,
-                                                      std::span<const std::byte> content) {
-    auto buffer = std::make_shared<Memory>(kind, bytes);
+std::shared_ptr<Buffer> RecordingDevice::CreateBuffer(size_t bytes, std::span<const std::byte> content) {
+    auto buffer = std::make_shared<Memory>(bytes);
     std::ranges::copy(content, buffer->bytes.begin());
     return buffer;
 }

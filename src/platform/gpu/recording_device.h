@@ -11,7 +11,7 @@ struct RecordedCall {
     enum Kind { Update, Read, Copy, Clear, Draw, Present } kind = Draw;
     const Texture* target = nullptr;   // Read and Present: what is read
     const Texture* texture = nullptr;  // Draw: the first one; Copy: the source
-    int count = 0;                     // Draw: vertices or indices
+    int count = 0;                     // Draw: vertices
     BlendState blend = {};             // Draw
 };
 
@@ -29,7 +29,7 @@ public:
     int MaxSamples(Format) const override { return 1; }
 
     std::shared_ptr<Texture> CreateTexture(const TextureDesc& desc) override;
-    std::shared_ptr<Buffer> CreateBuffer(BufferKind kind, size_t bytes, std::span<const std::byte> content) override;
+    std::shared_ptr<Buffer> CreateBuffer(size_t bytes, std::span<const std::byte> content) override;
     std::shared_ptr<Program> CreateProgram(std::string_view, std::string_view) override;
 
     void Update(const Surface& target, const Box& area, const void* pixels, int pitch) override;
@@ -54,10 +54,8 @@ public:
     }
     void SetConstants(int, Buffer*) override {}
     void SetVertexBuffer(Buffer*, const VertexLayout&) override {}
-    void SetIndexBuffer(Buffer*, int) override {}
 
     void Draw(Primitive, int count, int) override { Record(count); }
-    void DrawIndexed(Primitive, int count, int, int) override { Record(count); }
     void Present(Texture& picture, const Box&, Filter, bool) override {
         calls.push_back({RecordedCall::Present, &picture});
     }

@@ -29,7 +29,7 @@ protected:
         PresentFrame();
         std::vector<int> counts;
         for (const RecordedCall& call : device.calls)
-            if (call.kind == RecordedCall::Draw) counts.push_back(call.count / 6);
+            if (call.kind == RecordedCall::Draw) counts.push_back(call.count / 4);
         return counts;
     }
     static int CountPresents() { return platform::gpu::GetRecordingDevice()->Count(RecordedCall::Present); }

@@ -14,7 +14,7 @@ namespace DoRir::hardware {
 static struct {
     std::unique_ptr<gpu::Device> device;
     std::map<std::string, std::shared_ptr<gpu::Program>, std::less<>> programs;
-    std::shared_ptr<gpu::Buffer> vertices, indices, constants;
+    std::shared_ptr<gpu::Buffer> vertices, constants;
     int capacity = MaxBatchQuads;
     std::array<float, 28> sentConstants = {};
 } state;
@@ -26,36 +26,26 @@ static const gpu::VertexLayout QuadLayout = {sizeof(Vertex),
 
 gpu::Device* GetDevice() { return state.device.get(); }
 
-static std::shared_ptr<gpu::Buffer> MakeQuadIndices(gpu::Device& device) {
-    std::vector<uint16_t> indices;
-    indices.reserve(MaxBatchQuads * 6);
-    for (int quad = 0; quad < MaxBatchQuads; ++quad)
-        for (int corner : {0, 3, 1, 1, 3, 2}) indices.push_back(uint16_t(quad * 4 + corner));
-    return device.CreateBuffer(gpu::BufferKind::Indices, indices.size() * 2, std::as_bytes(std::span(indices)));
-}
-
 int OpenDeviceState(std::unique_ptr<gpu::Device> device) {
     if (!device) return -1;
     state.device = std::move(device);
-    state.indices = MakeQuadIndices(*state.device);
-    state.constants = state.device->CreateBuffer(gpu::BufferKind::Constants, sizeof state.sentConstants);
+    state.constants = state.device->CreateBuffer(sizeof state.sentConstants);
     SetBatchCapacity(state.capacity);
-    if (state.indices && state.constants && state.vertices && FindProgram("draw")) return 0;
+    if (state.constants && state.vertices && FindProgram("draw")) return 0;
     CloseDeviceState();
     return -1;
 }
 
 void CloseDeviceState() {
     state.programs.clear();
-    state.vertices = state.indices = state.constants = nullptr;
+    state.vertices = state.constants = nullptr;
     state.sentConstants = {};
     state.device = nullptr;
 }
 
 void SetBatchCapacity(int quads) {
     state.capacity = std::clamp(quads, 1, MaxBatchQuads);
-    if (state.device)
-        state.vertices = state.device->CreateBuffer(gpu::BufferKind::Vertices, state.capacity * sizeof(Quad));
+    if (state.device) state.vertices = state.device->CreateBuffer(state.capacity * sizeof(Quad));
 }
 int GetBatchCapacity() { return state.capacity; }
 
@@ -103,8 +93,7 @@ void DrawQuads(gpu::Texture& target, const Paint& paint, int first, int count) {
     device.SetTexture(2, paint.mask);
     device.SetConstants(0, state.constants.get());
     device.SetVertexBuffer(state.vertices.get(), QuadLayout);
-    device.SetIndexBuffer(state.indices.get(), 2);
-    device.DrawIndexed(gpu::Primitive::Triangles, count * 6, 0, first * 4);
+    device.Draw(gpu::Primitive::Quads, count * 4, first * 4);
 }
 
 }  // namespace DoRir::hardware

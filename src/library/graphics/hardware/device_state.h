@@ -41,8 +41,8 @@ struct Vertex {
 };
 using Quad = std::array<Vertex, 4>;
 
-constexpr int MaxBatchQuads = 16384;  // as many as 16-bit indices reach
-void SetBatchCapacity(int quads);     // for tests; at most MaxBatchQuads
+constexpr int MaxBatchQuads = 16384;
+void SetBatchCapacity(int quads);  // for tests; at most MaxBatchQuads
 int GetBatchCapacity();
 void SendQuads(const Quad* quads, int count);  // up to the capacity; they replace the ones before
 void DrawQuads(gpu::Texture& target, const Paint& paint, int first, int count);
