@@ -39,17 +39,6 @@ Point Cell(int number, int width, int height) {
     return {number % columns * width, number / columns * height};
 }
 
-// Each mode with each parameter.
-void DrawBlended(int graph, int width, int height, std::initializer_list<int> modes,
-                 std::initializer_list<int> parameters) {
-    int cell = 0;
-    for (const int mode : modes)
-        for (const int parameter : parameters) {
-            const Point place = Cell(cell++, width, height);
-            InBlendMode(mode, parameter, [&] { RenderGraph(place.x, place.y, graph, true); });
-        }
-}
-
 const std::vector<Part> Parts = {
     {"plain", 1,
      [](const Pictures& p) {
@@ -76,46 +65,6 @@ const std::vector<Part> Parts = {
          RenderBox(10, 10, 60, 40, Red, true);
          RenderBox(70, 50, 30, 20, Blue, false);
          RenderBox(-5, 100, 200, 105, Blue, true);
-     }},
-    {"blend modes", 1,
-     [](const Pictures& p) {
-         RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
-         DrawBlended(p.opaque, 40, 24, {1, 2, 3, 4, 10}, {255, 200, 100});
-     }},
-    {"blend modes with alpha", 1,
-     [](const Pictures& p) {
-         RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
-         DrawBlended(p.sprite, 32, 32, {0, 1, 2, 3, 10}, {255, 200, 100});
-     }},
-    {"multiplied", 1,
-     [](const Pictures& p) {
-         RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
-         DrawBlended(p.opaque, 40, 24, {11}, {255, 128, 100, 30});
-     }},
-    {"multiplied with alpha", 1,
-     [](const Pictures& p) {
-         RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
-         DrawBlended(p.sprite, 32, 32, {11}, {255, 128, 100, 30});
-     }},
-    // The software renderer rounds two products down, the device has only one.
-    {"multiplied with high opacity", 2,
-     [](const Pictures& p) {
-         RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
-         DrawBlended(p.opaque, 40, 24, {11}, {250, 200, 150});
-     }},
-    {"brightness", 1,
-     [](const Pictures& p) {
-         ChangeDrawBrightness(255, 128, 30);
-         RenderGraph(5, 7, p.opaque, true);
-         RenderGraph(60, 7, p.sprite, true);
-         ChangeDrawBrightness(255, 255, 255);
-     }},
-    {"added and subtracted with brightness", 1,
-     [](const Pictures& p) {
-         RenderGraphStretched(0, 0, Width, Height, p.opaque, true);
-         ChangeDrawBrightness(255, 128, 100);
-         DrawBlended(p.opaque, 40, 24, {2, 3}, {255, 200, 100});
-         ChangeDrawBrightness(255, 255, 255);
      }},
     {"wipe", 1,
      [](const Pictures& p) {
@@ -238,6 +187,53 @@ const std::vector<Part> Parts = {
      }},
 };
 
+// A blended draw in each mode that the game uses, with and without alpha, at several opacities and brightnesses. Every
+// picture holds all source colours, each with several alphas, over several colours of the target.
+struct Blend {
+    bool alpha;
+    int mode, parameter;
+    std::array<int, 3> bright;
+};
+std::vector<Blend> ListBlends() {
+    std::vector<Blend> blends;
+    for (const bool alpha : {false, true})
+        for (const int mode : {0, 1, 2, 3, 4, 10, 11})
+            for (const int parameter : {255, 254, 200, 150, 100, 30})
+                for (const auto& bright : {std::array{255, 255, 255}, {254, 128, 30}})
+                    // Multiplying with a translucent picture counts its alpha in software only.
+                    if (!(alpha && mode == 4)) blends.push_back({alpha, mode, parameter, bright});
+    return blends;
+}
+
+std::vector<BASEIMAGE> DrawBlends(GraphicsApiType api) {
+    constexpr int Side = 256;
+    std::vector<BASEIMAGE> pictures;
+    if (OpenGraphics(api)) {
+        constexpr int alphas[] = {0, 1, 16, 60, 100, 120, 128, 150, 180, 200, 220, 240, 250, 253, 254, 255};
+        constexpr int targets[] = {0, 1, 2, 3, 10, 30, 64, 100, 127, 150, 180, 200, 230, 250, 254, 255};
+        BASEIMAGE opaque = MakeBaseImage(Side, Side, XRGB32), translucent = MakeBaseImage(Side, Side, ARGB32);
+        for (int y = 0; y < Side; ++y)
+            for (int x = 0; x < Side; ++x) {
+                const uint32_t color = uint32_t(x) << 16 | uint32_t(x * 7 % 256) << 8 | uint32_t(255 - x);
+                opaque.Row<uint32_t>(y)[x] = color;
+                translucent.Row<uint32_t>(y)[x] = uint32_t(alphas[y % 16]) << 24 | color;
+            }
+        const int graphs[] = {CreateGraphFromBaseImage(opaque), CreateGraphFromBaseImage(translucent)};
+        SelectDrawScreen(CreateScreenGraph(Side, Side, false));
+        for (const Blend& blend : ListBlends()) {
+            for (int i = 0; i < 16; ++i)
+                RenderBox(0, i * 16, Side, i * 16 + 16, MakeColorCode(targets[i], targets[15 - i], targets[i * 5 % 16]),
+                          true);
+            ChangeDrawBrightness(blend.bright[0], blend.bright[1], blend.bright[2]);
+            InBlendMode(blend.mode, blend.parameter, [&] { RenderGraph(0, 0, graphs[blend.alpha], true); });
+            ChangeDrawBrightness(255, 255, 255);
+            pictures.push_back(ReadScreen({Side, Side}));
+        }
+    }
+    CloseGraphics();
+    return pictures;
+}
+
 std::vector<BASEIMAGE> DrawAll(GraphicsApiType api) {
     std::vector<BASEIMAGE> pictures;
     if (OpenGraphics(api)) {
@@ -279,8 +275,8 @@ int Channel(uint32_t pixel, int shift) { return int(pixel >> shift & 255); }
 // The largest difference of a channel, with its place.
 std::pair<int, Point> FindDifference(const BASEIMAGE& a, const BASEIMAGE& b) {
     std::pair<int, Point> largest = {};
-    for (int y = 0; y < Height; ++y)
-        for (int x = 0; x < Width; ++x)
+    for (int y = 0; y < a.height; ++y)
+        for (int x = 0; x < a.width; ++x)
             for (const int shift : {0, 8, 16}) {
                 const int d = std::abs(Channel(a.Row<uint32_t>(y)[x], shift) - Channel(b.Row<uint32_t>(y)[x], shift));
                 if (d > largest.first) largest = {d, {x, y}};
@@ -338,5 +334,18 @@ TEST(Scene, IsTheSameOnTheDeviceAndInSoftware) {
         double largest = 0;
         for (size_t j = 0; j < a.size(); ++j) largest = std::max(largest, std::abs(a[j] - b[j]));
         EXPECT_LE(largest, 4);
+    }
+}
+
+TEST(Scene, BlendsAllColorsAlike) {
+    const auto device = DrawBlends(GraphicsApiType::Direct3D11), software = DrawBlends(GraphicsApiType::Software);
+    const std::vector<Blend> blends = ListBlends();
+    ASSERT_EQ(device.size(), blends.size());
+    ASSERT_EQ(software.size(), blends.size());
+    for (size_t i = 0; i < blends.size(); ++i) {
+        const auto [difference, place] = FindDifference(device[i], software[i]);
+        EXPECT_LE(difference, 1) << (blends[i].alpha ? "with alpha, " : "") << "mode " << blends[i].mode
+                                 << ", parameter " << blends[i].parameter << ", red " << blends[i].bright[0] << " at "
+                                 << place.x << ", " << place.y;
     }
 }

@@ -106,6 +106,7 @@ enum class Factor : uint8_t {
     InverseTargetAlpha,
     Constant,
     InverseConstant,
+    SecondColor,  // the program's output with index = 1
 };
 enum class BlendOperation : uint8_t { Add, Subtract, ReverseSubtract, Minimum, Maximum };
 struct BlendState {

@@ -57,7 +57,8 @@ constexpr GLenum Factors[] = {GL_ZERO,           GL_ONE,
                               GL_SRC_ALPHA,      GL_ONE_MINUS_SRC_ALPHA,
                               GL_DST_COLOR,      GL_ONE_MINUS_DST_COLOR,
                               GL_DST_ALPHA,      GL_ONE_MINUS_DST_ALPHA,
-                              GL_CONSTANT_COLOR, GL_ONE_MINUS_CONSTANT_COLOR};
+                              GL_CONSTANT_COLOR, GL_ONE_MINUS_CONSTANT_COLOR,
+                              GL_SRC1_COLOR};
 constexpr GLenum Operations[] = {GL_FUNC_ADD, GL_FUNC_SUBTRACT, GL_FUNC_REVERSE_SUBTRACT, GL_MIN, GL_MAX};
 constexpr GLenum Comparisons[] = {GL_NEVER,   GL_LESS,     GL_EQUAL,  GL_LEQUAL,
                                   GL_GREATER, GL_NOTEQUAL, GL_GEQUAL, GL_ALWAYS};

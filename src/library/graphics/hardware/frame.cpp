@@ -12,6 +12,7 @@ struct Command {
     size_t first = 0;         // quads: up to the next command's first
     gpu::Texture* target = nullptr;
     Paint paint;  // Copy: its texture is the source
+    gpu::Program* instead = nullptr;
     gpu::Box from, to;
     std::array<float, 4> color = {};
     bool operator==(const Command&) const = default;
@@ -53,13 +54,14 @@ static void Add(Command command) {
     state.waiting.commands.push_back(command);
 }
 
-void BeginQuads(gpu::Texture& target, const Paint& paint, bool overwrites) {
+void BeginQuads(gpu::Texture& target, const Paint& paint, bool overwrites, gpu::Program* instead) {
     // A loop that never shows what it draws must not fill the memory.
     if (CountQuads() > MaxBatchQuads * 8) Flush();
-    const auto& commands = state.waiting.commands;
+    auto& commands = state.waiting.commands;
     const bool goesOn = !commands.empty() && commands.back().kind == Command::Draw &&
                         commands.back().target == &target && commands.back().paint == paint;
     if (!goesOn) Add({.overwrites = overwrites, .target = &target, .paint = paint});
+    if (instead) commands.back().instead = instead;
 }
 
 void ClearTarget(gpu::Texture& target, const std::array<float, 4>& rgba, const gpu::Box* area) {
@@ -97,7 +99,9 @@ static void Run(const Frame& frame) {
                 SendQuads(&frame.quads[sentFrom], int(sentTo - sentFrom));
             }
             const size_t count = std::min(end, sentTo) - first;
-            DrawQuads(*command.target, command.paint, int(first - sentFrom), int(count));
+            Paint paint = command.paint;
+            if (command.instead) paint.program = command.instead;
+            DrawQuads(*command.target, paint, int(first - sentFrom), int(count));
             first += count;
         }
     }

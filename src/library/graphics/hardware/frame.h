@@ -13,7 +13,8 @@ inline gpu::Box ToBox(const Rect& r, int x = 0, int y = 0) {
 }
 
 // Following quads are drawn on the target with the paint. `overwrites`: they write all that anybody will read of it.
-void BeginQuads(gpu::Texture& target, const Paint& paint, bool overwrites = false);
+// `instead`: does the same as the paint's program and more, so that all draws with this paint are left to it.
+void BeginQuads(gpu::Texture& target, const Paint& paint, bool overwrites = false, gpu::Program* instead = nullptr);
 
 struct QuadSpace {
     Quad *next = nullptr, *end = nullptr;

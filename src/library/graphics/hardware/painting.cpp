@@ -26,12 +26,15 @@ static constexpr BlendRow BlendRows[] = {
     {3, "AMOUNT EVEN", Blend(One, One, SourceAlpha, One, ReverseSubtract)},
     {4, "FACTOR", Blend(Zero, SourceColor, Zero, SourceAlpha)},
     {10, "MIXED INVERTED", Blend(One, InverseSourceAlpha, SourceAlpha, InverseSourceAlpha)},
-    {11, "FACTOR FADED", Blend(Zero, SourceColor, Zero, SourceAlpha)},
+    {11, "FADED", {true, One, SecondColor, ReverseSubtract, Zero, SourceAlpha, Add}},
     {14, "", Blend(One, Zero, One, Zero)},
 };
 
 Painting painting;
 static const BlendRow* blend = BlendRows;
+static bool takesDarkened = false;  // the run's program
+
+static bool IsDarkened() { return CurrentDrawSettings().bright != std::array<uint8_t, 3>{255, 255, 255}; }
 
 int ChangePaint() {
     quadSpace.texture = nullptr;
@@ -42,7 +45,7 @@ int UpdateVertexColor() {
     const DrawSettings& settings = CurrentDrawSettings();
     const BlendRow* row = std::ranges::find(BlendRows, settings.blend.mode, &BlendRow::mode);
     if (row == std::end(BlendRows)) row = BlendRows;
-    if (row != blend) ChangePaint();
+    if (row != blend || (IsDarkened() && !takesDarkened)) ChangePaint();
     blend = row;
     const auto& bright = settings.bright;
     painting.color =
@@ -98,7 +101,9 @@ static void BeginRun(gpu::Texture* texture, bool opaque, const GraphTexture* pic
     };
     add(opaque, "OPAQUE"), add(paint.second, "RULE"), add(paint.mask, "MASKED");
     paint.program = FindProgram("draw", keys);
-    BeginQuads(*GetDrawTarget(), paint);
+    takesDarkened = IsDarkened();
+    add(takesDarkened, "DARKENED");
+    BeginQuads(*GetDrawTarget(), paint, false, takesDarkened ? FindProgram("draw", keys) : nullptr);
     quadSpace.texture = opaque || paint.second ? nullptr : texture;  // only plain draws go on with it
 }
 

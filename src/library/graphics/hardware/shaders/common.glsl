@@ -8,8 +8,7 @@ uniform sampler2D texture1;
 uniform sampler2D texture2;
 noperspective in vec2 place;  // in texture0
 flat in vec4 color;
-noperspective in float darkened;
-out vec4 result;
+layout(location = 0) out vec4 result;
 
 // Filters work pixel by pixel and in whole numbers from 0 to 255, as the processor does. value[0] tells where the
 // picture starts, in texture0 and in the target.
