@@ -73,12 +73,17 @@ void ChoiceWindow::Open(Game& game) {
     text.choices = true;
     text.SetText(all, true);
     lines = text.GetLayout(game).lines;
+    if (std::ranges::none_of(lines, &TextLine::height)) {  // nothing to choose from; a message above waits for a key
+        game.transient.messageHeld = false;
+        line = game.transient.choiceCancel;
+        return Close(game);
+    }
 
     line = std::clamp(std::exchange(system.choiceStart, 0), 0, int(lines.size()) - 1);
     if (lines[size_t(line)].height == 0) MoveCursor(1);
 
     const int room = HasOldPlace(game) ? OldRoom : 0, zoom = game.start.screenScale;
-    const int width = text.MeasureText(game).width + room, height = lines.back().top + lines.back().height + room;
+    const int width = text.MeasureText(game).width + room, height = text.MeasureText(game).height + room;
     area.left = (system.choiceX == -1 ? 10 * game.start.tileSize : system.choiceX) - width / 2;
     area.top = system.choiceY == -1 ? 170 / zoom - height / 2 : system.choiceY;
     area.right = area.left + width;

@@ -28,7 +28,7 @@ const Scene Scenes[] = {
      "<R>\\sh+a shadow\\sh- and \\A-hard\\A+ dots",
      {}},
     {"message_half_typed", 5, "The \\r[lamp,light] needs \\c[4]oil\\i[12]\\c[0].\n\\c[1]Hurry!", {}},
-    {"choices", 30, "Which way?", {"To the \\c[3]pier", "", "灯台へ"}},
+    {"choices", 30, "Which way?", {"To the \\c[3]pier", "", "灯台へ", ""}},
 };
 
 class Screenshots : public TextWorld, public testing::WithParamInterface<Scene> {

@@ -129,6 +129,19 @@ TEST_F(Windows, HoldAMessageForItsChoices) {
     EXPECT_FALSE(MessageOpen());
 }
 
+TEST_F(Windows, CancelChoicesWithoutLetters) {
+    Say("Well?");
+    game.transient.messageHeld = true;
+    game.transient.choiceCancel = 97;
+    Ask({ExpandEscapeCodes(game, "\\c[1]"), ""});
+    Frames(60);
+    EXPECT_FALSE(ChoiceOpen());
+    EXPECT_EQ(Result(), 97);
+    EXPECT_TRUE(MessageOpen());  // to be read
+    Press(game.input.decide);
+    EXPECT_FALSE(MessageOpen());
+}
+
 TEST_F(Windows, FollowTheMouse) {
     game.state.system.mouseOperatesWindows = true;
     game.state.system.choiceX = 100;
