@@ -49,11 +49,11 @@ public:
 
 private:
     // A character with what belongs to it.
-    std::string_view TakeCharacter() {
-        const size_t start = position;
-        DoRir::ReadCharacter(text, position);
-        position = std::max(position, start + 1);
-        return text.substr(start, position - start);
+    static std::string_view TakeCharacter(std::string_view from, size_t& at) {
+        const size_t start = at;
+        DoRir::ReadCharacter(from, at);
+        at = std::max(at, start + 1);
+        return from.substr(start, at - start);
     }
     static int Units(std::string_view character) { return std::min(int(character.size()), 2); }
 
@@ -62,7 +62,7 @@ private:
     }
 
     void Read() {
-        const std::string_view character = TakeCharacter();
+        const std::string_view character = TakeCharacter(text, position);
         units += Units(character);
         if (character == "\n")
             BreakLine();
@@ -154,9 +154,9 @@ private:
         if (!choices) Line().height = lineHeight = fontSize;
     }
 
+    int LargestFont() const { return 128 / game.start.screenScale; }
     void SetFontSize(int size) {
-        const int zoom = game.start.screenScale;
-        fontSize = std::clamp(size, zoom >= 2 ? 2 : version < 220 ? 7 : 4, 128 / zoom);
+        fontSize = std::clamp(size, game.start.screenScale >= 2 ? 2 : version < 220 ? 7 : 4, LargestFont());
     }
     void SetColor(int index) {
         const int last = GetDBDataCount(game.data->sysDB, sys::TextColors) - 1;
@@ -231,6 +231,19 @@ private:
         return text.substr(start, found - start);
     }
 
+    // The same for characters that the code shows: other codes have no effect among them.
+    std::string TakeCharactersUntil(char end) {
+        std::string characters;
+        while (position < text.size() && text[position] != end) {
+            if (text[position] != TokenMark)
+                characters += text[position++];
+            else if (ReadToken(text, position).token == Token::Backslash)
+                characters += '\\';
+        }
+        position = std::min(position + 1, text.size());
+        return characters;
+    }
+
     void AddImage(const GraphicPtr& image, bool sharp) {
         if (!image) return;
         TextPiece piece = look;
@@ -244,7 +257,7 @@ private:
             const int zoom = game.start.screenScale;
             piece.y = pen.y + (lineHeight - 2 * height / lineScale) * lineScale / 2;
             piece.size = {width * lineScale / zoom, pen.y + lineHeight * lineScale / 2 - piece.y};
-            pen.x += scale * (2 / zoom * width) / 2;
+            pen.x += width;
         } else {
             piece.y = pen.y + lineHeight - height;
             piece.size = {scale * width / 2, height + (scale - 2) * height / 2};
@@ -266,20 +279,17 @@ private:
         const bool typed = version >= 230;
         lineHeight = std::max(lineHeight, fontSize);
         Measure();
-        const size_t comma = text.find(',', position);
-        const size_t baseEnd = std::min(comma, text.size());
         const int start = pen.x, unitsBefore = units, top = GlyphTop();
-        const size_t baseStart = position;
-        while (position < baseEnd) {
-            const std::string_view character = TakeCharacter();
+        const std::string base = TakeCharactersUntil(',');
+        for (size_t at = 0; at < base.size();) {
+            const std::string_view character = TakeCharacter(base, at);
             if (!SelectFont(fontSize, character)) continue;
             pen.x += std::max(0, Place(character, top) - Narrowing(character));
-            if (typed) AddStep(unitsBefore + int(position - baseStart) - 2);
+            if (typed) AddStep(unitsBefore + int(at) - 2);
         }
-        if (comma == text.npos) return;
-        ++position;
-        const int baseBytes = int(position - baseStart);
-        const std::string_view ruby = TakeUntil(']');
+        if (position == text.size()) return;
+        const int baseBytes = int(base.size()) + 1;
+        const std::string ruby = TakeCharactersUntil(']');
         PlaceRuby(ruby, start, top);
         if (typed) {
             units = unitsBefore + baseBytes - 3;
@@ -295,7 +305,7 @@ private:
     void PlaceRuby(std::string_view ruby, int start, int top) {
         const TextPiece lookBefore = look;
         const DoRir::Point penBefore = pen;
-        if (!SelectFont(out.settings.rubySize, ruby)) return;
+        if (!SelectFont(std::clamp(out.settings.rubySize, 0, LargestFont()), ruby)) return;
         SetColor(RubyColor);
         const int baseWidth = pen.x - start, width = DoRir::GetTextWidthWithFont(ruby, font);
         top -= look.font.size;
@@ -304,11 +314,7 @@ private:
             Place(ruby, top);
         } else {
             std::vector<std::string_view> characters;
-            for (size_t at = 0, from = 0; at < ruby.size(); from = at) {
-                DoRir::ReadCharacter(ruby, at);
-                at = std::max(at, from + 1);
-                characters.push_back(ruby.substr(from, at - from));
-            }
+            for (size_t at = 0; at < ruby.size();) characters.push_back(TakeCharacter(ruby, at));
             const int count = int(characters.size());
             for (int i = 0; i < count; ++i) {
                 const std::string_view character = characters[size_t(i)];

@@ -1,5 +1,7 @@
 #include "presentation/text_state.h"
 
+#include <limits>
+
 #include "font/font.h"
 #include "game/presentation/text_world.h"
 
@@ -74,6 +76,21 @@ TEST_F(TextStates, GiveEmptyChoicesNoRoom) {
 TEST_F(TextStates, JoinCharactersThatStandSideBySide) {
     EXPECT_EQ(Layout("見本の文字").pieces.size(), 1u);
     EXPECT_EQ(Layout("見本の\\c[1]文字\n次").pieces.size(), 3u);
+}
+
+TEST_F(TextStates, ShowOnlyCharactersInRuby) {
+    game.state.system.rubySize = std::numeric_limits<int>::max();
+    EXPECT_EQ(Layout("\\r[\\f[30]灯\\\\台\\f[20],と\\c[30]う]x").characters, "灯\\台とうx");
+    EXPECT_EQ(Layout("\\r[灯台").characters, "灯台");
+}
+
+TEST_F(TextStates, GiveIconsTheirRoomInPixelFonts) {
+    game.fonts.renderPercent = 200;
+    for (const int scale : {1, 2, 3}) {
+        game.start.screenScale = scale;
+        const auto& pieces = Layout("\\i[12]a").pieces;
+        EXPECT_EQ(pieces[1].x, pieces[0].size.width) << scale;
+    }
 }
 
 TEST_F(TextStates, AreTypedAtTheirSpeed) {
