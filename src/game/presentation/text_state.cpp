@@ -37,7 +37,7 @@ void TextState::Type(Game& game) {
     if (waitFrames > 0)
         waitFrames -= game.start.frameStep;
     else if (!waitsForKey)
-        shown = std::min(shown + game.start.frameStep * speed / 30, AllUnits);
+        shown = std::min(shown + game.start.frameStep * std::max(speed, 1.0) / 30, AllUnits);  // it comes to its end
 
     while (typed < steps.size() && !waitsForKey && waitFrames <= 0) {
         const TypingStep& step = steps[typed];

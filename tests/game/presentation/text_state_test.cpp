@@ -117,6 +117,13 @@ TEST_F(TextStates, AreTypedAtTheirSpeed) {
     }
 }
 
+TEST_F(TextStates, ComeToTheirEndAtAnySpeed) {
+    Show("a");
+    text.speed = 0;
+    for (int i = 0; i < 50; ++i) text.Type(game);
+    EXPECT_TRUE(text.IsTyped());
+}
+
 TEST_F(TextStates, WaitForAKey) {
     Show("ab\\!cd");
     for (int i = 0; i < 50; ++i) text.Type(game);

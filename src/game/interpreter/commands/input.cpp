@@ -226,7 +226,7 @@ void Game_EventInterpreter::UpdateTextInputColors(Game& game) {
     const int scale = game.start.screenScale;
     const DoRir::FontSettings usual = DoRir::GetDefaultFont();
     DoRir::FontSettings font = usual;
-    font.size = system.messageFontSize * scale;
+    font.size = std::clamp(system.messageFontSize, 4, 128 / scale) * scale;
     font.type = (system.textInputSmoothing & Smooth ? smoothType : 0) + (system.textInputSmoothing & Edged ? 1 : 0);
     DoRir::SetDefaultFont(font);
     DoRir::RenderTextInput(system.textInputX * scale, system.textInputY * scale, textInput);
