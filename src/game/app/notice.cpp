@@ -38,8 +38,10 @@ std::vector<std::string> BreakLines(std::string_view text, int font, int width) 
 }
 
 void ShowNotice(Game& game, std::string_view text) {
+    // As the game's messages, but so small that a long text fits.
     constexpr int smallest = 12;
-    const int scale = game.start.screenScale, size = std::max(game.state.system.messageFontSize * 3 / 4, smallest);
+    const int scale = game.start.screenScale, largest = std::max(game.start.ViewHeight() / 20, smallest);
+    const int size = std::clamp(game.state.system.messageFontSize * 3 / 4, smallest, largest);
     const int font = DoRir::CreateFontToHandle({.face = Say("Meiryo"), .size = size * scale, .type = 2});
     const DoRir::Size screen = DoRir::QueryScreenSize();
     const auto lines = BreakLines(text, font, screen.width - 2 * Margin);
