@@ -54,15 +54,15 @@ void WriteGlyph(MEMIMG& image, Rect clip, const Glyph& glyph, Point position, co
     }
 }
 
-// What the text covers, from its top left, as far as an image of that size can hold it.
-Rect FindInk(const FontHandleData& font, std::string_view text, Size size) {
+// What the text covers, from its top left.
+Rect FindInk(const FontHandleData& font, std::string_view text) {
     Rect ink;
     LayoutText(font, text, [&](const Glyph& glyph, Point at) {
         if (ink.IsEmpty()) ink = {at.x, at.y, at.x, at.y};
         ink = {std::min(ink.left, at.x), std::min(ink.top, at.y), std::max(ink.right, at.x + glyph.width),
                std::max(ink.bottom, at.y + glyph.height)};
     });
-    return {ink.left, ink.top, std::min(ink.right, ink.left + size.width), std::min(ink.bottom, ink.top + size.height)};
+    return ink;
 }
 
 int Brightened(int color, const std::array<uint8_t, 3>& bright) {
@@ -88,20 +88,18 @@ int DrawTextInMemory(const FontHandleData& font, std::string_view text, const Te
         });
     };
 
-    BeginMaskedDraw(settings.area);
     const TextAxes axes(placement);
-    const bool isCopy = settings.blend.mode == 0 || settings.blend == DrawBlendMode{1, 255};
-    if (placement.wholePixels && !font.glyphs->IsSmooth() && isCopy) {
-        write(*screen, settings.area, {int(axes.origin.x), int(axes.origin.y)});
-    } else if (const Rect ink = FindInk(font, text, {work->width, work->height}); !ink.IsEmpty()) {
+    const auto drawPart = [&](Rect ink) {
+        const PointF first = axes.Place(float(ink.left), float(ink.top));
+        const PointF last = axes.Place(float(ink.right), float(ink.bottom));
+        const TextTurn& turn = placement.turn;
+        if (turn.angle == 0 && (std::max(first.x, last.x) < float(settings.area.left) ||
+                                std::min(first.x, last.x) > float(settings.area.right)))
+            return;
         const Rect area = {0, 0, ink.Width(), ink.Height()};
         FillMemImg(*work, area, 0);
         write(*work, area, {-ink.left, -ink.top});
         const MEMIMG image = DeriveMemImg(*work, area);
-        const PointF first = axes.Place(float(ink.left), float(ink.top));
-        const PointF last = axes.Place(float(ink.right), float(ink.bottom));
-        const TextTurn& turn = placement.turn;
-        SetMemImgDrawBright(0xFFFFFF);  // the colours have it already
         if (turn.angle != 0)
             MemImgBlitRotated(*screen, image,
                               {.centre = {int(first.x + last.x) / 2, int(first.y + last.y) / 2},
@@ -113,6 +111,20 @@ int DrawTextInMemory(const FontHandleData& font, std::string_view text, const Te
             MemImgBlitScaled(*screen, image, {int(first.x), int(first.y), int(last.x), int(last.y)}, true, nullptr);
         else
             MemImgBlit(*screen, image, int(first.x), int(first.y), true, nullptr);
+    };
+
+    BeginMaskedDraw(settings.area);
+    const bool isCopy = settings.blend.mode == 0 || settings.blend == DrawBlendMode{1, 255};
+    if (placement.wholePixels && !font.glyphs->IsSmooth() && isCopy) {
+        write(*screen, settings.area, {int(axes.origin.x), int(axes.origin.y)});
+    } else {
+        SetMemImgDrawBright(0xFFFFFF);         // the colours have it already
+        const Rect ink = FindInk(font, text);  // a text may be larger than the work image
+        for (int top = ink.top, bottom; top < ink.bottom; top = bottom) {
+            bottom = std::min(top + work->height, ink.bottom);
+            for (int left = ink.left; left < ink.right; left += work->width)
+                drawPart({left, top, std::min(left + work->width, ink.right), bottom});
+        }
         SetMemImgDrawBright(uint32_t(settings.bright[0]) << 16 | settings.bright[1] << 8 | settings.bright[2]);
     }
     EndMaskedDraw(settings.area);

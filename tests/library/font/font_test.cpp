@@ -165,6 +165,19 @@ TEST_P(Text, RunsInLines) {
     EXPECT_EQ(two, (Rect{one.left, one.top + 25, one.right, one.bottom + 25}));
 }
 
+TEST_P(Text, ShowsTheEndOfALongLine) {
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 20, .type = Smooth});
+    std::string line;
+    for (int i = 0; i < 39; ++i) line += "　";  // wide spaces
+    line = "一" + line + "一";
+    const Rect bar = InkBox(Picture([&] { DrawTextWithFont(0, 50, "一", White, font); }));
+    const Rect end = InkBox(Picture([&] { DrawTextWithFont(-700, 50, line, White, font); }));
+    EXPECT_EQ(end, (Rect{bar.left + 100, bar.top, bar.right + 100, bar.bottom}));
+    const TextTurn half = {.scale = {1, 1}, .angle = std::numbers::pi};
+    const Rect turned = InkBox(Picture([&] { DrawRotatedTextWithFont(1000, 150, half, line, White, font); }));
+    ExpectNear(turned, {200 - bar.right, 200 - bar.bottom, 200 - bar.left, 200 - bar.top}, 2);
+}
+
 // All pages of the texture are filled several times over; what is drawn must stay what it says.
 TEST_P(Text, KeepsItsGlyphsApart) {
     std::map<std::string, BASEIMAGE> pictures;
