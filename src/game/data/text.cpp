@@ -36,10 +36,27 @@ std::string LocaleTokenTextToUtf8(std::string_view text) {
     return result;
 }
 
+// Of "base,small]" behind the token for small letters the base stays, of "file]" behind one for an image nothing.
 std::string StripTextTokens(std::string_view text) {
+    constexpr char backslash = 1, smallLetters = 9, image = 23, sharpImage = 34;  // numbers of tokens
     std::string result;
-    ForEachPiece(
-        text, [&](std::string_view piece) { result += piece; }, [](std::string_view) {});
+    enum { Seen, Base, Hidden } now = Seen;
+    const auto onText = [&](std::string_view piece) {
+        for (const char letter : piece) {
+            if (now == Hidden)
+                now = letter == ']' ? Seen : Hidden;
+            else if (now == Base && letter == ',')
+                now = Hidden;
+            else
+                result += letter;
+        }
+    };
+    ForEachPiece(text, onText, [&](std::string_view token) {
+        const char number = token.size() > 2 ? token[2] : '\0';
+        if (number == backslash) onText("\\");
+        if (number == smallLetters) now = Base;
+        if (number == image || number == sharpImage) now = Hidden;
+    });
     return result;
 }
 

@@ -19,6 +19,10 @@ TEST(Text, ReplacesAndSplits) {
                               "b\x01\x05\x03\x0E\x0F\x01"
                               "c\x01\x05"),
               "abc");
+    EXPECT_EQ(StripTextTokens("a \x01\x02\x09"
+                              "lamp,light] \x01\x02\x17"
+                              "Flag.png]\x01\x02\x01 [x,y]"),
+              "a lamp \\ [x,y]");
 }
 
 TEST(Text, ReadsNumbersWithinTheirRange) {
