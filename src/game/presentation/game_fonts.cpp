@@ -66,11 +66,10 @@ int AcquireFontHandle(Game& game, const FontLook& look) {
                                           .thickness = look.thickness,
                                           .type = (look.smooth ? SmoothType : HardType) + (look.edge > 0),
                                           .edge = look.edge};
-    int handle = DoRir::CreateFontToHandle(settings);
-    if (handle < 0) {  // the library keeps a limited number; fonts that are needed are made again
-        fonts.made.clear();
-        handle = DoRir::CreateFontToHandle(settings);
-    }
+    // The library keeps a few more, for notices and the debug window. Fonts that are needed are made again.
+    constexpr size_t mostFonts = 32;
+    if (fonts.made.size() >= mostFonts) fonts.made.clear();
+    const int handle = DoRir::CreateFontToHandle(settings);
     if (handle < 0) ShowErrorBox(settings.face, "This font was not generable.");
     return fonts.made[look] = handle;
 }
