@@ -24,9 +24,8 @@ static GraphicPtr ReadGraphic(const std::string& path, std::string_view name) {
             ShowErrorBox(TranslateMsg("■LoadGraphic error:動画ファイルは読み込めません"), name);
         else
             ShowErrorBox(
-                TranslateMsg("【アクセスエラー】ファイルにアクセスできませんでした。 "),
-                TranslateMsg("WindowsVistaの場合「管理者として実行」でゲームを起動することで問題が解消されます。"),
-                name);
+                DoRir::FormatText(TranslateMsg("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。"), name), {},
+                GetErrorLocationText());
         return {};
     }
     DoRir::Size size;
