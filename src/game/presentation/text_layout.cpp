@@ -104,7 +104,7 @@ private:
         const int width = DoRir::GetTextWidthWithFont(character, font);
         TextPiece* last = out.pieces.empty() ? nullptr : &out.pieces.back();
         const bool joins =
-            pen.x == lastEnd && last->y == top && last->LooksLike(look) &&
+            lastEnd == pen.x && last->y == top && last->LooksLike(look) &&
             DoRir::GetTextWidthWithFont(lastCharacter + std::string(character), font) == lastWidth + width;
         if (!joins) {
             last = &out.pieces.emplace_back(look);
@@ -149,7 +149,7 @@ private:
             pen.y += lineSpacing ? scale * *lineSpacing / 2 * tile / 32 : usual * tile / 32 * scale / 2;
         }
         ++lineIndex;
-        lastEnd = -1;
+        lastEnd = {};
         lineHeight = 0;
         if (!choices) Line().height = lineHeight = fontSize;
     }
@@ -268,7 +268,7 @@ private:
         out.characters += ' ';
         piece.end = int(out.characters.size());
         out.pieces.push_back(piece);
-        lastEnd = -1;
+        lastEnd = {};
         hasGlyphs = true;
         Measure();
     }
@@ -325,7 +325,7 @@ private:
         }
         look = lookBefore;
         pen = penBefore;
-        lastEnd = -1;
+        lastEnd = {};
     }
 
     Game& game;
@@ -349,7 +349,8 @@ private:
     bool hasGlyphs = false;
 
     std::string lastCharacter;
-    int lastWidth = 0, lastEnd = -1;  // -1: nothing joins the last piece
+    int lastWidth = 0;
+    std::optional<int> lastEnd;  // none: nothing joins the last piece
 };
 
 }  // namespace

@@ -76,6 +76,7 @@ TEST_F(TextStates, GiveEmptyChoicesNoRoom) {
 TEST_F(TextStates, JoinCharactersThatStandSideBySide) {
     EXPECT_EQ(Layout("見本の文字").pieces.size(), 1u);
     EXPECT_EQ(Layout("見本の\\c[1]文字\n次").pieces.size(), 3u);
+    EXPECT_EQ(Layout("\\mx[-1]見").pieces.size(), 1u);
 }
 
 TEST_F(TextStates, ShowOnlyCharactersInRuby) {
