@@ -116,6 +116,12 @@ constexpr SystemVariable MapScroll(int number, std::string_view name) {
             }};
 }
 
+// -1: where it is at the start of a game.
+template <int16_t State::*place>
+void TakeUsual(Game& game, int chosen) {
+    if (chosen == -1) game.state.system.*place = State(game.start, game.data->basic).*place;
+}
+
 void MoveMouse(Game& game, int x, int y) {
     const int scale = game.start.screenScale;
     DoRir::SetMousePosition(x * scale, y * scale);
@@ -135,8 +141,8 @@ constexpr SystemVariable Table[] = {
     Plain<&State::messageY>(2, "message y"),
     Plain<&State::choiceX>(3, "choices x"),
     Plain<&State::choiceY>(4, "choices y"),
-    Plain<&State::waitCursorX>(5, "wait cursor x"),
-    Plain<&State::waitCursorY>(6, "wait cursor y"),
+    Plain<&State::waitCursorX>(5, "wait cursor x", TakeUsual<&State::waitCursorX>),
+    Plain<&State::waitCursorY>(6, "wait cursor y", TakeUsual<&State::waitCursorY>),
     Plain<&State::choiceStart>(7, "first line of the next choices"),
     Plain<&State::messageFontSize>(8, "font size"),
     Plain<&State::messageSpeed>(9, "message speed"),

@@ -58,6 +58,17 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
     EXPECT_FALSE(MessageOpen());
 }
 
+TEST_F(Windows, PutTheWaitCursorToItsUsualPlace) {
+    const Game_SystemState usual(game.start, data.basic);
+    for (const int variable : {9000005, 9000006}) {
+        Put(variable, 7);
+        EXPECT_EQ(Get(variable), 7);
+        Put(variable, -1);
+    }
+    EXPECT_EQ(game.state.system.waitCursorX, usual.waitCursorX);
+    EXPECT_EQ(game.state.system.waitCursorY, usual.waitCursorY);
+}
+
 TEST_F(Windows, LetChooseALine) {
     const int down = 2, up = 8;
     const struct {
