@@ -85,7 +85,7 @@ void ChoiceWindow::Open(Game& game) {
     const int room = HasOldPlace(game) ? OldRoom : 0, zoom = game.start.screenScale;
     const int width = text.MeasureText(game).width + room, height = text.MeasureText(game).height + room;
     area.left = (system.choiceX == -1 ? 10 * game.start.tileSize : system.choiceX) - width / 2;
-    area.top = system.choiceY == -1 ? 170 / zoom - height / 2 : system.choiceY;
+    area.top = system.choiceY == -1 ? std::max(170 / zoom - height / 2, 0) : system.choiceY;
     area.right = area.left + width;
     area.bottom = area.top + height;
     const DoRir::Point place = HasOldPlace(game)
