@@ -27,7 +27,7 @@ void ForgetScripts(Game& game) {
 void CloseWindows(Game& game) {
     game.messageWindow.Reset(game);
     game.choiceWindow.Reset(game);
-    game.screenMask.Clear();
+    game.screenMask.Remove();
 }
 
 }  // namespace

@@ -9,21 +9,31 @@
 
 namespace varn {
 
+void ScreenMaskLayer::Make(Game& game) {
+    if (std::exchange(exists, true)) return;
+    DoRir::CreateFullScreenMask();
+    MaskObjects(game, true);
+}
+
+void ScreenMaskLayer::Remove() {
+    masks.clear();
+    DoRir::DeleteFullScreenMask();
+    exists = false;
+}
+
 void ScreenMaskLayer::MaskObjects(Game& game, bool byObject) {
+    Make(game);
     game.transient.masksObjects = byObject;
     DoRir::SetMaskScreenEnabled(!byObject);
 }
 
 void ScreenMaskLayer::Fill(Game& game, int value) {
-    if (!std::exchange(exists, true)) {
-        DoRir::CreateFullScreenMask();
-        MaskObjects(game, true);
-    }
+    Make(game);
     DoRir::FillFullScreenMask(value);
 }
 
 void ScreenMaskLayer::DrawMaskFile(Game& game, DoRir::Point position, int mode, bool centred, std::string_view name) {
-    if (!exists) Fill(game, 0);
+    Make(game);
     auto known = masks.find(name);
     if (known == masks.end()) {
         known = masks.emplace(name, DoRir::LoadMaskFromFile(game.start.dataFolder + std::string(name))).first;

@@ -15,12 +15,15 @@ struct ScreenMaskLayer {
     void Fill(Game& game, int value);  // 0 or 0xFF: nothing or everything is covered
     void DrawMaskFile(Game& game, DoRir::Point position, int mode, bool centred, std::string_view name);
     void Clear();
+    void Remove();  // as at the start: there is no mask
 
     // Whether the mask covers only pictures, characters and the map that ask for it, as it does at first, or all that
     // is drawn.
-    static void MaskObjects(Game& game, bool byObject);
+    void MaskObjects(Game& game, bool byObject);
 
 private:
+    void Make(Game& game);
+
     bool exists = false;
     std::map<std::string, OwnedHandle, std::less<>> masks;  // by file; -1: missing, which has been reported
 };

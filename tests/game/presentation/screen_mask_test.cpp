@@ -45,6 +45,16 @@ TEST_F(ScreenMask, HidesWhatAsksForIt) {
     game.screenMask.DrawMaskFile(game, {}, 1, false, "Missing.png");
     game.screenMask.DrawMaskFile(game, {}, 1, false, "Missing.png");
     EXPECT_EQ(reports.size(), 1u);
+
+    game.screenMask.Remove();  // as when a save is loaded
+    game.transient = {};
+    EXPECT_EQ(HiddenAt(110, 60), nobody);
+    game.screenMask.Fill(game, 255);
+    EXPECT_EQ(HiddenAt(110, 60), whoAsks);
+    game.screenMask.Remove();
+    game.screenMask.MaskObjects(game, false);  // chosen before there is a mask
+    game.screenMask.Fill(game, 255);
+    EXPECT_EQ(HiddenAt(110, 60), everybody);
 }
 
 }  // namespace
