@@ -196,9 +196,15 @@ void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int s
     if (!IsWanted(game, kind)) return;
 
     SoundPtr next = number >= 0 ? Load(game, kind, entry) : nullptr;
-    if (channel.outgoing != next) Release(kind, channel.outgoing);  // one sound fades out at a time
-    channel.outgoingVolume = channel.volume.At(channel.fade);
-    channel.outgoing = std::exchange(channel.current, std::move(next));
+    if (channel.current) {
+        if (channel.outgoing != next) Release(kind, channel.outgoing);  // one sound fades out at a time
+        channel.outgoingVolume = channel.volume.At(channel.fade);
+        channel.outgoing = std::move(channel.current);
+    } else {
+        channel.outgoingVolume = channel.OutgoingNow();
+        if (channel.outgoing == next) channel.outgoing = nullptr;  // it begins anew
+    }
+    channel.current = std::move(next);
     channel.volume = {double(Loudness(game, kind, entry.volume)), 0};
     channel.StartFade(std::max(frames, 0));
     if (channel.current)

@@ -71,6 +71,11 @@ TEST_F(Sounds, MusicCrossFadesWithoutAStep) {
     EXPECT_EQ(Lengths(), "2 ");
     EXPECT_NEAR(Heard()[2], full / 2, .01);
     game.sound.PlayListed(game, Music, -1, frames);
+    listen(frames / 2);
+    game.sound.PlayListed(game, Music, 0, frames);  // the last one is still dying away
+    listen(frames + 2);
+    EXPECT_EQ(Lengths(), "1 ");
+    game.sound.PlayListed(game, Music, -1, frames);
     listen(frames + 2);
     EXPECT_EQ(Lengths(), "");
 }
