@@ -54,6 +54,7 @@ void ReloadGameData(Game& game) {
     game.choiceWindow.LoadGraphics(game);
 
     game.state.pictures.LoadImages(game);
+    game.sound.ResumeAfterLoad(game);
 
     Game_CurrentMap& map = game.state.map;
     const int x = map.x.display, y = map.y.display;

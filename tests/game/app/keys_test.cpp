@@ -61,3 +61,14 @@ TEST_F(FunctionKeys, ScreenshotsAreWholeOrThePlayerIsTold) {
     EXPECT_EQ(TakeScreenshots().size(), 1u);
     EXPECT_EQ(game.transient.sceneMode, 1);
 }
+
+TEST_F(FunctionKeys, MusicGoesOnWhenTheAuthorsFilesAreReadAgain) {
+    game.start.testPlay = true;
+    game.start.soundMask = 3;
+    game.sound.PlayListed(game, SoundManager::Music, 0);
+    const int length = game.sound.GetLengthMs(SoundManager::Music);
+    EXPECT_GT(length, 0);
+    Press(Key::F11);
+    EXPECT_EQ(game.sound.GetLengthMs(SoundManager::Music), length);
+    game.sound.Reset();
+}
