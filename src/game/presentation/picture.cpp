@@ -101,6 +101,7 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
         fileName = name;
         shape = FindShape(name);
         kind = name.starts_with('<') ? PictureKind::Shape : PictureKind::Window;
+        if (image && image->isMovie) image = nullptr;  // it would be heard below a shape
         if (kind == PictureKind::Shape && shape.kind == PictureShape::None) {
             Report(game, Say("[ピクチャ表示]対応する図形モードがありません　＞　") + name,
                    Say("選択例一覧=>[<SQUARE><LINE><TRI-?\?>(?\?=UP/DOWN/LEFT/RIGHT) "
@@ -119,10 +120,7 @@ void PictureRecord::LoadImage(Game& game) {
         case PictureKind::Text: {
             TextState& state = text.Make();
             state.speed = game.state.system.pictureTextSpeed;
-            const DoRir::Size size = state.MeasureText(game);
-            x.size = size.width;
-            y.size = size.height;
-            return;
+            return MeasureText(game);
         }
         case PictureKind::Shape: return;
         case PictureKind::Window: image = game.transient.pictureImages.Load(game, fileName, {3, 3, {}}); break;
@@ -132,11 +130,19 @@ void PictureRecord::LoadImage(Game& game) {
     y.size = image ? image->cell.height : 0;
     filtered = nullptr;
     RunFilters();
+    movie.resume = true;
+}
+
+void PictureRecord::MeasureText(Game& game) {
+    const DoRir::Size size = text->MeasureText(game);
+    x.size = size.width;
+    y.size = size.height;
 }
 
 static void SetMovieVolume(const Game& game, int graph, int percent) {
-    const int quiet = 100 - percent * game.state.system.masterVolume[0] / 100;
-    DoRir::SetGraphMovieVolume(10000 - int(std::pow(double(quiet), 3)) / 100, graph);
+    const int64_t volume = int64_t{percent} * game.state.system.masterVolume[0] / 100;
+    const int quiet = 100 - int(std::clamp<int64_t>(volume, 0, 100));
+    DoRir::SetGraphMovieVolume(10000 - quiet * quiet * quiet / 100, graph);
 }
 
 static void ShiftPlaces(PictureAxis& axis, int shift) {
@@ -156,7 +162,7 @@ void PictureRecord::BeginChange(int frameStep, bool opacityToo) {
     }
     angle.start = angle.At(now);
     for (auto& channel : color) channel.start = channel.At(Fade());
-    if (opacityToo || moveLeft < 1) opacity.start = opacity.At(Fade());
+    if (opacityToo || erasing || moveLeft < 1) opacity.start = OpacityNow();
     startAnchor = anchor;
 }
 
@@ -223,14 +229,11 @@ void PictureRecord::TieToMap(const Game_CurrentMap& map, bool tied, PictureMove&
 
 // What was not there fades in at its new place.
 void PictureRecord::Appear(const PictureMove& look) {
-    for (size_t i = 0; i < 4 && look.corners; ++i) {
-        x.corners[i] = {double(look.places[i].x), double(look.places[i].x)};
-        y.corners[i] = {double(look.places[i].y), double(look.places[i].y)};
+    for (PictureAxis* axis : {&x, &y}) {
+        axis->place.start = axis->place.target;
+        axis->zoom.start = axis->zoom.target;
+        for (auto& corner : axis->corners) corner.start = corner.target;
     }
-    x.place.start = look.places[0].x;
-    y.place.start = look.places[0].y;
-    x.zoom.start = x.zoom.target;
-    y.zoom.start = y.zoom.target;
     angle.start = angle.target;
     opacity.start = 0;
     if (look.color)
@@ -242,6 +245,7 @@ void PictureRecord::Show(Game& game, const PictureShow& show) {
     const bool appears = !image || show.kind == PictureKind::Text, wasQuad = kind == PictureKind::Quad;
     PictureMove look = show.look;
     look.corners = show.kind == PictureKind::Quad;
+    if (appears && look.corners) look.relative = false;  // there are no corners yet
     TieToMap(game.state.map, show.mapLinked, look);
     if (look.corners && !wasQuad) TakeCorners();
     BeginChange(game.start.frameStep, false);
@@ -250,12 +254,12 @@ void PictureRecord::Show(Game& game, const PictureShow& show) {
     sharp = game.state.system.pictureSharp;
     tiledWindow = show.tiledWindow;
     filters.clear();
+    const auto before = image;
     if (!LoadSource(game, show)) return EraseNow();
-    if (image && image->isMovie) {
-        DoRir::SeekGraphMovie(image->graph, 0);
-        DoRir::PlayGraphMovie(image->graph, 1);
-        movie = {.time = 0, .playing = 1};
-        SetMovieVolume(game, image->graph, movie.volume);
+    if (image && image->isMovie) {  // the next update starts it
+        if (image != before) movie = {.resume = true};
+        movie.time = 0;
+        movie.playing = 1;
     }
     if (wasQuad && kind != PictureKind::Quad)  // back to one place, the centre of its corners
         for (PictureAxis* axis : {&x, &y}) axis->place.start = Centre(*axis);
@@ -294,6 +298,7 @@ void PictureRecord::Move(Game& game, const PictureMove& move) {
     }
     BeginChange(game.start.frameStep, kind != PictureKind::Quad);
     SetLook(move);
+    if (kind == PictureKind::Text) MeasureText(game);  // fonts may have changed
     StartChange(game, move.frames);
 }
 
@@ -351,13 +356,11 @@ void PictureRecord::ApplyEffect(Game& game, int effect, std::array<int, 4> value
     const int graph = image ? int(image->graph) : -1;
     switch (effect) {
         case 18:
-            movie.speed = std::max(a, 0);
             movie.playing = a > 0;
-            if (a > 0) DoRir::SetGraphMoviePlaySpeed(graph, a * .01);
-            if (a > 0)
-                DoRir::PlayGraphMovie(graph, 1);
-            else
-                DoRir::PauseGraphMovie(graph);
+            if (a <= 0) return void(DoRir::PauseGraphMovie(graph));
+            movie.speed = a;
+            DoRir::SetGraphMoviePlaySpeed(graph, a * .01);
+            DoRir::PlayGraphMovie(graph, 1);
             return;
         case 19:
             DoRir::SeekGraphMovie(graph, a);
@@ -512,7 +515,7 @@ int PictureRecord::GetProperty(Game& game, int property) const {
         case 2: return length(x, columns);
         case 3: return length(y, rows);
         case 4: return pattern;
-        case 5: return opacity.At(Fade());
+        case 5: return OpacityNow();
         case 6: return angle.At(Motion());
         case 7: {
             const double zoom = x.zoom.At(Motion());

@@ -153,6 +153,9 @@ struct PictureRecord {
     // Whole movements stand still while a picture fades out.
     Progress Fade() const { return {moveLeft, moveTotal}; }
     Progress Motion() const { return erasing ? Progress() : Fade(); }
+    int OpacityNow(int added = 0) const {  // by effects
+        return erasing ? Tween<int>{0, opacity.target + added}.At(Fade()) : opacity.At(Fade()) + added;
+    }
 
     bool NeedsImage() const { return kind != PictureKind::Text && kind != PictureKind::Shape; }
 
@@ -160,6 +163,7 @@ private:
     void TieToMap(const Game_CurrentMap& map, bool tied, PictureMove& look);
     void Appear(const PictureMove& look);
     bool LoadSource(Game& game, const PictureShow& show);
+    void MeasureText(Game& game);
     void BeginChange(int frameStep, bool opacityToo);
     void SetLook(const PictureMove& look);
     void StartChange(Game& game, int frames);

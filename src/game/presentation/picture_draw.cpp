@@ -196,9 +196,7 @@ bool Drawing::Place() {
         PlaceBox(y);
     }
 
-    const int whole = picture.opacity.target + effects.opacity;
-    opacity = picture.erasing ? Tween<int>{0, whole}.At(picture.Fade())
-                              : picture.opacity.At(picture.Fade()) + effects.opacity;
+    opacity = picture.OpacityNow(effects.opacity);
     if (opacity <= 0) return false;
     if (picture.kind != PictureKind::Image && picture.kind != PictureKind::Quad) return true;
 

@@ -108,7 +108,6 @@ void Picture(Archive& a, PictureRecord& p) {
     else
         p.fileName = content;
     p.shape = FindShape(p.fileName);
-    p.movie.resume = true;
     if (e != PictureEffects()) p.effects.Make() = e;
     width = std::clamp(width, 1, 65536);
     height = std::clamp(height, 1, 65536);

@@ -2,6 +2,7 @@
 #include "game/presentation/text_world.h"
 #include "graphics/graphs.h"
 #include "presentation/screen_effects.h"
+#include "support/media.h"
 
 namespace varn {
 namespace {
@@ -211,8 +212,69 @@ TEST_F(Pictures, FadeOutWhereTheyStand) {
     Frames(2);
     EXPECT_EQ(Draw().box.left, 200);
     EXPECT_NEAR(int(Draw().color >> 16), 100, 1);
+    EXPECT_NEAR(Get(1, 5), 128, 1);
     Frames(2);
     EXPECT_FALSE(game.state.pictures.Find(1));
+
+    PictureShow show = Image("Red.png", 100, 50);
+    Show(1, show).Erase({.frames = 10});
+    Frames(4);
+    show.look.frames = 10;
+    Show(1, show);  // comes back from half the way
+    EXPECT_NEAR(Get(1, 5), 128, 1);
+    Frames(10);
+    EXPECT_EQ(Get(1, 5), 255);
+}
+
+TEST_F(Pictures, AppearInPlaceWhenTheirPlaceIsRelative) {
+    game.state.map.x.display = 400;
+    PictureShow show = Image("Red.png", 50, 20);
+    show.mapLinked = show.look.relative = true;
+    show.look.frames = 10;
+    Show(1, show);
+    Frames(5);
+    EXPECT_EQ(Draw().box, (DoRir::Rect{50, 20, 70, 30}));
+    show.kind = PictureKind::Quad;
+    show.look.places = {{{10, 10}, {60, 10}, {10, 40}, {60, 40}}};
+    Show(2, show);
+    game.state.pictures.Find(1)->EraseNow();
+    Frames(5);
+    EXPECT_TRUE(Near(Draw().box, {10, 10, 60, 40}));
+
+    show = {.kind = PictureKind::Text, .source = "a", .look = {.places = {{{90, 0}}}, .opacity = 255}};
+    Show(3, show);
+    show.look.places = {};
+    show.look.relative = true;
+    show.look.frames = 10;
+    Show(3, show);  // another text in the same place
+    Frames(5);
+    EXPECT_EQ(Get(3, 0), 90);
+}
+
+TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
+    support::RunFfmpeg("-f lavfi -i \"color=red:s=32x16:r=25:d=1\" -c:v libtheora " + folder / "Clip.ogv");
+    PictureRecord& picture = Show(1, Image("Clip.ogv", 0, 0));
+    Frames(1);
+    EXPECT_EQ(picture.movie.playing, 1);
+    EXPECT_EQ(Get(1, 22), 1000);
+    ApplyToPictureRange(game, 1, 1, 18, {50});
+    ApplyToPictureRange(game, 1, 1, 18, {0});
+    Frames(1);
+    EXPECT_EQ(picture.movie.playing, 0);
+    Show(1, Image("Clip.ogv", 0, 0));
+    Frames(1);
+    EXPECT_EQ(picture.movie.playing, 1);
+    EXPECT_EQ(picture.movie.speed, 50);
+
+    game.transient.pictureImages = {};  // all files are read again
+    game.state.pictures.LoadImages(game);
+    Frames(1);
+    EXPECT_EQ(picture.movie.playing, 1);
+
+    PictureShow shape = Image("<SQUARE>", 0, 0);
+    shape.kind = PictureKind::Window;
+    Show(1, shape);
+    EXPECT_FALSE(picture.image);
 }
 
 TEST_F(Pictures, EffectsChangeThemForAWhile) {
