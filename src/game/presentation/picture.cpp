@@ -287,6 +287,7 @@ void PictureRecord::TakeCorners() {
             const double side = std::floor((vertical ? i >= 2 : i % 2 == 1) ? to + .5 : from);
             axis->corners[i] = {side, side};
         }
+        axis->zoom = {100, 100};  // the box has it
     }
 }
 

@@ -185,6 +185,16 @@ TEST_F(Pictures, AppearInPlaceAndChangeFromWhereTheyAre) {
     EXPECT_EQ(Get(1, 0), 190);
 }
 
+TEST_F(Pictures, FreeCornersBeginWhereTheImageIs) {
+    PictureShow show = Image("Red.png", 100, 50);
+    show.look.zoom = {200, 200};
+    PictureRecord& picture = Show(1, show);
+    picture.Move(game, {.places = {{{100, 50}, {140, 50}, {100, 90}, {140, 90}}}, .corners = true, .frames = 10});
+    EXPECT_TRUE(Near(Draw().box, {100, 50, 140, 70}));
+    Frames(10);
+    EXPECT_TRUE(Near(Draw().box, {100, 50, 140, 90}));
+}
+
 TEST_F(Pictures, DelayedCommandsWait) {
     PictureShow show = Image("Red.png", 0, 0);
     show.look.delay = 3;
