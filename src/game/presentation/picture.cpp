@@ -439,9 +439,11 @@ void PictureRecord::Update(Game& game) {
         text->Type(game);
     }
     if (effects) {
-        effects->Update();
         const auto& animation = effects->animation;
-        if (animation.interval > 0 && animation.mode == PictureEffects::Animation::Once) pattern = animation.pattern;
+        const int before = animation.pattern;
+        effects->Update();
+        if (animation.mode == PictureEffects::Animation::Once && animation.pattern != before)
+            pattern = animation.pattern;  // stays when the animation is over
     }
     if (image && image->isMovie) UpdateMovie(game);
     moveLeft = std::max(moveLeft - game.start.frameStep, -1);

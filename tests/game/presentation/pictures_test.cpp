@@ -332,6 +332,14 @@ TEST_F(Pictures, PatternsGoToAndFro) {
         shown += color == 0xFF0000 ? 'r' : color == 0x00FF00 ? 'g' : color == 0x0000FF ? 'b' : '?';
     }
     EXPECT_EQ(shown, "rgbgrg");
+
+    show.look.pattern = 1;
+    ApplyToPictureRange(game, 1, 1, 8, {1, 3, 0, 2});
+    Frames(5);
+    Show(1, show);  // while the last cell still stands there
+    EXPECT_EQ(Draw().color, 0x0000FFu);
+    Frames(1);
+    EXPECT_EQ(Draw().color, 0xFF0000u);
 }
 
 TEST_F(Pictures, ShareOneImageAndLetItGo) {
