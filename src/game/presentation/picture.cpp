@@ -217,10 +217,9 @@ void PictureRecord::StartChange(Game& game, int frames) {
 // Tied to the map or untied, the picture stays where it is on the screen. New places follow the new rule.
 void PictureRecord::TieToMap(const Game_CurrentMap& map, bool tied, PictureMove& look) {
     const Point view = {map.x.display / 4, map.y.display / 4};
-    if (mapLinked != tied) {
-        ShiftPlaces(x, tied ? view.x : x.loopShift - view.x);
-        ShiftPlaces(y, tied ? view.y : y.loopShift - view.y);
-    }
+    const int change = int(tied) - int(mapLinked);
+    ShiftPlaces(x, x.loopShift + change * view.x);
+    ShiftPlaces(y, y.loopShift + change * view.y);
     mapLinked = tied;
     x.loopShift = y.loopShift = 0;
     if (tied && !look.relative)

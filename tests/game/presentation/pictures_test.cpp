@@ -408,6 +408,14 @@ TEST_F(Pictures, MapsThatGoRoundShowThemWhereTheScreenIs) {
     map.loops = true;
     map.display = 600 * 4;
     EXPECT_EQ(Draw().box, (DoRir::Rect{50, 0, 70, 10}));
+    show.look.places[0] = {60, 0};
+    show.look.frames = 10;
+    Show(1, show);
+    Frames(5);
+    EXPECT_EQ(Draw().box.left, 55) << "it goes the short way";
+    show.look.places[0] = {50, 0};
+    show.look.frames = 0;
+    Show(1, show);
     show.mapLinked = false;
     show.look.relative = true;  // untied, it stays where it is on the screen
     show.look.places = {};
