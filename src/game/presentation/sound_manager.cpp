@@ -250,7 +250,7 @@ int SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
     const auto lines = Lines(play.text);
     if (lines.empty() || lines[0].empty()) return -1;
     const auto value = [&lines](size_t line, int otherwise) {
-        return line < lines.size() ? ReadNumber(lines[line]) : otherwise;
+        return line < lines.size() && !lines[line].empty() ? ReadNumber(lines[line]) : otherwise;
     };
     const int kind = play.kind, first = FirstSpare(game, kind);
     int& spare = nextSpare[size_t(kind)];

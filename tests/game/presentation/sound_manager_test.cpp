@@ -107,8 +107,10 @@ TEST_F(Sounds, FilesTakeSpareEntries) {
     EXPECT_EQ(GetDBInt(data.sysDB, sys::Music, 3, 2), 50);
     EXPECT_EQ(play(Music, "1.wav\r\n40"), SoundManager::NothingToPlay) << "it plays already";
     EXPECT_NEAR(Heard()[1], 100 / 255.0, .01);
-    EXPECT_EQ(play(Music, "2.wav"), 4);
+    EXPECT_EQ(play(Music, "2.wav\n"), 4);
     EXPECT_EQ(GetDBString(data.sysDB, sys::Music, 3, 0), "");
+    EXPECT_EQ(play(Music, "2.wav\n"), SoundManager::NothingToPlay);
+    EXPECT_NEAR(Heard()[2], 250 / 255.0, .01) << "an empty line says nothing";
     for (int i = 0; i < 9; ++i) play(Music, i % 2 ? "2.wav" : "1.wav");
     EXPECT_EQ(game.state.system.bgm.entry, 3) << "after the last one comes the first";
 
