@@ -318,6 +318,8 @@ void PictureRecord::EraseNow() {
     erased = notShown = true;
     image = filtered = nullptr;
     filters.clear();
+    effects.Drop();  // another picture may take this number in the same frame
+    maskMode = 0;
 }
 
 static std::optional<DoRir::GraphFilter> MakeFilter(const PictureFilterEntry& entry) {

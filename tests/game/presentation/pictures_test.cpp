@@ -321,6 +321,13 @@ TEST_F(Pictures, EffectsChangeThemForAWhile) {
     }
 }
 
+TEST_F(Pictures, LeaveTheirNumberWithoutEffects) {
+    Show(1, Image("Grey.png", 100, 50)).ApplyEffect(game, 2, {40, 0, 0, 0});
+    game.state.pictures.Find(1)->Erase({});
+    Show(1, Image("Red.png", 100, 50));
+    EXPECT_EQ(Draw().box.left, 100);
+}
+
 TEST_F(Pictures, PatternsGoToAndFro) {
     PictureShow show = Image("Cells.png", 0, 0);
     show.columns = 4;
