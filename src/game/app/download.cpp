@@ -172,6 +172,7 @@ void PollDownload(Game& game) {
     game.state.system.httpStatus = download->httpStatus;
     if (download->succeeded && download->request.text)
         Game_VariableStore::SetString(game, download->request.text, download->text);
+    game.saves.clear();  // it may have brought some
     const std::string file = GetExeFolderUtf8() + download->request.target;
     if (download->succeeded && file.starts_with(game.data->folder))
         ReloadPictureFile(game, std::string_view(file).substr(game.data->folder.size()));

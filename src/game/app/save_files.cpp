@@ -135,14 +135,13 @@ std::shared_ptr<Game_SaveSnapshot> ReadSaveFile(const Game& game, const std::str
     return read.saved;
 }
 
-bool WriteSnapshot(Game& game, int slot, const std::string& file, Game_SaveSnapshot& saved) {
+bool WriteSnapshot(Game& game, int slot, const std::string& file, const Game_SaveSnapshot& saved) {
     if (!MayScriptsWrite(file)) {
         if (game.start.testPlay)
             ShowErrorBox(Say("[セーブ処理] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
                          Say("ゲームフォルダ外部にはファイル出力できません。"), GetErrorLocationText());
         return false;
     }
-    saved.map.tilesSaved = saved.map.id != -1 && !saved.system.saveWithoutTiles;
     const std::vector<uint8_t> bytes = Pack(game, saved);
     const std::string path = PathOf(file);
     MakeFolders(file, GetExeFolderUtf8());
@@ -174,12 +173,17 @@ bool IsOfRunningScript(VariableId id) {
 
 void Change(Game& game, int slot, std::string_view name, VariableId id, auto change) {
     if (slot < 0 || IsOfRunningScript(id)) return;
-    const std::string file = FileName(slot, name);
-    auto& entry = game.saves[PathOf(file)];
-    if (!FindSaved(game, slot, name)) entry = std::make_shared<Game_SaveSnapshot>(NewGameState(game));
+    const std::string file = FileName(slot, name), path = PathOf(file);
+    auto& entry = game.saves[path];
+    if (!entry) entry = ReadSaveFile(game, path);
+    if (!entry && platform::FileExists(path)) return;  // one that can't be read is not replaced
+    if (!entry) {
+        entry = std::make_shared<Game_SaveSnapshot>(NewGameState(game));
+        entry->map.tilesSaved = false;  // there is no map
+    }
     entry->system.holdsSave = true;
     change(*entry);
-    if (!WriteSnapshot(game, slot, file, *entry)) ForgetSaveFile(game, PathOf(file));
+    if (!WriteSnapshot(game, slot, file, *entry)) ForgetSaveFile(game, path);
 }
 
 }  // namespace
@@ -187,6 +191,7 @@ void Change(Game& game, int slot, std::string_view name, VariableId id, auto cha
 bool WriteSaveFile(Game& game, int slot, std::string_view name) {
     if (game.state.replay.playing) return true;
     const std::string file = FileName(slot, name);
+    game.state.map.tilesSaved = game.state.map.id != -1 && !game.state.system.saveWithoutTiles;
     const bool written = WriteSnapshot(game, slot, file, game.state);
     if (written) ForgetSaveFile(game, PathOf(file));
     return written;

@@ -64,6 +64,24 @@ TEST_F(Saves, GiveAndTakeSingleVariables) {
     EXPECT_EQ(reports.Take(), "");
 }
 
+TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
+    Set(77);
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    Set(78);
+    WriteSaveFileInt(game, 1, First + 1, 5, "Save/Data");
+    ASSERT_TRUE(Load(1));
+    EXPECT_EQ(Get(), 77);
+    EXPECT_EQ(Game_VariableStore::GetInt(game, First + 1), 5);
+
+    // One that can't be read at the moment is not replaced by a new game.
+    const std::string saved = support::ReadText(Path(1));
+    FailFileStep(1);
+    WriteSaveFileInt(game, 1, First + 1, 6, "Save/Data");
+    EXPECT_TRUE(FailFileStep(0));
+    EXPECT_EQ(support::ReadText(Path(1)), saved);
+    EXPECT_NE(reports.Take(), "");
+}
+
 TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
     Set(1);
     ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));

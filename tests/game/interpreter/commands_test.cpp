@@ -332,6 +332,15 @@ TEST_F(Files, TextsGoOutAndComeBack) {
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
 }
 
+TEST_F(Files, ACopiedSaveIsOneAtOnce) {
+    constexpr int holdsSave = 9000024;
+    data.loaded[Database::Changeable] = std::make_shared<const Database>();
+    Run({Line(0, {170, 1}), Line(0, {172, 2, holdsSave, V + 1}),
+         Line(0, {183}, {"Save/SaveData01.sav", "Save/SaveData02.sav"}), Line(0, {172, 2, holdsSave, V + 2})});
+    EXPECT_EQ(Get(V + 1), 0);
+    EXPECT_EQ(Get(V + 2), 1);
+}
+
 TEST_F(Files, ScriptsStayInTheirFolder) {
     const EventCommand refused[] = {
         Line(0, {181, 0, 0, V + 1}, {"../out.txt", "x"}),

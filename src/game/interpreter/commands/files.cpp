@@ -124,6 +124,7 @@ Next WriteFile(CommandRun& run) {
         }
         MakeFolders(file, GetExeFolderUtf8());
         const auto writeBytes = append ? platform::AppendToFile : platform::WriteFile;
+        ForgetSaveFile(run.game, GameFile(file));
         if (writeBytes(GameFile(file), AsBytes(*bytes))) return true;
         Report(run.game, Say(form == Bytes ? "【Base64ファイル出力】 ファイルを出力できませんでした。"
                                            : "【テキスト出力】 ファイルを出力できませんでした。"));
@@ -175,7 +176,10 @@ Next CopyFile(CommandRun& run) {
     if (!copied)
         Report(run.game, Say("ファイルのコピーに失敗しました。"),
                Say("Dataフォルダ内の操作、または上位フォルダ(../)や(./)の指定はできません。"));
-    if (copied) ShowNewContents(run.game, to);
+    if (copied) {
+        ShowNewContents(run.game, to);
+        ForgetSaveFile(run.game, GameFile(to));
+    }
     run.Store(run.Int(0), copied);
     return Next::GoOn;
 }
