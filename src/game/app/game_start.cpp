@@ -74,7 +74,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     game.state.replay = replay.playing ? std::move(replay) : Game_InputReplay(seed);
     game.transient = {};
     ForgetScripts(game);
-    game.input = {};
+    game.input.StartAnew();
     game.saves.clear();
     ChooseFrameSkip(game, game.ini.frameSkip);
     loading.Show(60);

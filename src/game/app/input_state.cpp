@@ -43,6 +43,14 @@ bool RepeatsAt(int polls, int delay, int interval) {
 
 }  // namespace
 
+void Game_InputState::StartAnew() {
+    Game_InputState anew;
+    anew.keys = keys;
+    anew.mouseButtons = mouseButtons;
+    anew.heldBits = heldBits | liveBits;
+    *this = anew;
+}
+
 void Game_InputState::Poll(Game& game) { Poll(game, game.player(game)); }
 
 void Game_InputState::Poll(Game& game, const InputDevices& devices) {
@@ -134,7 +142,8 @@ uint8_t Game_InputState::ReadLive(const Game& game, const InputDevices& devices,
     if (!replaying && (padButtons & Button11)) bits |= Pad11Bit;
     simulated = {};
     wasActive = {devices.active, wasActive[0]};
-    return bits;
+    heldBits &= bits;
+    return bits & ~heldBits;
 }
 
 void Game_InputState::ReadMouse(const Game& game, const InputDevices& devices) {

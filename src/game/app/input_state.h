@@ -109,6 +109,9 @@ struct Game_InputState {
         Allowed() { keys.fill(true); }
     } allowed;
 
+    // For a new game: scripts forbid nothing any more, and what is held counts only once it is pressed again.
+    void StartAnew();
+
     // One frame of input, recorded, or taken from the recording that plays.
     void Poll(Game& game);
     void Poll(Game& game, const InputDevices& devices);
@@ -119,6 +122,7 @@ struct Game_InputState {
     void ResumeAfterPage(const Game& game, const InputDevices& devices);
 
 private:
+    uint8_t heldBits = 0;  // live buttons that are held since before this game
     int previousDir8 = 0, dir8Frames = 0;
     std::array<bool, 2> wasActive{};   // in the last two polls
     std::array<bool, 4> lastOfAxis{};  // by Side: of two opposite sides the one that was pressed last

@@ -1,4 +1,5 @@
 #include "app/function_keys.h"
+#include "app/loading_screen.h"
 #include "failing_files.h"
 #include "game/app/sample_world.h"
 #include "graphics/screens.h"
@@ -71,4 +72,25 @@ TEST_F(FunctionKeys, MusicGoesOnWhenTheAuthorsFilesAreReadAgain) {
     Press(Key::F11);
     EXPECT_EQ(game.sound.GetLengthMs(SoundManager::Music), length);
     game.sound.Reset();
+}
+
+TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
+    InputDevices devices;
+    devices.active = true;
+    devices.mouseButtons = 1;
+    for (const int key : {Key::F12, Key::Enter, Key::Down}) devices.keys[size_t(key)] = 1;
+    game.input.Poll(game, devices);
+    HandleFunctionKeys(game);
+    EXPECT_EQ(game.transient.sceneMode, 0);
+    LoadingScreen loading(data, 1);
+    ASSERT_TRUE(StartTitle(game, loading, false));
+
+    const Game_InputState& input = game.input;
+    game.input.Poll(game, devices);
+    EXPECT_FALSE(input.KeyPressed(Key::F12) || input.mouseButtons[0].pressed);
+    EXPECT_FALSE(input.decide.held || input.dir4);  // also not for a recording of the new game
+    game.input.Poll(game, {.active = true});
+    game.input.Poll(game, devices);
+    EXPECT_TRUE(input.KeyPressed(Key::F12) && input.mouseButtons[0].pressed && input.decide.pressed);
+    EXPECT_EQ(input.dir4, 2);
 }
