@@ -4,7 +4,10 @@
 #include <array>
 #include <cstring>
 
+#include "data/game_data.h"
+#include "data/paths.h"
 #include "files/archive.h"
+#include "files/streams.h"
 #include "interpreter/report.h"
 #include "platform/files.h"
 #include "platform/system.h"
@@ -80,6 +83,18 @@ std::string FindDataFault(const std::string& folder) {
                 "を中止します。\r\n\r\n %s",
                 path);
     }
+}
+
+bool ReadBasicInfo(GameData& data) {
+    const std::string path = data.folder + "BasicData/Game.dat", beside = GetExeFolderUtf8() + "Game.dat";
+    const bool isBeside = DoRir::GetFileSizeByPath(path) < 0 && DoRir::GetFileSizeByPath(beside) >= 0;
+    return data.basic.LoadFile(isBeside ? beside : path, true) >= 0;
+}
+
+bool ReadDataFiles(GameData& data) {
+    if (LoadDatabases(data, false) != 0 || LoadCommonEvents(data) != 0) return false;
+    LoadTileSets(data);
+    return true;
 }
 
 void LoadArchivesAhead(const std::string& folder) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/data_source.h"
 #include "app/download.h"
 #include "app/loading_screen.h"
 #include "core/clock.h"
@@ -11,12 +12,6 @@
 
 namespace varn {
 namespace {
-
-// What the files hold, as they are now: an author may have changed them.
-bool ReadData(GameData& data) {
-    return data.basic.LoadFile(data.folder + "BasicData/Game.dat", true) > 0 && LoadDatabases(data, false) == 0 &&
-           LoadCommonEvents(data) == 0 && LoadTileSets(data) == 0;
-}
 
 void ForgetScripts(Game& game) {
     const auto consent = game.scripts.clipboardConsent;  // given for as long as the program runs
@@ -58,7 +53,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
         loading.Open(LoadingPictures(data));
         loading.Fade({-100, -67, -34, -1});
         loading.Show(20);
-        if (!ReadData(data)) return false;
+        if (!ReadBasicInfo(data) || !ReadDataFiles(data)) return false;  // an author may have changed them
     }
     DoRir::SetRunInBackgroundFlag(data.basic.settings[BasicInfoData::RunInBackground] != 0);
     if (first) ShowStartTitle(data.basic, 2);

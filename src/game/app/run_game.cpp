@@ -121,7 +121,7 @@ bool ReadBasicData(GameData& data) {
     }
     DoRir::EnableArchiveLookup(true);
     DoRir::SetArchiveExtension(ArchiveExtension.substr(1));
-    return data.basic.LoadFile(data.folder + "BasicData/Game.dat", true) > 0;
+    return ReadBasicInfo(data);
 }
 
 // From the library's start to its end. False when the game can't be played.
@@ -129,9 +129,7 @@ bool Play(Game& game, bool withDebugWindow) {
     GameData& data = *game.data;
     // The graphics driver takes most of the start; the files are read meanwhile.
     auto pictures = std::async(std::launch::async, [&] { return LoadingPictures(data); });
-    auto read = std::async(std::launch::async, [&] {
-        return LoadDatabases(data, false) == 0 && LoadCommonEvents(data) == 0 && LoadTileSets(data) == 0;
-    });
+    auto read = std::async(std::launch::async, [&] { return ReadDataFiles(data); });
     DoRir::SelectWindowStyle(7);
     ShowStartTitle(data.basic, -1);
     if (DoRir::LibraryStartUp() != 0) {

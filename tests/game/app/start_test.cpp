@@ -1,8 +1,9 @@
 #include "app/command_line.h"
 #include "app/data_source.h"
 #include "app/frame_pacer.h"
-#include "messages/messages.h"
-#include "support/support.h"
+#include "data/files.h"
+#include "data/game_data.h"
+#include "game/data/reports.h"
 
 using namespace varn;
 
@@ -40,6 +41,21 @@ TEST(DataSource, SaysWhyAGameCantStart) {
     archive("Parts/b.varn", 8, 300);
     EXPECT_NE(fault("Parts").find("種類が異なります"), std::string::npos);
     DisplayLanguage = 1;
+}
+
+TEST(DataSource, TheBasicSettingsMayLieBesideTheProgram) {
+    Reports reports;
+    GameData data;
+    data.folder = reports.home / "Data/";
+    EXPECT_TRUE(ReadBasicInfo(data));  // the defaults will do
+    EXPECT_NE(reports.Take(), "");
+    BasicInfoData basic;
+    basic.screenWidth = 800;
+    basic.dataVersion = BasicInfoData::RuntimeVersion;
+    ASSERT_TRUE(SaveRecord(reports.home / "Game.dat", 'G', basic));
+    EXPECT_TRUE(ReadBasicInfo(data));
+    EXPECT_EQ(data.basic.screenWidth, 800);
+    EXPECT_EQ(reports.Take(), "");
 }
 
 namespace {
