@@ -6,6 +6,7 @@
 #include "app/download.h"
 #include "app/loading_screen.h"
 #include "core/clock.h"
+#include "core/handles.h"
 #include "game.h"
 #include "presentation/screen_effects.h"
 #include "window/window.h"
@@ -14,6 +15,7 @@ namespace varn {
 namespace {
 
 void ForgetScripts(Game& game) {
+    DoRir::DeleteHandlesOfType(DoRir::HandleType::TextInput);  // fields that they have open
     const auto consent = game.scripts.clipboardConsent;  // given for as long as the program runs
     game.scripts = {};
     game.scripts.clipboardConsent = consent;
@@ -67,7 +69,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     game.state.system.resetHistory = resetHistory;
     game.state.variables.random.state = seed;
     game.state.replay = replay.playing ? std::move(replay) : Game_InputReplay(seed);
-    game.transient = {};
+    game.transient = {.mouseInArea = game.transient.mouseInArea};
     ForgetScripts(game);
     game.input.StartAnew();
     game.saves.clear();
@@ -116,11 +118,13 @@ void RestoreRunningGame(Game& game, Game_SaveSnapshot saved, MapData map) {
 
     const auto& faces = game.state.system.fontFaces;
     for (size_t slot = 0; slot < faces.size(); ++slot) SetFontSlotFace(game, int(slot), faces[slot]);
-    const int titleMode = game.start.testPlay ? game.transient.infoDisplayMode : -10;
-    game.transient = {};
-    game.transient.sceneMode = 1;
-    game.transient.infoDisplayMode = titleMode;
-    game.transient.saveRestorePending = true;
+    const Game_TransientState& before = game.transient;
+    game.transient = {.sceneMode = 1,
+                      .saveRestorePending = true,
+                      .infoDisplayMode = game.start.testPlay ? before.infoDisplayMode : -10,
+                      .mouseLockAllowed = before.mouseLockAllowed,
+                      .mouseLocked = before.mouseLocked,
+                      .mouseInArea = before.mouseInArea};
     game.state.pictures.LoadImages(game);
     ApplyLoadedSystemState(game);
     game.sound.ResumeAfterLoad(game);

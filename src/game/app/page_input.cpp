@@ -20,7 +20,8 @@ bool PageInput::Next() {
 }
 
 bool PageInput::AnyDown() const {
-    return input.padButtons || std::ranges::count(input.keys, 1) ||
+    constexpr uint32_t directions = 15;  // a pad may rest with one of them down
+    return (input.padButtons & ~directions) || std::ranges::count(input.keys, 1) ||
            std::ranges::any_of(input.mouseButtons, &InputButton::held);
 }
 

@@ -6,6 +6,7 @@
 #include "library.h"
 #include "platform/files.h"
 #include "platform/window.h"
+#include "text_input/text_input.h"
 
 using namespace varn;
 
@@ -82,8 +83,10 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     game.input.Poll(game, devices);
     HandleFunctionKeys(game);
     EXPECT_EQ(game.transient.sceneMode, 0);
+    const int field = DoRir::CreateTextInputHandle({.maxLength = 8});  // of a script that waits for a text
     LoadingScreen loading(data, 1);
     ASSERT_TRUE(StartTitle(game, loading, false));
+    EXPECT_EQ(DoRir::QueryTextInputState(field), -1);
 
     const Game_InputState& input = game.input;
     game.input.Poll(game, devices);

@@ -38,8 +38,10 @@ TEST_F(Saves, BringAGameBack) {
     game.state.player.x = 0;
     game.transient.transferTarget = {.map = 0, .x = 6, .y = 6};
     ChangeMap(game);
+    game.transient.mouseLockAllowed = true;  // of this run, not of the save
 
     EXPECT_TRUE(Load(1));
+    EXPECT_TRUE(game.transient.mouseLockAllowed);
     EXPECT_EQ(Get(), 77);
     EXPECT_EQ(Game_VariableStore::GetString(game, TextIds), "灯台");
     EXPECT_EQ(game.state.map.id, 1);
