@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "game.h"
+#include "platform/clock.h"
 #include "window/window.h"
 
 namespace varn {
@@ -11,8 +12,9 @@ PageInput::PageInput(Game& game) : input(game.input), game(game) {}
 PageInput::~PageInput() { game.input.ResumeAfterPage(game, game.player(game)); }
 
 bool PageInput::Next() {
-    constexpr int pause = 16;
-    DoRir::WaitMilliseconds(pause);
+    constexpr int64_t pause = 16'000'000;
+    platform::SleepFor(pause);
+    // One pump for each look: a short tap is down for no longer.
     if (DoRir::PumpMessages() != 0) game.transient.sceneMode = -1;
     if (game.transient.sceneMode == -1) return false;
     input.PollLive(game, game.player(game));
