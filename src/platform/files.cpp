@@ -253,8 +253,10 @@ bool AppendToFile(std::string_view path, std::span<const std::byte> bytes) {
 bool DeleteFile(std::string_view path) { return unlink(ResolvePath(path).c_str()) == 0; }
 
 bool RenameNoReplace(std::string_view from, std::string_view to) {
-    const std::string target = ResolvePath(to);
-    return renameat2(AT_FDCWD, ResolvePath(from).c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0;
+    const std::string source = ResolvePath(from), target = ResolvePath(to);
+    if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) return true;
+    // Network drives and some others can't look and rename in one step.
+    return errno == EINVAL && !Exists(target) && rename(source.c_str(), target.c_str()) == 0;
 }
 
 bool MakeFolders(std::string_view path) {
