@@ -40,13 +40,17 @@ void TellReload(const Game& game) {
 void ReloadGameData(Game& game) {
     TellReload(game);
     GameData& data = *game.data;
-    if (LoadDatabases(data, true) != 0 || LoadCommonEvents(data) != 0 || LoadTileSets(data) != 0) return;
+    // What can't be read stays as it was; all else is taken.
+    LoadDatabases(data, true);
+    LoadCommonEvents(data);
+    LoadTileSets(data);
     ReleaseGraphicCache(game);
     ClearFontCache(game);
     game.transient.pictureImages = {};
     game.sound.Reset();
     game.state.variables.Fit(data);
     CompileCommonEvents(game);
+    game.scripts.reserved.clear();  // such events may be gone
     game.state.system.mainInterpreter.Setup(game, true);
     game.messageWindow.Reset(game);
     game.choiceWindow.Reset(game);

@@ -1,5 +1,8 @@
+#include <filesystem>
+
 #include "app/function_keys.h"
 #include "app/loading_screen.h"
+#include "data/files.h"
 #include "failing_files.h"
 #include "game/app/sample_world.h"
 #include "graphics/screens.h"
@@ -59,6 +62,7 @@ TEST_F(FunctionKeys, ScreenshotsAreWholeOrThePlayerIsTold) {
         failures += told;
     }
     EXPECT_GE(failures, 3);
+    TakeScreenshots();
     Press(Key::Print);
     EXPECT_EQ(TakeScreenshots().size(), 1u);
     EXPECT_EQ(game.transient.sceneMode, 1);
@@ -96,4 +100,20 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     game.input.Poll(game, devices);
     EXPECT_TRUE(input.KeyPressed(Key::F12) && input.mouseButtons[0].pressed && input.decide.pressed);
     EXPECT_EQ(input.dir4, 2);
+}
+
+// An author saves in one program while another one plays.
+TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
+    std::filesystem::copy(data.folder, reports.home / "Data", std::filesystem::copy_options::recursive);
+    data.folder = game.start.dataFolder = reports.home / "Data/";
+    platform::DeleteFile(data.folder + "BasicData/TileSetData.dat");
+    ASSERT_GT(data.commonEvents.size(), 2u);
+    ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CommonEvent.dat", 'C', CommonEventList(2)));
+    game.scripts.reserved.push_back({.commonEvent = 2});
+    game.start.testPlay = true;
+    Press(Key::F11);
+    EXPECT_NE(reports.Take(), "");
+    EXPECT_EQ(game.scripts.common.size(), 2u);
+    game.state.system.mainInterpreter.RunFrame(game);
+    EXPECT_EQ(game.transient.sceneMode, 1);
 }
