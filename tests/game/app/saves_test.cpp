@@ -71,7 +71,10 @@ TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
     ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
     Set(78);
     WriteSaveFileInt(game, 1, First + 1, 5, "Save/Data");
+    const VariableId ofLastEvent = CommonSelfIds + 100 * (int(data.commonEvents.size()) - 1);
+    WriteSaveFileInt(game, 1, ofLastEvent, 6, "Save/Data");
     ASSERT_TRUE(Load(1));
+    EXPECT_EQ(Game_VariableStore::GetInt(game, ofLastEvent), 6);
     EXPECT_EQ(Get(), 77);
     EXPECT_EQ(Game_VariableStore::GetInt(game, First + 1), 5);
 
