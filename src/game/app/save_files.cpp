@@ -184,7 +184,7 @@ void Change(Game& game, int slot, std::string_view name, VariableId id, auto cha
     }
     entry->system.holdsSave = true;
     change(*entry);
-    if (!WriteSnapshot(game, slot, file, *entry)) ForgetSaveFile(game, path);
+    if (!game.state.replay.playing && !WriteSnapshot(game, slot, file, *entry)) ForgetSaveFile(game, path);
 }
 
 }  // namespace

@@ -85,6 +85,9 @@ TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
     EXPECT_TRUE(FailFileStep(0));
     EXPECT_EQ(support::ReadText(Path(1)), saved);
     EXPECT_NE(reports.Take(), "");
+    game.state.replay.playing = true;  // what it does to saves was done before
+    WriteSaveFileInt(game, 1, First + 1, 6, "Save/Data");
+    EXPECT_EQ(support::ReadText(Path(1)), saved);
 }
 
 TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
