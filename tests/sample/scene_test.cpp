@@ -1,4 +1,4 @@
-// What scripts do to the whole screen, seen in the running program.
+// The whole program, as its player sees it.
 #include <gtest/gtest.h>
 #include <filesystem>
 
@@ -14,14 +14,33 @@
 namespace varn {
 namespace {
 
-TEST(Scene, StandsStillWhileAScriptWantsIt) {
+class Scene : public testing::Test {
+protected:
+    Scene() {
+        EXPECT_TRUE(screen.Works());
+        platform::StepClock();
+        std::filesystem::copy(SAMPLE_GAME, folder.path, std::filesystem::copy_options::recursive);
+        platform::SetProgramPath(folder / "varn");
+    }
     const support::VirtualScreen screen;
-    ASSERT_TRUE(screen.Works());
     const support::TemporaryFolder folder;
-    platform::StepClock();
-    std::filesystem::copy(SAMPLE_GAME, folder.path, std::filesystem::copy_options::recursive);
-    platform::SetProgramPath(folder / "varn");
+};
 
+// In its own window: a box would lie behind that.
+TEST_F(Scene, TellsWhatIsMissingAtTheStart) {
+    std::filesystem::remove(folder / "Data/BasicData/CommonEvent.dat");
+    int looks = 0;
+    const auto player = [&](Game&) {
+        InputDevices devices;
+        devices.active = true;
+        devices.keys[Key::Space] = ++looks % 2;
+        return devices;
+    };
+    EXPECT_EQ(RunGame({folder / "varn"}, player), 1);
+    EXPECT_GT(looks, 1);
+}
+
+TEST_F(Scene, StandsStillWhileAScriptWantsIt) {
     // The colour of a place that the view's scrolling changes.
     const auto color = [] {
         DoRir::BASEIMAGE pixels = DoRir::MakeBaseImage(640, 480, DoRir::XRGB32);
