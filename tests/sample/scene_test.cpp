@@ -27,17 +27,30 @@ protected:
 };
 
 // In its own window: a box would lie behind that.
-TEST_F(Scene, TellsWhatIsMissingAtTheStart) {
-    std::filesystem::remove(folder / "Data/BasicData/CommonEvent.dat");
+TEST_F(Scene, TellsWhatIsBrokenAtTheStart) {
+    const std::string events = folder / "Data/BasicData/CommonEvent.dat",
+                      tiles = folder / "Data/BasicData/TileSetData.dat";
+    const std::string sound = support::ReadText(events);
     int looks = 0;
-    const auto player = [&](Game&) {
+    const auto player = [&](Game& game) {
+        EXPECT_NE(game.transient.sceneMode, 1);  // it is not played
+        if (game.transient.sceneMode == 1) game.transient.sceneMode = -1;
         InputDevices devices;
         devices.active = true;
         devices.keys[Key::Space] = ++looks % 2;
         return devices;
     };
+    std::filesystem::remove(events);
+    EXPECT_EQ(RunGame({folder / "varn"}, player), 1);
+    EXPECT_GT(std::exchange(looks, 0), 1);
+
+    support::WriteText(events, sound);
+    std::string damaged = support::ReadText(tiles);
+    ++damaged.back();
+    support::WriteText(tiles, damaged);
     EXPECT_EQ(RunGame({folder / "varn"}, player), 1);
     EXPECT_GT(looks, 1);
+    EXPECT_TRUE(std::filesystem::exists(tiles + ".broken"));
 }
 
 TEST_F(Scene, StandsStillWhileAScriptWantsIt) {

@@ -16,7 +16,7 @@ namespace {
 
 void ForgetScripts(Game& game) {
     DoRir::DeleteHandlesOfType(DoRir::HandleType::TextInput);  // fields that they have open
-    const auto consent = game.scripts.clipboardConsent;  // given for as long as the program runs
+    const auto consent = game.scripts.clipboardConsent;        // given for as long as the program runs
     game.scripts = {};
     game.scripts.clipboardConsent = consent;
 }
@@ -57,6 +57,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
         loading.Show(20);
         if (!ReadBasicInfo(data) || !ReadDataFiles(data)) return false;  // an author may have changed them
     }
+    if (game.transient.sceneMode == -1) return false;  // a report has ended the program
     DoRir::SetRunInBackgroundFlag(data.basic.settings[BasicInfoData::RunInBackground] != 0);
     if (first) ShowStartTitle(data.basic, 2);
     loading.Show(40);

@@ -31,8 +31,8 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode);
 
 void ForgetSaveFile(Game& game, std::string_view path);  // the file was deleted or replaced
 
-// Single variables of a save; what is written while a recording plays stays in memory. Ids of the running script have no meaning there: they read as 0 or "", and nothing is
-// written. Writing to a missing save makes a new one.
+// Single variables of a save; what is written while a recording plays stays in memory. Ids of the running script have
+// no meaning there: they read as 0 or "", and nothing is written. Writing to a missing save makes a new one.
 int ReadSaveFileInt(Game& game, int slot, VariableId id, std::string_view name);
 std::string ReadSaveFileString(Game& game, int slot, VariableId id, std::string_view name);
 void WriteSaveFileInt(Game& game, int slot, VariableId id, int value, std::string_view name);
