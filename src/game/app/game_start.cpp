@@ -1,11 +1,11 @@
 #include "app/game_start.h"
 
 #include <algorithm>
+#include <random>
 
 #include "app/data_source.h"
 #include "app/download.h"
 #include "app/loading_screen.h"
-#include "core/clock.h"
 #include "core/handles.h"
 #include "game.h"
 #include "presentation/screen_effects.h"
@@ -65,7 +65,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     game.sound.Reset();
     const int resetHistory = game.state.system.resetHistory;
     Game_InputReplay replay = std::move(game.state.replay);
-    const int seed = replay.playing ? replay.Seed() : DoRir::GetMillisecondTime();
+    const int seed = replay.playing ? replay.Seed() : int(std::random_device()() >> 1);
     game.state = NewGameState(game);
     game.state.system.resetHistory = resetHistory;
     game.state.variables.random.state = seed;
