@@ -1,6 +1,9 @@
 #include "app/function_keys.h"
+#include "app/notice.h"
 #include "failing_files.h"
+#include "font/font.h"
 #include "game/app/sample_world.h"
+#include "graphics/drawing.h"
 #include "graphics/screens.h"
 #include "library.h"
 #include "platform/files.h"
@@ -71,4 +74,21 @@ TEST_F(FunctionKeys, MusicGoesOnWhenTheAuthorsFilesAreReadAgain) {
     Press(Key::F11);
     EXPECT_EQ(game.sound.GetLengthMs(SoundManager::Music), length);
     game.sound.Reset();
+}
+
+TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
+    const int font = DoRir::CreateFontToHandle({.size = 20});
+    const int width = DoRir::GetTextWidthWithFont("one two t", font);
+    EXPECT_EQ(BreakLines("one two three\nfour", font, width), (std::vector<std::string>{"one two ", "three", "four"}));
+
+    const auto middle = [] {
+        DoRir::BASEIMAGE image = DoRir::MakeBaseImage(1, 1, DoRir::XRGB32);
+        EXPECT_EQ(DoRir::ReadDrawScreenToBaseImage({320, 240, 321, 241}, image), 0);
+        return *image.Row<uint32_t>(0) & 0xFFFFFF;
+    };
+    DoRir::SelectDrawScreen(DoRir::BackScreen);
+    DoRir::RenderBox(0, 0, 640, 480, DoRir::MakeColorCode(255, 0, 0), true);
+    const uint32_t before = middle();
+    ShowNotice(game, "");
+    EXPECT_EQ(middle(), before);
 }
