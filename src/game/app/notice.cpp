@@ -71,12 +71,12 @@ void ShowNotice(Game& game, std::string_view text) {
         y += lineHeight;
     }
     DoRir::PresentFrame();
-    DoRir::RenderGraph(0, 0, under, false);
     DoRir::DeleteHandle(font);
-    DoRir::RestoreDrawSettings(before);
 
     PageInput keys(game);
     for (bool released = false; keys.Next() && !(released && keys.AnyDown());) released |= !keys.AnyDown();
+    DoRir::RenderGraph(0, 0, under, false);
+    DoRir::RestoreDrawSettings(before);
 }
 
 }  // namespace varn

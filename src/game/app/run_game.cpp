@@ -98,20 +98,35 @@ void WriteStartMarker(Game& game, int marker) {
 // Reports reach the player of this run: in the game's own window once it is there.
 class ReportsToPlayer {
 public:
-    explicit ReportsToPlayer(Game& game) {
-        SetErrorPresenter([this, &game, thread = std::this_thread::get_id()](const ErrorReport& report) {
+    explicit ReportsToPlayer(Game& game) : game(game) {
+        SetErrorPresenter([this, thread = std::this_thread::get_id()](const ErrorReport& report) {
             if (report.ends) programEnds = true;
-            if (!DoRir::IsLibraryStarted() || std::this_thread::get_id() != thread)
-                return ShowStartError(report.caption, report.text);
-            game.debugWindow.Write(report.text);
-            game.debugWindow.Refresh();
-            ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
-            if (report.ends) game.transient.sceneMode = -1;
+            if (std::this_thread::get_id() == thread)
+                Show(report);
+            else
+                early.push_back(report);
         });
     }
     ~ReportsToPlayer() { SetErrorPresenter({}); }
 
+    // What the thread that reads ahead has reported, once it has ended: a box of its own would lie behind the window.
+    void ShowEarly() {
+        for (const ErrorReport& report : std::exchange(early, {})) Show(report);
+    }
+
     std::atomic<bool> programEnds = false;  // something that the game needs is broken
+
+private:
+    void Show(const ErrorReport& report) {
+        if (!DoRir::IsLibraryStarted()) return ShowStartError(report.caption, report.text);
+        game.debugWindow.Write(report.text);
+        game.debugWindow.Refresh();
+        ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
+        if (report.ends) game.transient.sceneMode = -1;
+    }
+
+    Game& game;
+    std::vector<ErrorReport> early;
 };
 
 bool ReadBasicData(GameData& data) {
@@ -125,7 +140,7 @@ bool ReadBasicData(GameData& data) {
 }
 
 // From the library's start to its end. False when the game can't be played.
-bool Play(Game& game, bool withDebugWindow) {
+bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     GameData& data = *game.data;
     // The graphics driver takes most of the start; the files are read meanwhile.
     auto pictures = std::async(std::launch::async, [&] { return LoadingPictures(data); });
@@ -153,6 +168,7 @@ bool Play(Game& game, bool withDebugWindow) {
     WriteStartMarker(game, 0);
 
     bool playable = read.get();
+    reports.ShowEarly();
     Game_MapScene scene(game);
     for (bool first = true; playable && DoRir::PumpMessages() == 0; first = false) {
         playable = StartTitle(game, loading, first);
@@ -183,7 +199,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     game->start.dataFolder = data.folder;
     game->start.posErrorSuppressed = line.testPlay && platform::FileExists(home + "Game_PosErrorStop.txt");
     if (player) game->player = std::move(player);
-    const ReportsToPlayer reports(*game);
+    ReportsToPlayer reports(*game);
     platform::DeleteFile(home + "Game_ErrorLog.txt");
     ClearNetDownloadFolder();
 
@@ -193,7 +209,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     AddFonts(home);
     AddFonts(data.folder);
     WriteStartMarker(*game, 1);  // found at the next start, this one did not end
-    const bool played = Play(*game, line.debugWindow && game->start.windowMode == 0);
+    const bool played = Play(*game, reports, line.debugWindow && game->start.windowMode == 0);
     WriteStartMarker(*game, 0);
     return played && !reports.programEnds ? 0 : 1;
 }
