@@ -168,8 +168,9 @@ Events MakeVillageEvents() {
                Thing(FacingDown, 2, {Start::DecideKey, {talked}}, Script().Say("It is empty."))}),
         Event(6, "Sign", 21, 9,
               {{.tile = SignPost,
-                .commands = Script().Say("<C>\\f[28]\\c[13]Lantern \\r[Bay,BAY]\\f[22]\\c[0]\n<L>\\i[1]House  -  "
-                                         "west\\.\\.\\.\n\\i[2]Pier  -  east.\\! Mind the step!")}}),
+                .commands =
+                    Script().Say("<C>\\f[28]\\c[13]\\r[Lantern Bay,HARBOUR OF LIGHTS]\\f[22]\\c[0]\n<L>\\i[1]House  -  "
+                                 "west\\.\\.\\.\n\\i[2]Pier  -  east.\\! Mind the step!")}}),
         Event(7, "East", 29, 11, {{.start = touched, .commands = east}}),
         Event(8, "Old sign", 3, 7,
               {{.tile = SignPost,
