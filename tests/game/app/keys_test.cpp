@@ -60,6 +60,7 @@ TEST_F(FunctionKeys, ScreenshotsAreWholeOrThePlayerIsTold) {
         failures += told;
     }
     EXPECT_GE(failures, 3);
+    TakeScreenshots();  // the one that ended the loop
     Press(Key::Print);
     EXPECT_EQ(TakeScreenshots().size(), 1u);
     EXPECT_EQ(game.transient.sceneMode, 1);
