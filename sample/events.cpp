@@ -86,7 +86,7 @@ Events MakeVillageEvents() {
         .Do(Set, {SystemVariable(2), 318})
         .Do(Picture, {5, Keep, 0, 1, 1, 0, 0, 1, 255}, {"Pictures/Title.png"})
         .Do(PictureText, {6, Keep, 320, 424, 1, 255, 0, 30, 100, 100, 0, 5},
-            {"\\font[0]<C>\\c[13]Press the \\c[0]decide key\\c[13] to go ashore"})
+            {"\\font[0]\\E<C>\\c[13]Press \\c[0]\\sysS[0]\\c[13] to go ashore"})
         .Do(WaitInput, {0, DecideButton})
         .Do(ErasePicture, {5, 6, 30})
         .Do(Wait, {30})
@@ -113,7 +113,7 @@ Events MakeVillageEvents() {
     Script miraLater;
     ShowPortrait(miraLater)
         .When(Variable(LampLit), Compare::Equal, 1)
-        .Say(MiraSays + "I can see the light from here. The boats are\ncoming home!")
+        .Say(MiraSays + "I can see the light from here. The boats are\ncoming home! Thank you.")
         .Else()
         .Say(MiraSays + "You carry \\cdb[0:0:0] oil. It is cold out there:\ntake my scarf.")
         .Do(Graphic, {Hero, 1}, {"Characters/Scarf.png"})
@@ -168,8 +168,9 @@ Events MakeVillageEvents() {
                Thing(FacingDown, 2, {Start::DecideKey, {talked}}, Script().Say("It is empty."))}),
         Event(6, "Sign", 21, 9,
               {{.tile = SignPost,
-                .commands = Script().Say("<C>\\f[28]\\c[13]Lantern \\r[Bay,BAY]\\f[22]\\c[0]\n<L>\\i[1]House  -  "
-                                         "west\\.\\.\\.\n\\i[2]Pier  -  east.\\! Mind the step!")}}),
+                .commands =
+                    Script().Say("<C>\\f[28]\\c[13]\\r[Lantern Bay,HARBOUR OF LIGHTS]\\f[22]\\c[0]\n<L>\\i[1]House  -  "
+                                 "west\\.\\.\\.\n\\i[2]Pier  -  east.\\! Mind the step!")}}),
         Event(7, "East", 29, 11, {{.start = touched, .commands = east}}),
         Event(8, "Old sign", 3, 7,
               {{.tile = SignPost,
@@ -221,7 +222,7 @@ Events MakePierEvents() {
                           .Do(Set, {Variable(LampLit), 1})
                           .Do(Tone, {112, 104, 92, 60})
                           .Do(Call, {5})
-                          .Say("A warm light falls on the water.")
+                          .Say("A warm light falls on the water.\nMira will be glad to hear of it.")
                           .End();
     return {
         Event(0, "Way back", 1, 8, {{.start = {Start::HeroTouch, {}}, .commands = back}}),
@@ -254,6 +255,7 @@ varn::CommonEventList MakeCommonEvents() {
                           .End()
                           .Case(2)
                           .Do(Load, {1})
+                          .Say("There is nothing to load yet.")
                           .Case(3)
                           .Do(Set, {Variable(ClockShown), 1, 10})  // on and off
                           .When(Variable(ClockShown), Compare::Equal, 0)

@@ -94,8 +94,9 @@ static Canvas Title() {
     for (int y = 0; y < horizon; ++y)
         for (int x = 0; x < Width; ++x) scene.Dot(x, y, Gradient("knnupqQoy", double(y) / horizon, x, y));
     DrawStars(scene, 90);
-    scene.Disc(290, 70, 11, 11, 'Y');
-    scene.Disc(286, 67.5, 9.8, 9.8, 'u');
+    for (int y = 58; y < 82; ++y)  // the moon
+        for (int x = 278; x < 302; ++x)
+            if (std::hypot(x - 290, y - 70) < 11 && std::hypot(x - 286, y - 67.5) > 9.8) scene.Dot(x, y, 'Y');
     DrawClouds(scene, 84, 134, "Qqp");
     DrawSea(scene, horizon, "oqpunnk", 'Q');
 

@@ -144,6 +144,13 @@ std::string ResolvePath(std::string_view asked) {
     for (size_t at = found.size(); at < path.size();) {
         const size_t end = std::min(path.find('/', at), path.size());
         const std::string name = path.substr(at, end - at);
+        if (missing && name == "..") {  // leaves a folder that isn't there, such as the data folder of a packed game
+            found.resize(found.rfind('/', found.size() - 2) + 1);
+            if (found.empty()) found = "./";
+            missing = !Exists(found);
+            at = end + 1;
+            continue;
+        }
         if (!missing && !name.empty() && !Exists(found + name)) {
             const std::string real = folders.Find(found.empty() ? "." : found, name);
             missing = real.empty();

@@ -18,6 +18,7 @@ TEST(Files, OpenWhateverTheirSpelling) {
         {"ハ\u309Aン.txt", "パン.txt"},
         {"\x83\x5E\x83\x43\x83\x8B.png", "タイル.PNG"},  // stored as CP932
         {"ＡＢＣ.txt", "ａｂｃ.txt"},
+        {"Shots/1.png", "Data/Picture/../../shots/1.png"},  // there is no folder Data
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.stored);

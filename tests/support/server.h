@@ -32,6 +32,10 @@ public:
               for (int client; (client = accept(listener, nullptr, nullptr)) >= 0;) {
                   std::string request(65536, '\0');
                   request.resize(size_t(std::max<ssize_t>(read(client, request.data(), request.size()), 0)));
+                  if (request.empty()) {  // whoever came has gone again
+                      close(client);
+                      continue;
+                  }
                   const std::string text = answer(request);
                   EXPECT_EQ(write(client, text.data(), text.size()), ssize_t(text.size()));
                   if (text.ends_with("..."))

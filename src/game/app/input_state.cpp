@@ -223,8 +223,8 @@ void Game_InputState::Play(const Game& game, uint8_t bits) {
 
     const int delay = std::max(game.state.system.keyRepeatDelay / game.start.frameStep, 1);
     const int interval = std::max(game.state.system.keyRepeatInterval / game.start.frameStep, 1);
-    decide.repeats = RepeatsAt(decide.frames, delay, interval);
-    cancel.repeats = RepeatsAt(cancel.frames, delay, interval);
+    for (InputButton* button : {&decide, &cancel, &sub, &sides[Up], &sides[Down], &sides[Left], &sides[Right]})
+        button->repeats = RepeatsAt(button->frames, delay, interval);
     dir8Frames = dir8 && dir8 == previousDir8 ? dir8Frames + 1 : 0;
     const bool repeats = dir8Frames > 0 && RepeatsAt(dir8Frames, delay, interval);
     const auto wentDown = [&](int digit) {

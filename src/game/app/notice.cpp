@@ -12,6 +12,8 @@
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
 #include "interpreter/report.h"
+#include "presentation/owned_handle.h"
+#include "presentation/screen_effects.h"
 
 namespace varn {
 namespace {
@@ -21,6 +23,7 @@ constexpr int Margin = 10;
 }  // namespace
 
 std::vector<std::string> BreakLines(std::string_view text, int font, int width) {
+    const auto isLatin = [](char letter) { return letter > ' ' && letter <= '~'; };
     std::vector<std::string> lines;
     for (const std::string_view whole : Lines(text)) {
         std::string line;
@@ -28,8 +31,13 @@ std::vector<std::string> BreakLines(std::string_view text, int font, int width) 
             const size_t start = at;
             DoRir::ReadCharCode(whole, at);
             const std::string_view letter = whole.substr(start, at - start);
-            if (DoRir::GetTextWidthWithFont(line + std::string(letter), font) > width)
-                lines.push_back(std::exchange(line, {}));
+            if (DoRir::GetTextWidthWithFont(line + std::string(letter), font) > width) {
+                const bool inWord = isLatin(letter.back()) && !line.empty() && isLatin(line.back());
+                const size_t word = inWord ? line.rfind(' ') + 1 : 0;
+                std::string rest = word ? line.substr(word) : "";  // a whole word, if another stands before it
+                line.resize(line.size() - rest.size());
+                lines.push_back(std::exchange(line, std::move(rest)));
+            }
             line += letter;
         }
         lines.push_back(line);
@@ -51,6 +59,8 @@ void ShowNotice(Game& game, std::string_view text) {
     const DoRir::DrawSettings before = DoRir::SaveDrawSettings();
     DoRir::SelectDrawScreen(DoRir::BackScreen);
     DoRir::ResetDrawSettings();
+    OwnedHandle under;  // a second notice or a held screen may follow in the same frame
+    Capture(under);
     DoRir::ChangeBlendMode(1, 180);
     DoRir::RenderBox(0, top, screen.width, top + band, DoRir::MakeColorCode(0, 90, 0), true);
     DoRir::ChangeBlendMode(0, 255);
@@ -62,10 +72,11 @@ void ShowNotice(Game& game, std::string_view text) {
     }
     DoRir::PresentFrame();
     DoRir::DeleteHandle(font);
-    DoRir::RestoreDrawSettings(before);
 
     PageInput keys(game);
     for (bool released = false; keys.Next() && !(released && keys.AnyDown());) released |= !keys.AnyDown();
+    DoRir::RenderGraph(0, 0, under, false);
+    DoRir::RestoreDrawSettings(before);
 }
 
 }  // namespace varn

@@ -41,8 +41,10 @@ void MessageWindow::Update(Game& game) {
         --delay;
         return;
     }
-    const bool pressed = input.decide.pressed || input.cancel.pressed ||
-                         (game.state.system.mouseOperatesWindows && input.mouseButtons[0].pressed);
+    const Game_SystemState& system = game.state.system;
+    const bool typing = system.textInputState == 1;  // the keys belong to the text field
+    const bool pressed = !typing && (input.decide.pressed || input.cancel.pressed ||
+                                     (system.mouseOperatesWindows && input.mouseButtons[0].pressed));
     if (text.waitsForKey) {
         text.waitsForKey = !pressed;
     } else if (!text.IsTyped()) {

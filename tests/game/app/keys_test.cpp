@@ -2,9 +2,12 @@
 
 #include "app/function_keys.h"
 #include "app/loading_screen.h"
+#include "app/notice.h"
 #include "data/files.h"
 #include "failing_files.h"
+#include "font/font.h"
 #include "game/app/sample_world.h"
+#include "graphics/drawing.h"
 #include "graphics/screens.h"
 #include "library.h"
 #include "platform/files.h"
@@ -62,7 +65,7 @@ TEST_F(FunctionKeys, ScreenshotsAreWholeOrThePlayerIsTold) {
         failures += told;
     }
     EXPECT_GE(failures, 3);
-    TakeScreenshots();
+    TakeScreenshots();  // the one that ended the loop
     Press(Key::Print);
     EXPECT_EQ(TakeScreenshots().size(), 1u);
     EXPECT_EQ(game.transient.sceneMode, 1);
@@ -116,4 +119,21 @@ TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
     EXPECT_EQ(game.scripts.common.size(), 2u);
     game.state.system.mainInterpreter.RunFrame(game);
     EXPECT_EQ(game.transient.sceneMode, 1);
+}
+
+TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
+    const int font = DoRir::CreateFontToHandle({.size = 20});
+    const int width = DoRir::GetTextWidthWithFont("one two t", font);
+    EXPECT_EQ(BreakLines("one two three\nfour", font, width), (std::vector<std::string>{"one two ", "three", "four"}));
+
+    const auto middle = [] {
+        DoRir::BASEIMAGE image = DoRir::MakeBaseImage(1, 1, DoRir::XRGB32);
+        EXPECT_EQ(DoRir::ReadDrawScreenToBaseImage({320, 240, 321, 241}, image), 0);
+        return *image.Row<uint32_t>(0) & 0xFFFFFF;
+    };
+    DoRir::SelectDrawScreen(DoRir::BackScreen);
+    DoRir::RenderBox(0, 0, 640, 480, DoRir::MakeColorCode(255, 0, 0), true);
+    const uint32_t before = middle();
+    ShowNotice(game, "");
+    EXPECT_EQ(middle(), before);
 }

@@ -45,6 +45,15 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
     Frames(60);
     EXPECT_FALSE(MessageOpen());
 
+    Say("Your name?");
+    game.state.system.textInputState = 1;  // the key is a letter of the answer
+    Frames(60);
+    Press(game.input.decide);
+    EXPECT_TRUE(MessageOpen());
+    game.state.system.textInputState = 0;
+    Press(game.input.decide);
+    EXPECT_FALSE(MessageOpen());
+
     game.state.system.messageSpeed = 0;
     Say("!");
     Frames(60);
