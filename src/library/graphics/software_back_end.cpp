@@ -310,6 +310,7 @@ static int Soft_BeginMaskedDraw(Rect area) {
 
 static int Soft_EndMaskedDraw(Rect area) {
     ClipRectToRect(area, state.mask->Bounds());
+    if (area.IsEmpty()) return 0;
     for (int y = area.top; y < area.bottom; ++y) {
         const uint8_t* mask = state.mask->Row(y) + area.left;
         const auto* old = reinterpret_cast<const uint32_t*>(state.covered.At(0, y - area.top));
