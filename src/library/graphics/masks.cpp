@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "core/log.h"
 #include "files/streams.h"
@@ -19,6 +20,7 @@ struct MaskHandleData {
 static struct {
     BASEIMAGE image;  // R8; 0 lets draws through
     int nested = 0;   // masked draws within each other
+    bool changedWhileOff = false;
 } mask;
 
 void InitMasks() { InitHandleType<MaskHandleData>(HandleType::Mask, 32768, "Mask"); }
@@ -27,15 +29,20 @@ void TerminateMasks() {
     TerminateHandleType(HandleType::Mask);
 }
 
-static void SendMask(const Rect& changed) {
-    if (graphics.backEnd) Do(graphics.backEnd->updateMask, graphics.settings.masked ? &mask.image : nullptr, changed);
+static void SendMask(Rect changed) {
+    const bool masked = graphics.settings.masked;
+    if (!masked)
+        mask.changedWhileOff |= !changed.IsEmpty();
+    else if (std::exchange(mask.changedWhileOff, false))
+        changed = mask.image.Bounds();
+    if (graphics.backEnd) Do(graphics.backEnd->updateMask, masked ? &mask.image : nullptr, changed);
 }
 
 int SetMaskScreenEnabled(bool enabled) {
     if (!mask.image) return -1;
     if (graphics.settings.masked == enabled) return 0;
     graphics.settings.masked = enabled;
-    SendMask(mask.image.Bounds());
+    SendMask({});
     return 0;
 }
 

@@ -117,6 +117,28 @@ TEST_F(DeviceCallsTest, AFrameThatEqualsTheLastIsNotShownAgain) {
     }
 }
 
+TEST_F(DeviceCallsTest, AMaskThatIsOnForSomeDrawsIsSentWhenItChanges) {
+    const int graph = MakeGraph(8, 8, Orange);
+    auto& device = *platform::gpu::GetRecordingDevice();
+    CreateFullScreenMask();
+    const auto show = [&] {
+        ClearWholeDrawScreen();
+        for (const bool masked : {true, false, true}) {
+            SetMaskScreenEnabled(masked);
+            RenderGraph(0, 0, graph, true);
+        }
+        SetMaskScreenEnabled(false);
+        device.calls.clear();
+        PresentFrame();
+        return CountPresents();
+    };
+    show();
+    EXPECT_EQ(show(), 0);
+    FillFullScreenMask(1);
+    EXPECT_EQ(show(), 1);
+    EXPECT_EQ(show(), 0);
+}
+
 TEST(MinimizedWindow, GetsItsFramesDrawnButNotShown) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
