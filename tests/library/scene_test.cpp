@@ -86,6 +86,7 @@ const std::vector<Part> Parts = {
          const int mask = LoadMaskFromFile(path);
          CreateFullScreenMask();
          DrawMaskToScreen(0, 0, mask, 2);
+         RenderGraph(-100, 7, p.opaque, true);  // beside the screen before anything else is masked
          RenderGraph(5, 7, p.opaque, true);
          RenderBox(50, 50, 100, 100, Red, true);
          SetMaskScreenEnabled(false);
