@@ -168,6 +168,7 @@ const std::vector<Part> Parts = {
          RenderCircle(100, 40, 25, Blue, false);
          RenderOval(50, 90, 40, 12, Red, true);
          RenderOval(120, 85, 10, 30, Blue, false);
+         RenderOval(40, 110, 3000000, 1, Blue, true);
      }},
     {"texts", 0,
      [](const Pictures&) {
@@ -183,6 +184,7 @@ const std::vector<Part> Parts = {
      [](const Pictures&) {
          RenderLine(10, 10, 90, 50, Red);
          RenderLine(20, 100, 30, 20, Blue, 4);
+         RenderLine(-1000000000, -500000000, 40, 110, Blue);
          RenderTriangle({{{100, 10}, {150, 60}, {90, 50}}}, Red, true);
          RenderTriangle({{{100, 70}, {150, 110}, {90, 110}}}, Blue, false);
      }},

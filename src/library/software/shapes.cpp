@@ -48,6 +48,14 @@ struct OvalWalk {
     };
     Change Step() {
         if (near < 0) {
+            // The flatter the oval, the more steps in a row move nothing. They are taken at once.
+            const int64_t step = 4 * minor + 2, count = std::min((step - 1 - near) / step, (limit - sum - 1) / rate);
+            if (count > 0) {
+                sum += count * rate;
+                near += count * step;
+                far += count * 4 * minor;
+                return {};
+            }
             const bool stepped = StepMinor();
             near += 4 * minor + 2;
             far += 4 * minor;

@@ -31,25 +31,29 @@ int RenderBoxFrame(int x1, int y1, int x2, int y2, int color) {
 }
 
 int RenderLine(int x1, int y1, int x2, int y2, int color) {
-    const int dx = x2 - x1, dy = y2 - y1, length = std::max(std::abs(dx), std::abs(dy));
-    if (!length) return 0;
+    const int64_t dx = int64_t(x2) - x1, dy = int64_t(y2) - y1, length = std::max(std::abs(dx), std::abs(dy));
+    if (!length || length > 1 << 30) return 0;
     const Vertex flat = BeginFlat(color);
-    const bool wide = std::abs(dx) >= std::abs(dy);
-    const int forward = (wide ? dx : dy) < 0 ? -1 : 1;
+    const bool wide = std::abs(dx) >= std::abs(dy), forward = (wide ? dx : dy) > 0;
     const int64_t aside = wide ? dy : dx;
-    // The last pixel is left out. Pixels that lie in one row, or column, come as one box.
-    for (int from = 0; from < length;) {
-        const auto offset = [=](int64_t i) {
-            const int64_t doubled = 2 * i * aside + length;
-            return int((doubled - (doubled < 0 ? 2 * int64_t(length) - 1 : 0)) / (2 * int64_t(length)));
-        };
-        int to = from + 1;
-        while (to < length && offset(to) == offset(from)) ++to;
-        const int first = forward > 0 ? from : 1 - to, last = forward > 0 ? to : 1 - from, side = offset(from);
+    const auto offset = [=](int64_t i) {
+        const int64_t doubled = 2 * i * aside + length;
+        return (doubled - (doubled < 0 ? 2 * length - 1 : 0)) / (2 * length);
+    };
+    // Only what lies between two sides of the draw area is walked. The last pixel is left out.
+    const Rect& area = CurrentDrawSettings().area;
+    const int64_t start = wide ? x1 : y1, low = wide ? area.left : area.top, high = wide ? area.right : area.bottom;
+    const int64_t end = std::min(length, forward ? high - start : start - low + 1);
+    // Pixels that lie in one row, or column, come as one box.
+    for (int64_t from = std::max<int64_t>(0, forward ? low - start : start - high + 1); from < end;) {
+        int64_t to = from + 1;
+        while (to < end && offset(to) == offset(from)) ++to;
+        const int first = int(start + (forward ? from : 1 - to)), last = int(start + (forward ? to : 1 - from));
+        const int side = int((wide ? y1 : x1) + offset(from));
         if (wide)
-            AddFlat(flat, x1 + first, y1 + side, x1 + last, y1 + side + 1);
+            AddFlat(flat, first, side, last, side + 1);
         else
-            AddFlat(flat, x1 + side, y1 + first, x1 + side + 1, y1 + last);
+            AddFlat(flat, side, first, side + 1, last);
         from = to;
     }
     return 0;
@@ -105,6 +109,11 @@ static std::vector<Point> TraceOval(int rx, int ry) {
     d1 = 5 - 2 * longer + 4 * side, d2 += 4 * side;
     while (main > 0) {
         trace.push_back(wide ? Point{int(main), int(side)} : Point{int(side), int(main)});
+        if (d1 < 0) {
+            // The flatter the oval, the more steps in a row move nothing. They are taken at once.
+            const int64_t step = 4 * side + 2, count = std::min((step - 1 - d1) / step, (unit - rest - 1) / shorter);
+            rest += count * shorter, d1 += count * step, d2 += count * 4 * side;
+        }
         int64_t change;
         if (d1 < 0) {
             widen();
@@ -141,10 +150,14 @@ static int RenderCurve(int x, int y, std::vector<Point> trace, int color, bool f
     return 0;
 }
 
+constexpr int LargestRadius = 1 << 24;
+
 int RenderCircle(int x, int y, int radius, int color, bool fill) {
+    if (radius > LargestRadius) return 0;
     return RenderCurve(x, y, TraceCircle(radius), color, fill);
 }
 int RenderOval(int x, int y, int rx, int ry, int color, bool fill) {
+    if (std::max(rx, ry) > LargestRadius) return 0;
     return RenderCurve(x, y, TraceOval(rx, ry), color, fill);
 }
 
