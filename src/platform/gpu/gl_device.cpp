@@ -298,6 +298,8 @@ public:
         const FormatRow& row = Row(source.texture->desc.format);
         if (!row.bytes || source.texture->desc.samples > 1) return false;
         BindRead(FindFramebuffer({&source, 1}));
+        // Mesa's drawing on the processor doesn't wait for pixels that are still drawn when another target came after.
+        glFinish();
         glPixelStorei(GL_PACK_ROW_LENGTH, pitch / row.bytes);
         glReadPixels(area.left, area.top, area.Width(), area.Height(), row.layout, row.type, pixels);
         return true;
