@@ -26,7 +26,7 @@ public:
             if (!Seek(0)) return false;
         }
         isTheora = track.codec->codec_id == AV_CODEC_ID_THEORA;
-        return true;
+        return frames > 0;
     }
 
     bool Read(MovieFrame& picture) override {

@@ -63,6 +63,8 @@ TEST(FrameSource, RefusesWhatIsNoMovie) {
     support::WriteText(folder / "text.ogv", "no movie");
     EXPECT_FALSE(FrameSource::Open(folder / "text.ogv"));
     EXPECT_FALSE(FrameSource::Open(folder / "none.ogv"));
+    support::RunFfmpeg("-f lavfi -i color=s=32x16 -frames:v 0 " + folder / "no_pictures.wmv");
+    EXPECT_FALSE(FrameSource::Open(folder / "no_pictures.wmv"));
 }
 
 }  // namespace
