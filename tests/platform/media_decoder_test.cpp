@@ -86,6 +86,8 @@ TEST(MovieDecoder, GivesEveryPictureByItsNumber) {
         {".ogv", "-c:v libtheora -q:v 9 -g 12", 3},
         {".mp4", "-c:v mpeg4 -q:v 2 -g 12", 3},
         {".mpg", "-c:v mpeg1video -q:v 2", 5},
+        {".mpg", "-c:v mpeg2video -q:v 2 -bf 2", 5},
+        {".mpg", "-c:v libx264 -qp 10 -f mpegts", 3},
         {".avi", "-c:v mjpeg -q:v 2 -pix_fmt yuvj420p", 3},
         {".mp4", "-vf scale=out_range=pc -color_range pc -c:v libvpx-vp9 -crf 8 -b:v 0 -deadline realtime -g 12", 3},
     };

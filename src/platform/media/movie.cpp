@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <string_view>
 #include <utility>
 
 #include "platform/media/ffmpeg.h"
@@ -51,7 +52,10 @@ public:
     }
 
     bool Seek(int64_t frame) override {
-        const auto time = int64_t((start + double(frame) / rate) / av_q2d(track.stream->time_base));
+        // MPEG files don't list their key frames: the one before the wanted picture comes along within two seconds.
+        const std::string_view kind = track.file->iformat->name;
+        const double early = kind == "mpeg" || kind == "mpegts" ? 2 : 0;
+        const auto time = int64_t((start + double(frame) / rate - early) / av_q2d(track.stream->time_base));
         if (av_seek_frame(track.file, track.stream->index, time, AVSEEK_FLAG_BACKWARD) < 0) return false;
         avcodec_flush_buffers(track.codec.get());
         av_frame_unref(passed.get());
