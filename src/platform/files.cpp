@@ -109,6 +109,12 @@ std::string FollowLinks(const std::string& path) {
     return result;
 }
 
+std::string ResolveToRead(std::string_view path) {
+    const std::string_view cut = CutPathEnd(path);
+    const std::string found = ResolvePath(path);
+    return cut.size() == path.size() || Exists(found) ? found : ResolvePath(cut);
+}
+
 void FlushFolderOf(const std::string& path) {
     const size_t slash = path.rfind('/');
     const int folder = open(slash == path.npos ? "." : path.substr(0, slash + 1).c_str(), O_RDONLY | O_DIRECTORY);
@@ -164,8 +170,10 @@ std::string ResolvePath(std::string_view asked) {
     return found;
 }
 
+std::string_view CutPathEnd(std::string_view path) { return path.substr(0, path.find_last_not_of(" .") + 1); }
+
 std::optional<FolderEntry> FindEntry(std::string_view path) {
-    const std::string real = ResolvePath(path);
+    const std::string real = ResolveToRead(path);
     struct stat status;
     if (stat(real.c_str(), &status) != 0) return std::nullopt;
     return FolderEntry{real.substr(real.rfind('/') + 1), S_ISDIR(status.st_mode), status.st_size,
@@ -201,7 +209,7 @@ std::vector<FolderEntry> ListFiles(std::string_view path, std::string_view endin
 }
 
 std::shared_ptr<File> File::Open(std::string_view path) {
-    const int descriptor = open(ResolvePath(path).c_str(), O_RDONLY | O_CLOEXEC);
+    const int descriptor = open(ResolveToRead(path).c_str(), O_RDONLY | O_CLOEXEC);
     struct stat status;
     if (descriptor < 0) return nullptr;
     if (fstat(descriptor, &status) != 0 || !S_ISREG(status.st_mode)) {

@@ -20,6 +20,10 @@ std::string ResolvePath(std::string_view path);
 // What all spellings of a name or path have in common. "\\" is left as it is.
 std::u32string FoldName(std::string_view name);
 
+// A path without spaces and dots at its end. Games may name files with them, since Windows leaves them out: what exists
+// only without them is found and opened all the same, but never written.
+std::string_view CutPathEnd(std::string_view path);
+
 struct FolderEntry {
     std::string name;  // UTF-8
     bool isFolder = false;

@@ -19,6 +19,7 @@ TEST(Files, OpenWhateverTheirSpelling) {
         {"\x83\x5E\x83\x43\x83\x8B.png", "タイル.PNG"},  // stored as CP932
         {"ＡＢＣ.txt", "ａｂｃ.txt"},
         {"Shots/1.png", "Data/Picture/../../shots/1.png"},  // there is no folder Data
+        {"BGM/song.ogg", "bgm/Song.ogg. "},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.stored);

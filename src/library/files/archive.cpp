@@ -188,8 +188,10 @@ int PackArchive::Write(std::string_view folder, std::string_view path) {
 }
 
 const PackArchive::Member* PackArchive::Find(std::string_view path) const {
-    const auto found = members.find(platform::FoldName(Normalize(path)));
-    return found == members.end() ? nullptr : &found->second;
+    for (const std::string_view spelling : {path, platform::CutPathEnd(path)})
+        if (const auto found = members.find(platform::FoldName(Normalize(spelling))); found != members.end())
+            return &found->second;
+    return nullptr;
 }
 
 std::span<const std::byte> PackArchive::Stored(const Member& member) const {

@@ -36,8 +36,8 @@ struct PackedGame : testing::Test {
 
 TEST_F(PackedGame, ReadsLikeItsFolder) {
     ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
-    for (const char* path :
-         {"Data/BasicData/Game.dat", "DATA\\basicdata\\game.DAT", "Data/Sound/../BasicData/./Game.dat"}) {
+    for (const char* path : {"Data/BasicData/Game.dat", "DATA\\basicdata\\game.DAT",
+                             "Data/Sound/../BasicData/./Game.dat", "Data/BasicData/Game.dat "}) {
         EXPECT_EQ(AsText(LoadWholeFile(folder / path)), flat);
         EXPECT_EQ(GetFileSizeByPath(folder / path), 5000);
     }
