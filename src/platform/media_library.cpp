@@ -9,6 +9,8 @@ const MediaLibrary* GetMediaLibrary() {
     return module ? static_cast<const MediaLibrary*>(module->Find("varnMedia")) : nullptr;
 }
 
+void LoadDecoders() { GetMediaLibrary(); }
+
 std::unique_ptr<SoundDecoder> SoundDecoder::Open(ByteSource& source) {
     const MediaLibrary* media = GetMediaLibrary();
     return media ? media->openSound(source) : nullptr;

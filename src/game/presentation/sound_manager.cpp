@@ -7,6 +7,7 @@
 #include "files/streams.h"
 #include "game.h"
 #include "interpreter/report.h"
+#include "platform/media_decoder.h"
 #include "sound/sound.h"
 
 namespace varn {
@@ -335,7 +336,18 @@ void SoundManager::UpdateEffects(int frameStep) {
     }
 }
 
+// The usual kinds need none of those that take long to load.
+static std::future<void> LoadDecodersAhead(const Game& game) {
+    for (const int kind : {SoundManager::Music, SoundManager::Ambience, SoundManager::Effect})
+        for (int entry = 0; entry < FirstSpare(game, kind); ++entry)
+            if (const auto file = TextOr(game.data->sysDB, TypeOf(kind), entry, 0);
+                !file.empty() && !HasOneOf(file, {".ogg", ".OGG", ".wav", ".WAV"}))
+                return std::async(std::launch::async, platform::LoadDecoders);
+    return {};
+}
+
 void SoundManager::UpdateFades(Game& game) {
+    if (!decoders) decoders = LoadDecodersAhead(game);
     UpdateMusic(game, Music);
     UpdateMusic(game, Ambience);
     UpdateEffects(game.start.frameStep);

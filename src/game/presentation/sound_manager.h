@@ -6,6 +6,7 @@
 #pragma once
 #include <array>
 #include <compare>
+#include <future>
 #include <map>
 #include <memory>
 #include <optional>
@@ -102,6 +103,7 @@ private:
     std::array<int, 3> nextSpare{};             // 0 to 9
     std::unique_ptr<platform::MidiSynth> midi;  // from the first MIDI file on
     bool midiPaused = false;
+    std::optional<std::future<void>> decoders;  // loaded beside the first frames, so that no scene waits for them
 
     static Entry Find(const Game& game, int kind, int number);
     SoundPtr Load(Game& game, int kind, const Entry& entry);
