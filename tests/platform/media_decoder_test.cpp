@@ -1,5 +1,6 @@
 #include "platform/media_decoder.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "support/media.h"
@@ -70,6 +71,23 @@ TEST(SoundDecoder, RefusesWhatIsNoSound) {
     }
 }
 
+TEST(SoundDecoder, KeepsAMoviesSoundWithItsPicture) {
+    for (const char* name : {"movie.mp4", "movie.mpg"}) {  // the sound begins a second late
+        SCOPED_TRACE(name);
+        const support::TemporaryFolder folder;
+        support::RunFfmpeg(
+            "-f lavfi -i color=s=32x16:r=25:d=2 -itsoffset 1 -f lavfi -i \"sine=r=48000:d=1,volume=8\" " +
+            folder / name);
+        support::MemoryBytes file(support::ReadText(folder / name));
+        const auto decoder = SoundDecoder::Open(file);
+        ASSERT_TRUE(decoder);
+        EXPECT_NEAR(double(decoder->frames), 96000, 1200);
+        const std::vector<int16_t> samples = ReadAll(*decoder);
+        const auto isLoud = [](int16_t sample) { return sample > 10000; };
+        EXPECT_NEAR(double(std::ranges::find_if(samples, isLoud) - samples.begin()), 48000, 100);
+    }
+}
+
 // Each picture of the movie is as bright as its number says: 16 + 4 for each.
 std::string MakeMovie(const std::string& ending, const std::string& options) {
     const support::TemporaryFolder folder;
@@ -119,6 +137,20 @@ TEST(MovieDecoder, GivesEveryPictureByItsNumber) {
         }
         expectPicture(1);
     }
+}
+
+TEST(MovieDecoder, CountsPicturesFromTheMoviesStart) {
+    const support::TemporaryFolder folder;
+    support::RunFfmpeg(
+        "-itsoffset 1 -f lavfi -i color=s=32x16:r=25:d=1 -f lavfi -i sine=r=48000:d=2 -vsync passthrough " +
+        folder / "late.mp4");
+    support::MemoryBytes file(support::ReadText(folder / "late.mp4"));
+    const auto movie = MovieDecoder::Open(file);
+    ASSERT_TRUE(movie);
+    EXPECT_EQ(movie->frames, 50);
+    MovieFrame frame;
+    EXPECT_TRUE(movie->Read(frame));
+    EXPECT_EQ(frame.number, 25);
 }
 
 }  // namespace

@@ -19,7 +19,8 @@ int64_t SeekBytes(void* pointer, int64_t offset, int origin) {
 
 }  // namespace
 
-bool Track::Open(ByteSource& source, AVMediaType type) {
+bool Track::Open(ByteSource& source, AVMediaType type, bool whole) {
+    Close();
     av_log_set_level(AV_LOG_QUIET);
     source.Seek(0, 0);
     reader = avio_alloc_context(static_cast<uint8_t*>(av_malloc(BufferSize)), BufferSize, 0, &source, ReadBytes,
@@ -27,8 +28,7 @@ bool Track::Open(ByteSource& source, AVMediaType type) {
     file = avformat_alloc_context();
     file->pb = reader;
     AVDictionary* options = nullptr;
-    // Loop points count from the first sample that is decoded: nothing is cut away.
-    if (type == AVMEDIA_TYPE_AUDIO) av_dict_set(&options, "ignore_editlist", "1", 0);
+    if (whole) av_dict_set(&options, "ignore_editlist", "1", 0);
     // A file that names other files or addresses is a playlist, not a sound or a movie: nothing of it is opened.
     av_dict_set(&options, "protocol_whitelist", "none", 0);
     const int opened = avformat_open_input(&file, nullptr, nullptr, &options);
@@ -52,7 +52,7 @@ bool Track::StartCodec() {
     return avcodec_open2(codec.get(), nullptr, nullptr) >= 0;
 }
 
-Track::~Track() {
+void Track::Close() {
     codec.reset();
     avformat_close_input(&file);
     if (reader) av_freep(&reader->buffer);

@@ -30,8 +30,9 @@ using Scaler = std::unique_ptr<SwsContext, FreeScaler>;
 // One track of a file, and the decoder for it.
 class Track {
 public:
-    bool Open(ByteSource& source, AVMediaType type);
-    ~Track();
+    // `whole`: also what the file says to cut away or to play later. A track may be opened again.
+    bool Open(ByteSource& source, AVMediaType type, bool whole = false);
+    ~Track() { Close(); }
     bool StartCodec();  // a new decoder, which knows nothing of what came before
 
     bool ReadPacket();  // into `packet`; false at the end
@@ -55,6 +56,8 @@ public:
     Frame frame{av_frame_alloc()};
 
 private:
+    void Close();
+
     AVIOContext* reader = nullptr;
 };
 

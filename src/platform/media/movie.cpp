@@ -26,6 +26,8 @@ public:
             for (frames = 0; track.ReadPacket();) ++frames;
             if (!Seek(0)) return false;
         }
+        // The pictures may begin after the sound.
+        if (frames > 0 && stream.start_time != AV_NOPTS_VALUE) frames += NumberOf(stream.start_time);
         isTheora = track.codec->codec_id == AV_CODEC_ID_THEORA;
         return frames > 0;
     }
@@ -40,7 +42,7 @@ public:
                 number = wanted;
                 break;
             }
-            number = NumberOf(*track.frame);
+            number = NumberOf(track.frame->best_effort_timestamp);
             if (number >= wanted) break;
             av_frame_unref(passed.get());
             av_frame_move_ref(passed.get(), track.frame.get());
@@ -65,8 +67,7 @@ public:
     }
 
 private:
-    int64_t NumberOf(const AVFrame& frame) const {
-        const int64_t time = frame.best_effort_timestamp;
+    int64_t NumberOf(int64_t time) const {
         if (time == AV_NOPTS_VALUE) return number + 1;
         // A quarter of a frame early is still in time.
         return int64_t(std::floor((double(time) * av_q2d(track.stream->time_base) - start) * rate + 0.25));

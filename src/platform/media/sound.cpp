@@ -15,7 +15,10 @@ constexpr size_t LeadIn = 24;
 class FfmpegSound final : public SoundDecoder {
 public:
     bool Open(ByteSource& source) {
-        if (!track.Open(source, AVMEDIA_TYPE_AUDIO)) return false;
+        // Loop points count from the first sample that is decoded, so nothing is cut away. Only in a movie that would
+        // part the sound from its picture.
+        if (!track.Open(source, AVMEDIA_TYPE_AUDIO, true)) return false;
+        if (IsMovie() && !track.Open(source, AVMEDIA_TYPE_AUDIO)) return false;
         rate = track.codec->sample_rate;
         channels = track.codec->ch_layout.nb_channels;
         if (rate <= 0 || channels <= 0) return false;
@@ -23,8 +26,8 @@ public:
             unit = track.stream->time_base;
             if (track.file->start_time != AV_NOPTS_VALUE)
                 start = av_rescale_q(track.file->start_time, AV_TIME_BASE_Q, unit);
-            const int64_t length = track.stream->duration;
-            frames = length > 0 ? av_rescale_q(length, unit, {1, rate})
+            const int64_t begin = track.stream->start_time, length = track.stream->duration;
+            frames = length > 0 ? av_rescale_q((begin == AV_NOPTS_VALUE ? 0 : begin - start) + length, unit, {1, rate})
                                 : av_rescale_q(std::max<int64_t>(track.file->duration, 0), AV_TIME_BASE_Q, {1, rate});
             return true;
         }
