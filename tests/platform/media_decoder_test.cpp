@@ -88,6 +88,25 @@ TEST(SoundDecoder, KeepsAMoviesSoundWithItsPicture) {
     }
 }
 
+TEST(SoundDecoder, FindsEveryPlaceInAMovie) {
+    const support::TemporaryFolder folder;
+    support::WriteText(folder / "music.wav", support::MakeWave(48000, 1, support::MakeMusic(48000, 1, 4)));
+    for (const char* name : {"movie.ogv", "movie.mp4"}) {
+        support::RunFfmpeg("-f lavfi -i color=s=32x16:r=25:d=4 -i " + folder / "music.wav" + " " + folder / name);
+        support::MemoryBytes file(support::ReadText(folder / name));
+        const auto decoder = SoundDecoder::Open(file);
+        ASSERT_TRUE(decoder);
+        const std::vector<int16_t> all = ReadAll(*decoder);
+        for (const int place : {10000, 100000, 175000, 190000}) {
+            SCOPED_TRACE(testing::Message() << name << " " << place);
+            decoder->Seek(place);
+            std::vector<int16_t> part(1000);
+            ASSERT_EQ(decoder->Read(part), 1000u);
+            for (size_t i = 0; i < part.size(); i += 50) EXPECT_NEAR(part[i], all[size_t(place) + i], 50);
+        }
+    }
+}
+
 // Each picture of the movie is as bright as its number says: 16 + 4 for each.
 std::string MakeMovie(const std::string& ending, const std::string& options) {
     const support::TemporaryFolder folder;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <string_view>
 #include <vector>
 
 #include "platform/media/ffmpeg.h"
@@ -10,8 +11,8 @@ namespace {
 // Before a place can be decoded exactly, a decoder has to see some packets that come before it.
 constexpr size_t LeadIn = 24;
 
-// The track of a sound file is held in memory, compressed: then its length and every place in it are exact. The track
-// of a movie is read as it plays; its own clock tells the places.
+// The track of a sound file is held in memory, compressed: then its length and every place in it are exact. Movies and
+// FLAC files are read as they play; their own clock tells the places.
 class FfmpegSound final : public SoundDecoder {
 public:
     bool Open(ByteSource& source) {
@@ -22,7 +23,9 @@ public:
         rate = track.codec->sample_rate;
         channels = track.codec->ch_layout.nb_channels;
         if (rate <= 0 || channels <= 0) return false;
-        if (IsMovie()) {
+        const bool isFlac = std::string_view(track.file->iformat->name) == "flac" && track.stream->duration > 0;
+        hasClock = IsMovie() || isFlac;
+        if (hasClock) {
             unit = track.stream->time_base;
             if (track.file->start_time != AV_NOPTS_VALUE)
                 start = av_rescale_q(track.file->start_time, AV_TIME_BASE_Q, unit);
@@ -62,8 +65,10 @@ public:
     }
 
     void Seek(int64_t frame) override {
-        if (IsMovie()) {
-            av_seek_frame(track.file, track.stream->index, start + av_rescale_q(frame, {1, rate}, unit),
+        if (hasClock) {
+            // Some kinds don't tell the time of what they find first, or not of their last second.
+            const int64_t before = std::max<int64_t>(frame - 2 * rate, 0);
+            av_seek_frame(track.file, track.stream->index, start + av_rescale_q(before, {1, rate}, unit),
                           AVSEEK_FLAG_BACKWARD);
         } else {
             const auto after =
@@ -87,7 +92,7 @@ private:
     }
 
     const AVPacket* NextPacket() {
-        if (IsMovie()) return track.ReadPacket() ? track.packet.get() : nullptr;
+        if (hasClock) return track.ReadPacket() ? track.packet.get() : nullptr;
         if (next == packets.size()) return nullptr;
         AVPacket* packet = packets[next++].get();
         if (measuring) packet->pts = packet->dts = std::max<int64_t>(position, 0);
@@ -147,7 +152,8 @@ private:
     Track track;
     Resampler resampler;
     Form resamplerFrom;
-    std::vector<Packet> packets;  // of a sound file
+    bool hasClock = false;        // it is read as it plays
+    std::vector<Packet> packets;  // else all of them
     size_t next = 0;
     bool measuring = false;  // the first pass through them finds their places
     AVRational unit = {};    // of the packets' times
