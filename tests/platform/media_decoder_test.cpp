@@ -158,6 +158,20 @@ TEST(MovieDecoder, GivesEveryPictureByItsNumber) {
     }
 }
 
+TEST(MovieDecoder, PlaysOnWhenTheTimesGoBack) {
+    const std::string part = MakeMovie(".mpg", "-c:v mpeg1video -q:v 2");
+    support::MemoryBytes file(part + part);
+    const auto movie = MovieDecoder::Open(file);
+    ASSERT_TRUE(movie);
+    EXPECT_EQ(movie->frames, 100);
+    MovieFrame frame;
+    for (int number = 0; number < 100; ++number) {
+        ASSERT_TRUE(movie->Read(frame));
+        EXPECT_EQ(frame.number, number);
+        EXPECT_NEAR(frame.luma[size_t(20 * frame.pitch + 25)], 16 + 4 * (number % 50), 5);
+    }
+}
+
 TEST(MovieDecoder, CountsPicturesFromTheMoviesStart) {
     const support::TemporaryFolder folder;
     support::RunFfmpeg(

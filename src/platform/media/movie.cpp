@@ -42,7 +42,10 @@ public:
                 number = wanted;
                 break;
             }
-            number = NumberOf(track.frame->best_effort_timestamp);
+            // Pictures come in order: a time that is none, or goes back, is wrong.
+            const int64_t time = track.frame->best_effort_timestamp;
+            number = time > latest ? NumberOf(time) : number + 1;
+            latest = std::max(latest, time);
             if (number >= wanted) break;
             av_frame_unref(passed.get());
             av_frame_move_ref(passed.get(), track.frame.get());
@@ -62,13 +65,13 @@ public:
         avcodec_flush_buffers(track.codec.get());
         av_frame_unref(passed.get());
         number = frame - 1;
+        latest = AV_NOPTS_VALUE;
         wanted = frame;
         return true;
     }
 
 private:
     int64_t NumberOf(int64_t time) const {
-        if (time == AV_NOPTS_VALUE) return number + 1;
         // A quarter of a frame early is still in time.
         return int64_t(std::floor((double(time) * av_q2d(track.stream->time_base) - start) * rate + 0.25));
     }
@@ -107,10 +110,11 @@ private:
     Track track;
     Scaler scaler;
     Form scalerFrom;
-    Frame passed{av_frame_alloc()};  // the last picture before the wanted one
-    double start = 0;                // seconds at which the file's time begins
-    int64_t number = -1;             // of the picture that was read last
-    int64_t wanted = 0;              // no picture before this one is given out
+    Frame passed{av_frame_alloc()};   // the last picture before the wanted one
+    double start = 0;                 // seconds at which the file's time begins
+    int64_t number = -1;              // of the picture that was read last
+    int64_t latest = AV_NOPTS_VALUE;  // highest time since the last seek
+    int64_t wanted = 0;               // no picture before this one is given out
 };
 
 }  // namespace
