@@ -40,39 +40,40 @@ static auto TextAt(Type* type, int data, int field) {
     return entry ? At(entry->texts, *code - DBType::TextField) : nullptr;
 }
 
-static void ReportBadAddress(const Database& database, int type, int data, int field) {
+std::array<std::string, 2> DescribeMissingCell(const Database& database, int type, int data, int field) {
     static constexpr std::string_view names[] = {"ユーザDB", "可変DB", "システムDB"};
     const auto name = TranslateMsg(names[database.kind]);
-    const std::string location = GetErrorLocationText();
     const auto text = [](std::string_view format, const auto&... values) {
         return DoRir::FormatText(TranslateMsg(format), values...);
     };
     const DBType* found = TypeAt(database, type);
     if (!found)
-        ShowErrorBox(text("【%s】エラー：存在しないタイプ番号 %d を読みに行っています", name, type),
-                     text("このDBにタイプ%dは存在しません、対象DBを間違えていないかご確認下さい", type), location);
-    else if (!At(found->data, data))
-        ShowErrorBox(text("【%s】エラー：タイプ %d に存在しないデータ番号 %d を読みに行っています", name, type, data),
-                     location);
-    else
-        ShowErrorBox(
-            text("エラー：存在しない内容番号を読みに行っています"),
-            text("【%s】タイプ %d データ番号%d 項目%d(Max%d種)", name, type, data, field, found->fields.size()),
-            location);
+        return {text("【%s】エラー：存在しないタイプ番号 %d を読みに行っています", name, type),
+                text("このDBにタイプ%dは存在しません、対象DBを間違えていないかご確認下さい", type)};
+    if (!At(found->data, data))
+        return {text("【%s】エラー：タイプ %d に存在しないデータ番号 %d を読みに行っています", name, type, data)};
+    return {text("エラー：存在しない内容番号を読みに行っています"),
+            text("【%s】タイプ %d データ番号%d 項目%d(Max%d種)", name, type, data, field, found->fields.size())};
 }
 
-static bool Exists(const Database& database, int type, int data, int field) {
+bool DBCellExists(const Database& database, int type, int data, int field) {
     const DBType* found = TypeAt(database, type);
     return found && At(found->data, data) && At(found->fields, field);
 }
 
+static void CheckCell(const Database& database, int type, int data, int field) {
+    if (DBCellExists(database, type, data, field)) return;
+    const auto [line1, line2] = DescribeMissingCell(database, type, data, field);
+    ShowErrorBox(line1, line2, GetErrorLocationText());
+}
+
 int GetDBInt(const Database& database, int type, int data, int field) {
-    if (!Exists(database, type, data, field)) ReportBadAddress(database, type, data, field);
+    CheckCell(database, type, data, field);
     return NumberOr(database, type, data, field, 0);
 }
 
 std::string GetDBString(const Database& database, int type, int data, int field) {
-    if (!Exists(database, type, data, field)) ReportBadAddress(database, type, data, field);
+    CheckCell(database, type, data, field);
     return std::string(TextOr(database, type, data, field, "<<ERROR>>"));
 }
 

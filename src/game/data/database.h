@@ -1,6 +1,7 @@
 // The three databases of a game: tables that authors fill and event commands read. The user database holds what the
 // game knows, the changeable one what has happened and is saved, the system database what the program itself needs.
 #pragma once
+#include <array>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -100,6 +101,10 @@ std::string GetDBString(const Database& database, int type, int data, int field)
 // The same for cells that a game may leave out: nothing is shown.
 int NumberOr(const Database& database, int type, int data, int field, int otherwise);
 std::string_view TextOr(const Database& database, int type, int data, int field, std::string_view otherwise = {});
+
+bool DBCellExists(const Database& database, int type, int data, int field);
+// The two lines that are shown about one that does not; the second may be empty.
+std::array<std::string, 2> DescribeMissingCell(const Database& database, int type, int data, int field);
 
 bool SetDBInt(Database& database, int type, int data, int field, int value);  // false: no such number field
 bool SetDBString(Database& database, int type, int data, int field, std::string_view text);

@@ -33,6 +33,11 @@ void ReportInTestPlay(Game& game, std::string_view line1, std::string_view line2
     if (game.start.testPlay) Report(game, line1, line2);
 }
 
+void ReportMissingCell(Game& game, const Database& database, int type, int data, int field) {
+    const auto [line1, line2] = DescribeMissingCell(database, type, data, field);
+    Report(game, line1, line2);
+}
+
 void WriteDebugLine(Game& game, std::string_view text) {
     if (game.start.testPlay) game.debugWindow.Write(text);
 }

@@ -8,6 +8,7 @@
 
 namespace varn {
 
+struct Database;
 struct Game;
 struct ScriptLocation;
 
@@ -22,6 +23,9 @@ std::string DescribeLocation(const ScriptLocation& location);
 // the fourth time on, so that an event that runs all the time does not bury the game in boxes.
 void Report(Game& game, std::string_view line1, std::string_view line2 = {});
 void ReportInTestPlay(Game& game, std::string_view line1, std::string_view line2 = {});
+
+// A database cell that a script asks for and that does not exist.
+void ReportMissingCell(Game& game, const Database& database, int type, int data, int field);
 
 void WriteDebugLine(Game& game, std::string_view text);  // test play: into the debug window
 

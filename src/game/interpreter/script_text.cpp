@@ -21,8 +21,7 @@ void AppendValue(Game& game, const Game_EventInterpreter::Call& call, const Scri
         case ScriptText::Number: return AppendNumber(text, Game_VariableStore::GetInt(game, piece.id));
         case ScriptText::Text: text += Game_VariableStore::GetString(game, piece.id); return;
         case ScriptText::EventSelf:
-            game.state.variables.selfVariableMapId = call.mapId;
-            return AppendNumber(text, Game_VariableStore::GetInt(game, EventSelfIds + call.eventId * 10 + piece.id));
+            return AppendNumber(text, Game_VariableStore::GetSelf(game, call.mapId, call.eventId, piece.id));
         case ScriptText::CommonSelf: {
             const VariableId id = CommonSelfIds + call.commonEventId * 100 + piece.id;
             if (IsCommonText(piece.id))

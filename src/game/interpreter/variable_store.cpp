@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "game.h"
+#include "interpreter/arithmetic.h"
 #include "interpreter/character_fields.h"
 #include "interpreter/event_interpreter.h"
 #include "interpreter/places.h"
@@ -72,9 +73,7 @@ struct Look {
         return place.owner == 0 ? game.data->userDB : place.owner == 1 ? state.varDB : game.data->sysDB;
     }
     bool CellIsText() const { return IsDBTextField(Cells(), place.type, place.index); }
-    bool CellExists() const {
-        return place.data < GetDBDataCount(Cells(), place.type) && place.index < GetDBFieldCount(Cells(), place.type);
-    }
+    bool CellExists() const { return DBCellExists(Cells(), place.type, place.data, place.index); }
 };
 
 int BadRead(const Look& look) {
@@ -177,8 +176,9 @@ int ReadInt(const Look& look) {
         }
         case Place::Cell: {
             const bool reported = std::exchange(look.game.scripts.reportedCell, 0) == look.id;
-            if (reported || (look.CellExists() && look.CellIsText())) return 0;
-            return GetDBInt(look.Cells(), place.type, place.data, place.index);
+            if (!reported && !look.CellExists())
+                ReportMissingCell(look.game, look.Cells(), place.type, place.data, place.index);
+            return NumberOr(look.Cells(), place.type, place.data, place.index, 0);
         }
         default: return BadRead(look);
     }
@@ -214,8 +214,11 @@ std::string ReadString(const Look& look) {
             }
             break;
         case Place::Cell:
-            if (!look.CellExists()) look.game.scripts.reportedCell = look.id;
-            return GetDBString(look.Cells(), place.type, place.data, place.index);
+            if (!look.CellExists()) {
+                look.game.scripts.reportedCell = look.id;
+                ReportMissingCell(look.game, look.Cells(), place.type, place.data, place.index);
+            }
+            return std::string(TextOr(look.Cells(), place.type, place.data, place.index, NoText));
         case Place::Variable:
         case Place::EventSelf: break;
         default: BadRead(look); return {};
@@ -311,6 +314,14 @@ std::string Game_VariableStore::GetString(Game& game, VariableId id) { return Re
 void Game_VariableStore::SetInt(Game& game, VariableId id, int value) { WriteInt(Look(game, game.state, id), value); }
 void Game_VariableStore::SetString(Game& game, VariableId id, std::string_view text) {
     WriteString(Look(game, game.state, id), text);
+}
+int Game_VariableStore::GetSelf(Game& game, int map, int event, int n) {
+    if (event < 0) return GetInt(game, OwnEventSelfIds);
+    int& shown = game.state.variables.selfVariableMapId;
+    const int before = std::exchange(shown, map);
+    const int value = GetInt(game, Saturate(EventSelfIds + int64_t{event} * EventNumbers + n));
+    shown = before;
+    return value;
 }
 int Game_VariableStore::GetInt(Game& game, Game_SaveSnapshot& saved, VariableId id) {
     return ReadInt(Look(game, saved, id));

@@ -37,6 +37,9 @@ struct Game_VariableStore {
     static void SetInt(Game& game, VariableId id, int value);
     static void SetString(Game& game, VariableId id, std::string_view text);
 
+    // Self variable n of an event of any map, as "\self[n]" names it; without an event it is reported and 0.
+    static int GetSelf(Game& game, int map, int event, int n);
+
     // The same in a saved game.
     static int GetInt(Game& game, Game_SaveSnapshot& saved, VariableId id);
     static std::string GetString(Game& game, Game_SaveSnapshot& saved, VariableId id);

@@ -6,11 +6,10 @@
 #include <vector>
 
 #include "core/text.h"
-#include "data/error_report.h"
 #include "data/text.h"
 #include "game.h"
 #include "interpreter/places.h"
-#include "messages/messages.h"
+#include "interpreter/report.h"
 #include "presentation/picture_list.h"
 
 namespace varn {
@@ -177,10 +176,6 @@ std::string MakeToken(const TextCode& code, int value) {
     return token;
 }
 
-void Report(std::string_view message, std::string_view line2 = {}, std::string_view line3 = {}) {
-    ShowErrorBox(TranslateMsg(message), line2, line3);
-}
-
 class Expander {
 public:
     Expander(Game& game, const EscapeContext& context) : game(game), context(context) {}
@@ -215,7 +210,7 @@ private:
         const size_t open = code.text.size();
         size_t close = text.View().find(']');
         if (close == std::string_view::npos) {
-            Report("エラー：" + std::string(code.name) + "の「]」が見つかりません", GetErrorLocationText());
+            Report(game, TranslateMsg("エラー：" + std::string(code.name) + "の「]」が見つかりません"));
             if (code.value == Value::Cell) return;
             close = 1;  // the rest of the code stays as text
         }
@@ -238,13 +233,13 @@ private:
         const int given = std::exchange(number, std::clamp(number, code.low, high));
         if (code.token == Token::Speed && given <= 0) number = DefaultSpeed;
         if (code.token == Token::Color && given > high) {
-            Report("エラー：\\cの[]内は9999以下までしか受け付けません",
-                   DoRir::FormatText(TranslateMsg("指定色 > %d"), given), GetErrorLocationText());
+            Report(game, Say("エラー：\\cの[]内は9999以下までしか受け付けません"), Say("指定色 > %d", given));
             return false;
         }
-        if (code.token == Token::Face && given != number) Report("エラー：\\fontの[ ]内の値が0～3の範囲を超えています");
+        if (code.token == Token::Face && given != number)
+            Report(game, Say("エラー：\\fontの[ ]内の値が0～3の範囲を超えています"));
         if (code.token == Token::LetterSpacing && given != number && game.start.testPlay)
-            Report("エラー：\\-の数値が-100～100の範囲を超えています", std::to_string(given), GetErrorLocationText());
+            Report(game, Say("エラー：\\-の数値が-100～100の範囲を超えています"), std::to_string(given));
         return true;
     }
 
@@ -252,13 +247,11 @@ private:
         if (code.value == Value::Cell) return GetCell(Database::Kind(code.first), argument);
         const int n = ReadNumber(argument);
         if (code.value == Value::PictureText) return GetPictureText(game, n);
+        if (code.value == Value::EventSelf)
+            return std::to_string(Game_VariableStore::GetSelf(game, context.map, context.event, n));
         int64_t id = int64_t(code.first) + n;
         bool isText = code.value == Value::Text;
         if (code.text == "\\v?[") id += (set - '0') * 100000;
-        if (code.value == Value::EventSelf) {
-            game.state.variables.selfVariableMapId = context.map;
-            id += int64_t(context.event) * 10;
-        }
         if (code.value == Value::CommonSelf) {
             id += int64_t(context.commonEvent) * 100;
             isText = IsCommonText(n);
@@ -283,6 +276,10 @@ private:
         }
         const auto [type, entry, field] = numbers;
         if (count == 1) return GetDBTypeName(database, type);
+        if (count == 3 && !DBCellExists(database, type, entry, field)) {
+            ReportMissingCell(game, database, type, entry, field);
+            return IsDBTextField(database, type, field) ? "<<ERROR>>" : "0";
+        }
         if (count == 3 && !IsDBTextField(database, type, field))
             return std::to_string(GetDBInt(database, type, entry, field));
         insertedTexts = true;
@@ -307,7 +304,7 @@ void TakeFaceLine(Game& game, std::string_view& text) {
     if (end <= 10)
         face = ReadNumber(text.substr(1, end - 1));
     else
-        Report("＠後に数字だけでなく、文字が入っている可能性があります");
+        Report(game, Say("＠後に数字だけでなく、文字が入っている可能性があります"));
     Game_VariableStore::SetInt(game, SystemVariableIds, face);
     text.remove_prefix(end + 1);
 }

@@ -3,6 +3,7 @@
 
 #include "data/paths.h"
 #include "data/text.h"
+#include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
 #include "interpreter/commands/files.h"
@@ -40,6 +41,18 @@ constexpr std::string_view NegativeType = "DB操作：タイプ番号がマイ�
                            NegativeData = "DB操作：データ番号がマイナスです！ => データ %d",
                            NegativeField = "DB操作：内容番号がマイナスです！";
 
+// The same for a type that must be there.
+int FindExistingType(Game& game, const Database& database, int number, const std::string& name) {
+    const int type = FindType(game, database, number, name);
+    if ((type < 0 && !name.empty()) || IsNegative(game, type, NegativeType)) return -1;
+    if (type < int(database.types.size())) return type;
+    ReportMissingCell(game, database, type, 0, 0);
+    return -1;
+}
+void TellMissingEntry(Game& game, const Database& database, int type, int64_t data) {
+    if (data >= GetDBDataCount(database, type)) ReportMissingCell(game, database, type, Saturate(data), 0);
+}
+
 struct Cell {
     Database& database;
     int number;  // of the database
@@ -72,10 +85,17 @@ std::optional<Cell> FindCell(const CommandRun& run) {
         IsNegative(game, field, NegativeField))
         return {};
     if (type >= Database::MaxTypes || data >= Database::MaxData || field >= Database::MaxFields) {
-        GetDBInt(*database, type, data, field);  // tells that there is no such cell
+        ReportMissingCell(game, *database, type, data, field);
         return {};
     }
     return Cell{*database, number, type, data, field};
+}
+
+// By the way that SetText places a text.
+void AssignText(Game& game, VariableId to, int assign, std::string_view text) {
+    std::string whole = assign ? Game_VariableStore::GetString(game, to) : std::string();
+    PutText(whole, TextPlacement(assign), text);
+    Game_VariableStore::SetString(game, to, whole);
 }
 
 void WrongKind(Game& game, const Cell& cell, std::string_view report) {
@@ -91,8 +111,7 @@ int FindChangeableType(const CommandRun& run) {
         Report(game, Say("DB操作：データの挿入/抜き取り　CDB以外のデータベース操作はできません"));
         return -1;
     }
-    const int found = FindType(game, game.state.varDB, type, run.Text(0));
-    return IsNegative(game, found, NegativeType) || found >= int(game.state.varDB.types.size()) ? -1 : found;
+    return FindExistingType(game, game.state.varDB, type, run.Text(0));
 }
 
 }  // namespace
@@ -110,7 +129,7 @@ Next DbGet(CommandRun& run) {
         Report(game, Say("DB読込 ERROR6：文字列を格納すべき場所に変数を代入しようとしました"),
                Say("代入先 %d 代入元 %d", to, cell->Id()));
     else if (text)
-        Game_VariableStore::SetString(game, to, Game_VariableStore::GetString(game, cell->Id()));
+        AssignText(game, to, assign, Game_VariableStore::GetString(game, cell->Id()));
     else
         AssignNumber(game, to, assign, Game_VariableStore::GetInt(game, cell->Id()));
     return Next::GoOn;
@@ -132,13 +151,10 @@ Next DbSetText(CommandRun& run) {
     const int assign = run.Int(4);
     const std::string text = run.Text(3);
     if (!cell) return Next::GoOn;
-    if (IsDBNumberField(cell->database, cell->type, cell->field)) {
+    if (IsDBNumberField(cell->database, cell->type, cell->field))
         WrongKind(run.game, *cell, "DB書込 ERROR1：変数を格納すべき場所に文字列を代入しようとしました");
-    } else {
-        std::string whole = assign ? Game_VariableStore::GetString(run.game, cell->Id()) : std::string();
-        PutText(whole, TextPlacement(assign), text);
-        Game_VariableStore::SetString(run.game, cell->Id(), whole);
-    }
+    else
+        AssignText(run.game, cell->Id(), assign, text);
     return Next::GoOn;
 }
 
@@ -194,7 +210,9 @@ Next DbResize(CommandRun& run) {
 static Next MoveEntries(CommandRun& run, bool (*move)(Database&, int type, int data, int count)) {
     const int type = FindChangeableType(run);
     const auto [at, count] = run.Ints<2>(2);
-    if (type >= 0 && !IsNegative(run.game, at, NegativeData)) move(run.game.state.varDB, type, at, count);
+    Database& database = run.game.state.varDB;
+    if (type >= 0 && !IsNegative(run.game, at, NegativeData) && !move(database, type, at, count))
+        TellMissingEntry(run.game, database, type, at);
     run.game.state.map.refreshRequested = true;
     return Next::GoOn;
 }
@@ -207,11 +225,16 @@ Next DbCopy(CommandRun& run) {
     const Database* source = FindDatabase(game, from);
     Database* target = FindDatabase(game, to);
     if (!source || !target) return Next::GoOn;
-    const int sourceType = FindType(game, *source, fromType, run.Text(0));
-    const int targetType = FindType(game, *target, toType, run.Text(1));
-    if (IsNegative(game, sourceType, NegativeType) || IsNegative(game, targetType, NegativeType) ||
-        IsNegative(game, fromData, NegativeData) || IsNegative(game, toData, NegativeData))
+    const int sourceType = FindExistingType(game, *source, fromType, run.Text(0));
+    const int targetType = FindExistingType(game, *target, toType, run.Text(1));
+    if (sourceType < 0 || targetType < 0 || IsNegative(game, fromData, NegativeData) ||
+        IsNegative(game, toData, NegativeData))
         return Next::GoOn;
+    if (count > 0) {
+        const int left = GetDBDataCount(*source, sourceType) - fromData;
+        TellMissingEntry(game, *source, sourceType, fromData);
+        TellMissingEntry(game, *target, targetType, int64_t{toData} + std::clamp(left, 1, count) - 1);
+    }
     CopyDBData(*source, sourceType, fromData, *target, targetType, toData, count);
     game.state.map.refreshRequested = true;
     return Next::GoOn;
@@ -285,10 +308,8 @@ Next DbCsv(CommandRun& run) {
         Report(game, Say("DB操作：CSV読み書き　データベース指定がおかしいです"));
         return Next::GoOn;
     }
-    const int type = FindType(game, *database, typeNumber, run.Text(1));
-    if (IsNegative(game, type, NegativeType) || IsNegative(game, first, NegativeData) ||
-        type >= int(database->types.size()) || !MayUseFile(game, file, write))
-        return Next::GoOn;
+    const int type = FindExistingType(game, *database, typeNumber, run.Text(1));
+    if (type < 0 || IsNegative(game, first, NegativeData) || !MayUseFile(game, file, write)) return Next::GoOn;
     const int fields = GetDBFieldCount(*database, type);
     if (write) {
         std::string text;
