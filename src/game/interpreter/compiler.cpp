@@ -116,6 +116,10 @@ private:
                     Mistake(std::to_string(code));
                     continue;
                 }
+                if (code == CaseCode && command.Arg(1) == 0 && line == blocks[size_t(block)].opener + 1) {
+                    lineBlock.back() = -2;  // case 0 begins there anyway
+                    continue;
+                }
                 if (code == CaseCode) blocks[size_t(block)].cases.emplace_back(command.Arg(1), line);
                 if (code == ElseCode && blocks[size_t(block)].otherwise < 0) blocks[size_t(block)].otherwise = line;
                 if (code == EndCode) {
@@ -147,10 +151,21 @@ private:
         return {Space::Constant, index};
     }
 
+    // A watched self variable may belong to whoever runs.
+    bool IsWatched(const Place& place) const {
+        const auto ofAnyone = [](Place self) {
+            if (self.kind == Place::EventSelf) self = {Place::OwnEventSelf, 0, self.index};
+            if (self.kind == Place::CommonSelf) self = {Place::OwnCommonSelf, 0, self.index};
+            return self;
+        };
+        return std::ranges::any_of(game.scripts.watchedVariables,
+                                   [&](VariableId watched) { return ofAnyone(FindPlace(watched)) == ofAnyone(place); });
+    }
+
     // The place of a number that steps can reach by themselves. Watched ones cannot: each write of theirs is told.
     std::optional<Operand> Reach(VariableId id) const {
-        if (std::ranges::find(game.scripts.watchedVariables, id) != game.scripts.watchedVariables.end()) return {};
         const Place place = FindPlace(id);
+        if (IsWatched(place)) return {};
         const size_t index = size_t(place.index);
         switch (place.kind) {
             case Place::Variable:
@@ -374,9 +389,22 @@ private:
             if (const auto number = ReachValue(command.args[i + 1])) call.numbers.push_back(*number);
         const bool reached = call.numbers.size() + 3 == std::clamp<size_t>(command.args.size(), 3, 8);
         const bool texts = command.texts.size() > 1 || !command.Text(0).empty();
-        if (!known || !reached || texts) return void(WriteCommand());
+        const bool watched = !game.scripts.watchedVariables.empty();
+        if (!known || !reached || texts || watched || ReadsWhatItWrites(call)) return void(WriteCommand());
         script->calls.push_back(std::move(call));
         Add({.what = Do::Call, .target = uint32_t(script->calls.size()) - 1});
+    }
+
+    // An event that calls itself may hand over its own numbers in another order.
+    bool ReadsWhatItWrites(const ScriptCall& call) const {
+        for (size_t i = 0; i < call.numbers.size(); ++i) {
+            const Operand number = call.numbers[i];
+            const bool isOwn = number.space == uint32_t(Space::Common),
+                       isStored = number.space == uint32_t(Space::Store);
+            const size_t first = isStored ? store.CommonStart(call.commonEvent) : 0;
+            if ((isOwn || isStored) && number.index >= first && number.index < first + i) return true;
+        }
+        return false;
     }
 
     void WriteSet(const EventCommand& command) {
@@ -414,9 +442,7 @@ private:
 
     void WriteSetText(const EventCommand& command) {
         const Place place = FindPlace(Int(command, 0));
-        const auto& watched = game.scripts.watchedVariables;
-        if (place.kind != Place::Text || std::ranges::find(watched, Int(command, 0)) != watched.end())
-            return void(WriteCommand());
+        if (place.kind != Place::Text || IsWatched(place)) return void(WriteCommand());
         const Operand text = Text(command.Text(0));
         Add({.what = Do::SetText, .extra = uint16_t(Int(command, 1)), .b = text, .more = place.index});
     }

@@ -268,8 +268,15 @@ void Runner::Run() {
                 PutText(store.texts[size_t(step.more)], TextPlacement(step.extra), from);
                 break;
             }
-            case Do::Load: place(step.to) = Game_VariableStore::GetInt(game, step.more); break;
-            case Do::Store: Game_VariableStore::SetInt(game, step.more, value(step.a)); break;
+            case Do::Load:
+                leaveCall();
+                count();
+                block[step.to.space][step.to.index] = Game_VariableStore::GetInt(game, step.more);
+                break;
+            case Do::Store:
+                leaveCall();
+                Game_VariableStore::SetInt(game, step.more, value(step.a));
+                break;
 
             case Do::Call: {
                 if (mustRest()) return;
@@ -304,6 +311,7 @@ void Runner::Run() {
                 if (next == Next::Again) --call->position;
                 if (next != Next::GoOn || calls.empty()) return;
                 if (!MapGoesOn(game)) return;
+                if (left < 0 && !(given = left = StepsToGo())) return;  // it may have jumped back or called
                 if (layout != store.layout) TakeNewLayout(game, calls);
                 if (layout != store.layout || calls.size() != levels)
                     enterCall();
@@ -347,7 +355,9 @@ static std::string DescribePlace(const Game_EventInterpreter& interpreter) {
 void Game_EventInterpreter::Setup(Game& game, bool isMain) {
     Clear(game);
     main = isMain;
-    if (main) CollectParallelEvents(game);
+    if (!main) return;
+    game.scripts.reserved.clear();
+    CollectParallelEvents(game);
 }
 
 void Game_EventInterpreter::Clear(Game& game) {
@@ -410,6 +420,7 @@ void Game_EventInterpreter::RunFrame(Game& game) {
         if (!calls.empty() && calls.back().script->layout != game.state.variables.layout) TakeNewLayout(game, calls);
         Runner runner(game, *this);
         int left = main ? CountStarts(game) : 0;
+        if (main) game.scripts.reservedRan.clear();
         while (!calls.empty() || (main && StartNext(game, left))) {
             runner.Run();
             if (!calls.empty() || !MapGoesOn(game)) break;

@@ -16,9 +16,12 @@ bool Game_EventInterpreter::StartNext(Game& game, int& left) {
     const auto startCommon = [&](int id) {
         Start(game, game.data->commonEvents[size_t(id)].commands, game.state.map.id, -1, id);
     };
-    if (auto& reserved = game.scripts.reserved; !reserved.empty()) {
+    auto& reserved = game.scripts.reserved;
+    auto& ran = game.scripts.reservedRan;
+    if (!reserved.empty() && std::ranges::find(ran, reserved.front().commonEvent) == ran.end()) {
         const CallArguments arguments = std::move(reserved.front());
         reserved.pop_front();
+        ran.push_back(arguments.commonEvent);
         startCommon(arguments.commonEvent);
         arguments.Give(game);
         return true;

@@ -111,7 +111,8 @@ struct Cases {
     }
 };
 
-// A call of a common event whose number and arguments need no look-up.
+// A call of a common event whose number and arguments need no look-up. None of them is a self variable that an earlier
+// one is put into.
 struct ScriptCall {
     int commonEvent = 0;
     int result = 0;  // VariableId, 0 none

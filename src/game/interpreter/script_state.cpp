@@ -2,6 +2,7 @@
 
 #include "data/error_report.h"
 #include "game.h"
+#include "interpreter/places.h"
 #include "interpreter/report.h"
 #include "interpreter/script.h"
 
@@ -29,9 +30,10 @@ std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& co
 }  // namespace
 
 void CallArguments::Give(Game& game) const {
-    Game_VariableStore& store = game.state.variables;
-    std::ranges::copy(numbers, store.numbers.begin() + ptrdiff_t(store.CommonStart(commonEvent)));
-    std::ranges::copy(texts, store.commonTexts[size_t(commonEvent)].begin());
+    VariableId self = CommonSelfIds + commonEvent * Game_VariableStore::CommonNumbers;
+    for (const int number : numbers) Game_VariableStore::SetInt(game, self++, number);
+    self = CommonSelfIds + commonEvent * Game_VariableStore::CommonNumbers + Game_VariableStore::FirstText;
+    for (const std::string& text : texts) Game_VariableStore::SetString(game, self++, text);
 }
 
 std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands, const ScriptLocation& location) {

@@ -37,6 +37,7 @@ struct ScriptState {
     std::unordered_set<const void*> slow;          // lists that were told to take too long
     int reported = 0;                              // reports in all
     std::deque<CallArguments> reserved;            // common events that the main interpreter runs as soon as it is idle
+    std::vector<int> reservedRan;                  // those of them that began in this frame; each may do so once
 
     std::optional<bool> clipboardConsent;  // the player's answer, once it was asked
     bool reportedOffMap = false;           // a question about a place beyond the map

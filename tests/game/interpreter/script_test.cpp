@@ -99,6 +99,17 @@ TEST_F(Scripts, ReportWrongPlacesAndChangeNothing) {
     EXPECT_EQ(reports.size(), 1u);
 }
 
+// Also of values that are looked up in front of a comparison or a loop.
+TEST_F(Scripts, ReportTheLineThatIsWrong) {
+    for (const auto& wrong : {Line(0, {20, 0, 1500000, 0, 1}), Line(0, {14, 1, 1500000})}) {
+        SCOPED_TRACE(wrong.args[0]);
+        reports.clear();
+        Run({Line(0, {50, V + 1, 1}), Line(0, {50, V + 1, 2}), wrong, Line(0, {32})});
+        ASSERT_FALSE(reports.empty());
+        EXPECT_THAT(reports[0], HasSubstr("line 2"));
+    }
+}
+
 TEST_F(Scripts, PutNumbersIntoTextsOnlyAsTheyAre) {
     Run({Line(0, {50, S + 1, 42}), Line(0, {50, S + 2, 40, 0, 1, 2})});
     EXPECT_EQ(GetText(S + 1), "42");
@@ -180,6 +191,12 @@ TEST_F(Flow, BranchesTakeTheCaseThatHolds) {
     }
 }
 
+TEST_F(Flow, CaseZeroMayHaveItsMarker) {
+    EXPECT_EQ(Trace({Line(0, {22, 4, 4, 5}), Line(0, {30, 0}), Mark(1, "0"), Line(0, {30, 1}), Mark(1, "1"),
+                     Line(0, {32}), Mark(0, ".")}),
+              "0.");
+}
+
 TEST_F(Flow, ListsWithoutAnEndCloseAtTheirEnd) {
     EXPECT_EQ(Trace({Line(0, {14, 2}), Mark(1, "a"), Line(1, {20, 0, 1, 0, 2}), Mark(2, "b")}), "aa");
     EXPECT_EQ(Trace({Line(0, {30, 1}), Mark(0, "a"), Line(60, {14, 3}), Mark(0, "b"), Line(0, {15}), Mark(0, "c")}),
@@ -206,6 +223,20 @@ TEST_F(Flow, CallsHandOverNumbersAndTextsAndReturnAResult) {
     EXPECT_EQ(Trace({Line(0, {40, 0, 1100003, 1, 2}, {"shop"})}), "1x");
     EXPECT_EQ(Get(1100003), 0);  // no event runs now
     EXPECT_EQ(game.state.variables.FindSelf(1, 3, 3), 2);
+}
+
+TEST_F(Flow, AnEventMayCallItselfWithItsNumbersExchanged) {
+    Common(1, {Mark(0, "\\cself[0]\\cself[1] "), Line(0, {20, 0, 1600000, 2, 1600001}),
+               Line(1, {40, 1, 0, 1600001, 1600000}), Line(0, {32})});
+    EXPECT_EQ(Trace({Line(0, {40, 1, 0, 3, 8})}), "38 83 ");
+}
+
+TEST_F(Flow, WithoutAMapEventThereAreNoOwnVariables) {
+    Common(1, {Mark(0, "\\self[3]"), Mark(0, "<C>\\self[3]")});
+    interpreter.Start(game, data.commonEvents[1].commands, 1, -1, 1);
+    RunFrames(1);
+    EXPECT_THAT(GetText(S), testing::MatchesRegex("0.*0"));
+    EXPECT_EQ(reports.size(), 2u);
 }
 
 TEST_F(Flow, StopEndsAllCallers) {
@@ -244,6 +275,16 @@ TEST_F(Flow, AnEndlessLoopRestsAndLeavesTheOthersTheirShare) {
     for (int i = 0; i < 6; ++i) RunFrames(1);
     EXPECT_EQ(reports.size(), 3u);  // said three times, then only in the log
     EXPECT_TRUE(interpreter.Running());
+}
+
+TEST_F(Flow, SoDoesOneOfJumpsToANameThatIsWorkedOut) {
+    Game_VariableStore::SetString(game, S + 1, "again");
+    interpreter.Start(game, List({Line(0, {12}, {"again"}), Line(0, {50, V + 1, 1, 1}), Line(0, {13}, {"\\s[1]"})}), 1,
+                      3);
+    game.transient.eventCommandCounter = 5000000;
+    interpreter.RunFrame(game);
+    EXPECT_TRUE(interpreter.Running());
+    EXPECT_NEAR(Get(V + 1), 50000, 5000);
 }
 
 // A new layout of the variables: the lists are compiled anew, the script goes on where it was.

@@ -97,9 +97,10 @@ Next SetSelf(CommandRun& run) {
                          Saturate(EventSelfIds + int64_t{event} * 10 + number), value));
         return Next::GoOn;
     }
-    int& self = game.state.variables.OfEvent(map < 0 ? game.state.map.id : map, event)[size_t(number)];
-    self = Assigned(game, assign, self, value);
-    game.state.map.refreshRequested = true;
+    int& shown = game.state.variables.selfVariableMapId;
+    const int before = std::exchange(shown, map < 0 ? game.state.map.id : map);
+    AssignNumber(game, EventSelfIds + event * Game_VariableStore::EventNumbers + number, assign, value);
+    shown = before;
     return Next::GoOn;
 }
 
