@@ -73,6 +73,16 @@ TEST_F(Commands, DrawingCodesStayWhole) {
     Run({Line(0, {62, V + 1, 0}, {"\\s[1]"}), Line(0, {61, S + 2, 1, 0, 2}, {"\\s[1]"})});
     EXPECT_EQ(Get(V + 1), 3);
     EXPECT_EQ(GetText(S + 2), red + "日");
+
+    // Their bytes may look like letters: these are colour 18, a space, colour 55, an "E", and icon 18, a space.
+    Run({Line(0, {61, S + 3, 3}, {"\\c[18]a b", " ", ""}), Line(0, {61, S + 4, 9}, {"\\c[55]AB"}),
+         Line(0, {61, S + 5, 7}, {" a\\i[18] "}), Line(0, {64, S + 6, 9, V + 1}, {"a\\i[18]b", " "})});
+    EXPECT_EQ(GetText(S + 3), std::string("\x01\x06\x02\x0E\x0E \x01") + "ab");
+    EXPECT_EQ(GetText(S + 4), std::string("\x01\x06\x02\x0E\x0E"
+                                          "E\x01") +
+                                  "ab");
+    EXPECT_EQ(GetText(S + 5), "a\x01\x05\x16\x0E\x0E ");
+    EXPECT_EQ(Get(V + 1), 1);
 }
 
 TEST_F(Commands, TellAboutTexts) {
@@ -132,9 +142,10 @@ TEST_F(Databases, CellsAreReadAndWrittenByNumberAndByName) {
     Run({Line(0, {70, 1, 0, 1, 1, V + 1}), Line(0, {70, 1, 0, 0, 0, S + 1}, {"items", "sword", "name"}),
          Line(0, {71, 1, 0, 0, 1, 5, 1}), Line(0, {72, 1, 0, 0, 0, 1}, {"", "", "", "!"}),
          Line(0, {50, V + 2, 1100000001}), Line(0, {73, 1, 0, 0, 0, 4, V + 3}, {"", "sword"}),
-         Line(0, {60, S + 2}, {"\\s[1]"})});
+         Line(0, {60, S + 2}, {"a "}), Line(0, {70, 1, 0, 1, 0, S + 2, 1})});
     EXPECT_EQ(Get(V + 1), 20);
     EXPECT_EQ(GetText(S + 1), "sword");
+    EXPECT_EQ(GetText(S + 2), "a sword");
     EXPECT_EQ(Get(V + 2), 15);
     EXPECT_EQ(GetText(1100000000), "bread!");
     EXPECT_EQ(Get(V + 3), 1);
@@ -152,6 +163,10 @@ TEST_F(Databases, WrongKindsAndNamesAreReported) {
         Line(0, {70, 1, 0, -1, 0, V + 1}),
         Line(0, {70, 1, 0, 7, 1, V + 1}),  // beyond the end
         Line(0, {74, 0, 0, 5}),            // only the changeable database changes its size
+        Line(0, {74, 1, 0, 5}, {"nothing"}),
+        Line(0, {75, 1, 3, 0}),
+        Line(0, {76, 1, 0, 2}),
+        Line(0, {77, 0, 0, 0, 1, 0, 1, 2}),  // the second one finds no place
     };
     for (const auto& command : wrong) {
         SCOPED_TRACE(testing::PrintToString(command.args));
@@ -162,6 +177,12 @@ TEST_F(Databases, WrongKindsAndNamesAreReported) {
     EXPECT_EQ(Get(V + 1), 0);
     EXPECT_EQ(GetText(1100000000), "bread");
     EXPECT_EQ(Get(1100000001), 10);
+}
+
+TEST_F(Databases, AMissingCellDoesNotStopTheGameInEveryFrame) {
+    for (int frame = 0; frame < 9; ++frame)
+        Run({Line(0, {20, 0, 1105000000, 0, 1}), Line(0, {32}), Line(0, {60, S + 1}, {"\\cdb[5:0:0]"})});
+    EXPECT_EQ(reports.size(), 6u);  // three of each line
 }
 
 TEST_F(Databases, EntriesAreInsertedTakenOutAndReset) {
@@ -327,6 +348,9 @@ TEST_F(Files, TextsGoOutAndComeBack) {
     EXPECT_EQ(support::ReadText(folder / "notes/a.txt"), "one\r\ntwo3");
     EXPECT_EQ(GetText(S + 1), "one\ntwo3");
     EXPECT_EQ(GetText(S + 2), "AP8=");
+    Game_VariableStore::SetString(game, S + 5, "a\r\nb");  // from elsewhere
+    Run({Line(0, {181}, {"c.txt", "\\s[5]"})});
+    EXPECT_EQ(support::ReadText(folder / "c.txt"), "a\r\nb");
     EXPECT_EQ(GetText(S + 3), "B.bin");
     const int expected[] = {1, 1, 1, 1, 1, 0, 2};
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
@@ -381,6 +405,16 @@ TEST_F(Commands, AutomaticAndReservedEventsTakeTurns) {
     other.RunFrame(game);
     RunFrames(4);
     EXPECT_EQ(GetText(S), "r81212");
+
+    Put(V + 50, 0);
+    Common(3, {Line(0, {50, V + 1, 1, 1}), Line(0, {42, 3})});  // reserves itself
+    other.Start(game, List({Line(0, {42, 3})}), 1, 1);
+    other.RunFrame(game);
+    RunFrames(4);
+    EXPECT_EQ(Get(V + 1), 4);  // once a frame
+    interpreter.Setup(game, true);
+    RunFrames(1);
+    EXPECT_EQ(Get(V + 1), 4);
 }
 
 TEST_F(Commands, ParallelCommonEventsFollowTheirCondition) {

@@ -37,7 +37,7 @@ std::optional<std::string> ReadForm(const std::string& path, int form) {
 // The bytes that a file gets; none when the text is no Base64.
 std::optional<std::string> WriteForm(const std::string& text, int form) {
     if (form == Bytes) return FromBase64(text);
-    const std::string lines = ReplaceAll(text, "\n", "\r\n");
+    const std::string lines = ReplaceAll(ReplaceAll(text, "\r\n", "\n"), "\n", "\r\n");
     return form == GameCharacters ? Utf8ToLocaleText(lines) : lines;
 }
 

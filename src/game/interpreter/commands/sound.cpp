@@ -31,7 +31,8 @@ Next StopSound(CommandRun& run) {
     constexpr int allKinds = 3;
     const auto [kind, frames, tag] = run.Ints<3>();
     for (int each = SoundManager::Music; each <= SoundManager::Effect; ++each)
-        if (kind == each || kind == allKinds) run.game.sound.PlayListed(run.game, each, -1, frames, 0, tag);
+        if (kind == each || (kind == allKinds && (tag < 0 || each == SoundManager::Effect)))
+            run.game.sound.PlayListed(run.game, each, -1, frames, 0, tag);
     return Next::GoOn;
 }
 

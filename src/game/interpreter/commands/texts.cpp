@@ -11,6 +11,10 @@
 namespace varn::commands {
 namespace {
 
+size_t TokenSize(std::string_view text, size_t at) {  // of a drawing code; a broken one ends with the text
+    return std::min(text.size() - at, at + 1 < text.size() ? size_t(uint8_t(text[at + 1])) + 1 : 1);
+}
+
 // A text as its characters: whole ones in UTF-8, and drawing codes, which count as one each.
 class Characters {
 public:
@@ -34,19 +38,37 @@ private:
     bool valid = true;
 
     size_t Size(size_t at) {
-        const size_t left = text.size() - at;
-        if (text[at] == 1 && left > 1) return std::min(left, size_t(uint8_t(text[at + 1])) + 1);
+        if (text[at] == TokenMark) return TokenSize(text, at);
         size_t next = at;
         if (DoRir::ReadCharCode(text, next) == 0xFFFD && text.substr(at, 3) != "\xEF\xBF\xBD") valid = false;
         return std::max<size_t>(next - at, 1);
     }
 };
 
+// Where `s` stands from a character on. The bytes of a drawing code are none of its letters.
+size_t Find(std::string_view text, std::string_view s, size_t from = 0) {
+    size_t token = text.find(TokenMark, from);
+    for (size_t at = text.find(s, from); at != text.npos; at = text.find(s, from)) {
+        while (token < at && token + TokenSize(text, token) <= at)
+            token = text.find(TokenMark, token + TokenSize(text, token));
+        if (token >= at) return at;
+        from = token + TokenSize(text, token);
+    }
+    return text.npos;
+}
+
+std::string Replaced(std::string_view text, std::string_view s, std::string_view t) {
+    std::string result;
+    for (size_t at; (at = Find(text, s)) != text.npos; text.remove_prefix(at + s.size()))
+        result.append(text.substr(0, at)).append(t);
+    return result.append(text);
+}
+
 // The parts of a text between the separators; an empty separator means line breaks.
 std::vector<std::string_view> Parts(std::string_view text, std::string_view separator) {
     if (separator.empty()) return Lines(text);
     std::vector<std::string_view> parts;
-    for (size_t at; (at = text.find(separator)) != text.npos; text.remove_prefix(at + separator.size()))
+    for (size_t at; (at = Find(text, separator)) != text.npos; text.remove_prefix(at + separator.size()))
         parts.push_back(text.substr(0, at));
     parts.push_back(text);
     return parts;
@@ -75,6 +97,8 @@ std::string Filling(std::string_view with, int64_t length) {
 
 std::string Trimmed(std::string_view text) {
     constexpr std::string_view blanks[] = {" ", "\t", "\r", "\n", "\xE3\x80\x80"};  // the last is the wide space
+    size_t tokensEnd = 0;
+    for (size_t at; (at = text.find(TokenMark, tokensEnd)) != text.npos;) tokensEnd = at + TokenSize(text, at);
     const auto cut = [&](auto ends, auto remove) {
         for (bool again = true; again;) {
             again = false;
@@ -82,14 +106,18 @@ std::string Trimmed(std::string_view text) {
                 if (ends(blank)) remove(blank.size()), again = true;
         }
     };
+    cut([&](auto blank) { return text.size() > tokensEnd && text.ends_with(blank); },
+        [&](size_t size) { text.remove_suffix(size); });
     cut([&](auto blank) { return text.starts_with(blank); }, [&](size_t size) { text.remove_prefix(size); });
-    cut([&](auto blank) { return text.ends_with(blank); }, [&](size_t size) { text.remove_suffix(size); });
     return std::string(text);
 }
 
 std::string ChangeCase(std::string text, char first, char last) {  // of the letters from `first` to `last`
-    for (char& letter : text)
-        if (letter >= first && letter <= last) letter ^= ' ';
+    for (size_t at = 0; at < text.size(); ++at)
+        if (text[at] == TokenMark)
+            at += TokenSize(text, at) - 1;
+        else if (text[at] >= first && text[at] <= last)
+            text[at] ^= ' ';
     return text;
 }
 
@@ -184,12 +212,12 @@ Next EditText(CommandRun& run) {
                              "内部処理はUTF-8)"));
         return Next::GoOn;
     }
-    const size_t found = s.empty() ? text.npos : text.find(s);
+    const size_t found = s.empty() ? text.npos : Find(text, s);
     std::string result;
     switch (what) {
         case Part: result = characters.Part(a, b); break;
         case Line: result = PartAt(Lines(text), a); break;
-        case Replace: result = s.empty() ? text : ReplaceAll(text, s, t); break;
+        case Replace: result = s.empty() ? text : Replaced(text, s, t); break;
         case BeforeFirst: result = text.substr(0, found); break;
         case BehindFirst: result = found == text.npos ? "" : text.substr(found + s.size()); break;
         case Between: result = PartAt(Parts(text, s), a); break;
@@ -227,12 +255,12 @@ Next EditText(CommandRun& run) {
 }
 
 Next TextInfo(CommandRun& run) {
-    enum What { Length, Bytes, LineCount, Find, Count, Number, HexNumber, Code, Order, PartCount };
+    enum What { Length, Bytes, LineCount, PlaceOf, Count, Number, HexNumber, Code, Order, PartCount };
     const auto [to, what, a] = run.Ints<3>();
     const std::string text = run.Text(0), s = run.Text(1);
     const Characters characters(text);
     const auto find = [&] {
-        const size_t at = text.find(s, characters.Byte(a));
+        const size_t at = Find(text, s, characters.Byte(a));
         return at == text.npos ? -1 : characters.At(at);
     };
     const auto code = [&] {
@@ -244,7 +272,7 @@ Next TextInfo(CommandRun& run) {
         case Length: result = characters.Count(); break;
         case Bytes: result = int(text.size()); break;
         case LineCount: result = int(Lines(text).size()); break;
-        case Find: result = find(); break;
+        case PlaceOf: result = find(); break;
         case Count: result = s.empty() ? 0 : int(Parts(text, s).size()) - 1; break;
         case Number: result = ReadNumber(text); break;
         case HexNumber: result = HexadecimalNumber(text); break;
