@@ -42,7 +42,8 @@ void Game_Character::Glide(const Game& game) {
     const int toX = x * halfTile + shiftX * 4, toY = y * halfTile + shiftY * 4;
     const int step = (id < 0 ? basic.partyStep : basic.eventStep)[size_t(std::clamp<int>(speed, 0, 6))] * frameStep;
     const auto glide = [step](int& fine, int to, bool straight, int percent) {
-        const int way = straight ? step : std::max(1, step * percent / 100);
+        constexpr int beyondAnyStep = 1 << 24;
+        const int way = straight ? step : int(std::clamp<int64_t>(int64_t{step} * percent / 100, 1, beyondAnyStep));
         fine = fine < to ? std::min(fine + way, to) : std::max(fine - way, to);
     };
     const DoRir::Point percent = game.state.system.diagonalSpeed;

@@ -1,10 +1,9 @@
 // The steps of move routes. Those that take time end the run of a frame, the others follow each other at once.
-#include "data/error_report.h"
 #include "game.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/character_fields.h"
 #include "interpreter/places.h"
-#include "messages/messages.h"
+#include "interpreter/report.h"
 
 namespace varn {
 namespace {
@@ -124,9 +123,9 @@ constexpr RouteStep Steps[] = {
 static_assert(std::size(Steps) == 59);
 
 // A route has no running event: what it calls its own is the character's. Common events have no part in it.
-int Resolve(int argument, int character) {
-    const auto report = [](std::string_view text) {
-        ShowErrorBox(TranslateMsg(text), GetErrorLocationText());
+int Resolve(Game& game, int argument, int character) {
+    const auto report = [&game](std::string_view text) {
+        Report(game, Say(text));
         return 0;
     };
     switch (const Place place = FindPlace(argument); place.kind) {
@@ -177,7 +176,7 @@ void Game_Character::RunMoveRoute(Game& game, bool own) {
         const RouteStep step = command.code < std::size(Steps) ? Steps[command.code] : RouteStep();
         int args[2] = {};
         for (size_t i = 0; i < std::min<size_t>(command.args.size(), 2); ++i) {
-            args[i] = Resolve(command.args[i], id);
+            args[i] = Resolve(game, command.args[i], id);
             if (step.values >> i & 1) args[i] = Game_VariableStore::GetInt(game, args[i]);
         }
         touchesHero = own && step.touches;

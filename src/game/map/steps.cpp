@@ -2,10 +2,9 @@
 #include <cmath>
 
 #include "core/log.h"
-#include "data/error_report.h"
 #include "game.h"
 #include "interpreter/character_fields.h"
-#include "messages/messages.h"
+#include "interpreter/report.h"
 
 namespace varn {
 
@@ -21,10 +20,10 @@ void Game_Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
     Game_CurrentMap& map = game.state.map;
     const int width = map.x.cells, height = map.y.cells;
     if (toX / (unit + 1) >= width || toY / (unit + 1) >= height) {
-        const auto line1 = TranslateMsg("エラー：キャラクター%dをマップ外[X%d Y%d](Map%d)に場所移動させようとしました");
-        const auto line2 = TranslateMsg("強制的にマップ内におさめます、このマップ最大位置は[%d,%d]です");
-        ShowErrorBox(DoRir::FormatText(line1, id, toX, toY, map.id), DoRir::FormatText(line2, width - 1, height - 1),
-                     GetErrorLocationText());
+        Report(
+            game,
+            Say("エラー：キャラクター%dをマップ外[X%d Y%d](Map%d)に場所移動させようとしました", id, toX, toY, map.id),
+            Say("強制的にマップ内におさめます、このマップ最大位置は[%d,%d]です", width - 1, height - 1));
         toX = std::min(toX, width - 1);
         toY = std::min(toY, height - 1);
     }

@@ -90,7 +90,7 @@ bool Game_CurrentMap::IsBushAt(int atX, int atY) const {
 void Game_CurrentMap::SetTiles(int layer, DoRir::Rect cells, int tile, bool join) {
     const DoRir::Rect whole = {0, 0, x.cells, y.cells};
     DoRir::ClipRectToRect(cells, whole);
-    if (cells.IsEmpty() || layer < 0 || layer > 2 || tile < 0) return;
+    if (id < 0 || cells.IsEmpty() || layer < 0 || layer > 2 || tile < 0) return;
     std::vector<int>& all = layers.Edit()[size_t(layer)];
     const auto cell = [&](int column, int row) -> int& { return all[size_t(column * y.cells + row)]; };
     for (int column = cells.left; column < cells.right; ++column)

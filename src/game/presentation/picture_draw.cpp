@@ -162,9 +162,13 @@ void Drawing::PlaceText(double sine, double cosine) {
 void Drawing::PlaceCorners(double sine, double cosine) {
     std::array<int, 4> cornersX, cornersY;
     int centreX = 0, centreY = 0;
+    const auto corner = [this](const Side& side, size_t i) {
+        constexpr double beyondSight = 1e8;
+        return int(std::clamp(side.axis.corners[i].At(motion) + side.orbit, -beyondSight, beyondSight));
+    };
     for (size_t i = 0; i < 4; ++i) {
-        centreX += cornersX[i] = int(x.axis.corners[i].At(motion)) + x.orbit;
-        centreY += cornersY[i] = int(y.axis.corners[i].At(motion)) + y.orbit;
+        centreX += cornersX[i] = corner(x, i);
+        centreY += cornersY[i] = corner(y, i);
     }
     centreX /= 4;
     centreY /= 4;

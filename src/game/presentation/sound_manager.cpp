@@ -6,6 +6,7 @@
 #include "data/text.h"
 #include "files/streams.h"
 #include "game.h"
+#include "interpreter/arithmetic.h"
 #include "interpreter/report.h"
 #include "platform/media_decoder.h"
 #include "sound/sound.h"
@@ -27,7 +28,7 @@ static bool IsWanted(const Game& game, int kind) {  // by the player's settings
 }
 // With the master volume. An ambient sound is never quite silent.
 static int Loudness(const Game& game, int kind, int volume) {
-    return std::max(volume * game.state.system.masterVolume[size_t(kind)] / 100,
+    return std::max(Saturate(int64_t{volume} * game.state.system.masterVolume[size_t(kind)] / 100),
                     kind == SoundManager::Ambience ? 1 : 0);
 }
 static bool HasOneOf(std::string_view file, std::initializer_list<std::string_view> endings) {
@@ -126,7 +127,7 @@ void SoundManager::Reset() {
 void SoundManager::SetVolume(const Game& game, const Sound& sound, double percent) {
     const bool old = game.data->basic.dataVersion <= 210;
     if (!sound.isMidi) {
-        DoRir::SetSoundHandleVolume(int(percent * (old ? 1 : 2.5)), sound.handle);
+        DoRir::SetSoundHandleVolume(int(std::clamp(percent, 0.0, 1000.0) * (old ? 1 : 2.5)), sound.handle);
         return;
     }
     if (!midi) return;
@@ -148,7 +149,7 @@ void SoundManager::SetVolume(const Game& game, const Sound& sound, double percen
 
 void SoundManager::SetTempo(const Sound& sound, int percent) {
     if (!sound.isMidi)
-        DoRir::SetSoundHandleFrequency(sound.frequency * percent / 100, sound.handle);
+        DoRir::SetSoundHandleFrequency(Saturate(int64_t{sound.frequency} * percent / 100), sound.handle);
     else if (midi)
         midi->SetTempo(float(percent) / 100);
 }
