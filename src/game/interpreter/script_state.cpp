@@ -9,11 +9,17 @@
 namespace varn {
 namespace {
 
-std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& commands, ScriptLocation location) {
-    std::vector<ScriptMistake> mistakes;
-    auto script = Compile(game, commands, location.commonEvent >= 0, &mistakes);
+std::shared_ptr<const Script> CompileWithScratch(Game& game, const CommandList& commands, bool common,
+                                                 std::vector<ScriptMistake>* mistakes = nullptr) {
+    auto script = Compile(game, commands, common, mistakes);
     auto& scratch = game.scripts.scratch;
     scratch.resize(std::max(scratch.size(), script->scratch));
+    return script;
+}
+
+std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& commands, ScriptLocation location) {
+    std::vector<ScriptMistake> mistakes;
+    auto script = CompileWithScratch(game, commands, location.commonEvent >= 0, &mistakes);
     if (game.start.testPlay && !mistakes.empty()) {
         constexpr size_t shown = 10;
         std::string lines;
@@ -42,7 +48,7 @@ std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands
         const auto& events = game.data->commonEvents;
         if (size_t(common) < events.size() && events[size_t(common)].commands == commands)
             return game.scripts.common[size_t(common)];
-        return Compile(game, commands, true);  // an older list that still runs
+        return CompileWithScratch(game, commands, true);  // an older list that still runs
     }
     auto& pages = game.scripts.pages;
     const auto found = pages.find(commands.get());

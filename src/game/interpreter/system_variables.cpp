@@ -8,6 +8,7 @@
 #include "app/window_mode.h"
 #include "core/clock.h"
 #include "data/error_report.h"
+#include "font/font.h"
 #include "game.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/character_fields.h"
@@ -135,6 +136,8 @@ void ChooseLanguage(Game& game, int language) {
     DisplayLanguage = language < 0 ? ofGame : std::min(language, 1);
 }
 
+constexpr int LargestText = 999;  // pixels, as of the codes in a text
+
 constexpr SystemVariable Table[] = {
     Plain<&State::faceNumber>(0, "face number"),
     Plain<&State::messageX>(1, "message x"),
@@ -144,7 +147,9 @@ constexpr SystemVariable Table[] = {
     Plain<&State::waitCursorX>(5, "wait cursor x", TakeUsual<&State::waitCursorX>),
     Plain<&State::waitCursorY>(6, "wait cursor y", TakeUsual<&State::waitCursorY>),
     Plain<&State::choiceStart>(7, "first line of the next choices"),
-    Plain<&State::messageFontSize>(8, "font size"),
+    {8, "font size", [](Game&, Saved& saved) { return saved.system.messageFontSize; },
+     [](Saved& saved, int value) { saved.system.messageFontSize = std::clamp(value, 1, LargestText); },
+     [](Game& game, int) { DoRir::SetDefaultFontSize(game.state.system.messageFontSize); }},
     Plain<&State::messageSpeed>(9, "message speed"),
     Plain<&State::messageDelay>(10, "frames before a message opens"),
     Plain<&State::pictureTextSpeed>(11, "speed of picture texts"),
@@ -158,9 +163,11 @@ constexpr SystemVariable Table[] = {
     Plain<&State::choiceSE, 1>(18, "sound effect of choices: move"),
     Plain<&State::choiceSE, 2>(19, "sound effect of choices: cancel"),
     {20, "line of the choice cursor", [](Game& game, Saved&) { return game.transient.choiceLine; }, nullptr},
-    Plain<&State::textShadow>(21, "text shadow"),
+    {21, "text shadow", [](Game&, Saved& saved) { return int(saved.system.textShadow); },
+     [](Saved& saved, int value) { saved.system.textShadow = std::clamp(value, 0, LargestText); }},
     Plain<&State::choiceCursorBlend>(22, "choice cursor added"),
-    Plain<&State::rubySize>(23, "ruby size"),
+    {23, "ruby size", [](Game&, Saved& saved) { return int(saved.system.rubySize); },
+     [](Saved& saved, int value) { saved.system.rubySize = std::clamp(value, 1, LargestText); }},
     ReadOnly<&State::holdsSave>(24, "holds a save"),
     Plain<&State::saveSlot>(25, "save slot"),
     Plain<&State::choiceMargin, 0>(26, "choice margin x"),
@@ -231,12 +238,11 @@ constexpr SystemVariable Table[] = {
     Clock<&LocalTime::second>(80, "second"),
     {81, "base size",
      [](Game& game, Saved&) {
-         switch (game.start.screenWidth / game.start.screenScale) {
-             case 320: return 0;
-             case 640: return 1;
-             case 800: return 2;
-             default: return -1;
-         }
+         constexpr DoRir::Size kinds[] = {{320, 240}, {640, 480}, {800, 600}};
+         const int scale = game.start.screenScale;
+         const DoRir::Size size = {game.start.screenWidth / scale, game.start.screenHeight / scale};
+         const auto kind = std::ranges::find(kinds, size);
+         return kind == std::end(kinds) ? -1 : int(kind - kinds);
      },
      nullptr},
     OfStart<&StartValues::softMode>(82, "drawn in software"),

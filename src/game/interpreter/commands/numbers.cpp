@@ -68,7 +68,7 @@ Next Set(CommandRun& run) {
 Next Fill(CommandRun& run) {
     const auto [first, count, start, assign, step] = run.Ints<5>();
     ForRange(run.game, count, [&, value = start](int i) mutable {
-        AssignNumber(run.game, first + i, assign, value);
+        AssignNumber(run.game, Neighbour(first, i), assign, value);
         value = Saturate(int64_t{value} + step);
     });
     return Next::GoOn;
@@ -79,12 +79,14 @@ Next CopyRange(CommandRun& run) {
     const auto [first, count, from] = run.Ints<3>();
     ForRange(run.game, count, [&](int i) {
         if (from < first) i = count - 1 - i;
-        if (HoldsText(run.game, from + i))
-            StoreText(run.game, first + i, Game_VariableStore::GetString(run.game, from + i));
-        else if (HoldsText(run.game, first + i))
-            StoreText(run.game, first + i, std::to_string(Game_VariableStore::GetInt(run.game, from + i)));
+        if (HoldsText(run.game, Neighbour(from, i)))
+            StoreText(run.game, Neighbour(first, i), Game_VariableStore::GetString(run.game, Neighbour(from, i)));
+        else if (HoldsText(run.game, Neighbour(first, i)))
+            StoreText(run.game, Neighbour(first, i),
+                      std::to_string(Game_VariableStore::GetInt(run.game, Neighbour(from, i))));
         else
-            Game_VariableStore::SetInt(run.game, first + i, Game_VariableStore::GetInt(run.game, from + i));
+            Game_VariableStore::SetInt(run.game, Neighbour(first, i),
+                                       Game_VariableStore::GetInt(run.game, Neighbour(from, i)));
     });
     return Next::GoOn;
 }

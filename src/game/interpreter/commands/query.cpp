@@ -232,12 +232,13 @@ Next Query(CommandRun& run) {
     const auto [to, what, a, b, c, assign] = run.Ints<6>();
     const int theme = what / 10;  // the questions are numbered in tens
     const Question ask{run, run.game, what, a, b, c, theme == 6 ? std::string() : run.Text(0)};
-    const int answer = theme <= 1 || (theme >= 10 && what <= 110) ? AskMap(ask)
-                       : theme <= 3                               ? AskCharacter(ask)
-                       : theme == 4                               ? AskPicture(ask)
-                       : theme == 5                               ? AskSound(ask)
-                       : theme == 6                               ? AskText(ask)
-                                                                  : AskSystem(ask);
+    const int answer = what < 0                                     ? 0
+                       : theme <= 1 || (theme >= 10 && what <= 110) ? AskMap(ask)
+                       : theme <= 3                                 ? AskCharacter(ask)
+                       : theme == 4                                 ? AskPicture(ask)
+                       : theme == 5                                 ? AskSound(ask)
+                       : theme == 6                                 ? AskText(ask)
+                                                                    : AskSystem(ask);
     if (to) AssignNumber(run.game, to, assign, answer);
     return Next::GoOn;
 }

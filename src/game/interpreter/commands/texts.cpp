@@ -298,7 +298,7 @@ Next SplitText(CommandRun& run) {
     const std::string text = run.Text(0), separator = run.Text(1);
     const auto parts = Parts(text, separator);
     const int stored = std::clamp(most, 0, int(parts.size()));
-    ForRange(run.game, stored, [&](int i) { StoreText(run.game, first + i, parts[size_t(i)]); });
+    ForRange(run.game, stored, [&](int i) { StoreText(run.game, Neighbour(first, i), parts[size_t(i)]); });
     run.Store(count, stored);
     return Next::GoOn;
 }
@@ -308,8 +308,9 @@ Next JoinText(CommandRun& run) {
     const std::string separator = run.Text(0);
     std::string result;
     ForRange(run.game, count, [&](int i) {
+        if (result.size() > MaxText) return;
         if (i) result += separator;
-        result += ReadAsText(run.game, from + i);
+        result += ReadAsText(run.game, Neighbour(from, i));
     });
     CutLongText(result);
     if (to) StoreText(run.game, to, result);

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "game.h"
+#include "interpreter/arithmetic.h"
 
 namespace varn::commands {
 
@@ -15,6 +16,8 @@ void AssignNumber(Game& game, VariableId to, int assign, int value, bool wrap = 
 // Text into a place of either kind: a place for numbers takes the number that the text begins with.
 void StoreText(Game& game, VariableId to, std::string_view text);
 std::string ReadAsText(Game& game, VariableId id);
+
+constexpr VariableId Neighbour(VariableId first, int i) { return Saturate(int64_t{first} + i); }
 
 // Calls `write` (i) for 0 to count - 1 and ends at the first one that had to be reported.
 void ForRange(Game& game, int count, auto write) {
