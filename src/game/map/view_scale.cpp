@@ -2,6 +2,7 @@
 
 #include "game.h"
 #include "graphics/drawing.h"
+#include "graphics/screens.h"
 #include "map/map_view.h"
 
 namespace varn {
@@ -28,7 +29,7 @@ void ViewScale::Draw(const Graphic& image, Point from, DoRir::Size size, Rect pl
         return;
     }
     const Point first = (*this)({place.left, place.top}), last = (*this)({place.right, place.bottom});
-    if (!DoRir::SaveDrawSettings().sampling) {
+    if (!DoRir::SaveDrawSettings().sampling || !DoRir::IsGpuRenderingActive()) {
         DoRir::RenderGraphRegionStretched({first.x, first.y, last.x, last.y}, from, size, image.handle, trans);
         return;
     }

@@ -174,6 +174,10 @@ TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
     Show();
     EXPECT_EQ(At(2 * Tile - 1, 2 * Tile - 1), TileColor(Wall));
     EXPECT_EQ(At(2 * Tile, 5), TileColor(Free));
+    DoRir::ChangeDrawSampling(1);
+    Show();
+    EXPECT_EQ(At(Tile, Tile), TileColor(Wall)) << "smooth or not";
+    DoRir::ChangeDrawSampling(0);
     Map().zoom.current = {0, 0, 50};
     Show();
     EXPECT_EQ(At(Tile / 2 - 1, 5), TileColor(Wall));
