@@ -49,10 +49,8 @@ void Game_Player::UpdateInput(Game& game) {
         if (dx && !allowed[dx < 0 ? 5 : 6]) dx = 0;
         if (dy && !allowed[dy < 0 ? 3 : 4]) dy = 0;
         if (dx || dy) {
-            const DoRir::Point before = {x, y};
             StartTouched(game, {x + dx * stepLength, y + dy * stepLength}, 0);
             Step(game, DirectionOf(dx, dy), !directionFixed);
-            moved |= before != DoRir::Point{x, y};
         }
     }
     if (CanAct(game) && input.allowed.hero[0] && input.decide.pressed) {
@@ -82,8 +80,7 @@ void Game_Player::UpdateMovement(Game& game) {
         FaceByVector(game, slide.x, slide.y);
     }
     if (!IsMoving(game) || slide.crossed) {
-        const bool arrives = wasMoving || moved || slide.crossed;
-        if (arrives) moved = false;
+        const bool arrives = wasMoving || slide.crossed;
         StartHere(game, arrives ? Touch : Bit(StartCondition::EventTouch));
     }
     slide = {};

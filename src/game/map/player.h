@@ -34,7 +34,6 @@ private:
     template <class Archive>
     friend void PlayerFields(Archive& a, Game_Player& player);
 
-    bool moved = false;                                // by the player, and not yet arrived
     std::vector<int> stepHistory;                      // directions, the newest first
     std::vector<Slid> slideHistory;                    // the same
     bool stepRecorded = false, slideRecorded = false;  // in this frame

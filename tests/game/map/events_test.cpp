@@ -59,6 +59,16 @@ TEST_F(Triggers, OfTheHero) {
     }
 }
 
+// A script takes him away in the middle of a step: he arrives nowhere.
+TEST_F(Triggers, NotWhereTheHeroIsPut) {
+    Draw({"@..a"}, {{Plate(Start::HeroTouch)}});
+    Frames(3, 6);
+    ASSERT_TRUE(Hero().IsMoving(game));
+    Hero().MoveTo(game, 3, 0, Game_Character::Cells);
+    Frames(3);
+    EXPECT_EQ(Started(), "");
+}
+
 TEST_F(Triggers, WholeStepsReachOnlyStraightAcrossCounters) {
     data.basic.settings[BasicInfoData::WholeTileSteps] = 1;
     for (const auto& [rows, started] : {std::pair{Sketch{".@", ".C", ".a"}, "a"}, {Sketch{".@", "C.", ".a"}, ""}}) {
