@@ -149,6 +149,7 @@ void Game_Player::ResetFollowers() {
     }
     stepHistory.assign(100, 0);
     slideHistory.clear();
+    stepRecorded = slideRecorded = false;  // nobody owes a step
 }
 
 void Game_Player::UpdateFollowers(Game& game) {
@@ -177,7 +178,7 @@ void Game_Player::UpdateFollowers(Game& game) {
         follower.slide = {};
     }
     if (stepRecorded && !inUnison && !stepHistory.empty()) stepHistory.pop_back();
-    if (slideRecorded && !inUnison && slideHistory.size() > 18 * spacing) slideHistory.pop_back();
+    if (slideRecorded && slideHistory.size() > 18 * std::max<size_t>(1, spacing)) slideHistory.pop_back();
     stepRecorded = slideRecorded = false;
 }
 

@@ -203,5 +203,20 @@ TEST_F(Events, FollowersGoWhereTheHeroWent) {
     EXPECT_EQ(Place(followers[4]), Place(Hero()));
 }
 
+TEST_F(Events, FollowersSlideAfterTheHero) {
+    for (const bool inUnison : {false, true}) {
+        Draw({"@..........."});
+        game.state.system.followerSpacing = 0;
+        Hero().inUnison = inUnison;
+        for (int i = 0; i < 40; ++i) {
+            Hero().SlideByPixels(game, 4, 0);
+            Frame();
+        }
+        EXPECT_EQ(Hero().x, 10);
+        EXPECT_EQ(Hero().followers[0].x * 16 + Hero().followers[0].shiftX, inUnison ? 160 : 156);
+        EXPECT_EQ(Hero().followers[4].x * 16 + Hero().followers[4].shiftX, inUnison ? 160 : 140);
+    }
+}
+
 }  // namespace
 }  // namespace varn
