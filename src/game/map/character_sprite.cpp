@@ -15,16 +15,21 @@ using DoRir::Rect;
 using DoRir::Size;
 using Basic = BasicInfoData;
 
-void CharacterSheet::Load(Game& game, std::string_view file) {
-    name = file;
-    image = LoadGraphic(game, file);
-    layout = Walks;
+CharacterSheet::Layout CharacterSheet::LayoutOf(std::string_view file) {
+    Layout layout = Walks;
     constexpr std::pair<const char*, Layout> ends[] = {
         {"T.png", StandsOnce},    {"T.PNG", StandsOnce}, {"TX.png", StandsMoving},
         {"TX.PNG", StandsMoving}, {"$.png", Whole},      {"$.PNG", Whole},
     };
     for (const auto& [end, kind] : ends)
         if (file.find(end) != file.npos) layout = kind;
+    return layout;
+}
+
+void CharacterSheet::Load(Game& game, std::string_view file, Layout form) {
+    name = file;
+    image = LoadGraphic(game, file);
+    layout = form;
     const auto& settings = game.data->basic.settings;
     const int patterns = settings[Basic::Patterns];
     half = layout == StandsOnce ? patterns + 1 : layout == StandsMoving ? 2 * patterns : patterns;
@@ -44,16 +49,18 @@ Point CharacterSheet::FindFrame(const Game_Character& character, bool moves) con
 }
 
 void CharacterSprite::LoadImages(Game& game, Game_Character& character) {
-    if (sheet.name != character.graphic) sheet.Load(game, character.graphic);
+    if (sheet.name != character.graphic)
+        sheet.Load(game, character.graphic, CharacterSheet::LayoutOf(character.graphic));
     const bool drawn = game.data->basic.settings[Basic::UnderChips] == 1 && !character.graphic.empty();
     if (const int wanted = drawn ? character.underChip : 0xFF; underChipNumber != wanted) {
         underChipNumber = wanted;
-        underChip.Load(game, wanted == 0xFF ? "" : GetDBString(game.data->sysDB, sys::UnderChips, wanted, 0));
+        underChip.Load(game, wanted == 0xFF ? "" : GetDBString(game.data->sysDB, sys::UnderChips, wanted, 0),
+                       CharacterSheet::Walks);
     }
     overlays.resize(character.overlays.size());
     for (size_t i = 0; i < overlays.size(); ++i) {
-        if (overlays[i].name == character.overlays[i]) continue;
-        overlays[i].Load(game, character.overlays[i]);
+        if (overlays[i].name == character.overlays[i] && overlays[i].layout == sheet.layout) continue;
+        overlays[i].Load(game, character.overlays[i], sheet.layout);
         if (!overlays[i].image || !sheet.image || overlays[i].image->size == sheet.image->size) continue;
         const auto [width, height] = overlays[i].image->size;
         ShowErrorBox(DoRir::FormatText(

@@ -11,7 +11,8 @@ namespace varn {
 struct Game_Character;
 
 // An image of 4 rows: down, left, right, up. Where characters may face diagonally, its right half shows them going down
-// left, down right, up left, up right. The end of the file's name tells what a half holds.
+// left, down right, up left, up right. The end of the file's name tells what a half holds; images over another one are
+// laid out like it, whatever their names are.
 struct CharacterSheet {
     enum Layout : unsigned char {
         Walks,         // the patterns of walking
@@ -25,7 +26,8 @@ struct CharacterSheet {
     int half = 1, columns = 1, rows = 1;
     DoRir::Size frame;
 
-    void Load(Game& game, std::string_view file);
+    static Layout LayoutOf(std::string_view file);
+    void Load(Game& game, std::string_view file, Layout form);
     DoRir::Point FindFrame(const Game_Character& character, bool moves) const;
     bool HasFrame(int number) const { return number > 0 && number <= columns * rows; }  // counted from 1, row by row
     DoRir::Point Frame(int number) const {

@@ -163,6 +163,21 @@ TEST_F(MapDrawing, CharactersFaceWalkAndSink) {
     EXPECT_EQ(At(x, 40), TileColor(Wall));
 }
 
+TEST_F(MapDrawing, ImagesOverACharacterAreLaidOutLikeIt) {
+    AddImage("BodyT.png", 8, 4, {16, 40},
+             [](int column, int row) { return 0xFF00FF00u + uint32_t(column * 16 + row); });
+    AddImage("Hat.png", 8, 4, {16, 40}, [](int column, int row) { return 0xFFFF0000u + uint32_t(column * 16 + row); });
+    Draw({".....", "..a..", "....."});
+    Event(0).graphic = "BodyT.png";
+    Event(0).SetOverlayGraphics("Hat.png", 1);
+    Event(0).Face(6);
+    Show();
+    EXPECT_EQ(At(2 * Tile + 9, 50), 0xFF0002u) << "at its left edge";
+    EXPECT_EQ(At(2 * Tile + 23, 50), 0xFF0002u);
+    EXPECT_EQ(At(2 * Tile + 25, 50), TileColor(Free));
+    EXPECT_TRUE(reports.empty());
+}
+
 TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
     Draw({"#.....", "......", "......", "......"}, {}, 3);
     Map().x.display = 5 * Tile * 4;
