@@ -125,8 +125,8 @@ void Game_CurrentMap::MakeEvents(Game& game, const MapData& file) {
 
 void Game_CurrentMap::Restore(Game& game, MapData file) {
     if (!tilesSaved) TakeTiles(file);
-    const auto set = GetTileSet(*game.data, file.tileset);
-    tileset = file.tileset;
+    if (tileset < 0 || size_t(tileset) >= game.data->tileSets.size()) tileset = file.tileset;
+    const auto set = GetTileSet(*game.data, tileset);
     terrainTags = set->tags;
     if (tileFlags.empty()) tileFlags = set->flags;  // the flags of old saves are of no use
 
@@ -333,8 +333,9 @@ static void MapFields(Archive& a, Game_CurrentMap& map) {
     }
     auto& [start, target, current, frames, left] = map.zoom;
     a.Since(114, target[0], start[0], target[1], start[1], target[2], start[2], frames, left, current);
-    std::vector<int> unused;
-    a(unused);
+    std::vector<int> others = {map.tileset};  // none in older saves: the map's own tileset
+    a(others);
+    if constexpr (reads) map.tileset = others.empty() ? -1 : others[0];
 }
 void Fields(SaveWriter& a, Game_CurrentMap& map) { MapFields(a, map); }
 void Fields(SaveReader& a, Game_CurrentMap& map) { MapFields(a, map); }

@@ -238,6 +238,21 @@ TEST_F(MapSaves, BringBackWhatHappened) {
     EXPECT_TRUE(reports.empty());
 }
 
+TEST_F(MapSaves, KnowTheTilesetThatAScriptChose) {
+    TileSet winter = *data.tileSets[0];
+    winter.tags.assign(winter.tags.size(), 7);
+    data.tileSets.push_back(std::make_shared<const TileSet>(winter));
+    Draw({"@.", ".."});
+    Run({Line(0, {135, 0, 1})});
+    EXPECT_EQ(Map().GetTerrainTag(0, 0), 7);
+    ASSERT_TRUE(Load(Save(game.state)));
+    EXPECT_EQ(Map().GetTerrainTag(0, 0), 7);
+    const auto bytes = Save(game.state);
+    data.tileSets.pop_back();  // the author has taken it away since
+    ASSERT_TRUE(Load(bytes));
+    EXPECT_EQ(Map().GetTerrainTag(0, 0), 0);
+}
+
 TEST_F(MapSaves, MayLeaveTheTilesOut) {
     Draw({"@..#", "...."});
     Map().SetTiles(0, {0, 0, 4, 2}, Counter, false);
