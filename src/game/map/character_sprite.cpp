@@ -153,8 +153,9 @@ void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScal
     const auto& shift = character.opacityShift;
     const int64_t shifting = (int64_t{shift.target} - shift.start) * shift.left / std::max(1, shift.frames);
     const int strength = int(std::clamp<int64_t>(character.opacity + shift.target - shifting, 0, 255));
-    if (layers.empty() || strength == 0) return;
+    if (layers.empty()) return;
     character.frameSize = layers[0].size;
+    if (strength == 0) return;
 
     const Game_CurrentMap& map = game.state.map;
     const int tileSize = game.start.tileSize, lower = map.y.shakePixels + game.state.system.characterShiftY;
