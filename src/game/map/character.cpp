@@ -34,10 +34,8 @@ static int ToScreen(int fine, const MapAxis& axis) { return (fine - axis.display
 static int GoRoundUpright(const Game& game, int row) {
     const MapAxis& axis = game.state.map.y;
     if (!axis.loops) return row;
-    const int size = axis.cells * game.start.tileSize, top = std::min(0, VisibleArea(game).top);
-    while (row < top) row += size;
-    if (row > size) row -= size;
-    return row <= top ? row + size : row;
+    const int first = std::min(0, VisibleArea(game).top) + 1;
+    return first + Wrap(row - first, axis.cells * game.start.tileSize);
 }
 
 DoRir::Point Game_Character::DrawPlace(const Game& game) const {
@@ -45,9 +43,10 @@ DoRir::Point Game_Character::DrawPlace(const Game& game) const {
     const MapAxis& across = game.state.map.x;
     int column = ToScreen(fineX, across) + tileSize / 2;
     if (across.loops) {
-        const int size = across.cells * tileSize, view = game.start.ViewWidth();
+        const int size = across.cells * tileSize;
+        const DoRir::Rect view = VisibleArea(game);
         column = Wrap(column, size);
-        if (column > view + std::max((size - view) / 2, 0)) column -= size;
+        if (column > view.right + std::max((size - view.Width()) / 2, 0)) column -= size;
     }
     const int fromTop = std::abs(jumpLeft - jumpHalf);
     const int arc = jumpLeft ? 3 * (fromTop * fromTop - jumpHalf * jumpHalf) / (160 / tileSize) : 0;

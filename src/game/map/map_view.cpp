@@ -83,8 +83,9 @@ void MapView::DrawCharacters(Game& game) {
         for (; tileRow < end; ++tileRow) tiles.Draw(game, 1, tileRow);
     };
     for (const auto& [kind, row, sprite] : turns) {
-        if (kind == 1)
-            drawTilesTo(std::min(row * rowHeight / tileSize, tiles.lastRow + 1));  // whose lower edge he passes
+        const int feet = row * rowHeight;
+        if (kind == 1)  // those whose lower edge he passes
+            drawTilesTo(std::min((feet - Wrap(feet, tileSize)) / tileSize, tiles.lastRow + 1));
         if (kind == 2) drawTilesTo(tiles.lastRow + 1);
         sprites[sprite].Draw(game, character(sprite), scale);
     }

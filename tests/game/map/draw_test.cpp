@@ -200,6 +200,22 @@ TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
     EXPECT_EQ(At(6 * Tile / 2, 5), TileColor(Wall));
 }
 
+// Zoomed out, what lies above the first row is the map's end, with those who stand there.
+TEST_F(MapDrawing, CharactersShowBeyondTheSeam) {
+    Sketch rows(12, ".....");
+    rows[11] = "..a..";
+    Draw(rows, {}, 3);
+    Map().zoom.current = Map().zoom.target = {80, 48, 50};
+    Show();
+    EXPECT_EQ(At(80, 15), BodyColor(1, 0));
+    rows = Sketch(12, ".....");
+    rows[2] = "..a..";
+    Draw(rows, {}, 3);
+    Map().zoom.current = Map().zoom.target = {80, 48, 50};
+    Show();
+    EXPECT_EQ(At(80, 63), BodyColor(1, 0));
+}
+
 TEST_F(MapDrawing, BackdropsDriftAndFollow) {
     Draw(Sketch(5, "...................."));
     Map().SetTiles(0, {0, 0, 20, 5}, MapData::EmptyCell, false);
