@@ -25,9 +25,8 @@ void Game_MapTileRenderer::Begin(Game& game) {
     const int tileSize = game.start.tileSize;
     display = {map.x.display / 4 - map.x.shakePixels, map.y.display / 4 - map.y.shakePixels};
     if (game.state.system.tilesetImageMode) LoadWholes(game);
-    Rect area = VisibleArea(game);
-    area = {area.left - reach.left, area.top - reach.top, area.right + reach.right, area.bottom + reach.bottom};
-    const auto range = [tileSize](int first, int last, int& from, int& to) {
+    const Rect area = VisibleArea(game), around = game.state.system.tilesetImageMode ? reach : Rect{};
+    const auto range = [tileSize](int first, int last, int before, int after, int& from, int& to) {
         constexpr int most = 150;
         const auto cell = [tileSize](int pixel) { return (pixel - Wrap(pixel, tileSize)) / tileSize; };
         from = cell(first);
@@ -36,9 +35,11 @@ void Game_MapTileRenderer::Begin(Game& game) {
             from += beyond / 2;
             to = from + most - 1;
         }
+        from -= before;
+        to += after;
     };
-    range(area.left + display.x, area.right + display.x, firstColumn, lastColumn);
-    range(area.top + display.y, area.bottom + display.y, firstRow, lastRow);
+    range(area.left + display.x, area.right + display.x, around.left, around.right, firstColumn, lastColumn);
+    range(area.top + display.y, area.bottom + display.y, around.top, around.bottom, firstRow, lastRow);
     if (!map.x.loops) firstColumn = std::max(0, firstColumn), lastColumn = std::min(map.x.cells - 1, lastColumn);
     if (!map.y.loops) firstRow = std::max(0, firstRow), lastRow = std::min(map.y.cells - 1, lastRow);
     if (map.zoom.current[2] <= 0) lastRow = firstRow - 1;
@@ -141,10 +142,14 @@ void Game_MapTileRenderer::LoadWholes(Game& game) {
             if (!image) continue;
             const auto [width, height] = image->size;
             place = {from.x, from.y, from.x + width / std::max(1, from.frames), from.y + height};
-            reach.left = std::max(reach.left, place.right - tileSize);
-            reach.top = std::max(reach.top, place.bottom - tileSize);
-            reach.right = std::max(reach.right, -place.left);
-            reach.bottom = std::max(reach.bottom, -place.top);
+            const auto take = [tileSize](int& cells, int pixels) {
+                constexpr int most = 512;  // of the largest images
+                cells = std::max(cells, std::min((pixels + tileSize - 1) / tileSize, most));
+            };
+            take(reach.left, place.right - tileSize);
+            take(reach.top, place.bottom - tileSize);
+            take(reach.right, -place.left);
+            take(reach.bottom, -place.top);
         }
         covered.clear();
     }

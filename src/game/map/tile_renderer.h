@@ -31,7 +31,7 @@ private:
         DoRir::Rect place;
     };
     std::vector<Whole> wholes;
-    DoRir::Rect reach;  // how far around the screen their cells may lie
+    DoRir::Rect reach;  // how many cells around the screen theirs may lie
     Shared<Game_CurrentMap::Layers> coveredLayers;
     std::vector<bool> covered;  // cells of these layers that lie under an image
 

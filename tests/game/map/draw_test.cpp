@@ -139,6 +139,22 @@ TEST_F(MapDrawing, ImagesMayStandForTiles) {
     EXPECT_EQ(At(Tile + 5, 5), 2u);
 }
 
+TEST_F(MapDrawing, OneImageMayBeAsLargeAsTheMap) {
+    AddImage("Ground.png", 1, 1, {Tile, Tile}, [](int, int) { return 0xFF000001u; });
+    AddImage("Land.png", 1, 1, {180 * Tile, Tile}, [](int, int) { return 0xFF0000AAu; });
+    game.state.system.tilesetImageMode = true;
+    auto& images = game.state.system.tileImages;
+    images.resize(50);
+    images[33 + Free] = {.file = "Ground.png"};
+    images[33 + Wall] = {.file = "Land.png"};
+    const std::string land = "#" + std::string(179, '.'), ground(180, '.');
+    Draw({land, ground, ground});
+    Map().x.display = 175 * Tile * 4;
+    Show();
+    EXPECT_EQ(At(155, 5), 0xAAu);
+    EXPECT_EQ(At(155, Tile + 5), 1u);
+}
+
 TEST_F(MapDrawing, CharactersFaceWalkAndSink) {
     Draw({".....", "..a..", "....."});
     const int x = 2 * Tile + Tile / 2, y = 50;
