@@ -69,6 +69,7 @@ static void KeepInRange(Game_Character& c) {
     keep(c.tile, -1, MapData::EmptyCell);
     keep(c.direction, 1, 9);
     keep(c.stepLength, 1, 2);
+    keep(c.underChip, 0, 0xFF);
 }
 
 template <class Archive>
@@ -78,8 +79,13 @@ static void CharacterFields(Archive& a, Game_Character& c) {
     a(c.opacity, c.blend, c.direction, c.pattern, c.forcedRoute, c.through, c.route, c.savedRoute);
     a(c.moveKind, c.speed, c.frequency, c.animationSpeed, c.routeIndex, c.savedRouteIndex);
     a(c.directionFixed, c.topPriority, c.turnedAtStart);
-    std::vector<int> unused;
-    a(unused);
+    std::vector<int> others = {c.restPattern, c.hidden, c.tall, c.underChip};  // none in older saves
+    a(others);
+    if constexpr (Archive::Reading)
+        if (others.size() >= 4) {
+            c.restPattern = int16_t(others[0]);
+            c.hidden = others[1], c.tall = others[2], c.underChip = others[3];
+        }
     a.Since(112, c.walks, c.steps);
     a.Since(115, c.pulse.color, c.pulse.length, c.pulse.phase, c.pulse.mode);
     a.Since(120, c.stepLength);

@@ -328,6 +328,11 @@ static void MapFields(Archive& a, Game_CurrentMap& map) {
         if constexpr (reads) {
             if (!a.good) return;
             map.events.emplace_back();
+        } else if (map.events[size_t(i)].IsFading()) {  // it would not go on fading out
+            Game_Character gone = map.events[size_t(i)];
+            gone.erased = true;
+            Fields(a, gone);
+            continue;
         }
         Fields(a, static_cast<Game_Character&>(map.events[size_t(i)]));
     }

@@ -253,6 +253,19 @@ TEST_F(MapSaves, KnowTheTilesetThatAScriptChose) {
     EXPECT_EQ(Map().GetTerrainTag(0, 0), 0);
 }
 
+TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
+    Draw({"@abc"});
+    Run({Line(0, {145, 0, 13, 1}), Line(0, {145, 1, 5, 2}), Line(0, {145, 1, 6, 0}), Line(0, {145, -2, 11, 1}),
+         Line(0, {142, 2, 60})});
+    Frames(3);
+    ASSERT_TRUE(Load(Save(game.state)));
+    Frames(100);
+    EXPECT_TRUE(Event(0).hidden);
+    EXPECT_EQ(Event(1).pattern, 2);
+    EXPECT_TRUE(Hero().tall);
+    EXPECT_EQ(Event(2).page, -1) << "it was fading out";
+}
+
 TEST_F(MapSaves, MayLeaveTheTilesOut) {
     Draw({"@..#", "...."});
     Map().SetTiles(0, {0, 0, 4, 2}, Counter, false);
