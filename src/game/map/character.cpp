@@ -79,12 +79,12 @@ static void CharacterFields(Archive& a, Game_Character& c) {
     a(c.opacity, c.blend, c.direction, c.pattern, c.forcedRoute, c.through, c.route, c.savedRoute);
     a(c.moveKind, c.speed, c.frequency, c.animationSpeed, c.routeIndex, c.savedRouteIndex);
     a(c.directionFixed, c.topPriority, c.turnedAtStart);
-    std::vector<int> others = {c.restPattern, c.hidden, c.tall, c.underChip};  // none in older saves
+    std::vector<int> others = {c.restPattern, c.hidden, c.tall, c.underChip, c.facingBefore};  // none in older saves
     a(others);
     if constexpr (Archive::Reading)
-        if (others.size() >= 4) {
+        if (others.size() >= 5) {
             c.restPattern = int16_t(others[0]);
-            c.hidden = others[1], c.tall = others[2], c.underChip = others[3];
+            c.hidden = others[1], c.tall = others[2], c.underChip = others[3], c.facingBefore = others[4];
         }
     a.Since(112, c.walks, c.steps);
     a.Since(115, c.pulse.color, c.pulse.length, c.pulse.phase, c.pulse.mode);

@@ -92,6 +92,9 @@ void Game_Event::TakeSaved(const Game& game, const Game_Event& saved) {
     SaveReader reader(bytes.bytes);
     Fields(reader, *this);
     Arrive(game);
+    // The script for which it turned toward the hero does not go on.
+    const int before = std::exchange(facingBefore, 0);
+    if (std::exchange(turnedAtStart, false)) Face(before);
 }
 
 void Game_Event::RequestStart() {

@@ -254,11 +254,19 @@ TEST_F(MapSaves, KnowTheTilesetThatAScriptChose) {
 }
 
 TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
-    Draw({"@abc"});
+    EventPage talker = Person();
+    talker.commands = List({Line(0, {10, 100})});
+    Draw({"@abc"}, {{talker}});
     Run({Line(0, {145, 0, 13, 1}), Line(0, {145, 1, 5, 2}), Line(0, {145, 1, 6, 0}), Line(0, {145, -2, 11, 1}),
          Line(0, {142, 2, 60})});
     Frames(3);
+    Hero().Face(6);
+    Decide();
+    game.state.system.mainInterpreter.Setup(game, true);
+    game.state.system.mainInterpreter.RunFrame(game);
+    EXPECT_EQ(Event(0).direction, 4);
     ASSERT_TRUE(Load(Save(game.state)));
+    EXPECT_EQ(Event(0).direction, 2) << "it had turned to answer the hero";
     Frames(100);
     EXPECT_TRUE(Event(0).hidden);
     EXPECT_EQ(Event(1).pattern, 2);
