@@ -124,16 +124,19 @@ void Game_CurrentMap::MakeEvents(Game& game, const MapData& file) {
 }
 
 void Game_CurrentMap::Restore(Game& game, MapData file) {
-    if (!tilesSaved) TakeTiles(file);
+    // The map may have grown since: its events find their places on it as it is now.
+    const auto saved = std::tuple(x.cells, y.cells, layers);
+    TakeTiles(file);
     if (tileset < 0 || size_t(tileset) >= game.data->tileSets.size()) tileset = file.tileset;
     const auto set = GetTileSet(*game.data, tileset);
     terrainTags = set->tags;
     if (tileFlags.empty()) tileFlags = set->flags;  // the flags of old saves are of no use
 
-    const std::vector<Game_Event> saved = std::exchange(events, {});
+    const std::vector<Game_Event> oldEvents = std::exchange(events, {});
     MakeEvents(game, file);
+    if (tilesSaved) std::tie(x.cells, y.cells, layers) = saved;
     bool missing = false;
-    for (const Game_Event& old : saved) {
+    for (const Game_Event& old : oldEvents) {
         Game_Event* event = FindEvent(old.id);
         missing |= !event;
         if (!event) event = &*events.emplace(std::ranges::lower_bound(events, old.id, {}, &Game_Event::id));
@@ -229,8 +232,12 @@ int Game_CurrentMap::FindEventByName(std::string_view wanted) const {
 }
 
 bool Game_CurrentMap::Covers(const Game_Character& character, int column, int row) const {
-    const int off = Wrap(column - character.x, 2 * x.cells), below = Wrap(row - character.y, 2 * y.cells);
-    return off <= 1 && (below == 0 || (character.tall && below == 1));
+    const auto way = [](const MapAxis& axis, int place, int from) {
+        const int size = 2 * axis.cells;
+        return axis.loops ? Wrap(place - from, size) : Wrap(place, size) - from;
+    };
+    const int off = way(x, column, character.x), below = way(y, row, character.y);
+    return (off == 0 || off == 1) && (below == 0 || (character.tall && below == 1));
 }
 
 int Game_CurrentMap::FindEventAt(int column, int row) const {

@@ -76,8 +76,9 @@ bool Game_Character::CanEnter(const Game& game, int fromX, int fromY, int toward
 
     // Everyone is two columns wide. The tall ones also take the row above theirs.
     const auto isAt = [&](const Game_Character& other) {
-        const int below = Wrap(other.y - toY, rows);
-        return (below == 0 || (below == 1 && other.tall)) && Wrap(other.x - toX + 1, width) <= 2;
+        const int below = map.y.loops ? Wrap(other.y - toY, rows) : other.y - toY;
+        const int right = map.x.loops ? Wrap(other.x - toX + 1, width) : other.x - toX + 1;
+        return (below == 0 || (below == 1 && other.tall)) && right >= 0 && right <= 2;
     };
     const bool isHero = id == Hero, inParty = id < 0;
     if (map.crowd.MayTouch(id, toX, toY))

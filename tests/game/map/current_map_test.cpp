@@ -299,6 +299,16 @@ TEST_F(MapSaves, MeetAnotherMap) {
     EXPECT_EQ(Event(3).graphic, "Someone.png");
     EXPECT_EQ(Map().x.cells, 5);
     Frames(3);
+
+    Draw({"@a"});
+    Map().tilesSaved = true;
+    const auto small = Save(game.state);
+    Draw({"@a..b", "....c"});
+    reports.clear();
+    ASSERT_TRUE(Load(small));
+    EXPECT_EQ(Map().x.cells, 2) << "as the player knows it until he comes again";
+    Frames(3);
+    EXPECT_TRUE(reports.empty()) << "those who stand further out are in nobody's way";
 }
 
 }  // namespace

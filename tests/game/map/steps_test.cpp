@@ -59,8 +59,12 @@ TEST_F(Steps, CharactersBlockEachOther) {
     Event(1).through = true;
     EXPECT_TRUE(Event(1).CanStep(game, 4, 0, 4));
 
-    EXPECT_EQ(Map().FindEventAt(2, 0), -1);
     Event(1).through = false;
+    Event(1).MoveTo(game, -5, 0, Game_Character::HalfTiles);
+    EXPECT_TRUE(Hero().CanStep(game, 1, 0, 4)) << "who is put beside the map is in nobody's way on its other side";
+    EXPECT_EQ(Map().FindEventAt(1, 0), -1);
+    Event(1).MoveTo(game, 4, 0, Game_Character::HalfTiles);
+    EXPECT_EQ(Map().FindEventAt(2, 0), -1);
     EXPECT_EQ(Map().FindEventAt(5, 0), 1);
     EXPECT_EQ(Map().FindEventAt(6, 0), -1);
 }
