@@ -51,7 +51,8 @@ Point CharacterSheet::FindFrame(const Game_Character& character, bool moves) con
 void CharacterSprite::LoadImages(Game& game, Game_Character& character) {
     if (sheet.name != character.graphic)
         sheet.Load(game, character.graphic, CharacterSheet::LayoutOf(character.graphic));
-    const bool drawn = game.data->basic.settings[Basic::UnderChips] == 1 && !character.graphic.empty();
+    const bool drawn = game.data->basic.settings[Basic::UnderChips] == 1 && !character.graphic.empty() &&
+                       GetDBDataCount(game.data->sysDB, sys::UnderChips) > 0;
     if (const int wanted = drawn ? character.underChip : 0xFF; underChipNumber != wanted) {
         underChipNumber = wanted;
         underChip.Load(game, wanted == 0xFF ? "" : GetDBString(game.data->sysDB, sys::UnderChips, wanted, 0),

@@ -177,6 +177,9 @@ TEST_F(MapDrawing, CharactersFaceWalkAndSink) {
     Event(0).tile = Wall;
     Show();
     EXPECT_EQ(At(x, 40), TileColor(Wall));
+    Hero().graphic = "Someone.png";
+    Show();
+    EXPECT_TRUE(reports.empty()) << "a game need not have shadows";
 }
 
 TEST_F(MapDrawing, ImagesOverACharacterAreLaidOutLikeIt) {
