@@ -345,9 +345,14 @@ static void MapFields(Archive& a, Game_CurrentMap& map) {
     }
     auto& [start, target, current, frames, left] = map.zoom;
     a.Since(114, target[0], start[0], target[1], start[1], target[2], start[2], frames, left, current);
-    std::vector<int> others = {map.tileset};  // none in older saves: the map's own tileset
+    std::vector<int> others = {map.tileset};  // and the pages of the events; none in older saves
+    for (const Game_Event& event : map.events) others.push_back(event.page);
     a(others);
-    if constexpr (reads) map.tileset = others.empty() ? -1 : others[0];
+    if constexpr (reads) {
+        map.tileset = others.empty() ? -1 : others[0];
+        others.resize(map.events.size() + 1, Game_Event::UnknownPage);
+        for (size_t i = 0; i < map.events.size(); ++i) map.events[i].page = others[i + 1];
+    }
 }
 void Fields(SaveWriter& a, Game_CurrentMap& map) { MapFields(a, map); }
 void Fields(SaveReader& a, Game_CurrentMap& map) { MapFields(a, map); }

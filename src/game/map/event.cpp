@@ -95,6 +95,7 @@ void Game_Event::TakeSaved(const Game& game, const Game_Event& saved) {
     // The script for which it turned toward the hero does not go on.
     const int before = std::exchange(facingBefore, 0);
     if (std::exchange(turnedAtStart, false)) Face(before);
+    if (saved.page != UnknownPage) page = saved.page;  // when another one holds by now, it is taken next
 }
 
 void Game_Event::RequestStart() {

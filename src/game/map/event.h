@@ -11,6 +11,7 @@ namespace varn {
 struct Game_Event : Game_Character {
     std::shared_ptr<const MapEvent> source;  // as the map file has it
     int page = -1;                           // -1: none holds
+    static constexpr int UnknownPage = -2;   // of events in older saves
     uint8_t trigger = StartCondition::DecideKey;
     CommandList commands;
     bool startRequested = false;  // the main interpreter starts it

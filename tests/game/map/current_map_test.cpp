@@ -253,6 +253,21 @@ TEST_F(MapSaves, KnowTheTilesetThatAScriptChose) {
     EXPECT_EQ(Map().GetTerrainTag(0, 0), 0);
 }
 
+// A script that opens a chest and saves at once: the chest has not yet taken its new page.
+TEST_F(MapSaves, ShowThePageThatComesNext) {
+    EventPage open = Person();
+    open.graphic = "Open.png";
+    open.start.all = {{V + 7, Compare::Equal, 1}};
+    Draw({"@ab"}, {{Person(), open}});
+    Event(1).graphic = "Other.png";
+    Run({Line(0, {50, V + 7, 1})});
+    EXPECT_EQ(Event(0).graphic, "Someone.png");
+    ASSERT_TRUE(Load(Save(game.state)));
+    Frame();
+    EXPECT_EQ(Event(0).graphic, "Open.png");
+    EXPECT_EQ(Event(1).graphic, "Other.png");
+}
+
 TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
     EventPage talker = Person();
     talker.commands = List({Line(0, {10, 100})});
