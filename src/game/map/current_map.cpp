@@ -335,23 +335,23 @@ static void MapFields(Archive& a, Game_CurrentMap& map) {
         if constexpr (reads) {
             if (!a.good) return;
             map.events.emplace_back();
-        } else if (map.events[size_t(i)].IsFading()) {  // it would not go on fading out
-            Game_Character gone = map.events[size_t(i)];
-            gone.erased = true;
-            Fields(a, gone);
-            continue;
         }
         Fields(a, static_cast<Game_Character&>(map.events[size_t(i)]));
     }
     auto& [start, target, current, frames, left] = map.zoom;
     a.Since(114, target[0], start[0], target[1], start[1], target[2], start[2], frames, left, current);
-    std::vector<int> others = {map.tileset};  // and the pages of the events; none in older saves
-    for (const Game_Event& event : map.events) others.push_back(event.page);
+    // Older saves have nothing here: the tileset, each event's page, and the frames until it has faded out.
+    std::vector<int> others = {map.tileset};
+    for (const Game_Event& event : map.events)
+        others.insert(others.end(), {event.page, event.IsFading() ? std::max(0, event.FramesToFade()) : -1});
     a(others);
     if constexpr (reads) {
-        map.tileset = others.empty() ? -1 : others[0];
-        others.resize(map.events.size() + 1, Game_Event::UnknownPage);
-        for (size_t i = 0; i < map.events.size(); ++i) map.events[i].page = others[i + 1];
+        const bool told = others.size() == 2 * map.events.size() + 1;
+        map.tileset = told ? others[0] : -1;
+        for (size_t i = 0; i < map.events.size(); ++i) {
+            map.events[i].page = told ? others[2 * i + 1] : Game_Event::UnknownPage;
+            if (told && others[2 * i + 2] >= 0) map.events[i].Erase(others[2 * i + 2]);
+        }
     }
 }
 void Fields(SaveWriter& a, Game_CurrentMap& map) { MapFields(a, map); }

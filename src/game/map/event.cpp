@@ -95,7 +95,11 @@ void Game_Event::TakeSaved(const Game& game, const Game_Event& saved) {
     // The script for which it turned toward the hero does not go on.
     const int before = std::exchange(facingBefore, 0);
     if (std::exchange(turnedAtStart, false)) Face(before);
-    if (saved.page != UnknownPage) page = saved.page;  // when another one holds by now, it is taken next
+    if (saved.IsFading()) Erase(saved.fadeLeft);
+    if (saved.page == UnknownPage || saved.page == page) return;
+    page = UnknownPage;  // it was about to change: the next frame applies the new one
+    if (source && saved.page >= 0 && size_t(saved.page) < source->pages.size())
+        pageDirection = source->pages[size_t(saved.page)].direction;
 }
 
 void Game_Event::RequestStart() {
@@ -145,7 +149,7 @@ void Game_Event::Update(Game& game) {
             Refresh(game);
         }
         fadeLeft -= game.start.frameStep;
-        opacity = int16_t(std::max(0, fadeStart * fadeLeft / std::max(1, fadeFrames)));
+        opacity = int16_t(std::max<int64_t>(0, int64_t{fadeStart} * fadeLeft / std::max(1, fadeFrames)));
     }
     Game_Character::Update(game);
     const Game_SystemState& system = game.state.system;

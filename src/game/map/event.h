@@ -11,7 +11,7 @@ namespace varn {
 struct Game_Event : Game_Character {
     std::shared_ptr<const MapEvent> source;  // as the map file has it
     int page = -1;                           // -1: none holds
-    static constexpr int UnknownPage = -2;   // of events in older saves
+    static constexpr int UnknownPage = -2;   // that of events in older saves, or one that is yet to be applied
     uint8_t trigger = StartCondition::DecideKey;
     CommandList commands;
     bool startRequested = false;  // the main interpreter starts it
@@ -26,6 +26,7 @@ struct Game_Event : Game_Character {
     void RequestStart();       // unless it has no script or fades out
     void Erase(int frames);    // fades out and stays away
     bool IsFading() const { return fadeFrames >= 0; }
+    int FramesToFade() const { return fadeLeft; }
     bool IsWalkOver(const Game& game) const;         // one can stand on it
     void TouchOnStep(const Game& game, int toward);  // before it steps there by itself: it may start on the hero
     void TakeSaved(const Game& game, const Game_Event& saved);

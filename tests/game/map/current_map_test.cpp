@@ -258,14 +258,19 @@ TEST_F(MapSaves, ShowThePageThatComesNext) {
     EventPage open = Person();
     open.graphic = "Open.png";
     open.start.all = {{V + 7, Compare::Equal, 1}};
-    Draw({"@ab"}, {{Person(), open}});
+    open.direction = 8;
+    Draw({"@abc"}, {{Person(), open}, {Person()}, {Person(StartCondition::Auto)}});
     Event(1).graphic = "Other.png";
+    Event(2).Erase(0);
+    Frame();
     Run({Line(0, {50, V + 7, 1})});
     EXPECT_EQ(Event(0).graphic, "Someone.png");
     ASSERT_TRUE(Load(Save(game.state)));
     Frame();
     EXPECT_EQ(Event(0).graphic, "Open.png");
+    EXPECT_EQ(Event(0).direction, 8);
     EXPECT_EQ(Event(1).graphic, "Other.png");
+    EXPECT_EQ(Started(), "") << "the one that starts by itself has been erased";
 }
 
 TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
