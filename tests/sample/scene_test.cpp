@@ -20,6 +20,7 @@ protected:
         EXPECT_TRUE(screen.Works());
         platform::StepClock();
         std::filesystem::copy(SAMPLE_GAME, folder.path, std::filesystem::copy_options::recursive);
+        std::filesystem::remove(folder / "Lantern.ttf");  // it would stay known to the games of later tests
         platform::SetProgramPath(folder / "varn");
     }
     const support::VirtualScreen screen;
