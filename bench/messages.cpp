@@ -110,6 +110,7 @@ void DrawOwn(benchmark::State& state) {
 
 void DrawWithImGui(benchmark::State& state) {
     ImGui::CreateContext();
+    ImGui::GetIO().IniFilename = nullptr;  // nothing is written
     ImFontAtlas& fonts = *ImGui::GetIO().Fonts;
     ImFontGlyphRangesBuilder builder;
     for (const auto& line : Lines)

@@ -59,6 +59,7 @@ void DrawPages(
 void DrawWithImGui(benchmark::State& state) {
     IMGUI_CHECKVERSION();
     ImGui::CreateContext();
+    ImGui::GetIO().IniFilename = nullptr;  // nothing is written
     ImFontAtlas& fonts = *ImGui::GetIO().Fonts;
     ImFontGlyphRangesBuilder builder;
     for (const std::string& character : Page()) builder.AddText(character.c_str());
