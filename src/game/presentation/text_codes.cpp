@@ -214,7 +214,7 @@ private:
             if (code.value == Value::Cell) return;
             close = 1;  // the rest of the code stays as text
         }
-        const std::string argument(text.View().substr(open, close > open ? close - open : std::string_view::npos));
+        const std::string argument(text.View().substr(open, close < open ? std::string_view::npos : close - open));
         std::string result;
         if (code.value != Value::None) {
             result = GetValue(code, argument, text.View()[2]);

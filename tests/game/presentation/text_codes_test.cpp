@@ -37,6 +37,7 @@ TEST_F(TextCodes, BecomeValuesAndTokens) {
         {"\\self[4]", "44", "44"},
         {"\\s[1]", "a\\c[2]", "a\\c[2]"},
         {"\\udb[0] \\udb[0:0] \\udb[0:0:0] \\udb[0:0:1]:1", "Things Oil 30 lamp -12:1", "Things Oil 30 lamp -12:1"},
+        {"\\udb[]:0", "Things:0", "Things:0"},
         {"\\\\v[5]", "\1\2\1v[5]", "\\\\v[5]"},
         {"\\q \\a\\", "\1\2\1q \\a\1\2\1", "\\q \\a\\"},
         {"a\r\nb", "a\nb", "a\r\nb"},
