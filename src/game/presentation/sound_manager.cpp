@@ -41,10 +41,12 @@ SoundManager::Entry SoundManager::Find(const Game& game, int kind, int number) {
         const int stored = NumberOr(game.data->sysDB, TypeOf(kind), number, field, 0);
         return stored ? stored : otherwise;
     };
+    const bool spare = number >= FirstSpare(game, kind);
     return {.number = number,
-            .spare = number >= FirstSpare(game, kind),
+            .spare = spare,
             .file = std::string(TextOr(game.data->sysDB, TypeOf(kind), number, 0)),
-            .volume = value(1, 100),
+            // In the list 0 counts as 100; a script that plays a file with 0 means silence.
+            .volume = spare ? NumberOr(game.data->sysDB, TypeOf(kind), number, 1, 100) : value(1, 100),
             .tempo = value(2, 100),
             .third = kind == Effect ? 0 : value(3, 0)};
 }
@@ -216,8 +218,7 @@ void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int s
 }
 
 void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
-    const int master = game.state.system.masterVolume[Effect];
-    if (!IsWanted(game, Effect) || master <= 0) return;
+    if (!IsWanted(game, Effect)) return;
     if (number < 0) {
         if (delay > 0)
             effects.push_back({nullptr, delay, tag});
@@ -225,13 +226,14 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
             StopSE(tag);
         return;
     }
+    if (game.state.system.masterVolume[Effect] <= 0) return;
     const Entry entry = Find(game, Effect, number);
     SoundPtr sound = Load(game, Effect, entry);
     if (!sound) return;
     // Each time it plays it has a handle of its own, for its volume and its end.
     if (OwnedHandle copy = DoRir::DuplicateSoundHandle(sound->handle, 1); copy >= 0)
         sound = std::make_shared<Sound>(Sound{std::move(copy), sound->frequency});
-    SetVolume(game, *sound, std::max(entry.volume * master / 100, 1));
+    SetVolume(game, *sound, std::max(Loudness(game, Effect, entry.volume), 1));
     SetTempo(*sound, entry.tempo);
     effects.push_back({std::move(sound), std::max(delay, 0), tag});
 }

@@ -111,7 +111,9 @@ TEST_F(Sounds, FilesTakeSpareEntries) {
     EXPECT_EQ(GetDBString(data.sysDB, sys::Music, 3, 0), "");
     EXPECT_EQ(play(Music, "2.wav\n"), SoundManager::NothingToPlay);
     EXPECT_NEAR(Heard()[2], 250 / 255.0, .01) << "an empty line says nothing";
-    for (int i = 0; i < 9; ++i) play(Music, i % 2 ? "2.wav" : "1.wav");
+    EXPECT_EQ(play(Music, "3.wav\n0"), 5);
+    EXPECT_EQ(Heard()[3], 0);
+    for (int i = 0; i < 8; ++i) play(Music, i % 2 ? "2.wav" : "1.wav");
     EXPECT_EQ(game.state.system.bgm.entry, 3) << "after the last one comes the first";
 
     EXPECT_EQ(play(Music, ""), -1);
@@ -137,7 +139,10 @@ TEST_F(Sounds, EffectsWaitAndStopByTheirTag) {
     game.sound.StopSE(-1);
     EXPECT_EQ(Lengths(), "");
 
+    game.sound.PlayListed(game, Effect, 0);
     game.state.system.masterVolume[Effect] = 0;
+    game.sound.PlayListed(game, Effect, -1);
+    EXPECT_EQ(game.sound.CountEffects(-1), 0);
     game.sound.PlayListed(game, Effect, 0);
     EXPECT_EQ(game.sound.CountEffects(-1), 0);
 }
