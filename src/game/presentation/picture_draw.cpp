@@ -16,8 +16,8 @@ namespace {
 using DoRir::Point;
 using DoRir::PointF;
 
-// Whole pixels; what lies far outside stays there.
-int Floor(double place) { return int(std::floor(std::clamp(place, -1e8, 1e8))); }
+// Whole pixels, whatever the last digits say; what lies far outside stays there.
+int Floor(double place) { return int(std::floor(std::clamp(place, -1e8, 1e8) + 1e-6)); }
 
 // One direction of the picture in this frame. All numbers are pixels of the base size.
 struct Side {
@@ -111,10 +111,8 @@ int Drawing::MapShift(const Side& side, double at) const {
     const int shift = -(side.map.display / 4);
     int& loop = side.axis.loopShift = 0;
     for (int times = 0; times < 2 && side.map.loops; ++times) {
-        if (at + shift + loop < first)
-            loop += around;
-        else if (at + shift + loop > side.view)
-            loop -= around;
+        if (at + shift + loop < first) loop += around;
+        if (at + shift + loop > side.view) loop -= around;  // it may reach over the map's end
     }
     return shift + loop;
 }

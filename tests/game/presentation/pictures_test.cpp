@@ -428,6 +428,13 @@ TEST_F(Pictures, MapsThatGoRoundShowThemWhereTheScreenIs) {
     show.look.places = {};
     Show(1, show);
     EXPECT_EQ(Get(1, 0), 50);
+
+    PictureShow wide = Image("Red.png", 500, 0);
+    wide.mapLinked = true;
+    wide.look.zoom = {{1000, 100}};
+    map.display = 0;
+    Show(1, wide);
+    EXPECT_EQ(Draw().box, (DoRir::Rect{0, 0, 60, 10})) << "it reaches over the map's end";
 }
 
 TEST_F(Pictures, SaysWhatIsWrong) {
