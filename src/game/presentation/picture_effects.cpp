@@ -63,6 +63,7 @@ ColorPercent PictureEffects::Tone::Now() const {
 void PictureEffects::Animation::Update() {
     if (interval <= 0 || --countdown > 0) return;
     countdown = interval;
+    if (mode != Once && first == last) return;  // there is no way to go
     const int step = last < first ? -1 : 1;
     switch (mode) {
         case Once:

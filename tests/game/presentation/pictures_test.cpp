@@ -339,6 +339,9 @@ TEST_F(Pictures, PatternsGoToAndFro) {
         shown += color == 0xFF0000 ? 'r' : color == 0x00FF00 ? 'g' : color == 0x0000FF ? 'b' : '?';
     }
     EXPECT_EQ(shown, "rgbgrg");
+    ApplyToPictureRange(game, 1, 1, 10, {2, 2, 0, 2});
+    Frames(6);
+    EXPECT_EQ(Draw().color, 0x00FF00u);
 
     show.look.pattern = 1;
     ApplyToPictureRange(game, 1, 1, 8, {1, 3, 0, 2});
