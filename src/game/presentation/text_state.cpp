@@ -132,7 +132,7 @@ void TextState::DrawText(Game& game, double angle, DoRir::PointF scale) {
             DrawImage(piece, place, left, top);
             continue;
         }
-        const float reach = 2 * float(piece.font.size) * place.scale.y;  // more than any character does
+        const float reach = 2 * float(piece.font.size) * std::abs(place.scale.y);  // more than any character does
         const float y = position.y + top;
         if (place.angle == 0 && (y - reach >= float(area.bottom) || y + reach <= float(area.top))) continue;
         const auto characters = std::string_view(all.characters).substr(0, size_t(std::min(piece.end, visible)));

@@ -146,6 +146,15 @@ TEST_F(Pictures, LieWhereTheirLookSays) {
     }
 }
 
+TEST_F(Pictures, MirroredTextsAreSeenAtTheEdge) {
+    PictureShow text = Image("H", 100, Height - 5);
+    text.kind = PictureKind::Text;
+    text.look.zoom = {{100, -100}};
+    Show(1, text);
+    Frames(1);
+    EXPECT_FALSE(Draw().box.IsEmpty());
+}
+
 TEST_F(Pictures, ColoursAbove100PercentAreAdded) {
     PictureShow show = Image("Grey.png", 0, 0);
     show.look.color = {{200, 100, 50}};
