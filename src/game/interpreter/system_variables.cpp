@@ -88,11 +88,10 @@ constexpr SystemVariable OfMusic(int number, std::string_view name) {
                 game.sound.Change(game, kind, music.volume, music.tempo, 0);
             }};
 }
-template <int kind, PlayingMusic State::*playing>
+template <int kind>
 constexpr SystemVariable MasterVolume(int number, std::string_view name) {
-    return Plain<&State::masterVolume, kind>(number, name, [](Game& game, int) {
-        game.sound.Change(game, kind, (game.state.system.*playing).volume, {}, 0);
-    });
+    return Plain<&State::masterVolume, kind>(number, name,
+                                             [](Game& game, int) { game.sound.Change(game, kind, {}, {}, 0); });
 }
 
 // Its image comes from the database: at once, or when a saved game is shown.
@@ -255,8 +254,8 @@ constexpr SystemVariable Table[] = {
     OfMusic<SoundManager::Music, &State::bgm, &PlayingMusic::tempo>(96, "BGM tempo"),
     OfMusic<SoundManager::Ambience, &State::bgs, &PlayingMusic::volume>(97, "BGS volume"),
     OfMusic<SoundManager::Ambience, &State::bgs, &PlayingMusic::tempo>(98, "BGS tempo"),
-    MasterVolume<SoundManager::Music, &State::bgm>(100, "master volume of BGM"),
-    MasterVolume<SoundManager::Ambience, &State::bgs>(101, "master volume of BGS"),
+    MasterVolume<SoundManager::Music>(100, "master volume of BGM"),
+    MasterVolume<SoundManager::Ambience>(101, "master volume of BGS"),
     Plain<&State::masterVolume, 2>(102, "master volume of sound effects"),
     MapScroll<&Game_CurrentMap::x, &StartValues::ViewWidth>(103, "map scroll x"),
     MapScroll<&Game_CurrentMap::y, &StartValues::ViewHeight>(104, "map scroll y"),

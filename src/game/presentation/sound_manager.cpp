@@ -304,8 +304,13 @@ void SoundManager::Change(Game& game, int kind, std::optional<int> volume, std::
     playing.tempo = tempo.value_or(playing.tempo);
     if (!channel.current) return;
     if (tempo) SetTempo(*channel.current, *tempo);
+    const double loudness = Loudness(game, kind, playing.volume);
+    if (!volume && !tempo && IsFading(kind)) {  // the running fade leads to it
+        channel.volume.target = loudness;
+        return;
+    }
     channel.outgoingVolume = channel.OutgoingNow();
-    channel.volume = {double(Loudness(game, kind, playing.volume)), channel.volume.At(channel.fade)};
+    channel.volume = {loudness, channel.volume.At(channel.fade)};
     channel.StartFade(std::max(frames, 0));
 }
 

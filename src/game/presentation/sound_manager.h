@@ -45,7 +45,7 @@ public:
     void PlaySystemSE(Game& game, int entry);  // of choices; -1 none
     void StopSE(int tag);                      // -1: all
 
-    // Volume and tempo of what plays, in percent; what is empty stays. Also takes over a new master volume.
+    // Volume and tempo of what plays, in percent; what is empty stays. Without both a new master volume is taken over.
     void Change(Game& game, int kind, std::optional<int> volume, std::optional<int> tempo, int frames);
 
     void UpdateFades(Game& game);  // one frame

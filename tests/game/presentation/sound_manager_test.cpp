@@ -80,6 +80,18 @@ TEST_F(Sounds, MusicCrossFadesWithoutAStep) {
     EXPECT_EQ(Lengths(), "");
 }
 
+TEST_F(Sounds, FadeInAlsoWhenTheMasterVolumeChanges) {
+    game.sound.PlayListed(game, Music, 0, 30);
+    Put(9000100, 50);
+    Frames(2);
+    EXPECT_LT(Heard()[1], .1);
+    Frames(30);
+    EXPECT_NEAR(Heard()[1], 125 / 255.0, .01);
+    Put(9000100, 100);
+    Frames(2);
+    EXPECT_NEAR(Heard()[1], 250 / 255.0, .01);
+}
+
 TEST_F(Sounds, TheSameMusicGoesOn) {
     game.sound.PlayListed(game, Music, 2);
     game.sound.PlayListed(game, Ambience, 1);
