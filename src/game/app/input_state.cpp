@@ -6,7 +6,6 @@
 #include "data/error_report.h"
 #include "game.h"
 #include "input/input.h"
-#include "messages/messages.h"
 #include "window/window.h"
 
 namespace varn {

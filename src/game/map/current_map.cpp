@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "core/log.h"
 #include "data/error_report.h"
 #include "game.h"
 #include "map/map_view.h"

@@ -1,7 +1,6 @@
 // How characters choose and take a step, and where they turn.
 #include <cmath>
 
-#include "core/log.h"
 #include "game.h"
 #include "interpreter/character_fields.h"
 #include "interpreter/report.h"

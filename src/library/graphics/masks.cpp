@@ -4,7 +4,6 @@
 #include <cstring>
 #include <utility>
 
-#include "core/log.h"
 #include "files/streams.h"
 #include "graphics/state.h"
 #include "image/image_file.h"

@@ -4,7 +4,6 @@
 #include <cstring>
 #include <map>
 #include <string>
-#include <vector>
 
 #include "core/log.h"
 #include "graphics/hardware/shader_sources.h"
