@@ -53,6 +53,16 @@ constexpr SystemVariable Plain(int number, std::string_view name, void (*effect)
             },
             effect};
 }
+// A size of letters or of what belongs to them, in pixels; at most what the codes in a text take.
+template <int State::*size, int least>
+constexpr SystemVariable TextSize(int number, std::string_view name, void (*effect)(Game&, int) = nullptr) {
+    return {number, name, [](Game&, Saved& saved) { return saved.system.*size; },
+            [](Saved& saved, int value) {
+                constexpr int most = 999;
+                saved.system.*size = std::clamp(value, least, most);
+            },
+            effect};
+}
 template <auto... path>
 constexpr SystemVariable ReadOnly(int number, std::string_view name) {
     return {number, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); }, nullptr};
@@ -135,8 +145,6 @@ void ChooseLanguage(Game& game, int language) {
     DisplayLanguage = language < 0 ? ofGame : std::min(language, 1);
 }
 
-constexpr int LargestText = 999;  // pixels, as of the codes in a text
-
 constexpr SystemVariable Table[] = {
     Plain<&State::faceNumber>(0, "face number"),
     Plain<&State::messageX>(1, "message x"),
@@ -146,9 +154,8 @@ constexpr SystemVariable Table[] = {
     Plain<&State::waitCursorX>(5, "wait cursor x", TakeUsual<&State::waitCursorX>),
     Plain<&State::waitCursorY>(6, "wait cursor y", TakeUsual<&State::waitCursorY>),
     Plain<&State::choiceStart>(7, "first line of the next choices"),
-    {8, "font size", [](Game&, Saved& saved) { return saved.system.messageFontSize; },
-     [](Saved& saved, int value) { saved.system.messageFontSize = std::clamp(value, 1, LargestText); },
-     [](Game& game, int) { DoRir::SetDefaultFontSize(game.state.system.messageFontSize); }},
+    TextSize<&State::messageFontSize, 1>(
+        8, "font size", [](Game& game, int) { DoRir::SetDefaultFontSize(game.state.system.messageFontSize); }),
     Plain<&State::messageSpeed>(9, "message speed"),
     Plain<&State::messageDelay>(10, "frames before a message opens"),
     Plain<&State::pictureTextSpeed>(11, "speed of picture texts"),
@@ -162,11 +169,9 @@ constexpr SystemVariable Table[] = {
     Plain<&State::choiceSE, 1>(18, "sound effect of choices: move"),
     Plain<&State::choiceSE, 2>(19, "sound effect of choices: cancel"),
     {20, "line of the choice cursor", [](Game& game, Saved&) { return game.transient.choiceLine; }, nullptr},
-    {21, "text shadow", [](Game&, Saved& saved) { return int(saved.system.textShadow); },
-     [](Saved& saved, int value) { saved.system.textShadow = std::clamp(value, 0, LargestText); }},
+    TextSize<&State::textShadow, 0>(21, "text shadow"),
     Plain<&State::choiceCursorBlend>(22, "choice cursor added"),
-    {23, "ruby size", [](Game&, Saved& saved) { return int(saved.system.rubySize); },
-     [](Saved& saved, int value) { saved.system.rubySize = std::clamp(value, 1, LargestText); }},
+    TextSize<&State::rubySize, 1>(23, "ruby size"),
     ReadOnly<&State::holdsSave>(24, "holds a save"),
     Plain<&State::saveSlot>(25, "save slot"),
     Plain<&State::choiceMargin, 0>(26, "choice margin x"),
