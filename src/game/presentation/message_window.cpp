@@ -22,7 +22,7 @@ void MessageWindow::Open(Game& game) {
     const StartValues& start = game.start;
     open = true;
     delay = system.messageDelay;
-    text.speed = std::max(system.messageSpeed, 1);  // it must come to its end
+    text.speed = system.messageSpeed;
     text.position = {float(system.messageX == -1 ? start.screenWidth / 40 : system.messageX * start.screenScale),
                      float(system.messageY == -1 ? start.screenHeight * 19 / 30 : system.messageY * start.screenScale)};
     text.SetText(game.transient.messageText);

@@ -37,7 +37,7 @@ void TextState::Type(Game& game) {
     if (waitFrames > 0)
         waitFrames -= game.start.frameStep;
     else if (!waitsForKey)
-        shown = std::min(shown + game.start.frameStep * std::max(speed, 1.0) / 30, AllUnits);  // it comes to its end
+        shown = std::min(shown + game.start.frameStep * std::max(speed, 1.0) / 30, AllUnits);  // each comes to its end
 
     while (typed < steps.size() && !waitsForKey && waitFrames <= 0) {
         const TypingStep& step = steps[typed];
@@ -59,7 +59,6 @@ void TextState::Obey(const Game& game, const TypingStep& step) {
         case Token::Speed:
             if (shown < AllUnits) shown = step.units;  // what the old speed was ahead does not count
             speed = step.value == 0 || step.value == DefaultSpeed ? game.state.system.messageSpeed : step.value;
-            speed = std::max(speed, 1.0);
             break;
         default: break;
     }
