@@ -50,7 +50,6 @@ void ReloadGameData(Game& game) {
     game.sound.Reset();
     game.state.variables.Fit(data);
     CompileCommonEvents(game);
-    game.scripts.reserved.clear();  // such events may be gone
     game.state.system.mainInterpreter.Setup(game, true);
     game.messageWindow.Reset(game);
     game.choiceWindow.Reset(game);

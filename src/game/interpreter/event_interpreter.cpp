@@ -270,7 +270,7 @@ void Runner::Run() {
             }
             case Do::Load:
                 leaveCall();
-                count();
+                count();  // which a script may ask for
                 block[step.to.space][step.to.index] = Game_VariableStore::GetInt(game, step.more);
                 break;
             case Do::Store:
@@ -356,7 +356,7 @@ void Game_EventInterpreter::Setup(Game& game, bool isMain) {
     Clear(game);
     main = isMain;
     if (!main) return;
-    game.scripts.reserved.clear();
+    game.scripts.reserved.clear();  // such events may be gone
     CollectParallelEvents(game);
 }
 
