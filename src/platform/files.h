@@ -14,7 +14,8 @@
 
 namespace platform {
 
-// The path under which the system knows the file. Parts that don't exist come back as they were asked for.
+// The path under which the system knows the file. Parts that don't exist come back as they were asked for; ".." leaves
+// them as it leaves others.
 std::string ResolvePath(std::string_view path);
 
 // What all spellings of a name or path have in common. "\\" is left as it is.

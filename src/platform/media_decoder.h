@@ -14,8 +14,8 @@ namespace platform {
 // The libraries behind the decoders take long to load, which the first use does if this was not called ahead of it.
 void LoadDecoders();
 
-// The first sound track, as 16-bit samples at its own rate. Nothing is trimmed at its start or end, and the length is
-// exact: loop points count from the first decoded sample.
+// The first sound track, as 16-bit samples at its own rate. Nothing is trimmed at the start or end of a sound file, and
+// the length is exact: loop points count from the first decoded sample. The sound of a movie keeps to its picture.
 class SoundDecoder {
 public:
     static std::unique_ptr<SoundDecoder> Open(ByteSource& source);

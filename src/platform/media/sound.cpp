@@ -16,15 +16,15 @@ constexpr size_t LeadIn = 24;
 class FfmpegSound final : public SoundDecoder {
 public:
     bool Open(ByteSource& source) {
-        // Loop points count from the first sample that is decoded, so nothing is cut away. Only in a movie that would
-        // part the sound from its picture.
+        // Loop points count from the first sample that is decoded, so nothing is cut away. In a movie that would part
+        // the sound from its picture.
         if (!track.Open(source, AVMEDIA_TYPE_AUDIO, true)) return false;
         if (IsMovie() && !track.Open(source, AVMEDIA_TYPE_AUDIO)) return false;
         rate = track.codec->sample_rate;
         channels = track.codec->ch_layout.nb_channels;
         if (rate <= 0 || channels <= 0) return false;
-        const bool isFlac = std::string_view(track.file->iformat->name) == "flac" && track.stream->duration > 0;
-        hasClock = IsMovie() || isFlac;
+        const bool isFlac = std::string_view(track.file->iformat->name) == "flac";
+        hasClock = IsMovie() || (isFlac && track.stream->duration > 0);
         if (hasClock) {
             unit = track.stream->time_base;
             if (track.file->start_time != AV_NOPTS_VALUE)
