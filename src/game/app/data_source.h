@@ -13,11 +13,9 @@ inline constexpr std::string_view ArchiveExtension = ".varn";
 // Why the data of this folder can't be played, in the player's language; empty when they can.
 std::string FindDataFault(const std::string& folder);
 
-// "Game.dat" may also lie beside the program. Without one every setting has its default. False: it is damaged.
-bool ReadBasicInfo(GameData& data);
-// All else that the whole game needs; without tilesets it has empty ones. False: it can't be played.
-bool ReadDataFiles(GameData& data);
-// What these find missing or damaged, the player has been told.
+// These read what the whole game needs and tell the player what is missing or damaged. False: it can't be played.
+bool ReadBasicInfo(GameData& data);  // "Game.dat", also from beside the program; without one, defaults
+bool ReadDataFiles(GameData& data);  // databases, common events and tilesets; without the last, an empty one
 
 void LoadArchivesAhead(const std::string& folder);  // into memory, in the background, as far as there is plenty
 

@@ -36,9 +36,9 @@ std::string LocaleTokenTextToUtf8(std::string_view text) {
     return result;
 }
 
-// Of "base,small]" behind the token for small letters the base stays, of "file]" behind one for an image nothing.
+// Of "base,ruby]" behind the token for ruby the base stays, of "file]" behind one for an image nothing.
 std::string StripTextTokens(std::string_view text) {
-    constexpr char backslash = 1, smallLetters = 9, image = 23, sharpImage = 34;  // numbers of tokens
+    constexpr char backslash = 1, ruby = 9, image = 23, sharpImage = 34;  // numbers of tokens
     std::string result;
     enum { Seen, Base, Hidden } now = Seen;
     const auto onText = [&](std::string_view piece) {
@@ -54,7 +54,7 @@ std::string StripTextTokens(std::string_view text) {
     ForEachPiece(text, onText, [&](std::string_view token) {
         const char number = token.size() > 2 ? token[2] : '\0';
         if (number == backslash) onText("\\");
-        if (number == smallLetters) now = Base;
+        if (number == ruby) now = Base;
         if (number == image || number == sharpImage) now = Hidden;
     });
     return result;

@@ -83,7 +83,8 @@ void ChoiceWindow::Open(Game& game) {
     if (lines[size_t(line)].height == 0) MoveCursor(1);
 
     const int room = HasOldPlace(game) ? OldRoom : 0, zoom = game.start.screenScale;
-    const int width = text.MeasureText(game).width + room, height = text.MeasureText(game).height + room;
+    const DoRir::Size size = text.MeasureText(game);
+    const int width = size.width + room, height = size.height + room;
     area.left = (system.choiceX == -1 ? 10 * game.start.tileSize : system.choiceX) - width / 2;
     area.top = system.choiceY == -1 ? std::max(170 / zoom - height / 2, 0) : system.choiceY;
     area.right = area.left + width;

@@ -41,7 +41,7 @@ constexpr std::string_view NegativeType = "DB操作：タイプ番号がマイ�
                            NegativeData = "DB操作：データ番号がマイナスです！ => データ %d",
                            NegativeField = "DB操作：内容番号がマイナスです！";
 
-// The same for a type that must be there.
+// A type that must be there; -1 and reported when it is not.
 int FindExistingType(Game& game, const Database& database, int number, const std::string& name) {
     const int type = FindType(game, database, number, name);
     if ((type < 0 && !name.empty()) || IsNegative(game, type, NegativeType)) return -1;
@@ -49,6 +49,7 @@ int FindExistingType(Game& game, const Database& database, int number, const std
     ReportMissingCell(game, database, type, 0, 0);
     return -1;
 }
+
 void TellMissingEntry(Game& game, const Database& database, int type, int64_t data) {
     if (data >= GetDBDataCount(database, type)) ReportMissingCell(game, database, type, Saturate(data), 0);
 }

@@ -11,8 +11,10 @@
 namespace varn::commands {
 namespace {
 
-size_t TokenSize(std::string_view text, size_t at) {  // of a drawing code; a broken one ends with the text
-    return std::min(text.size() - at, at + 1 < text.size() ? size_t(uint8_t(text[at + 1])) + 1 : 1);
+size_t TokenSize(std::string_view text, size_t at) {  // of a drawing code
+    size_t end = at;
+    ReadToken(text, end);
+    return end - at;
 }
 
 // A text as its characters: whole ones in UTF-8, and drawing codes, which count as one each.
