@@ -1,5 +1,6 @@
 // How the main interpreter finds its next script. A cursor walks round the events that may start by themselves, so that
 // none keeps the others out.
+#include <algorithm>
 #include <utility>
 
 #include "game.h"
