@@ -87,10 +87,12 @@ void Game_Event::Refresh(Game& game) {
 
 // A save holds how an event looked and what it did; what it is comes from its page.
 void Game_Event::TakeSaved(const Game& game, const Game_Event& saved) {
+    const auto ofPage = std::tuple(restPattern, hidden, tall, underChip);
     SaveWriter bytes;
     Fields(bytes, const_cast<Game_Event&>(saved));
     SaveReader reader(bytes.bytes);
     Fields(reader, *this);
+    if (saved.page == UnknownPage) std::tie(restPattern, hidden, tall, underChip) = ofPage;  // older saves have none
     Arrive(game);
     // The script for which it turned toward the hero does not go on.
     const int before = std::exchange(facingBefore, 0);

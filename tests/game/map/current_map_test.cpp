@@ -294,6 +294,28 @@ TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
     EXPECT_EQ(Event(2).page, -1) << "it was fading out";
 }
 
+// They have empty lists where newer ones tell more.
+TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
+    EventPage guard = Person();
+    guard.route.options |= MoveRoute::Tall;
+    guard.underChip = 3;
+    guard.pattern = 2;
+    Draw({"@a"}, {{guard}});
+    auto bytes = Save(game.state);
+    for (const std::vector<int>& list : {std::vector{2, 0, 1, 3, 0}, {0, 0, -1}}) {
+        SaveWriter writer;
+        writer(list);
+        const auto found = std::ranges::search(bytes, writer.bytes);
+        ASSERT_FALSE(found.empty());
+        std::ranges::fill(found, 0);
+        bytes.erase(found.begin() + 4, found.end());  // its length stays
+    }
+    ASSERT_TRUE(Load(bytes));
+    EXPECT_TRUE(Event(0).tall);
+    EXPECT_EQ(Event(0).underChip, 3);
+    EXPECT_EQ(Event(0).restPattern, 2);
+}
+
 TEST_F(MapSaves, MayLeaveTheTilesOut) {
     Draw({"@..#", "...."});
     Map().SetTiles(0, {0, 0, 4, 2}, Counter, false);
