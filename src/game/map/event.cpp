@@ -98,9 +98,9 @@ void Game_Event::TakeSaved(const Game& game, const Game_Event& saved) {
     const int before = std::exchange(facingBefore, 0);
     if (std::exchange(turnedAtStart, false)) Face(before);
     if (saved.IsFading()) Erase(saved.fadeLeft);
-    if (saved.page == UnknownPage || saved.page == page) return;
+    if (!source || saved.page == UnknownPage || saved.page == page) return;
     page = UnknownPage;  // it was about to change: the next frame applies the new one
-    if (source && saved.page >= 0 && size_t(saved.page) < source->pages.size())
+    if (saved.page >= 0 && size_t(saved.page) < source->pages.size())
         pageDirection = source->pages[size_t(saved.page)].direction;
 }
 

@@ -341,6 +341,10 @@ TEST_F(MapSaves, MeetAnotherMap) {
     EXPECT_EQ(Event(3).graphic, "Someone.png");
     EXPECT_EQ(Map().x.cells, 5);
     Frames(3);
+    Put(V + 1, 9);
+    Run({Line(0, {53, V + 1, 30, 1}), Line(0, {41, 1, 1})});
+    EXPECT_EQ(Get(V + 1), 0) << "an event that has gone has no pages";
+    EXPECT_EQ(reports.size(), 2u);
 
     Draw({"@a"});
     Map().tilesSaved = true;

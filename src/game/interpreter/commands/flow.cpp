@@ -95,7 +95,8 @@ Next Call(CommandRun& run) {
 Next CallPage(CommandRun& run) {
     const auto [id, number] = run.Ints<2>();
     const Game_Event* event = run.game.state.map.FindEvent(CharacterId(run, id));
-    const int page = !event || number < 0 ? -1 : number ? number - 1 : event->page;
+    const bool hasPages = event && event->source;  // one that only a save has is without
+    const int page = !hasPages || number < 0 ? -1 : number ? number - 1 : event->page;
     if (page < 0 || size_t(page) >= event->source->pages.size())
         ReportInTestPlay(run.game, Say("【テストプレイ専用エラー】"),
                          Say("存在しないマップEv%d,ページ%dを呼び出そうとしました", id, number));
