@@ -79,14 +79,13 @@ Next CopyRange(CommandRun& run) {
     const auto [first, count, from] = run.Ints<3>();
     ForRange(run.game, count, [&](int i) {
         if (from < first) i = count - 1 - i;
-        if (HoldsText(run.game, Neighbour(from, i)))
-            StoreText(run.game, Neighbour(first, i), Game_VariableStore::GetString(run.game, Neighbour(from, i)));
-        else if (HoldsText(run.game, Neighbour(first, i)))
-            StoreText(run.game, Neighbour(first, i),
-                      std::to_string(Game_VariableStore::GetInt(run.game, Neighbour(from, i))));
+        const VariableId source = Neighbour(from, i), target = Neighbour(first, i);
+        if (HoldsText(run.game, source))
+            StoreText(run.game, target, Game_VariableStore::GetString(run.game, source));
+        else if (HoldsText(run.game, target))
+            StoreText(run.game, target, std::to_string(Game_VariableStore::GetInt(run.game, source)));
         else
-            Game_VariableStore::SetInt(run.game, Neighbour(first, i),
-                                       Game_VariableStore::GetInt(run.game, Neighbour(from, i)));
+            Game_VariableStore::SetInt(run.game, target, Game_VariableStore::GetInt(run.game, source));
     });
     return Next::GoOn;
 }
