@@ -270,7 +270,7 @@ void Runner::Run() {
             }
             case Do::Load:
                 leaveCall();
-                count();  // which a script may ask for
+                count();  // a script may ask how many have run
                 block[step.to.space][step.to.index] = Game_VariableStore::GetInt(game, step.more);
                 break;
             case Do::Store:
