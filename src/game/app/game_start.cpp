@@ -116,7 +116,7 @@ void RestoreRunningGame(Game& game, Game_SaveSnapshot saved, MapData map) {
     ForgetScripts(game);
     game.state.variables.Fit(data);
     CompileCommonEvents(game);
-    ChooseFrameSkip(game, game.state.system.frameSkipLevel);
+    ChooseFrameSkip(game, game.ini.frameSkip);  // belongs to the player
     game.state.system.mainInterpreter.Setup(game, true);
     game.state.map.Restore(game, std::move(map));
 
