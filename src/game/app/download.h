@@ -27,8 +27,8 @@ bool IsDownloading(const Game& game);
 struct DownloadProgress {
     enum Status { Failed = -1, Running = 0, Done = 1 };
     int received = -1, total = -1;  // bytes, -1 unknown
-    int bytesPerSecond = 0;
-    int elapsed = 0, remaining = 0;  // seconds
+    int bytesPerSecond = -1;
+    int elapsed = -1, remaining = -1;  // seconds, -1 unknown
     int status = Failed;
 };
 

@@ -89,6 +89,7 @@ ReadSave Unpack(const Game& game, std::span<std::byte> file) {
     a(saved->replay, last);
     if (!sound || !a.good || last != Marker || a.rest.size() >= SpareBytes) return {ReadSave::Damaged};
     saved->variables.Fit(*game.data);  // a file has only those places that held something
+    saved->variables.selfVariableMapId = saved->map.id;
     saved->system.holdsSave = true;
     read.saved = std::move(saved);
     return read;

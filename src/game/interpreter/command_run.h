@@ -14,7 +14,7 @@ namespace varn {
 // What a script waits for. `a` and `b` of its Wait belong to it. The things of `WaitUntil` come first, in its order.
 enum class WaitFor : int {
     Route,     // of character a, Keep: of all
-    Pictures,  // a to b
+    Pictures,  // a to b, both Keep: all
     Scroll,
     ScreenColor,  // part a, Keep: tone and flash
     Transition,

@@ -39,6 +39,7 @@ struct ScriptState {
     std::deque<CallArguments> reserved;            // common events that the main interpreter runs as soon as it is idle
     std::vector<int> reservedRan;                  // those of them that began in this frame; each may do so once
 
+    int textField = -1;                    // that was opened last, by any script
     std::optional<bool> clipboardConsent;  // the player's answer, once it was asked
     bool reportedOffMap = false;           // a question about a place beyond the map
     int reportedCell = 0;  // id of a missing database cell that was just reported: the next read of it keeps silent

@@ -8,6 +8,7 @@
 #include "app/window_mode.h"
 #include "core/clock.h"
 #include "data/error_report.h"
+#include "data/paths.h"
 #include "font/font.h"
 #include "game.h"
 #include "interpreter/arithmetic.h"
@@ -352,6 +353,14 @@ std::string NameOfRunningEvent(const Game& game) {
     return event ? event->source->name : std::string();
 }
 
+// A save has only the map's number.
+std::string NameOfMap(Game& game, Saved& saved) {
+    Game_CurrentMap& map = saved.map;
+    if (&saved != &game.state && map.name.empty() && map.id >= 0)
+        if (const auto file = ReadMapFile(game, map.id)) map.name = file->name;
+    return map.name;
+}
+
 std::string FirstLine(std::string_view text) { return std::string(text.substr(0, text.find_first_of("\r\n"))); }
 
 std::string DescribeRunningCalls(const Game& game) {
@@ -359,6 +368,13 @@ std::string DescribeRunningCalls(const Game& game) {
     if (!game.running) return text;
     for (const std::string& call : DescribeCalls(*game.running)) text += (text.empty() ? "" : " -> ") + call;
     return text;
+}
+
+// As scripts name files: seen from the program's folder.
+std::string DataFolderName(const Game& game) {
+    const std::string home = GetExeFolderUtf8();
+    const std::string& folder = game.start.dataFolder;
+    return folder.starts_with(home) ? folder.substr(home.size()) : folder;
 }
 
 std::string DateAndTime() {
@@ -393,10 +409,9 @@ constexpr SystemText Texts[] = {
     CharacterImage<FirstFollower - 3>("image of follower 4"),
     CharacterImage<LastFollower>("image of follower 5"),
     {12, "game title", [](Game& game, Saved&) { return game.data->basic.strings[BasicInfoData::Title]; }, nullptr},
-    {13, "map name", [](Game&, Saved& saved) { return saved.map.name; }, nullptr},
+    {13, "map name", NameOfMap, nullptr},
     {14, "name of the running event", [](Game& game, Saved&) { return NameOfRunningEvent(game); }, nullptr},
-    {15, "text typed so far",
-     [](Game& game, Saved&) { return DoRir::ReadTextInputString(game.state.system.mainInterpreter.textInput); },
+    {15, "text typed so far", [](Game& game, Saved&) { return DoRir::ReadTextInputString(game.scripts.textField); },
      nullptr},
     {16, "date and time", [](Game&, Saved&) { return DateAndTime(); }, nullptr},
     {23, "proxy address", [](Game& game, Saved&) { return game.ini.proxy; }, [](Saved&, std::string_view) {},
@@ -420,7 +435,7 @@ constexpr SystemText Texts[] = {
     ChoiceLine<7>("text of open choice 8"),
     ChoiceLine<8>("text of open choice 9"),
     ChoiceLine<9>("text of open choice 10"),
-    {42, "data folder", [](Game& game, Saved&) { return game.start.dataFolder; }, nullptr},
+    {42, "data folder", [](Game& game, Saved&) { return DataFolderName(game); }, nullptr},
     {43, "last error", [](Game&, Saved&) { return GetLastErrorText(); }, nullptr},
     {44, "chain of the running scripts", [](Game& game, Saved&) { return DescribeRunningCalls(game); }, nullptr},
     {45, "clipboard", [](Game& game, Saved&) { return ReadClipboard(game); }, [](Saved&, std::string_view) {},

@@ -44,6 +44,7 @@ bool IsOver(Game& game, WaitFor thing, int a, int b) {
     switch (thing) {
         case WaitFor::Route: return !RouteRuns(game.state, a);
         case WaitFor::Pictures:
+            if (a == Keep && b == Keep) return std::ranges::none_of(pictures.pictures, &PictureRecord::IsMoving);
             return std::ranges::none_of(pictures.Range(a, b == Keep ? a : b), &PictureRecord::IsMoving);
         case WaitFor::Scroll: return !game.state.map.IsScrolling();
         case WaitFor::ScreenColor:

@@ -145,6 +145,7 @@ struct PictureRecord {
     void Draw(Game& game);
     int GetProperty(Game& game, int property) const;
     bool IsMoving() const { return moveLeft > 0; }
+    bool IsGone() const { return erased && delayed.empty(); }  // leaves the list at the end of the frame
 
     // After a save was read, or the image has changed.
     void LoadImage(Game& game);

@@ -25,7 +25,7 @@ std::span<PictureRecord> PictureList::Range(int first, int last) {
 
 void PictureList::UpdateAll(Game& game) {
     for (PictureRecord& picture : pictures) picture.Update(game);
-    std::erase_if(pictures, [](const PictureRecord& p) { return p.erased && p.delayed.empty(); });
+    std::erase_if(pictures, &PictureRecord::IsGone);
 }
 
 void PictureList::DrawLayer(Game& game, int layer) {
@@ -106,7 +106,7 @@ void ApplyToPictureRange(Game& game, int first, int last, int effect, std::array
 
 std::string GetPictureText(Game& game, int number) {
     const PictureRecord* picture = game.state.pictures.Find(number);
-    if (!picture) return "<<NotFound>>";
+    if (!picture || picture->IsGone()) return "<<NotFound>>";
     return picture->kind == PictureKind::Text ? picture->text->Text() : picture->fileName;
 }
 

@@ -3,6 +3,7 @@
 #include "interpreter/parallel_common_event.h"
 #include "platform/system.h"
 #include "script_world.h"
+#include "text_input/text_input.h"
 
 namespace varn {
 namespace {
@@ -274,6 +275,9 @@ TEST_F(Windows, AMessageHoldsItsScriptUntilItCloses) {
     CloseMessage();
     RunFrames(1);
     EXPECT_EQ(Get(V + 2), 1);
+    game.state.system.messagePrefix = "<C>";  // around every message, but no message
+    Run({Line(0, {80}, {"\\s[1]"}), Line(0, {50, V + 2, 2})});
+    EXPECT_EQ(Get(V + 2), 2);
 }
 
 TEST_F(Windows, EveryChoiceReachesItsCase) {
@@ -331,6 +335,18 @@ TEST_F(Commands, ButtonsAreReadSimulatedAndForbidden) {
     EXPECT_EQ(game.input.simulated.keys[57], 1);
     EXPECT_EQ(game.input.allowed.buttons, (std::array{false, true, true, true, true, true, true}));
     EXPECT_EQ(game.input.allowed.hero, (std::array{false, true, true, true, false, true, true}));
+    game.start.screenScale = 2;
+    Run({Line(0, {120, V + 1, 20})});
+    EXPECT_EQ(Get(V + 1), -1);  // nobody touches the screen
+}
+
+TEST_F(Commands, WhatIsTypedCanBeReadByAll) {
+    DoRir::InitTextInput();
+    Run({Line(0, {83, S + 1}, {"Aki"})});
+    EXPECT_EQ(GetText(9900015), "Aki");
+    interpreter.Clear(game);
+    EXPECT_EQ(GetText(9900015), "");
+    DoRir::TerminateTextInput();
 }
 
 class Files : public ScriptWorld {
@@ -354,6 +370,8 @@ TEST_F(Files, TextsGoOutAndComeBack) {
     EXPECT_EQ(GetText(S + 3), "B.bin");
     const int expected[] = {1, 1, 1, 1, 1, 0, 2};
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
+    game.start.dataFolder = folder / "Data/";
+    EXPECT_EQ(GetText(9900042), "Data/");  // as scripts name files
 }
 
 TEST_F(Files, ACopiedSaveIsOneAtOnce) {
@@ -376,6 +394,8 @@ TEST_F(Files, ScriptsStayInTheirFolder) {
         Line(0, {180, S + 1, 0, V + 1}, {"../secret.txt"}),
         Line(0, {183, V + 1}, {"a.txt", "Data/a.txt"}),
         Line(0, {184, V + 1}, {"../a.txt"}),
+        Line(0, {186, V + 1}, {"../a.txt"}),
+        Line(0, {182, S + 1, 0, V + 1}, {"nowhere/*"}),
     };
     for (const auto& command : refused) {
         SCOPED_TRACE(testing::PrintToString(command.texts));

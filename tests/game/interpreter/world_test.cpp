@@ -260,6 +260,7 @@ TEST_F(World, QueriesTellWhatIsThere) {
         {{73}, 3},
         {{75, 1}, 20},
         {{77}, 1},
+        {{78}, 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::PrintToString(c.what));
@@ -272,6 +273,10 @@ TEST_F(World, QueriesTellWhatIsThere) {
     RunAsEvent({Line(0, {53, V + 1, 4, 47, 8, 1}), Line(0, {53, V + 1, 4, -33, 8, 1})});
     EXPECT_EQ(Get(V + 1), 7);  // the map goes round
     EXPECT_EQ(reports.size(), 1u);
+    RunAsEvent({Line(0, {142, 0})});
+    Frame(2);
+    RunAsEvent({Line(0, {53, V + 1, 3, 10, 10})});
+    EXPECT_EQ(Get(V + 1), -1);  // erased
 }
 
 TEST_F(World, PicturesAnswerToTheirNumbers) {
@@ -282,17 +287,18 @@ TEST_F(World, PicturesAnswerToTheirNumbers) {
                       List({Line(0, {90, 5, 7, 1, 30, 20, 100, 50}, {"<SQUARE>"}), Line(0, {53, V + 1, 42}),
                             property(V + 2, 6, 0), property(V + 3, 6, 2),
                             Line(0, {93, 6, Keep, 40, 0, Keep, 128, 15, 10, Keep, Keep, Keep, 0, Keep, 0, 0, 0, 1}),
-                            Line(0, {11, 1, 5, 7}), property(V + 4, 6, 0), property(V + 5, 6, 5), Line(0, {95, 5, 6}),
-                            Line(0, {10, 2}), Line(0, {53, V + 6, 42}), Line(0, {53, V + 7, 44, 7})}),
+                            Line(0, {11, 1, 5, 7}), property(V + 4, 6, 0), property(V + 5, 6, 5),
+                            Line(0, {93, 6, Keep, 0, 0, Keep, Keep, 15, 10}), Line(0, {11, 1}), Line(0, {95, 5, 6}),
+                            Line(0, {53, V + 6, 42}), Line(0, {53, V + 7, 44, 5}), Line(0, {53, V + 8, 41, 6})}),
                       1, 0);
     int frames = 0;
     for (; interpreter.Running() && frames < 100; ++frames) {
         interpreter.RunFrame(game);
         game.state.pictures.UpdateAll(game);
     }
-    EXPECT_NEAR(frames, 13, 2);
-    const int expected[] = {3, 100, 30, 140, 128, 1, 8};
-    for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
+    EXPECT_NEAR(frames, 22, 2);
+    const int expected[] = {3, 100, 30, 140, 128, 1, 5, 0};
+    for (int i = 0; i < 8; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
     EXPECT_TRUE(reports.empty());
 }
 
@@ -303,11 +309,16 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     platform::SetProgramPath(folder / "varn");
     data.commonEvents[2].start.kind = StartCondition::ParallelAlways;
     Put(V + 1, 5);
+    Put(1000034, 6);
+    Put(9000033, 1);
     RunAsEvent({Line(0, {170, 3, V + 2}), Line(0, {50, V + 1, 9}), Line(0, {172, 3, V + 1, V + 3}),
                 Line(0, {173, 3, V + 4, 77}), Line(0, {172, 3, V + 4, V + 5}), Line(0, {172, 3, 9000024, V + 6}),
                 Line(0, {172, 4, 9000024, V + 7}), Line(0, {171, 3, 0, V + 8}), Line(0, {50, V + 9, 1})});
     const int expected[] = {9, 1, 5, 0, 77, 1, 0};
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
+    RunAsEvent({Line(0, {172, 3, 1000034, V + 10}), Line(0, {172, 3, 9900013, S + 1})});
+    EXPECT_EQ(Get(V + 10), 6);  // of an event on the map of that save
+    EXPECT_EQ(GetText(S + 1), "1.map");
 
     game.start.testPlay = false;
     auto request = std::exchange(game.transient.load, {});
@@ -315,6 +326,7 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     EXPECT_TRUE(LoadSaveFile(game, request->slot, request->name, LoadMode::Play));
     EXPECT_EQ(Get(V + 1), 5);
     EXPECT_EQ(Get(V + 4), 77);
+    EXPECT_EQ(Get(9000033), 1);  // the player's choice
     EXPECT_TRUE(game.transient.saveRestorePending);
     ASSERT_EQ(game.state.map.parallelCommonEvents.size(), 1u);  // begins anew
     EXPECT_TRUE(game.state.map.parallelCommonEvents[0].interpreter);
@@ -338,6 +350,7 @@ TEST_F(World, SystemVariablesActAtOnce) {
     EXPECT_EQ(game.ini.frameSkip, 2);
     Put(9000036, 3);
     EXPECT_EQ(Get(9099985), 3);
+    EXPECT_EQ(Get(9000047), -1);  // without a download
     Game_VariableStore::SetString(game, 9900028, "sky.png\n2\n0\n4");
     EXPECT_EQ(Get(9000066), -2);
     Put(9000109, 5);  // can only be read

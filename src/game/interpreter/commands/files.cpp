@@ -137,6 +137,7 @@ Next WriteFile(CommandRun& run) {
 Next ListFiles(CommandRun& run) {
     const auto [to, folders, count] = run.Ints<3>();
     const std::string path = run.Text(0);
+    run.Store(count, 0);  // also when the folder can't be read
     if (path.starts_with('/'))
         ReportInTestPlay(run.game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:フォルダのファイルリスト取得では"),
                          Say("先頭に「/」を入れても機能しません。"));
@@ -199,7 +200,10 @@ Next FileInfo(CommandRun& run) {
     enum What { Exists, Size, Age };
     const auto [to, what] = run.Ints<2>();
     const std::string file = run.Text(0);
-    if (!MayUseFile(run.game, file, false)) return Next::GoOn;
+    if (!MayUseFile(run.game, file, false)) {
+        run.Store(to, what == Exists ? 0 : -1);  // as of a missing file
+        return Next::GoOn;
+    }
     const std::string path = GameFile(file);
     const int64_t size = DoRir::GetFileSizeByPath(path);
     int64_t answer = size >= 0;

@@ -65,9 +65,9 @@ int ReadDevice(Game& game, Game_EventInterpreter& interpreter, int what, int whe
         TouchId
     };
     const Game_InputState& input = game.input;
-    const auto touch = [a](int DoRir::TouchPoint::*part) {
+    const auto touch = [a](int DoRir::TouchPoint::*part, int scale = 1) {
         DoRir::TouchPoint point;
-        return DoRir::GetTouchPoint(a, point) < 0 ? -1 : point.*part;
+        return DoRir::GetTouchPoint(a, point) < 0 ? -1 : point.*part / scale;
     };
     switch (what) {
         case ButtonSum: return SumOfButtons(input, when, false, false);
@@ -104,8 +104,8 @@ int ReadDevice(Game& game, Game_EventInterpreter& interpreter, int what, int whe
         case RightTrigger: return input.rightTrigger;
         case Hat: return input.hat;
         case TouchPoints: return DoRir::GetTouchPointCount();
-        case TouchX: return touch(&DoRir::TouchPoint::x) / game.start.screenScale;
-        case TouchY: return touch(&DoRir::TouchPoint::y) / game.start.screenScale;
+        case TouchX: return touch(&DoRir::TouchPoint::x, game.start.screenScale);
+        case TouchY: return touch(&DoRir::TouchPoint::y, game.start.screenScale);
         case TouchId: return touch(&DoRir::TouchPoint::id);
         default: return 0;
     }
@@ -191,7 +191,7 @@ Next InputText(CommandRun& run) {
     if (field < 0) return Next::GoOn;
     DoRir::SetTextInputString(start, field);
     DoRir::ActivateTextInputHandle(field);
-    run.interpreter.textInput = field;
+    run.interpreter.textInput = run.game.scripts.textField = field;
     run.game.state.system.textInputState = 1;
     return run.Wait(WaitFor::TextInput, to);
 }

@@ -23,7 +23,7 @@ Next Message(CommandRun& run) {
     const bool goesOn = run.Int(0);
     const std::string text = ExpandMessage(run.game, run.Call(), run.command.Text(0));
     system.lastMessage = text;
-    if (text.empty()) return Next::GoOn;
+    if (text == ExpandMessage(run.game, run.Call(), "")) return Next::GoOn;  // only the texts around every message
     if (run.game.ini.messagesToClipboard) DoRir::WriteClipboardText(StripTextTokens(text));
     transient.messageText = text;
     transient.closeMessage = false;

@@ -68,7 +68,7 @@ int AskMap(const Question& ask) {
         case MayStand: return map.CanMove(x, y, 0, 0) && map.FindEventAt(x, y) < 0;
         case TilesPassable: return map.CanMove(x, y, 0, 0);
         case EventThere: {
-            const auto covers = [&](const Game_Event& event) { return map.Covers(event, x, y); };
+            const auto covers = [&](const Game_Event& event) { return !event.erased && map.Covers(event, x, y); };
             const auto found = std::ranges::find_if(map.events, covers);
             return found == map.events.end() ? -1 : found->id;
         }
@@ -144,13 +144,17 @@ int AskPicture(const Question& ask) {
     enum What { Property = 40, Exists, Count, UnderMouse, FreeNumber };
     constexpr int mouseIsOver = 8;
     PictureList& list = ask.game.state.pictures;
+    const auto find = [&](int number) {
+        const PictureRecord* picture = list.Find(number);
+        return picture && !picture->IsGone() ? picture : nullptr;
+    };
     switch (ask.what) {
         case Property: {
-            const PictureRecord* picture = list.Find(ask.a);
+            const PictureRecord* picture = find(ask.a);
             return picture ? picture->GetProperty(ask.game, ask.c) : -1;
         }
-        case Exists: return list.Find(ask.a) != nullptr;
-        case Count: return int(list.pictures.size());
+        case Exists: return find(ask.a) != nullptr;
+        case Count: return int(std::ranges::count(list.pictures, false, &PictureRecord::IsGone));
         case UnderMouse: {
             const auto range = list.Range(ask.a, ask.b);
             for (auto picture = range.rbegin(); picture != range.rend(); ++picture)
@@ -159,7 +163,7 @@ int AskPicture(const Question& ask) {
         }
         case FreeNumber: {
             int number = ask.a;
-            while (list.Find(number)) ++number;
+            while (find(number)) ++number;
             return number;
         }
         default: return 0;
@@ -218,6 +222,7 @@ int AskSystem(const Question& ask) {
             return game.state.variables.FindSelf(ask.a < 0 ? game.state.map.id : ask.a, ask.b, ask.c);
         case PartyMembers: return 1 + int(std::ranges::count_if(player.followers, &Game_Character::HasGraphic));
         case PartyPlace: {
+            if (ask.name.empty()) return 0;
             if (player.graphic == ask.name) return 1;
             const auto found = std::ranges::find(player.followers, ask.name, &Game_Character::graphic);
             return found == player.followers.end() ? 0 : 2 + int(found - player.followers.begin());
