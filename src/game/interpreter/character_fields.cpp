@@ -94,7 +94,7 @@ bool WriteCharacterField(Game& game, Game_SaveSnapshot& state, int id, int field
         case CellY: moveTo(character->x, place * 2); break;
         case HalfTileX: moveTo(place, character->y); break;
         case HalfTileY: moveTo(character->x, place); break;
-        case Height: character->height = value; break;
+        case Height: character->height = std::clamp(value, -BeyondAnyMap, BeyondAnyMap); break;
         case UnderChip: WriteUnderChip(state.system, *character, value); break;
         case Facing:
             if (value >= 1 && value <= 9 && value != 5) character->Face(value);

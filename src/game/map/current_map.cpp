@@ -196,7 +196,8 @@ void Game_CurrentMap::Update(Game& game) {
 void Game_CurrentMap::StartScroll(int dx, int dy, int speed) {
     const double length = std::max(1.0, std::hypot(dx, dy));
     const int step = 1 << std::clamp(speed + (speed < 8), 1, 20);
-    for (const auto& [axis, distance] : {std::pair{&x, dx}, {&y, dy}}) {
+    for (const auto& [axis, way] : {std::pair{&x, dx}, {&y, dy}}) {
+        const int distance = std::clamp(way, -(1 << 30), 1 << 30);  // can be added to any display
         axis->scrollLeft = distance;
         axis->scrollStep = std::max(1, speed == 8 ? std::abs(distance) : int(step * std::abs(distance / length)));
     }

@@ -187,7 +187,10 @@ void Game_Character::StepTowardCharacter(Game& game, int character) {
     StepToward(game, {target->x + offset, target->y + offset});
 }
 
-void Game_Character::StepTowardCell(Game& game, int cellX, int cellY) { StepToward(game, {2 * cellX, 2 * cellY}); }
+void Game_Character::StepTowardCell(Game& game, int cellX, int cellY) {
+    const auto halfTile = [](int cell) { return 2 * std::clamp(cell, -BeyondAnyMap, BeyondAnyMap); };
+    StepToward(game, {halfTile(cellX), halfTile(cellY)});
+}
 
 void Game_Character::StepAwayFromPlayer(Game& game) {
     const Game_Player& hero = game.state.player;

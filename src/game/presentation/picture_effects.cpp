@@ -15,6 +15,8 @@ static ColorPercent ToPercent(int red, int green, int blue) {
 static void GoOn(Tween<int>& value, Progress time, int to) { value = {to, value.At(time)}; }
 
 bool PictureEffects::Start(int effect, std::array<int, 4> values) {
+    constexpr int most = 1 << 29;  // can be doubled
+    for (int& value : values) value = std::clamp(value, -most, most);
     const auto [a, b, c, frames] = values;
     const Progress time = {frames, frames};
     const auto go = [&](Pair& pair) {

@@ -62,7 +62,7 @@ void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames
     Game_SystemState& system = game.state.system;
     system.filtersActive = kind != -1;
     if (kind == -1) system.filters = {};
-    const Progress time = {frames, frames};
+    const Progress time = {std::max(frames, 0), std::max(frames, 0)};
     ScreenFilter& filter = system.filters[kind >= 6];
     switch (kind) {
         case 1:
@@ -75,7 +75,7 @@ void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames
             break;
         case 3:
         case 8:
-            filter.blur = {values[0], filter.blur.At(filter.blurTime)};
+            filter.blur = {std::clamp(values[0], 0, 1000), filter.blur.At(filter.blurTime)};
             filter.blurTime = time;
             break;
     }

@@ -6,6 +6,7 @@
 #include "interpreter/character_fields.h"
 #include "interpreter/command_table.h"
 #include "platform/system.h"
+#include "presentation/screen_effects.h"
 #include "script_world.h"
 
 namespace varn {
@@ -300,6 +301,31 @@ TEST_F(World, PicturesAnswerToTheirNumbers) {
     const int expected[] = {3, 100, 30, 140, 128, 1, 5, 0};
     for (int i = 0; i < 8; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
     EXPECT_TRUE(reports.empty());
+}
+
+// A sanitizer tells of numbers that grow too large.
+TEST_F(World, NumbersBeyondAllMeasureDoNoHarm) {
+    PutEvents({{Page(StartCondition::DecideKey, {})}});
+    support::WriteText(folder / "tiles.txt", "1,2\n3,4");
+    const std::string before = platform::ProgramPath();
+    platform::SetProgramPath(folder / "varn");
+    constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
+    Put(V + 1, most);
+    Put(V + 2, least);
+    EventCommand route = Line(0, {140, 0});
+    route.route.emplace().commands = {{.code = 54, .args = {V + 2, V + 1}}};
+    RunAsEvent({route, Line(0, {90, 1, Keep, 1, 9, 9}, {"<SQUARE>"}), Line(0, {96, 1, Keep, 3, V + 1, V + 1, 3, V + 1}),
+                Line(0, {96, 1, Keep, 7, 9, 9, V + 2, V + 1}), Line(0, {103, 1, V + 1, V + 2, 0, V + 2}),
+                Line(0, {131, 1, V + 2, V + 1, 8}), Line(0, {138, 0, V + 1, V + 1}, {"tiles.txt"}),
+                Line(0, {143, 0, 3, V + 2, V + 1, 4, V + 1}), Line(0, {143, 0, 5, 9, 9, 9, V + 1}),
+                Line(0, {50, 9100004, V + 2}), Line(0, {53, V + 3, 21, 0})});
+    for (int i = 0; i < 3; ++i) {
+        Frame();
+        game.state.pictures.UpdateAll(game);
+        UpdateScreenEffects(game);
+    }
+    EXPECT_TRUE(reports.empty());
+    platform::SetProgramPath(before);
 }
 
 // As the frame loop does it: a load waits until the scripts of the frame have run.

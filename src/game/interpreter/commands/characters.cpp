@@ -83,13 +83,22 @@ Next CharacterEffect(CommandRun& run) {
     const auto [id, effect, a, b, c, frames] = run.Ints<6>();
     Game_Character* character = FindCharacter(run, id);
     if (!character) return Next::GoOn;
-    const int length = std::max(frames, 1);
+    constexpr int mostFrames = 100000, farthest = 10000;  // pixels
+    const int length = std::clamp(frames, 1, mostFrames);
     switch (effect) {
         case Tint: character->tint = {PackColor(a, b, c), length, length}; break;
         case Slide: character->SlideByPixels(run.game, a, b); break;
-        case Shake: character->shake = {.x = a, .y = b, .swings = c, .half = length, .countdown = 2 * length}; break;
+        case Shake:
+            character->shake = {.x = std::clamp(a, -farthest, farthest),
+                                .y = std::clamp(b, -farthest, farthest),
+                                .swings = c,
+                                .half = length,
+                                .countdown = 2 * length};
+            break;
         case FlashToAndFro:
-        case FlashAgain: character->pulse = {PackColor(a, b, c), std::max(frames, 0), 0, effect == FlashAgain}; break;
+        case FlashAgain:
+            character->pulse = {PackColor(a, b, c), std::clamp(frames, 0, mostFrames), 0, effect == FlashAgain};
+            break;
         case FixedFrame: character->fixedFrame = a; break;
         case Opacity: {
             auto& shift = character->opacityShift;
@@ -147,7 +156,7 @@ Next SetCharacter(CommandRun& run) {
     const auto within = [value](int lowest, int highest) { return int16_t(std::clamp(value, lowest, highest)); };
     switch (what) {
         case Speed: character->speed = within(0, 6); break;
-        case Frequency: character->frequency = within(0, 6); break;
+        case Frequency: character->frequency = within(0, 100); break;
         case AnimationSpeed: character->animationSpeed = within(0, 6); break;
         case Opacity: character->opacity = within(0, 255); break;
         case Blend: character->blend = within(0, 3); break;

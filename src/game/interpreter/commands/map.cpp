@@ -82,9 +82,10 @@ Next LoadTiles(CommandRun& run) {
     }
     const auto text = ReadTextFile(GameFile(file));
     if (!text) return Next::GoOn;  // has been reported
-    int row = y;
+    const int left = std::clamp(x, -BeyondAnyMap, BeyondAnyMap);
+    int row = std::clamp(y, -BeyondAnyMap, BeyondAnyMap);
     for (std::string_view line : Lines(*text)) {
-        for (int column = x; !line.empty(); ++column) {
+        for (int column = left; !line.empty(); ++column) {
             const size_t end = std::min(line.find(','), line.size());
             run.game.state.map.SetTiles(layer, {column, row, column + 1, row + 1}, ReadNumber(line.substr(0, end)),
                                         false);
