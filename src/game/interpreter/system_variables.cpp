@@ -208,11 +208,8 @@ constexpr SystemVariable Table[] = {
      [](Game& game, int state) {
          if (state == -1) AbortDownload(game);
      }},
-    {49, "pixels by which characters are drawn lower",
-     [](Game&, Saved& saved) { return saved.system.characterShiftY; },
-     [](Saved& saved, int value) {
-         saved.system.characterShiftY = std::clamp(value, -BeyondAnyMap, BeyondAnyMap);
-     }},
+    {49, "pixels by which characters are drawn lower", [](Game&, Saved& saved) { return saved.system.characterShiftY; },
+     [](Saved& saved, int value) { saved.system.characterShiftY = std::clamp(value, -BeyondAnyMap, BeyondAnyMap); }},
     Plain<&State::immediateMoveRoute>(50, "forced routes start at once"),
     KeyChoice<0, true>(52, "decide key"),
     KeyChoice<1, true>(53, "cancel key"),

@@ -318,13 +318,13 @@ TEST_F(World, NumbersBeyondAllMeasureDoNoHarm) {
                 Line(0, {96, 1, Keep, 7, 9, 9, V + 2, V + 1}), Line(0, {103, 1, V + 1, V + 2, 0, V + 2}),
                 Line(0, {131, 1, V + 2, V + 1, 8}), Line(0, {138, 0, V + 1, V + 1}, {"tiles.txt"}),
                 Line(0, {143, 0, 3, V + 2, V + 1, 4, V + 1}), Line(0, {143, 0, 5, 9, 9, 9, V + 1}),
-                Line(0, {50, 9100004, V + 2}), Line(0, {53, V + 3, 21, 0})});
+                Line(0, {50, 9100004, V + 2}), Line(0, {53, V + 3, 21, 0}), Line(0, {53, V + 3, 0, V + 1, V + 1})});
     for (int i = 0; i < 3; ++i) {
         Frame();
         game.state.pictures.UpdateAll(game);
         UpdateScreenEffects(game);
     }
-    EXPECT_TRUE(reports.empty());
+    EXPECT_EQ(reports.size(), 1u);  // of a place beyond the map
     platform::SetProgramPath(before);
 }
 

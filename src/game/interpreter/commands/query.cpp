@@ -52,7 +52,9 @@ int AskMap(const Question& ask) {
         QuarterParts = 106  // and the four behind it
     };
     const Game_CurrentMap& map = ask.game.state.map;
-    const int x = ask.a, y = ask.b, layer = std::clamp(ask.c, 0, 2);
+    constexpr int farthest = 1 << 30;  // has neighbours
+    const int x = std::clamp(ask.a, -farthest, farthest), y = std::clamp(ask.b, -farthest, farthest);
+    const int layer = std::clamp(ask.c, 0, 2);
     switch (ask.what) {
         case Width: return map.x.cells;
         case Height: return map.y.cells;
