@@ -383,6 +383,15 @@ TEST_F(Files, ACopiedSaveIsOneAtOnce) {
     EXPECT_EQ(Get(V + 2), 1);
 }
 
+TEST_F(Files, ReportsNameAFileThatIsMissing) {
+    Run({Line(0, {183, V + 1}, {"missing.txt", "b.txt"}), Line(0, {184, V + 1}, {"missing.txt"})});
+    ASSERT_EQ(reports.size(), 2u);
+    for (const std::string& report : reports) {
+        EXPECT_NE(report.find("missing.txt"), report.npos);
+        EXPECT_EQ(report.find("../"), report.npos);
+    }
+}
+
 TEST_F(Files, ScriptsStayInTheirFolder) {
     const EventCommand refused[] = {
         Line(0, {181, 0, 0, V + 1}, {"../out.txt", "x"}),

@@ -164,10 +164,10 @@ Next ListFiles(CommandRun& run) {
 
 Next CopyFile(CommandRun& run) {
     const std::string from = run.Text(0), to = run.Text(1);
+    const bool outOfReach = IsInDataFolder(run.game, from) || IsInDataFolder(run.game, to) ||
+                            FindWriteFault(from) == WriteFault::Outside || FindWriteFault(to) == WriteFault::Outside;
     const auto copy = [&] {
-        if (IsInDataFolder(run.game, from) || IsInDataFolder(run.game, to) ||
-            FindWriteFault(from) == WriteFault::Outside || FindWriteFault(to) != WriteFault::None)
-            return false;
+        if (outOfReach || FindWriteFault(to) != WriteFault::None) return false;
         const auto bytes = DoRir::LoadWholeFile(GameFile(from));
         if (!bytes) return false;
         MakeFolders(to, GetExeFolderUtf8());
@@ -176,7 +176,8 @@ Next CopyFile(CommandRun& run) {
     const bool copied = copy();
     if (!copied)
         Report(run.game, Say("ファイルのコピーに失敗しました。"),
-               Say("Dataフォルダ内の操作、または上位フォルダ(../)や(./)の指定はできません。"));
+               outOfReach ? Say("Dataフォルダ内の操作、または上位フォルダ(../)や(./)の指定はできません。")
+                          : from + " => " + to);
     if (copied) {
         ShowNewContents(run.game, to);
         ForgetSaveFile(run.game, GameFile(to));
@@ -187,11 +188,13 @@ Next CopyFile(CommandRun& run) {
 
 Next DeleteFile(CommandRun& run) {
     const std::string file = run.Text(0);
-    const bool deleted = FindWriteFault(file) == WriteFault::None && platform::DeleteFile(GameFile(file));
+    const WriteFault fault = FindWriteFault(file);
+    const bool deleted = fault == WriteFault::None && platform::DeleteFile(GameFile(file));
     if (deleted)
         ForgetSaveFile(run.game, GameFile(file));
     else
-        Report(run.game, Say("ファイルの削除に失敗しました。"), Say("上位フォルダ(../)のファイルは操作できません。"));
+        Report(run.game, Say("ファイルの削除に失敗しました。"),
+               fault == WriteFault::Outside ? Say("上位フォルダ(../)のファイルは操作できません。") : file);
     run.Store(run.Int(0), deleted);
     return Next::GoOn;
 }
