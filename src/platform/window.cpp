@@ -27,12 +27,17 @@ bool IsSet(const char* name) {
     return value && *value;
 }
 
-// Where OpenGL has no driver, the X server answers with errors, and those would end the program.
-void IgnoreXErrors() {
+void HandleXErrors() {
     using Handler = int (*)(void* display, void* error);
+    using EndHandler = int (*)(void* display);
     static const std::unique_ptr<Module> xlib = Module::Open("libX11.so.6");
-    if (void* set = xlib ? xlib->Find("XSetErrorHandler") : nullptr)
+    if (!xlib) return;
+    // Where OpenGL has no driver, the X server answers with errors, and those would end the program.
+    if (void* set = xlib->Find("XSetErrorHandler"))
         reinterpret_cast<Handler (*)(Handler)>(set)([](void*, void*) { return 0; });
+    // The desktop has ended. An orderly exit would wait without end for its answers.
+    if (void* set = xlib->Find("XSetIOErrorHandler"))
+        reinterpret_cast<EndHandler (*)(EndHandler)>(set)([](void*) -> int { std::_Exit(1); });
 }
 
 // Displays, clipboard and windows need it; the first one starts it.
@@ -56,7 +61,7 @@ bool StartVideo(std::string* error = nullptr) {
         if (error) *error = "There is no display";
         return false;
     }
-    if (driver == "x11") IgnoreXErrors();
+    if (driver == "x11") HandleXErrors();
     SDL_StopTextInput();
     return true;
 }

@@ -1,8 +1,10 @@
 #include "library.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
+#include <optional>
 
 #include "core/state.h"
 #include "graphics/screens.h"
@@ -32,6 +34,18 @@ TEST(Library, MayBeLeftByExit) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
     EXPECT_EXIT(std::exit(LibraryStartUp()), testing::ExitedWithCode(0), "");
+}
+
+TEST(Library, EndsWithItsDesktop) {
+    std::optional<support::VirtualScreen> desktop(std::in_place);
+    ASSERT_TRUE(desktop->Works());
+    const auto play = [&] {
+        alarm(20);  // in place of waiting without end
+        if (LibraryStartUp() != 0) return;
+        desktop.reset();
+        while (PumpMessages() == 0) PresentFrame();
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(1), "");
 }
 
 TEST(Library, DoesNotStartWithoutADisplay) {
