@@ -108,6 +108,8 @@ void Picture(Archive& a, PictureRecord& p) {
     else
         p.fileName = content;
     p.shape = FindShape(p.fileName);
+    for (auto& channel : p.color)
+        channel = {std::clamp(channel.target, -255, 255), std::clamp(channel.start, -255, 255)};
     if (e != PictureEffects()) p.effects.Make() = e;
     width = std::clamp(width, 1, 65536);
     height = std::clamp(height, 1, 65536);

@@ -57,6 +57,12 @@ TEST_F(Routes, EveryStepGoesItsWay) {
     }
 }
 
+TEST_F(Routes, LeadTowardACellHoweverFarAwayItIs) {
+    Game_Event& walker = Walker();
+    walker.ForceRoute(game, Make({Do(54, {INT32_MIN, 1})}));
+    EXPECT_EQ(Place(walker), (Point{1, 2}));
+}
+
 TEST_F(Routes, AWayThatIsBlockedIsTriedAgainOrSkipped) {
     for (const bool skips : {false, true}) {
         Draw({"@#.", "..."});
