@@ -78,14 +78,12 @@ bool WriteCharacterField(Game& game, Game_SaveSnapshot& state, int id, int field
         if (live) return PutCharacter(game, *character, x, y, true);
         character->x = x;
         character->y = y;
-        character->fineX = x * 2 * game.start.tileSize;
-        character->fineY = y * 2 * game.start.tileSize;
+        character->Arrive(game);
     };
     const auto shift = [&](int Game_Character::*axis, int x, int y) {
-        if (live)
-            character->SlideByPixels(game, x, y);
-        else
-            character->*axis = value;
+        if (live) return character->SlideByPixels(game, x, y);
+        character->*axis = value;
+        character->Arrive(game);
     };
     constexpr int beyondAnyMap = 1000000;
     const int place = std::clamp(value, -beyondAnyMap, beyondAnyMap);

@@ -58,6 +58,8 @@ int Game_Character::DrawOrderY(const Game& game) const {
     return GoRoundUpright(game, ToScreen(fineY, game.state.map.y) + game.start.tileSize) + shake.nowY;
 }
 
+constexpr int NotDrawn = -(1 << 29);  // far from everything
+
 // A damaged save may hold any numbers.
 static void KeepInRange(Game_Character& c) {
     const auto keep = [](auto& value, int least, int most) {
@@ -67,6 +69,9 @@ static void KeepInRange(Game_Character& c) {
     for (int* value : {&c.pulse.length, &c.pulse.phase}) keep(*value, 0, BeyondAnyMap);
     for (int* value : {&c.shiftX, &c.shiftY}) keep(*value, 0, 23);
     keep(c.tile, -1, MapData::EmptyCell);
+    for (int* value : {&c.fineX, &c.fineY}) keep(*value, NotDrawn, -NotDrawn);
+    keep(c.jumpHalf, 0, 100);
+    keep(c.jumpLeft, 0, 2 * c.jumpHalf);
     keep(c.direction, 1, 9);
     keep(c.stepLength, 1, 2);
     keep(c.underChip, 0, 0xFF);
@@ -79,13 +84,21 @@ static void CharacterFields(Archive& a, Game_Character& c) {
     a(c.opacity, c.blend, c.direction, c.pattern, c.forcedRoute, c.through, c.route, c.savedRoute);
     a(c.moveKind, c.speed, c.frequency, c.animationSpeed, c.routeIndex, c.savedRouteIndex);
     a(c.directionFixed, c.topPriority, c.turnedAtStart);
-    std::vector<int> others = {c.restPattern, c.hidden, c.tall, c.underChip, c.facingBefore};  // none in older saves
+    // Older saves have fewer of these, or none.
+    std::vector<int> others = {c.restPattern, c.hidden, c.tall,     c.underChip, c.facingBefore,
+                               c.fineX,       c.fineY,  c.jumpLeft, c.jumpHalf,  c.routeWait};
     a(others);
-    if constexpr (Archive::Reading)
+    if constexpr (Archive::Reading) {
         if (others.size() >= 5) {
             c.restPattern = int16_t(others[0]);
             c.hidden = others[1], c.tall = others[2], c.underChip = others[3], c.facingBefore = others[4];
         }
+        c.fineX = c.fineY = NotDrawn;
+        if (others.size() >= 10) {
+            c.fineX = others[5], c.fineY = others[6];
+            c.jumpLeft = others[7], c.jumpHalf = others[8], c.routeWait = others[9];
+        }
+    }
     a.Since(112, c.walks, c.steps);
     a.Since(115, c.pulse.color, c.pulse.length, c.pulse.phase, c.pulse.mode);
     a.Since(120, c.stepLength);

@@ -113,6 +113,7 @@ struct Game_Character {
     enum Unit { Cells, HalfTiles };
     void MoveTo(Game& game, int toX, int toY, Unit unit);  // at once; a place beyond the map is reported
     void Arrive(const Game& game);                         // is drawn where it stands
+    void Resume(const Game& game);  // when it was loaded: goes on with the step or jump that it was in
     bool CanStep(const Game& game, int fromX, int fromY, int direction) const;  // direction 0: may it stand there
     bool Step(Game& game, int direction, bool turnFirst = true);                // false: something is in the way
     void StepForward(Game& game) { Step(game, direction, false); }

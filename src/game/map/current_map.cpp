@@ -149,8 +149,8 @@ void Game_CurrentMap::Restore(Game& game, MapData file) {
             TranslateMsg("安全のため、この後、マップを再移動するなどして、マップの再読み込みを行ってください。"));
     x.display = KeepOnMap(x, x.display, game.start.tileSize, game.start.ViewWidth());
     y.display = KeepOnMap(y, y.display, game.start.tileSize, game.start.ViewHeight());
-    game.state.player.Arrive(game);
-    for (Game_Character& follower : game.state.player.followers) follower.Arrive(game);
+    game.state.player.Resume(game);
+    for (Game_Character& follower : game.state.player.followers) follower.Resume(game);
     refreshRequested = true;
 }
 
@@ -312,6 +312,18 @@ static void WriteTiles(SaveWriter& a, const Game_CurrentMap& map) {
     for (const auto& layer : *map.layers) a.Run(layer, layer.size());
 }
 
+static std::array<int*, 5> ViewMoves(MapAxis& axis) {
+    return {&axis.scrollLeft, &axis.scrollStep, &axis.shakePower, &axis.shakeSpeed, &axis.shakeLeft};
+}
+static void KeepInRange(MapAxis& axis) {  // a damaged save may hold any numbers
+    constexpr int farthest = 1 << 28, strongest = 1 << 10;
+    axis.scrollLeft = std::clamp(axis.scrollLeft, -farthest, farthest);
+    axis.scrollStep = std::clamp(axis.scrollStep, 1, farthest);
+    axis.shakePower = std::clamp(axis.shakePower, 0, strongest);
+    axis.shakeSpeed = std::clamp(axis.shakeSpeed, 0, strongest);
+    axis.shakeLeft = std::max(axis.shakeLeft, 0);
+}
+
 template <class Archive>
 static void MapFields(Archive& a, Game_CurrentMap& map) {
     constexpr bool reads = Archive::Reading;
@@ -340,13 +352,22 @@ static void MapFields(Archive& a, Game_CurrentMap& map) {
     }
     auto& [start, target, current, frames, left] = map.zoom;
     a.Since(114, target[0], start[0], target[1], start[1], target[2], start[2], frames, left, current);
-    // Older saves have nothing here: the tileset, each event's page, and the frames until it has faded out.
+    // Older saves have less here, or nothing: the tileset, each event's page and the frames until it has faded out,
+    // then how the view scrolls and shakes.
     std::vector<int> others = {map.tileset};
     for (const Game_Event& event : map.events)
         others.insert(others.end(), {event.page, event.IsFading() ? std::max(0, event.FramesToFade()) : -1});
+    const size_t axes = others.size();
+    for (MapAxis* axis : {&map.x, &map.y})
+        for (int* value : ViewMoves(*axis)) others.push_back(*value);
     a(others);
     if constexpr (reads) {
-        const bool told = others.size() == 2 * map.events.size() + 1;
+        const bool told = others.size() >= axes;
+        auto moves = others.begin() + ptrdiff_t(std::min(axes, others.size()));
+        for (MapAxis* axis : {&map.x, &map.y})
+            for (int* value : ViewMoves(*axis))
+                if (moves != others.end()) *value = *moves++;
+        for (MapAxis* axis : {&map.x, &map.y}) KeepInRange(*axis);
         map.tileset = told ? others[0] : -1;
         for (size_t i = 0; i < map.events.size(); ++i) {
             map.events[i].page = told ? others[2 * i + 1] : Game_Event::UnknownPage;

@@ -93,7 +93,7 @@ void Game_Event::TakeSaved(const Game& game, const Game_Event& saved) {
     SaveReader reader(bytes.bytes);
     Fields(reader, *this);
     if (saved.page == UnknownPage) std::tie(restPattern, hidden, tall, underChip) = ofPage;  // older saves have none
-    Arrive(game);
+    Resume(game);
     // The script for which it turned toward the hero does not go on.
     const int before = std::exchange(facingBefore, 0);
     if (std::exchange(turnedAtStart, false)) Face(before);

@@ -38,6 +38,17 @@ void Game_Character::Arrive(const Game& game) {
     fineY = y * 2 * game.start.tileSize + shiftY * 4;
 }
 
+// Older saves don't tell where it was drawn.
+void Game_Character::Resume(const Game& game) {
+    const DoRir::Point drawn = {fineX, fineY};
+    Arrive(game);
+    const int farthest = (jumpLeft ? std::max(2 * jumpHalf, 3) : 3) * 2 * game.start.tileSize;
+    if (std::abs(drawn.x - fineX) <= farthest && std::abs(drawn.y - fineY) <= farthest)
+        fineX = drawn.x, fineY = drawn.y;
+    else
+        jumpLeft = 0;
+}
+
 bool Game_Character::IsMoving(const Game& game) const {
     const int halfTile = 2 * game.start.tileSize;
     return fineX != x * halfTile + shiftX * 4 || fineY != y * halfTile + shiftY * 4;

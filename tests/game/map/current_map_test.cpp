@@ -302,7 +302,8 @@ TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
     guard.pattern = 2;
     Draw({"@a"}, {{guard}});
     auto bytes = Save(game.state);
-    for (const std::vector<int>& list : {std::vector{2, 0, 1, 3, 0}, {0, 0, -1}}) {
+    for (const std::vector<int>& list :
+         {std::vector{2, 0, 1, 3, 0, 128, 0, 0, 0, 0}, {0, 0, -1, 0, 4, 0, 0, 0, 0, 4, 0, 0, 0}}) {
         SaveWriter writer;
         writer(list);
         const auto found = std::ranges::search(bytes, writer.bytes);
@@ -314,6 +315,32 @@ TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
     EXPECT_TRUE(Event(0).tall);
     EXPECT_EQ(Event(0).underChip, 3);
     EXPECT_EQ(Event(0).restPattern, 2);
+    EXPECT_EQ(Event(0).fineX, 128) << "it stands in its place";
+}
+
+// Saved while the hero jumps, and the view follows him, scrolls and shakes.
+TEST_F(MapSaves, GoOnInTheMiddleOfAMove) {
+    game.start.screenWidth = game.start.screenHeight = 64;
+    Draw({"@.........", "..........", "..........", ".........."});
+    Run({Line(0, {102, 2, 1, 1, 100000}), Line(0, {131, 0, 0, 2, 1})});
+    Hero().Jump(game, 12, 0);
+    Frames(3);
+    const auto bytes = Save(game.state);
+    const auto place = [&] {
+        return std::array{Hero().fineX, Hero().jumpLeft, Map().x.display, Map().y.display, Map().y.shakeLeft};
+    };
+    Frames(4);
+    const auto inTheAir = place();
+    Frames(60);
+    const auto landed = place();
+    EXPECT_NE(inTheAir, landed);
+    EXPECT_GT(landed[2], 0);
+    EXPECT_GT(landed[3], 0);
+    ASSERT_TRUE(Load(bytes));
+    Frames(4);
+    EXPECT_EQ(place(), inTheAir);
+    Frames(60);
+    EXPECT_EQ(place(), landed);
 }
 
 TEST_F(MapSaves, MayLeaveTheTilesOut) {
