@@ -375,6 +375,8 @@ void SoundManager::ResumeAfterLoad(Game& game) {
                 game,
                 {.kind = kind, .text = saved.file, .volume = saved.volume, .tempo = saved.tempo, .third = saved.third});
         PlayListed(game, kind, entry, fadeFrames);
+        if (Playing(game, kind).file == saved.file)  // a script may have changed them since its start
+            Change(game, kind, saved.volume, saved.tempo, fadeFrames);
     }
 }
 

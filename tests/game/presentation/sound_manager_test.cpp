@@ -163,6 +163,7 @@ TEST_F(Sounds, GoOnWithALoadedGame) {
     ASSERT_EQ(game.sound.PlayFile(game, {.kind = Music, .text = "2.wav", .volume = 60}), 3);
     game.sound.PlayListed(game, Music, 3);
     game.sound.PlayListed(game, Ambience, 0);
+    game.sound.Change(game, Ambience, 40, {}, 0);
     SaveWriter writer;
     writer(game.state.system);
 
@@ -175,6 +176,7 @@ TEST_F(Sounds, GoOnWithALoadedGame) {
     EXPECT_EQ(Lengths(), "1 2 ");
     Frames(30);
     EXPECT_NEAR(Heard()[2], 150 / 255.0, .01);
+    EXPECT_NEAR(Heard()[1], 100 / 255.0, .01) << "as a script has turned it down";
 }
 
 TEST_F(Sounds, MidiFilesAreMusicToo) {
