@@ -38,6 +38,12 @@ public:
     void Since(int /*version*/, const T&... values) {
         (Put(values), ...);
     }
+    // Numbers behind each other in a list, which is empty in older files of the same version. False: they lack them.
+    template <class... T>
+    bool SinceThen(const T&... numbers) {
+        Put(std::vector<int>{int(numbers)...});
+        return true;
+    }
     static constexpr bool Reading = false;
     static constexpr int version = FormatVersion;
 
@@ -114,6 +120,15 @@ public:
     template <class... T>
     void Since(int first, T&... values) {
         if (version >= first) (Get(values), ...);
+    }
+    template <class... T>
+    bool SinceThen(T&... numbers) {
+        std::vector<int> list;
+        Get(list);
+        if (list.size() != sizeof...(T)) return false;
+        size_t next = 0;
+        ((numbers = T(list[next++])), ...);
+        return true;
     }
     static constexpr bool Reading = true;
 

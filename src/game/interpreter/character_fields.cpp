@@ -85,8 +85,7 @@ bool WriteCharacterField(Game& game, Game_SaveSnapshot& state, int id, int field
         character->*axis = value;
         character->Arrive(game);
     };
-    constexpr int beyondAnyMap = 1000000;
-    const int place = std::clamp(value, -beyondAnyMap, beyondAnyMap);
+    const int place = std::clamp(value, -BeyondAnyMap, BeyondAnyMap);
     switch (field) {
         case CellX: moveTo(place * 2, character->y); break;
         case CellY: moveTo(character->x, place * 2); break;

@@ -84,21 +84,9 @@ static void CharacterFields(Archive& a, Game_Character& c) {
     a(c.opacity, c.blend, c.direction, c.pattern, c.forcedRoute, c.through, c.route, c.savedRoute);
     a(c.moveKind, c.speed, c.frequency, c.animationSpeed, c.routeIndex, c.savedRouteIndex);
     a(c.directionFixed, c.topPriority, c.turnedAtStart);
-    // Older saves have fewer of these, or none.
-    std::vector<int> others = {c.restPattern, c.hidden, c.tall,     c.underChip, c.facingBefore,
-                               c.fineX,       c.fineY,  c.jumpLeft, c.jumpHalf,  c.routeWait};
-    a(others);
-    if constexpr (Archive::Reading) {
-        if (others.size() >= 5) {
-            c.restPattern = int16_t(others[0]);
-            c.hidden = others[1], c.tall = others[2], c.underChip = others[3], c.facingBefore = others[4];
-        }
+    if (!a.SinceThen(c.restPattern, c.hidden, c.tall, c.underChip, c.facingBefore, c.fineX, c.fineY, c.jumpLeft,
+                     c.jumpHalf, c.routeWait))
         c.fineX = c.fineY = NotDrawn;
-        if (others.size() >= 10) {
-            c.fineX = others[5], c.fineY = others[6];
-            c.jumpLeft = others[7], c.jumpHalf = others[8], c.routeWait = others[9];
-        }
-    }
     a.Since(112, c.walks, c.steps);
     a.Since(115, c.pulse.color, c.pulse.length, c.pulse.phase, c.pulse.mode);
     a.Since(120, c.stepLength);

@@ -352,27 +352,27 @@ static void MapFields(Archive& a, Game_CurrentMap& map) {
     }
     auto& [start, target, current, frames, left] = map.zoom;
     a.Since(114, target[0], start[0], target[1], start[1], target[2], start[2], frames, left, current);
-    // Older saves have less here, or nothing: the tileset, each event's page and the frames until it has faded out,
-    // then how the view scrolls and shakes.
-    std::vector<int> others = {map.tileset};
+
+    std::vector<int> fades;  // frames until an event has faded out; -1: it stays
     for (const Game_Event& event : map.events)
-        others.insert(others.end(), {event.page, event.IsFading() ? std::max(0, event.FramesToFade()) : -1});
-    const size_t axes = others.size();
+        fades.push_back(event.IsFading() ? std::max(0, event.FramesToFade()) : -1);
+    std::vector<int*> numbers = {&map.tileset};
     for (MapAxis* axis : {&map.x, &map.y})
-        for (int* value : ViewMoves(*axis)) others.push_back(*value);
+        for (int* value : ViewMoves(*axis)) numbers.push_back(value);
+    for (size_t i = 0; i < fades.size(); ++i) numbers.insert(numbers.end(), {&map.events[i].page, &fades[i]});
+    std::vector<int> others;  // empty in older saves
+    for (const int* number : numbers) others.push_back(*number);
     a(others);
     if constexpr (reads) {
-        const bool told = others.size() >= axes;
-        auto moves = others.begin() + ptrdiff_t(std::min(axes, others.size()));
-        for (MapAxis* axis : {&map.x, &map.y})
-            for (int* value : ViewMoves(*axis))
-                if (moves != others.end()) *value = *moves++;
-        for (MapAxis* axis : {&map.x, &map.y}) KeepInRange(*axis);
-        map.tileset = told ? others[0] : -1;
-        for (size_t i = 0; i < map.events.size(); ++i) {
-            map.events[i].page = told ? others[2 * i + 1] : Game_Event::UnknownPage;
-            if (told && others[2 * i + 2] >= 0) map.events[i].Erase(others[2 * i + 2]);
+        if (others.size() == numbers.size()) {
+            for (size_t i = 0; i < others.size(); ++i) *numbers[i] = others[i];
+        } else {
+            map.tileset = -1;
+            for (Game_Event& event : map.events) event.page = Game_Event::UnknownPage;
         }
+        for (MapAxis* axis : {&map.x, &map.y}) KeepInRange(*axis);
+        for (size_t i = 0; i < fades.size(); ++i)
+            if (fades[i] >= 0) map.events[i].Erase(fades[i]);
     }
 }
 void Fields(SaveWriter& a, Game_CurrentMap& map) { MapFields(a, map); }

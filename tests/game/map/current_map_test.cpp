@@ -303,7 +303,7 @@ TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
     Draw({"@a"}, {{guard}});
     auto bytes = Save(game.state);
     for (const std::vector<int>& list :
-         {std::vector{2, 0, 1, 3, 0, 128, 0, 0, 0, 0}, {0, 0, -1, 0, 4, 0, 0, 0, 0, 4, 0, 0, 0}}) {
+         {std::vector{2, 0, 1, 3, 0, 128, 0, 0, 0, 0}, {0, 0, 4, 0, 0, 0, 0, 4, 0, 0, 0, 0, -1}}) {
         SaveWriter writer;
         writer(list);
         const auto found = std::ranges::search(bytes, writer.bytes);
