@@ -12,6 +12,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/result.h"
+
 namespace platform {
 
 // The path under which the system knows the file. Parts that don't exist come back as they were asked for; ".." leaves
@@ -59,6 +61,32 @@ private:
     int descriptor;
     int64_t size;
     mutable std::span<const std::byte> mapped;
+};
+
+// A folder that nothing leads out of: each step of a path is opened in the one before, and links are not followed. The
+// folder itself may be reached through links. Names are found as everywhere here, whatever their letter case.
+class Folder {
+public:
+    static std::optional<Folder> Open(std::string_view path);
+    Folder(Folder&& other) noexcept;
+    Folder& operator=(Folder&& other) noexcept;
+    ~Folder();
+
+    std::shared_ptr<File> OpenFile(std::string_view path) const;  // null when it can't be read
+    // Writing makes the folders on its way. A file is written whole or not at all: a reader finds the old one or the
+    // new one, whoever else writes it at that moment.
+    Result<void> Write(std::string_view path, std::span<const std::byte> bytes) const;
+    Result<void> Append(std::string_view path, std::span<const std::byte> bytes) const;
+    Result<void> Copy(std::string_view from, std::string_view to) const;
+    Result<void> Rename(std::string_view from, std::string_view to) const;  // fails when the new name exists
+    Result<void> Delete(std::string_view path) const;      // a file, or a folder with all that it holds
+    Result<void> MakeFolder(std::string_view path) const;  // with all above it
+    std::optional<FolderEntry> Find(std::string_view path) const;
+    std::vector<FolderEntry> List(std::string_view path) const;  // as ListFolder
+
+private:
+    explicit Folder(int descriptor) : descriptor(descriptor) {}
+    int descriptor;
 };
 
 // Writes a temporary file beside the target, checks and flushes it, then renames it over the old one: whatever fails,

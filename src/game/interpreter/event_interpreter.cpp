@@ -4,6 +4,7 @@
 
 #include "core/clock.h"
 #include "data/error_report.h"
+#include "data/limits.h"
 #include "game.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
@@ -54,7 +55,7 @@ void Push(Game_EventInterpreter& interpreter, const std::shared_ptr<const Script
 }
 
 inline bool PushCommonEvent(Game& game, Game_EventInterpreter& interpreter, int commonEvent, VariableId result) {
-    if (interpreter.calls.size() >= Game_EventInterpreter::MaxLevels) return TellTooDeep(game, commonEvent);
+    if (interpreter.calls.size() >= limits::CallLevels) return TellTooDeep(game, commonEvent);
     const auto [map, event] = std::pair(interpreter.calls.back().mapId, interpreter.calls.back().eventId);
     Push(interpreter, game.scripts.common[size_t(commonEvent)], map, event, commonEvent, result);
     return true;
@@ -388,7 +389,7 @@ bool Game_EventInterpreter::CallCommonEvent(Game& game, int commonEvent, Variabl
 }
 
 bool Game_EventInterpreter::CallPage(Game& game, const CommandList& commands, int event) {
-    if (calls.size() >= MaxLevels) {
+    if (calls.size() >= limits::CallLevels) {
         Report(game, Say("コモンイベントの呼び出しが500階層を超えました、処理できません。"));
         return false;
     }

@@ -42,8 +42,6 @@ struct WindowRequest {
 };
 
 struct Game_EventInterpreter {
-    static constexpr size_t MaxLevels = 500;  // of calls
-
     // A list that runs: the script itself, then each event that it has called.
     struct Call {
         std::shared_ptr<const Script> script;

@@ -35,8 +35,8 @@ void AppendValue(Game& game, const Game_EventInterpreter::Call& call, const Scri
 }  // namespace
 
 void CutLongText(std::string& text) {
-    if (text.size() <= MaxText) return;
-    size_t size = MaxText;
+    if (text.size() <= limits::ScriptText) return;
+    size_t size = limits::ScriptText;
     while (size && (text[size] & 0xC0) == 0x80) --size;
     text.resize(size);
 }
@@ -139,7 +139,7 @@ void PutText(std::string& to, TextPlacement placement, std::string_view text) {
         case TextPlacement::Append: to.append(text); break;
         case TextPlacement::InFront: to.insert(0, text); break;
     }
-    if (to.size() > MaxText) CutLongText(to);
+    if (to.size() > limits::ScriptText) CutLongText(to);
 }
 
 }  // namespace varn

@@ -4,12 +4,11 @@
 #include <string>
 #include <string_view>
 
+#include "data/limits.h"
 #include "interpreter/event_interpreter.h"
 #include "interpreter/script.h"
 
 namespace varn {
-
-constexpr size_t MaxText = 16 << 20;  // bytes; a longer text is cut, so that a script can't use up the memory
 
 void CutLongText(std::string& text);  // between characters
 bool IsUtf8(std::string_view text);

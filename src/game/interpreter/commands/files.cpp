@@ -107,7 +107,7 @@ Next ReadFile(CommandRun& run) {
     if (text && !readable)
         Report(run.game, Say("【文字列操作】処理に失敗しました。ファイル読み込み時の文字コードが違う可能性があります("
                              "内部処理はUTF-8)"));
-    if (readable && to) StoreText(run.game, to, std::string_view(*text).substr(0, MaxText));
+    if (readable && to) StoreText(run.game, to, std::string_view(*text).substr(0, limits::ScriptText));
     run.Store(ok, readable);
     return Next::GoOn;
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "data/limits.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/characters.h"
 #include "interpreter/commands/commands.h"
@@ -116,7 +117,7 @@ Next CallFile(CommandRun& run) {
         Report(run.game, Say("【エラー】並列イベント中では.commonファイルの読み込みはできません。"));
         return Next::GoOn;
     }
-    if (run.interpreter.calls.size() >= Game_EventInterpreter::MaxLevels) {
+    if (run.interpreter.calls.size() >= limits::CallLevels) {
         Report(run.game, Say("コモン挿入：500階層以上呼び出そうとしています！処理を見直してください。"));
         return Next::GoOn;
     }

@@ -82,7 +82,7 @@ std::string_view PartAt(const std::vector<std::string_view>& parts, int index) {
 std::string Repeated(std::string_view text, int64_t times) {
     std::string result;
     if (text.empty() || times <= 0) return result;
-    times = std::min<int64_t>(times, int64_t(MaxText / text.size()) + 1);
+    times = std::min<int64_t>(times, int64_t(limits::ScriptText / text.size()) + 1);
     result.reserve(text.size() * size_t(times));
     for (; times > 0; --times) result += text;
     CutLongText(result);
@@ -125,7 +125,7 @@ std::string ChangeCase(std::string text, char first, char last) {  // of the let
 
 std::string WithDigits(int64_t number, int64_t digits) {
     std::string text = std::to_string(std::abs(number));
-    const int64_t missing = std::min<int64_t>(digits - int64_t(text.size()), MaxText);
+    const int64_t missing = std::min<int64_t>(digits - int64_t(text.size()), limits::ScriptText);
     if (missing > 0) text.insert(0, size_t(missing), '0');
     return number < 0 ? "-" + text : text;
 }
@@ -310,7 +310,7 @@ Next JoinText(CommandRun& run) {
     const std::string separator = run.Text(0);
     std::string result;
     ForRange(run.game, count, [&](int i) {
-        if (result.size() > MaxText) return;
+        if (result.size() > limits::ScriptText) return;
         if (i) result += separator;
         result += ReadAsText(run.game, Neighbour(from, i));
     });
