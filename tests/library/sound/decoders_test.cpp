@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "support/media.h"
+#include "support/ogg.h"
 #include "support/support.h"
 
 namespace DoRir {
@@ -143,6 +144,24 @@ TEST(Ogg, EndsWhereItsFormChanges) {
         ASSERT_TRUE(reader);
         std::vector<int16_t> samples(2 * 48000);
         EXPECT_EQ(reader->Read(samples), 24000u);
+    }
+}
+
+// Its first code book has more short words than there can be: the header is read, but no sample.
+TEST(Ogg, IsSilentWithBrokenCodeBooks) {
+    std::string file = support::EncodeSound(48000, 2, support::MakeMusic(48000, 2, 1), ".ogg", "-c:a libvorbis");
+    const size_t setup = file.find("\x05vorbis");
+    ASSERT_NE(setup, file.npos);
+    std::fill_n(file.begin() + ptrdiff_t(setup) + 17, 8, '\0');
+    support::SealOggPages(std::as_writable_bytes(std::span(file)));
+    const auto stream = OpenMemoryStream(support::Bytes(file));
+    auto reader = SoundReader::Open(*stream);
+    ASSERT_TRUE(reader);
+    std::vector<int16_t> samples(2000);
+    for (const int64_t place : {0, 24000, 0}) {
+        reader->Seek(place);
+        EXPECT_EQ(reader->Read(samples), 0u);
+        EXPECT_EQ(reader->Read(samples), 0u);
     }
 }
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "core/log.h"
 #include "sound/decoders/decoder.h"
 
 namespace DoRir {
@@ -42,19 +43,28 @@ public:
 
     size_t Read(std::span<int16_t> samples) override {
         size_t done = 0;
-        while (done < samples.size()) {
+        while (!broken && done < samples.size()) {
             int part;
             const long bytes = ov_read(&file, reinterpret_cast<char*>(&samples[done]), int((samples.size() - done) * 2),
                                        0, 2, 1, &part);
+            Check(bytes);
             // Damaged data ends the sound, and so does a part of another form.
             if (bytes <= 0 || ov_info(&file, part)->channels != channels) break;
             done += size_t(bytes) / 2;
         }
         return done / size_t(channels);
     }
-    void Seek(int64_t frame) override { ov_pcm_seek(&file, std::clamp<int64_t>(frame, 0, frames)); }
+    void Seek(int64_t frame) override {
+        if (!broken) Check(ov_pcm_seek(&file, std::clamp<int64_t>(frame, 0, frames)));
+    }
 
 private:
+    // After an error the library's state is half made, and it would trust it. Only a hole in the data does no harm.
+    void Check(long result) {
+        if (result >= 0 || result == OV_HOLE) return;
+        broken = true;
+        LogFormat("Damaged Ogg Vorbis data: the sound ends (%d)", result);
+    }
     void ReadLoop(const vorbis_comment& comments) {
         int64_t start = -1, length = -1;
         for (int i = 0; i < comments.comments; ++i) {
@@ -75,6 +85,7 @@ private:
 
     OggVorbis_File file = {};
     bool opened = false;
+    bool broken = false;
 };
 
 class Opus final : public SoundDecoder {
