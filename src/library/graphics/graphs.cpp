@@ -106,9 +106,13 @@ int CreateGraphFromMemoryFile(std::span<const std::byte> file) {
     return image ? CreateGraphFromBaseImage(*image) : -1;
 }
 
-static std::optional<BASEIMAGE> LoadImageFile(std::string_view path) {
-    const auto file = LoadWholeFile(path);
+static std::optional<std::vector<std::byte>> LoadImageBytes(std::string_view path) {
+    auto file = LoadWholeFile(path);
     if (!file) LogFormat("画像ファイル %s がありません", path);
+    return file;
+}
+static std::optional<BASEIMAGE> LoadImageFile(std::string_view path) {
+    const auto file = LoadImageBytes(path);
     return file ? LoadBaseImage(*file) : std::nullopt;
 }
 
@@ -136,8 +140,12 @@ static int LoadMovieGraph(std::string_view path) {
 }
 
 int LoadGraphFromFile(std::string_view path) {
-    const auto image = LoadImageFile(path);
-    return image ? CreateGraphFromBaseImage(*image) : LoadMovieGraph(path);
+    if (const auto file = LoadImageBytes(path)) {
+        if (const auto image = LoadBaseImage(*file)) return CreateGraphFromBaseImage(*image);
+        // The movie decoder would make something of a damaged image, too: mostly black.
+        if (BeginsLikeImage(*file)) return LogFormat("Image File Load Error : %s ", path), -1;
+    }
+    return LoadMovieGraph(path);
 }
 int LoadBlendImageGraph(std::string_view path) {
     const auto image = LoadImageFile(path);

@@ -1,6 +1,7 @@
 #include "image/image_file.h"
 
 #include <algorithm>
+#include <array>
 
 #include "files/streams.h"
 #include "image/readers.h"
@@ -21,6 +22,13 @@ std::optional<BASEIMAGE> LoadBaseImage(std::span<const std::byte> file) {
     for (const auto read : {ReadBMP, ReadJPEG, ReadPNG, ReadTGA, ReadDDS, ReadTIFF, ReadBGRA, ReadDBIM})
         if (auto image = read(reader)) return image;
     return {};
+}
+
+bool BeginsLikeImage(std::span<const std::byte> file) {
+    using namespace std::string_view_literals;
+    const ByteReader reader({reinterpret_cast<const uint8_t*>(file.data()), file.size()});
+    return std::ranges::any_of(std::array{"BM"sv, "\xFF\xD8"sv, "\x89PNG"sv, "DDS "sv, "II*\0"sv, "MM\0*"sv},
+                               [&](std::string_view signature) { return reader.StartsWith(signature); });
 }
 
 int WriteBaseImageAsPNG(std::string_view path, const ImageView& image, int level) {

@@ -13,6 +13,9 @@ namespace DoRir {
 // XRGB32 or ARGB32, compressed textures stay compressed.
 std::optional<BASEIMAGE> LoadBaseImage(std::span<const std::byte> file);
 
+// Whether the file has the signature of an image, also when the rest is damaged or of a kind that isn't read.
+bool BeginsLikeImage(std::span<const std::byte> file);
+
 // 0 when the whole file is written; otherwise -1, and the old file stays.
 int WriteBaseImageAsPNG(std::string_view path, const ImageView& image, int level);     // compression 0 to 9
 int WriteBaseImageAsJPEG(std::string_view path, const ImageView& image, int quality);  // 0 to 100
