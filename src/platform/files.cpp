@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <locale.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -11,9 +12,12 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <map>
 #include <mutex>
+#include <random>
+#include <system_error>
 
 #include "platform/clock.h"
 #include "platform/text_codec.h"
@@ -53,14 +57,46 @@ char32_t JoinKana(char32_t kana, char32_t mark) {
     return 0;
 }
 
-// The names of one folder by their folded form. A listing is kept until the folder's date changes.
+// An open file or folder of the system.
+class Handle {
+public:
+    explicit Handle(int descriptor) : descriptor(descriptor) {}
+    Handle(Handle&& other) noexcept : descriptor(std::exchange(other.descriptor, -1)) {}
+    Handle& operator=(Handle&& other) noexcept {
+        std::swap(descriptor, other.descriptor);
+        return *this;
+    }
+    ~Handle() { Close(); }
+    explicit operator bool() const { return descriptor >= 0; }
+    int Get() const { return descriptor; }
+    int Release() { return std::exchange(descriptor, -1); }
+    bool Close() { return descriptor < 0 || close(Release()) == 0; }
+
+private:
+    int descriptor;
+};
+
+constexpr int ReadFlags = O_RDONLY | O_CLOEXEC | O_NONBLOCK;  // nobody waits for the other end of a pipe
+constexpr int FolderFlags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+
+// Calls `take` with each entry of a folder but "." and "..".
+void Walk(int folder, auto take) {
+    const int again = openat(folder, ".", FolderFlags);  // with a position of its own
+    DIR* files = again < 0 ? nullptr : fdopendir(again);
+    if (!files) return;
+    while (const dirent* entry = readdir(files))
+        if (const std::string_view name = entry->d_name; name != "." && name != "..") take(*entry);
+    closedir(files);
+}
+
+// The names of the folders by their folded form. A listing is kept until the folder's date changes.
 class FolderNames {
 public:
-    std::string Find(const std::string& folder, std::string_view name) {
+    std::string Find(int folder, std::string_view name) {
         const std::lock_guard lock(mutex);
         struct stat status;
-        if (stat(folder.c_str(), &status) != 0) return {};
-        auto& listing = listings[folder];
+        if (fstat(folder, &status) != 0) return {};
+        auto& listing = listings[{status.st_dev, status.st_ino}];
         const int64_t date = status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
         if (!listing.settled || listing.date != date) {
             timespec now;
@@ -69,11 +105,7 @@ public:
             // The system's dates are coarse: what comes within the same tick would go unseen.
             listing.settled = now.tv_sec * 1'000'000'000 + now.tv_nsec - date > 50'000'000;
             listing.names.clear();
-            if (DIR* files = opendir(folder.c_str())) {
-                while (const dirent* entry = readdir(files))
-                    listing.names.emplace(FoldName(entry->d_name), entry->d_name);
-                closedir(files);
-            }
+            Walk(folder, [&](const dirent& entry) { listing.names.emplace(FoldName(entry.d_name), entry.d_name); });
         }
         const auto found = listing.names.find(FoldName(name));
         return found == listing.names.end() ? std::string() : found->second;
@@ -86,8 +118,13 @@ private:
         std::map<std::u32string, std::string> names;
     };
     std::mutex mutex;
-    std::map<std::string, Listing> listings;
+    std::map<std::pair<dev_t, ino_t>, Listing> listings;
 };
+
+FolderNames& Names() {
+    static FolderNames names;
+    return names;
+}
 
 bool Exists(const std::string& path) { return access(path.c_str(), F_OK) == 0; }
 
@@ -115,12 +152,100 @@ std::string ResolveToRead(std::string_view path) {
     return cut.size() == path.size() || Exists(found) ? found : ResolvePath(cut);
 }
 
-void FlushFolderOf(const std::string& path) {
-    const size_t slash = path.rfind('/');
-    const int folder = open(slash == path.npos ? "." : path.substr(0, slash + 1).c_str(), O_RDONLY | O_DIRECTORY);
-    if (folder < 0) return;
-    fsync(folder);
-    close(folder);
+// Files that are being written. Their names can't be foreseen, so nobody can have laid a link there.
+constexpr std::string_view Unfinished = ".unfinished-";
+
+std::string NameUnfinished() {
+    std::random_device random;
+    char digits[17];
+    std::snprintf(digits, sizeof digits, "%08x%08x", random(), random());
+    return std::string(Unfinished) + digits;
+}
+
+bool IsFileOrFolder(const struct stat& status) { return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode); }
+
+std::vector<FolderEntry> ListEntries(int folder, int flags) {
+    std::vector<std::pair<std::u32string, FolderEntry>> found;
+    Walk(folder, [&](const dirent& entry) {
+        const std::string name = entry.d_name;
+        struct stat status;
+        if (name.starts_with(Unfinished) || fstatat(folder, name.c_str(), &status, flags) != 0 ||
+            !IsFileOrFolder(status))
+            return;
+        found.push_back({FoldName(name),
+                         {Decode(name) ? name : CodePageToUtf8(932, name), S_ISDIR(status.st_mode), status.st_size,
+                          status.st_mtim.tv_sec}});
+    });
+    std::ranges::sort(found, {}, [](const auto& entry) { return std::tie(entry.first, entry.second.name); });
+    std::vector<FolderEntry> result;
+    for (auto& entry : found) result.push_back(std::move(entry.second));
+    return result;
+}
+
+Fault SystemFault(std::string_view path) { return {std::string(path) + ": " + std::system_category().message(errno)}; }
+
+// Where a path ends: an open folder and a name in it, as it is stored there.
+struct Place {
+    Handle folder;
+    std::string name;
+};
+
+Result<Place> Reach(int start, std::string_view path, bool makesFolders) {
+    if (path.starts_with('/') || path.starts_with('\\') || path.find('\0') != path.npos)
+        return Fault{std::string(path) + " is no path within the folder"};
+    Place place{Handle(openat(start, ".", FolderFlags)), "."};
+    if (!place.folder) return SystemFault(path);
+    while (!path.empty()) {
+        const size_t end = std::min(path.find_first_of("/\\"), path.size());
+        const std::string asked(path.substr(0, end));
+        path.remove_prefix(std::min(end + 1, path.size()));
+        if (asked.empty() || asked == ".") continue;
+        if (asked == "..") return Fault{"\"..\" leads out of the folder"};
+        if (place.name != ".") {
+            const char* name = place.name.c_str();
+            if (makesFolders && mkdirat(place.folder.Get(), name, 0777) != 0 && errno != EEXIST)
+                return SystemFault(name);
+            Handle next(openat(place.folder.Get(), name, FolderFlags | O_NOFOLLOW));
+            if (!next) return SystemFault(name);
+            place.folder = std::move(next);
+        }
+        struct stat status;
+        place.name = asked;
+        if (fstatat(place.folder.Get(), asked.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0)
+            if (std::string real = Names().Find(place.folder.Get(), asked); !real.empty()) place.name = std::move(real);
+    }
+    return place;
+}
+
+// What exists only without spaces and dots at its end is found all the same.
+template <class Found>
+Found ReachToRead(int start, std::string_view path, Found (*look)(const Place&)) {
+    const auto place = Reach(start, path, false);
+    Found found = place ? look(*place) : Found();
+    const std::string_view cut = CutPathEnd(path);
+    return found || cut.size() == path.size() ? found : ReachToRead(start, cut, look);
+}
+
+bool RenameInto(int fromFolder, const std::string& from, int toFolder, const std::string& to) {
+    if (renameat2(fromFolder, from.c_str(), toFolder, to.c_str(), RENAME_NOREPLACE) == 0) return true;
+    // Network drives and some others can't look and rename in one step.
+    struct stat status;
+    return errno == EINVAL && fstatat(toFolder, to.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 &&
+           renameat(fromFolder, from.c_str(), toFolder, to.c_str()) == 0;
+}
+
+// Deletes everything in a folder, or only what is unfinished there and below. Links go, not what they lead to.
+void DeleteInside(int folder, bool everything) {
+    Walk(folder, [&](const dirent& entry) {
+        const char* name = entry.d_name;
+        if (entry.d_type == DT_DIR || entry.d_type == DT_UNKNOWN)
+            if (const Handle below(openat(folder, name, FolderFlags | O_NOFOLLOW)); below) {
+                DeleteInside(below.Get(), everything);
+                if (everything) unlinkat(folder, name, AT_REMOVEDIR);
+                return;
+            }
+        if (everything || std::string_view(name).starts_with(Unfinished)) unlinkat(folder, name, 0);
+    });
 }
 
 }  // namespace
@@ -144,7 +269,6 @@ std::string ResolvePath(std::string_view asked) {
     std::string path(asked);
     std::ranges::replace(path, '\\', '/');
     if (path.empty() || Exists(path)) return path;
-    static FolderNames folders;
     std::string found = path.starts_with('/') ? "/" : "";
     bool missing = false;
     for (size_t at = found.size(); at < path.size();) {
@@ -158,7 +282,8 @@ std::string ResolvePath(std::string_view asked) {
             continue;
         }
         if (!missing && !name.empty() && !Exists(found + name)) {
-            const std::string real = folders.Find(found.empty() ? "." : found, name);
+            const Handle folder(open(found.empty() ? "." : found.c_str(), FolderFlags));
+            const std::string real = Names().Find(folder.Get(), name);
             missing = real.empty();
             found += missing ? name : real;
         } else {
@@ -175,29 +300,14 @@ std::string_view CutPathEnd(std::string_view path) { return path.substr(0, path.
 std::optional<FolderEntry> FindEntry(std::string_view path) {
     const std::string real = ResolveToRead(path);
     struct stat status;
-    if (stat(real.c_str(), &status) != 0) return std::nullopt;
+    if (stat(real.c_str(), &status) != 0 || !IsFileOrFolder(status)) return std::nullopt;
     return FolderEntry{real.substr(real.rfind('/') + 1), S_ISDIR(status.st_mode), status.st_size,
                        status.st_mtim.tv_sec};
 }
 
 std::vector<FolderEntry> ListFolder(std::string_view path) {
-    const std::string folder = ResolvePath(path.empty() ? "." : path);
-    std::vector<std::pair<std::u32string, FolderEntry>> found;
-    if (DIR* files = opendir(folder.c_str())) {
-        while (const dirent* entry = readdir(files)) {
-            const std::string name = entry->d_name;
-            struct stat status;
-            if (name == "." || name == ".." || fstatat(dirfd(files), name.c_str(), &status, 0) != 0) continue;
-            found.push_back({FoldName(name),
-                             {Decode(name) ? name : CodePageToUtf8(932, name), S_ISDIR(status.st_mode), status.st_size,
-                              status.st_mtim.tv_sec}});
-        }
-        closedir(files);
-    }
-    std::ranges::sort(found, {}, [](const auto& entry) { return std::tie(entry.first, entry.second.name); });
-    std::vector<FolderEntry> result;
-    for (auto& entry : found) result.push_back(std::move(entry.second));
-    return result;
+    const Handle folder(open(ResolvePath(path.empty() ? "." : path).c_str(), FolderFlags));
+    return ListEntries(folder.Get(), 0);
 }
 
 std::vector<FolderEntry> ListFiles(std::string_view path, std::string_view ending) {
@@ -208,15 +318,13 @@ std::vector<FolderEntry> ListFiles(std::string_view path, std::string_view endin
     return files;
 }
 
-std::shared_ptr<File> File::Open(std::string_view path) {
-    const int descriptor = open(ResolveToRead(path).c_str(), O_RDONLY | O_CLOEXEC);
+std::shared_ptr<File> File::Open(std::string_view path) { return Take(open(ResolveToRead(path).c_str(), ReadFlags)); }
+
+std::shared_ptr<File> File::Take(int descriptor) {
+    Handle file(descriptor);
     struct stat status;
-    if (descriptor < 0) return nullptr;
-    if (fstat(descriptor, &status) != 0 || !S_ISREG(status.st_mode)) {
-        close(descriptor);
-        return nullptr;
-    }
-    return std::shared_ptr<File>(new File(descriptor, status.st_size));
+    if (!file || fstat(descriptor, &status) != 0 || !S_ISREG(status.st_mode)) return nullptr;
+    return std::shared_ptr<File>(new File(file.Release(), status.st_size));
 }
 
 File::~File() {
@@ -245,17 +353,116 @@ std::span<const std::byte> File::Map() const {
     return mapped;
 }
 
-bool WriteFile(std::string_view path, std::span<const std::byte> bytes) {
-    const std::string target = FollowLinks(ResolvePath(path)), temporary = target + ".new";
-    const int file = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
-    if (file < 0) return false;
-    const bool written = WriteAll(file, bytes) && fsync(file) == 0;
-    if (close(file) != 0 || !written || rename(temporary.c_str(), target.c_str()) != 0) {
-        unlink(temporary.c_str());
-        return false;
+Folder::Folder(std::string_view path) : path(path), descriptor(open(ResolvePath(path).c_str(), FolderFlags)) {
+    if (!path.ends_with('/')) this->path += '/';
+}
+
+Folder& Folder::operator=(Folder&& other) noexcept {
+    std::swap(path, other.path);
+    std::swap(descriptor, other.descriptor);
+    return *this;
+}
+
+Folder::~Folder() {
+    if (descriptor >= 0) close(descriptor);
+}
+
+std::shared_ptr<File> Folder::OpenFile(std::string_view path) const {
+    return ReachToRead<std::shared_ptr<File>>(descriptor, path, [](const Place& place) {
+        return File::Take(openat(place.folder.Get(), place.name.c_str(), ReadFlags | O_NOFOLLOW));
+    });
+}
+
+std::optional<FolderEntry> Folder::Find(std::string_view path) const {
+    return ReachToRead<std::optional<FolderEntry>>(descriptor, path, [](const Place& place) {
+        struct stat status;
+        const bool found = fstatat(place.folder.Get(), place.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0;
+        return found && IsFileOrFolder(status) ? std::optional(FolderEntry{place.name, S_ISDIR(status.st_mode),
+                                                                           status.st_size, status.st_mtim.tv_sec})
+                                               : std::nullopt;
+    });
+}
+
+std::vector<FolderEntry> Folder::List(std::string_view path) const {
+    const auto place = Reach(descriptor, path, false);
+    if (!place) return {};
+    const Handle folder(openat(place->folder.Get(), place->name.c_str(), FolderFlags | O_NOFOLLOW));
+    return ListEntries(folder.Get(), AT_SYMLINK_NOFOLLOW);
+}
+
+Result<void> Folder::Write(std::string_view path, std::span<const std::byte> bytes) const {
+    const auto place = Reach(descriptor, path, true);
+    if (!place) return place.Why();
+    const int folder = place->folder.Get();
+    const char* name = place->name.c_str();
+    struct stat old;
+    if (fstatat(folder, name, &old, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISREG(old.st_mode))
+        return Fault{std::string(path) + " is a folder or a link"};
+    const std::string unfinished = NameUnfinished();
+    Handle file(openat(folder, unfinished.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    if (!file) return SystemFault(path);
+    if (!WriteAll(file.Get(), bytes) || fsync(file.Get()) != 0 || !file.Close() ||
+        renameat(folder, unfinished.c_str(), folder, name) != 0) {
+        const Fault fault = SystemFault(path);
+        unlinkat(folder, unfinished.c_str(), 0);
+        return fault;
     }
-    FlushFolderOf(target);
-    return true;
+    fsync(folder);
+    return {};
+}
+
+Result<void> Folder::Append(std::string_view path, std::span<const std::byte> bytes) const {
+    const auto place = Reach(descriptor, path, true);
+    if (!place) return place.Why();
+    Handle file(openat(place->folder.Get(), place->name.c_str(),
+                       O_RDWR | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666));
+    struct stat status;
+    if (!file || fstat(file.Get(), &status) != 0) return SystemFault(path);
+    if (!S_ISREG(status.st_mode)) return Fault{std::string(path) + " is no file"};
+    if (status.st_nlink > 1) {  // it has another name, maybe outside: what stands there stays as it is
+        const auto old = File::Take(file.Release());
+        std::vector<std::byte> whole(size_t(old->Size()));
+        if (old->ReadAt(0, whole) < whole.size()) return SystemFault(path);
+        whole.insert(whole.end(), bytes.begin(), bytes.end());
+        return Write(path, whole);
+    }
+    if (!WriteAll(file.Get(), bytes) || !file.Close()) return SystemFault(path);
+    return {};
+}
+
+Result<void> Folder::Rename(std::string_view from, std::string_view to) const {
+    const auto source = Reach(descriptor, from, false), target = Reach(descriptor, to, true);
+    if (!source) return source.Why();
+    if (!target) return target.Why();
+    if (!RenameInto(source->folder.Get(), source->name, target->folder.Get(), target->name)) return SystemFault(to);
+    return {};
+}
+
+Result<void> Folder::Delete(std::string_view path) const {
+    const auto place = Reach(descriptor, path, false);
+    if (!place) return place.Why();
+    if (unlinkat(place->folder.Get(), place->name.c_str(), 0) != 0) return SystemFault(path);
+    return {};
+}
+
+Result<void> Folder::MakeFolder(std::string_view path) const {
+    const auto inside = Reach(descriptor, std::string(path) + "/x", true);
+    return inside ? Result<void>() : inside.Why();
+}
+
+void Folder::Clear(std::string_view path) const {
+    const auto inside = Reach(descriptor, std::string(path) + "/x", false);
+    if (inside) DeleteInside(inside->folder.Get(), true);
+}
+
+bool Folder::Claim() const { return flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
+
+void Folder::SweepUnfinished() const { DeleteInside(descriptor, false); }
+
+bool WriteFile(std::string_view path, std::span<const std::byte> bytes) {
+    const std::string target = FollowLinks(ResolvePath(path));
+    const size_t name = target.rfind('/') + 1;  // 0 without one
+    return bool(Folder(name ? target.substr(0, name) : "./").Write(target.substr(name), bytes));
 }
 
 bool AppendToFile(std::string_view path, std::span<const std::byte> bytes) {
@@ -268,10 +475,7 @@ bool AppendToFile(std::string_view path, std::span<const std::byte> bytes) {
 bool DeleteFile(std::string_view path) { return unlink(ResolvePath(path).c_str()) == 0; }
 
 bool RenameNoReplace(std::string_view from, std::string_view to) {
-    const std::string source = ResolvePath(from), target = ResolvePath(to);
-    if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) return true;
-    // Network drives and some others can't look and rename in one step.
-    return errno == EINVAL && !Exists(target) && rename(source.c_str(), target.c_str()) == 0;
+    return RenameInto(AT_FDCWD, ResolvePath(from), AT_FDCWD, ResolvePath(to));
 }
 
 bool MakeFolders(std::string_view path) {

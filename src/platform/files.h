@@ -10,6 +10,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "platform/result.h"
@@ -57,40 +58,50 @@ public:
     std::span<const std::byte> Map() const;
 
 private:
+    friend class Folder;
+    static std::shared_ptr<File> Take(int descriptor);
     File(int descriptor, int64_t size) : descriptor(descriptor), size(size) {}
     int descriptor;
     int64_t size;
     mutable std::span<const std::byte> mapped;
 };
 
-// A folder that nothing leads out of: each step of a path is opened in the one before, and links are not followed. The
-// folder itself may be reached through links. Names are found as everywhere here, whatever their letter case.
+// A folder that nothing leads out of: each step of a path is opened in the one before, links are not followed and count
+// as nothing, and ".." is refused. The folder itself may be reached through links. Names are found as everywhere here,
+// whatever their letter case. One that can't be opened holds nothing, and each write to it fails.
 class Folder {
 public:
-    static std::optional<Folder> Open(std::string_view path);
-    Folder(Folder&& other) noexcept;
+    explicit Folder(std::string_view path);
+    Folder(Folder&& other) noexcept : path(std::move(other.path)), descriptor(std::exchange(other.descriptor, -1)) {}
     Folder& operator=(Folder&& other) noexcept;
     ~Folder();
+    const std::string& Path() const { return path; }  // as it was opened, with "/" at its end
 
     std::shared_ptr<File> OpenFile(std::string_view path) const;  // null when it can't be read
+    std::optional<FolderEntry> Find(std::string_view path) const;
+    std::vector<FolderEntry> List(std::string_view path = {}) const;  // as ListFolder
+
     // Writing makes the folders on its way. A file is written whole or not at all: a reader finds the old one or the
-    // new one, whoever else writes it at that moment.
+    // new one, whoever else writes it at that moment, and whenever the program or the machine ends.
     Result<void> Write(std::string_view path, std::span<const std::byte> bytes) const;
     Result<void> Append(std::string_view path, std::span<const std::byte> bytes) const;
-    Result<void> Copy(std::string_view from, std::string_view to) const;
     Result<void> Rename(std::string_view from, std::string_view to) const;  // fails when the new name exists
-    Result<void> Delete(std::string_view path) const;      // a file, or a folder with all that it holds
-    Result<void> MakeFolder(std::string_view path) const;  // with all above it
-    std::optional<FolderEntry> Find(std::string_view path) const;
-    std::vector<FolderEntry> List(std::string_view path) const;  // as ListFolder
+    Result<void> Delete(std::string_view path) const;                       // a file, or a link itself
+    Result<void> MakeFolder(std::string_view path) const;                   // with all above it; it may exist already
+    void Clear(std::string_view path) const;                                // deletes all that lies in a folder below
+
+    // Claims the folder for this value: false while another one, of whatever program, has it. It changes no file.
+    bool Claim() const;
+    // Deletes the files that some end of the program left unfinished, here and in all folders below. Nobody may be
+    // writing meanwhile: that write would fail.
+    void SweepUnfinished() const;
 
 private:
-    explicit Folder(int descriptor) : descriptor(descriptor) {}
+    std::string path;
     int descriptor;
 };
 
-// Writes a temporary file beside the target, checks and flushes it, then renames it over the old one: whatever fails,
-// the old file is whole.
+// Whole or not at all, as Folder::Write; but a link keeps pointing to the file that it names.
 bool WriteFile(std::string_view path, std::span<const std::byte> bytes);
 bool AppendToFile(std::string_view path, std::span<const std::byte> bytes);
 bool DeleteFile(std::string_view path);

@@ -1,6 +1,14 @@
 #include "platform/files.h"
 
+#include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <random>
+#include <thread>
 
 #include "support/support.h"
 
@@ -42,19 +50,6 @@ TEST(Files, AnExactNameWinsAndNewFilesAreSeen) {
     EXPECT_EQ(ResolvePath(folder / "b.TXT"), folder / "B.txt");
 }
 
-TEST(Files, WritingKeepsTheOldFileWhenItFails) {
-    TemporaryFolder folder;
-    ASSERT_TRUE(WriteFile(folder / "Save.sav", support::Bytes("old")));
-    // A folder in the place of the temporary file makes the write fail, whoever runs the test.
-    ASSERT_TRUE(MakeFolders(folder / "Save.sav.new"));
-    EXPECT_FALSE(WriteFile(folder / "save.sav", support::Bytes("new")));
-    EXPECT_EQ(support::ReadText(folder / "Save.sav"), "old");
-    ASSERT_EQ(rmdir((folder / "Save.sav.new").c_str()), 0);
-    EXPECT_TRUE(WriteFile(folder / "save.SAV", support::Bytes("new")));
-    EXPECT_EQ(support::ReadText(folder / "Save.sav"), "new");
-    EXPECT_EQ(ListFolder(folder.path).size(), 1U);
-}
-
 TEST(Files, AreListedByNameWhateverTheCase) {
     TemporaryFolder folder;
     for (const char* name : {"b.txt", "A.txt", "c/inside.txt"}) support::WriteText(folder / name, "12");
@@ -64,4 +59,149 @@ TEST(Files, AreListedByNameWhateverTheCase) {
     EXPECT_EQ(ListFiles(folder.path, ".TXT").size(), 2U);
     EXPECT_TRUE(RenameNoReplace(folder / "a.TXT", folder / "d.txt"));
     EXPECT_FALSE(RenameNoReplace(folder / "b.txt", folder / "d.txt"));
+}
+
+TEST(Files, ArePipesNever) {
+    TemporaryFolder folder;
+    ASSERT_EQ(mkfifo((folder / "notes.txt").c_str(), 0666), 0);
+    EXPECT_FALSE(File::Open(folder / "notes.txt"));
+    EXPECT_FALSE(FindEntry(folder / "notes.txt"));
+    EXPECT_TRUE(ListFolder(folder.path).empty());
+    const Folder game(folder.path);
+    EXPECT_FALSE(game.OpenFile("notes.txt"));
+    EXPECT_FALSE(game.Write("notes.txt", support::Bytes("text")));
+    EXPECT_FALSE(game.Append("notes.txt", support::Bytes("text")));
+}
+
+TEST(Folders, AreWrittenAndReadWhateverTheSpelling) {
+    TemporaryFolder folder;
+    const Folder game(folder.path);
+    ASSERT_TRUE(game.Write("Save\\Slots/one.sav", support::Bytes("old")));
+    ASSERT_TRUE(game.Write("save/SLOTS/One.SAV", support::Bytes("new")));
+    ASSERT_TRUE(game.Append("Save/slots/./one.sav", support::Bytes("er")));
+    EXPECT_EQ(support::ReadText(folder / "Save/Slots/one.sav"), "newer");
+    EXPECT_EQ(game.Find("SAVE/slots/ONE.sav. ")->size, 5);
+    EXPECT_EQ(game.OpenFile("SAVE/slots/ONE.sav. ")->Size(), 5);
+    ASSERT_TRUE(game.MakeFolder("Save/empty"));
+    ASSERT_TRUE(game.MakeFolder("Save/empty"));
+    EXPECT_TRUE(game.Find("Save/empty")->isFolder);
+    EXPECT_EQ(game.List("save").size(), 2U);
+    EXPECT_EQ(game.List().size(), 1U);
+
+    ASSERT_TRUE(game.Write("other.sav", support::Bytes("other")));
+    EXPECT_FALSE(game.Rename("other.sav", "save/slots/ONE.sav"));
+    EXPECT_TRUE(game.Rename("OTHER.sav", "Save/other.sav"));
+    EXPECT_FALSE(game.Delete("Save/empty"));  // only files
+    EXPECT_TRUE(game.Delete("SAVE/Other.sav"));
+    game.Clear("save");
+    EXPECT_TRUE(game.List("Save").empty());
+    EXPECT_TRUE(game.Find("Save"));
+}
+
+TEST(Folders, AreLeftByNothing) {
+    TemporaryFolder folder;
+    support::WriteText(folder / "secret.txt", "secret");
+    support::WriteText(folder / "home/own.txt", "own");
+    const Folder game(folder / "home");
+    const auto home = std::filesystem::path(folder / "home");
+    std::filesystem::create_symlink("../secret.txt", home / "link.txt");
+    std::filesystem::create_symlink("..", home / "out");
+    std::filesystem::create_hard_link(folder / "secret.txt", home / "hard.txt");
+    std::filesystem::create_directory(home / "inner");
+    std::filesystem::create_symlink("../..", home / "inner/out");
+    for (const std::string_view path :
+         {std::string_view("link.txt"), std::string_view("out/secret.txt"), std::string_view("../secret.txt"),
+          std::string_view("inner/../own.txt"), std::string_view("/tmp"), std::string_view("own.txt\0.png", 12)}) {
+        SCOPED_TRACE(path);
+        EXPECT_FALSE(game.OpenFile(path));
+        EXPECT_FALSE(game.Find(path));
+        EXPECT_FALSE(game.Write(path, support::Bytes("changed")));
+        EXPECT_FALSE(game.Append(path, support::Bytes("changed")));
+        EXPECT_FALSE(game.Rename("own.txt", path));
+        EXPECT_FALSE(game.MakeFolder(path));
+        EXPECT_TRUE(game.List(path).empty());
+    }
+    EXPECT_FALSE(game.Delete("out/secret.txt"));
+    EXPECT_FALSE(game.Delete(""));
+    EXPECT_TRUE(game.List("out").empty());
+    EXPECT_TRUE(game.Append("hard.txt", support::Bytes("s")));
+    EXPECT_EQ(support::ReadText(folder / "home/hard.txt"), "secrets");
+    game.Clear("out");
+    game.Clear("inner");
+    EXPECT_TRUE(std::filesystem::is_empty(home / "inner"));
+    EXPECT_TRUE(game.Delete("link.txt"));  // itself
+    EXPECT_EQ(support::ReadText(folder / "secret.txt"), "secret");
+    EXPECT_EQ(support::ReadText(folder / "home/own.txt"), "own");
+}
+
+TEST(Folders, KeepTheOldFileWhenTheDiskIsFull) {
+    TemporaryFolder folder;
+    const Folder game(folder.path);
+    ASSERT_TRUE(game.Write("a.sav", support::Bytes("old")));
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{2, before.rlim_max};
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const auto written = game.Write("a.sav", support::Bytes("newer"));
+    setrlimit(RLIMIT_FSIZE, &before);
+    signal(SIGXFSZ, SIG_DFL);
+    ASSERT_FALSE(written);
+    EXPECT_EQ(written.Why().text, "a.sav: File too large");
+    EXPECT_EQ(support::ReadText(folder / "a.sav"), "old");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
+}
+
+TEST(Folders, BelongToOneProgramAtATime) {
+    TemporaryFolder folder;
+    std::optional<Folder> first(folder.path);
+    const Folder second(folder.path);
+    EXPECT_TRUE(first->Claim());
+    EXPECT_FALSE(second.Claim());
+    first.reset();
+    EXPECT_TRUE(second.Claim());
+}
+
+// Two programs write the same files and are killed at any moment. VARN_KILLS asks for more than these.
+TEST(Folders, HoldWholeFilesWhoeverIsKilled) {
+    TemporaryFolder folder;
+    const Folder game(folder.path);
+    constexpr const char* names[] = {"Save/one.sav", "Save/two.sav"};
+    const auto startWriter = [&](char letter) {
+        const pid_t writer = fork();
+        for (size_t turn = 0; writer == 0; ++turn)  // until it is killed
+            if (!game.Write(names[turn % 2], support::Bytes(std::string(1000 * (1 + turn * 7 % 300), letter))))
+                _exit(1);
+        return writer;
+    };
+    std::mt19937 random(1);
+    const char* asked = std::getenv("VARN_KILLS");
+    const int kills = asked ? std::atoi(asked) : 60;
+    pid_t writers[] = {startWriter('a'), startWriter('b')};
+    int seen = 0;
+    for (int kill = 0; kill < kills; ++kill) {
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 30'000));
+        pid_t& writer = writers[random() % 2];
+        int status = 0;
+        ASSERT_EQ(::kill(writer, SIGKILL), 0);
+        ASSERT_EQ(waitpid(writer, &status, 0), writer);
+        EXPECT_TRUE(WIFSIGNALED(status));  // no write had failed
+        for (const char* name : names)
+            if (const auto file = game.OpenFile(name)) {
+                std::string text(size_t(file->Size()), ' ');
+                ASSERT_EQ(file->ReadAt(0, std::as_writable_bytes(std::span(text))), text.size());
+                ASSERT_FALSE(text.empty());
+                EXPECT_EQ(text.find_first_not_of(text[0]), text.npos);
+                EXPECT_EQ(text.size() % 1000, 0U);
+                ++seen;
+            }
+        writer = startWriter(char('a' + random() % 26));
+    }
+    for (const pid_t writer : writers) {
+        kill(writer, SIGKILL);
+        waitpid(writer, nullptr, 0);
+    }
+    EXPECT_GT(seen, kills / 2);
+    game.SweepUnfinished();
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "Save"), {}), 2);
 }

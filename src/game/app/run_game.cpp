@@ -199,6 +199,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     ReportsToPlayer reports(*game);
     platform::DeleteFile(home + "Game_ErrorLog.txt");
     ClearNetDownloadFolder();
+    GameFolder().SweepUnfinished();
 
     if (!ReadBasicData(data)) return 1;
     ApplyBasicData(*game);

@@ -9,7 +9,6 @@
 #include "data/text.h"
 #include "files/streams.h"
 #include "messages/messages.h"
-#include "platform/files.h"
 #include "platform/system.h"
 
 namespace varn {
@@ -20,6 +19,8 @@ std::string GetExeFolderUtf8() {
     const std::string program = platform::ProgramPath();
     return program.substr(0, program.rfind('/') + 1);
 }
+
+platform::Folder GameFolder() { return platform::Folder(GetExeFolderUtf8()); }
 
 static std::string Lower(std::string_view text) {
     std::string result(text);

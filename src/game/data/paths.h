@@ -4,9 +4,16 @@
 #include <string>
 #include <string_view>
 
+#include "platform/files.h"
+
 namespace varn {
 
 std::string GetExeFolderUtf8();  // ends with "/"
+
+// The game's own folder, which is the program's. All that scripts, downloads and the player's settings write goes
+// through it, so that no link leads them out:
+//     if (const auto written = GameFolder().Write("Save/notes.txt", bytes); !written) Report(written.Why().text);
+platform::Folder GameFolder();
 
 bool IsMovieFileName(std::string_view name);
 

@@ -44,6 +44,14 @@ int open(const char* path, int flags, ...) {
     va_end(more);
     return Fails() ? -1 : real(path, flags, mode);
 }
+int openat(int folder, const char* path, int flags, ...) {
+    static const auto real = reinterpret_cast<int (*)(int, const char*, int, ...)>(dlsym(RTLD_NEXT, "openat"));
+    va_list more;
+    va_start(more, flags);
+    const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
+    va_end(more);
+    return Fails() ? -1 : real(folder, path, flags, mode);
+}
 ssize_t write(int file, const void* bytes, size_t size) {
     static const auto real = Real(write, "write");
     return Fails(file) ? -1 : real(file, bytes, size);
@@ -61,8 +69,8 @@ int close(int file) {
     const bool fails = Fails(file);
     return real(file) || fails ? -1 : 0;
 }
-int rename(const char* from, const char* to) noexcept {
-    static const auto real = Real(rename, "rename");
-    return Fails() ? -1 : real(from, to);
+int renameat(int fromFolder, const char* from, int toFolder, const char* to) noexcept {
+    static const auto real = Real(renameat, "renameat");
+    return Fails() ? -1 : real(fromFolder, from, toFolder, to);
 }
 }
