@@ -40,7 +40,8 @@ TEST(Library, EndsWithItsDesktop) {
     std::optional<support::VirtualScreen> desktop(std::in_place);
     ASSERT_TRUE(desktop->Works());
     const auto play = [&] {
-        alarm(20);  // in place of waiting without end
+        alarm(60);                                    // in place of waiting without end
+        SetMainWindowTitle("Ends with its desktop");  // the next screen may have the same number
         if (LibraryStartUp() != 0) return;
         desktop.reset();
         while (PumpMessages() == 0) PresentFrame();

@@ -73,6 +73,11 @@ VirtualScreen::VirtualScreen(Kind kind) {
            kind == EnlargedWayland ? "--scale=2" : "--scale=1"});
     works = Eventually(
         [&] { return std::filesystem::exists(folder / "screen") && succeeds("search --class ^weston windowfocus"); });
+    // A mouse that enters weston's window before weston has drawn once stays in its upper left corner. It draws a
+    // background that is nowhere black.
+    works = works && Eventually([&] { return PixelAt(Width / 2, Height / 2) != 0; });
+    const std::string middle = std::to_string(Width / 2) + " " + std::to_string(Height / 2);
+    works = works && succeeds(("mousemove 0 0 mousemove " + middle).c_str());
     setenv("WAYLAND_DISPLAY", "screen", 1);
     setenv("SDL_VIDEODRIVER", "wayland", 1);
 }
