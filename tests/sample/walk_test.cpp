@@ -1,8 +1,11 @@
 // The whole program plays the sample game: its own start, its own files, its own frames, only faster. One walk by the
 // keys with the graphics device; then its recording with the other ways to draw, from loose files and from an archive.
-// Pictures of it stand in the build folder, in walk/.
+// Pictures of it stand in the build folder, in walk/. The keys of one such walk are kept beside this file, with all
+// that a save would hold at its end.
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
+#include <sstream>
 
 #include "app/run_game.h"
 #include "core/handles.h"
@@ -54,6 +57,31 @@ protected:
         support::WriteText(home + "/Game.ini", inSoftware ? "SoftModeFlag=1\r\n" : "Old_DirectX_Use=1\r\n");
         platform::SetProgramPath(home + "/varn");
         return RunGame({home + "/varn"}, std::move(player));
+    }
+    // Plays in software, from a start that chance has no part in, and gives what a save would hold at the end.
+    // `nextKey` gives the key of the next frame, or none to end.
+    std::vector<uint8_t> PlayByKeys(const std::function<std::optional<int>(Game&)>& nextKey) {
+        bool started = false;
+        std::vector<uint8_t> end;
+        const auto player = [&](Game& game) {
+            InputDevices devices;
+            devices.active = true;
+            if (game.transient.sceneMode != 1) return devices;
+            if (!std::exchange(started, true)) {
+                game.state.variables.random.state = 1;
+                game.state.replay = Game_InputReplay(1);
+            }
+            if (const auto key = nextKey(game)) {
+                devices.keys[size_t(*key)] = *key != 0;
+            } else {
+                end = Saved(game.state);
+                Photograph("kept");
+                game.transient.sceneMode = -1;
+            }
+            return devices;
+        };
+        EXPECT_EQ(Play(Loose, true, player), 0);
+        return end;
     }
     static void Photograph(const std::string& name) {
         DoRir::SaveDrawScreenRegionAsPng({0, 0, 640, 480}, Pictures + "/" + name + ".png", 6);
@@ -130,6 +158,46 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
         EXPECT_EQ(Play(way.home, way.inSoftware, watch), 0);
         EXPECT_TRUE(compared);
     }
+}
+
+// Whatever is built differently since the walk was kept, it ends in the same bytes. Only a mended fault or a new layout
+// of saves changes them, in a commit that says so: KEEP_WALK=end with this test keeps the new end, KEEP_WALK=keys first
+// plays the walk anew.
+TEST_F(WholeGame, EndsAsTheKeptWalkDid) {
+    ASSERT_TRUE(screen.Works());
+    const std::string keysFile = KEPT_WALK "/walk.keys", endFile = KEPT_WALK "/walk.end";
+    const char* const wish = std::getenv("KEEP_WALK");
+    const std::string keep = wish ? wish : "";
+    if (keep == "keys") {
+        std::ostringstream keys;  // lines of a number of frames and the key that is down in them
+        int frames = 0, held = 0;
+        std::optional<Player> player;
+        PlayByKeys([&](Game& game) -> std::optional<int> {
+            if (!player)
+                player.emplace(PlayWalk(game, SampleWalk, [](const std::string& fault) { EXPECT_EQ(fault, ""); }));
+            const int key = player->NextKey();
+            if (frames && (key != held || player->Done())) keys << std::exchange(frames, 0) << ' ' << held << '\n';
+            held = key;
+            ++frames;
+            return player->Done() ? std::nullopt : std::optional(key);
+        });
+        support::WriteText(keysFile, keys.str());
+        fs::remove_all(Loose + "/Save");
+    }
+
+    std::istringstream keys(support::ReadText(keysFile));
+    int frames = 0, held = 0;
+    const std::vector<uint8_t> end = PlayByKeys([&](Game&) -> std::optional<int> {
+        if (!frames && !(keys >> frames >> held)) return {};
+        --frames;
+        return held;
+    });
+    ASSERT_GT(end.size(), 1000u);
+    if (!keep.empty()) platform::WriteFile(endFile, std::as_bytes(std::span(end)));
+    const std::string kept = support::ReadText(endFile);
+    const auto [here, there] = std::ranges::mismatch(end, kept, {}, {}, [](char c) { return uint8_t(c); });
+    EXPECT_TRUE(here == end.end() && there == kept.end())
+        << "other from byte " << here - end.begin() << " on; " << end.size() << " bytes, kept are " << kept.size();
 }
 
 TEST_F(WholeGame, ShowsEveryColorOfItsPictures) {
