@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 
+#include "core/limits.h"
 #include "image/convert.h"
 
 namespace DoRir {
@@ -56,7 +57,8 @@ ImageView ImageView::Part(Rect area) const {
 BASEIMAGE MakeBaseImage(int width, int height, const COLORFORMAT& format, size_t spareBytes) {
     BASEIMAGE image;
     image.format = format;
-    if (width < 0 || height < 0) return image;
+    if (width < 0 || height < 0 || int64_t(width) * height > limits::ImagePixels) return image;
+    if (!format.bytesPerPixel && !format.blockType) return image;
     const int64_t pitch = format.blockType ? 0 : (int64_t(width) * format.bytesPerPixel + 3) / 4 * 4;
     if (pitch > INT_MAX || (pitch && height > INT_MAX / pitch)) return image;
     image.pixelMemory = AllocatePixels(LevelSize(format, width, height, pitch) + spareBytes);

@@ -55,8 +55,9 @@ struct BASEIMAGE : ImageView {
     explicit operator bool() const { return pixels != nullptr; }
 };
 
-// Rows are padded to 4 bytes; the pixels are not cleared, a palette is copied. Empty (false) when memory is short or
-// the size can't be: negative, or more bytes than an int counts.
+// Rows are padded to 4 bytes; the pixels are not cleared, a palette is copied. Empty (false) when memory is short, when
+// the format's pixels have no size, or when the image's can't be: negative, above limits::ImagePixels, or more bytes
+// than an int counts.
 BASEIMAGE MakeBaseImage(int width, int height, const COLORFORMAT& format, size_t spareBytes = 0);
 BASEIMAGE CopyBaseImage(const ImageView& source);
 

@@ -46,8 +46,10 @@ bool ParseHeader(ByteReader header, PlainPNG& png) {
     const int bits = header.Read<uint8_t>();
     png.colorType = header.Read<uint8_t>();
     const int packing = header.Read<uint8_t>(), filtering = header.Read<uint8_t>(), interlace = header.Read<uint8_t>();
+    constexpr int plainTypes[] = {PNG_COLOR_TYPE_GRAY, PNG_COLOR_TYPE_RGB, PNG_COLOR_TYPE_PALETTE,
+                                  PNG_COLOR_TYPE_RGB_ALPHA};
     return header.Ok() && png.width > 0 && png.height > 0 && png.width <= INT_MAX / 4 - 1 && bits == 8 &&
-           png.colorType != PNG_COLOR_TYPE_GRAY_ALPHA && !packing && !filtering && !interlace;
+           std::ranges::count(plainTypes, png.colorType) && !packing && !filtering && !interlace;
 }
 
 // False for everything that is not plain and whole.

@@ -5,6 +5,7 @@
 #include <new>
 #include <utility>
 
+#include "core/limits.h"
 #include "image/convert.h"
 
 namespace DoRir {
@@ -37,7 +38,7 @@ const COLORFORMAT* GetMemImgColorFormat(int pixelKind, bool alpha, bool palette)
 
 int SetupMemImg(MEMIMG& image, int width, int height, int pixelKind, bool alpha, bool palette) {
     const COLORFORMAT* format = GetMemImgColorFormat(pixelKind, alpha, palette);
-    if (image.data || !format || width < 0 || height < 0) return -1;
+    if (image.data || !format || width < 0 || height < 0 || int64_t(width) * height > limits::ImagePixels) return -1;
     const int64_t rowBytes = (int64_t(width) * format->bytesPerPixel + 15) / 16 * 16;
     if (rowBytes > INT_MAX) return -1;
     try {

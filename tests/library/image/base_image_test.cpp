@@ -15,7 +15,8 @@ TEST(BaseImage, RowsArePaddedToFourBytes) {
 TEST(BaseImage, ImpossibleSizesAreRefused) {
     EXPECT_FALSE(MakeBaseImage(-1, 1, ARGB32));
     EXPECT_FALSE(MakeBaseImage(INT_MAX, 1, ARGB32));
-    EXPECT_FALSE(MakeBaseImage(40000, 40000, ARGB32));
+    EXPECT_FALSE(MakeBaseImage(16385, 16384, R8));
+    EXPECT_FALSE(MakeBaseImage(1, 1, COLORFORMAT()));
     EXPECT_TRUE(MakeBaseImage(0, 0, ARGB32));
 }
 

@@ -301,6 +301,7 @@ TEST(ImageFiles, LyingAndDamagedFilesAreRefused) {
         {"nothing", {}},
         {"text", {'h', 'e', 'l', 'l', 'o'}},
         {"PNG, fewer rows than it says", PNG(1, 2, 8, 6, {0, 1, 2, 3, 4})},
+        {"PNG, no such kind of colours", PNG(8, 8, 8, 5, Bytes(72))},
         {"PNG, no such filter", PNG(1, 1, 8, 6, {5, 1, 2, 3, 4})},
         {"PNG, wrong sum", wrongSum},
         {"PNG, huge", PNG(1 << 20, 1 << 20, 8, 6, {0, 1, 2, 3, 4})},

@@ -29,6 +29,7 @@ TEST(MemImg, RefusesWhatCannotBe) {
     MEMIMG image;
     EXPECT_EQ(SetupMemImg(image, -1, 4, 1, false), -1);
     EXPECT_EQ(SetupMemImg(image, INT_MAX, 1, 1, false), -1);
+    EXPECT_EQ(SetupMemImg(image, 16385, 16384, 2, false), -1);
     EXPECT_EQ(SetupMemImg(image, 4, 4, 4, false), -1);
     EXPECT_FALSE(image.data);
     FillMemImg(image, {0, 0, 4, 4}, 7);
