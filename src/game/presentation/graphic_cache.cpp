@@ -7,6 +7,7 @@
 #include "game.h"
 #include "graphics/graphs.h"
 #include "messages/messages.h"
+#include "movie/movie.h"
 
 namespace varn {
 
@@ -28,6 +29,9 @@ static GraphicPtr ReadGraphic(const std::string& path, std::string_view name) {
                 GetErrorLocationText());
         return {};
     }
+    // A movie moves wherever an image may stand, over and over and without its sound.
+    DoRir::SetGraphMovieVolume(0, handle);
+    DoRir::PlayGraphMovie(handle, 3);
     DoRir::Size size;
     DoRir::GetGraphDimensions(handle, size);
     return std::make_shared<const Graphic>(std::move(handle), size);

@@ -53,6 +53,15 @@ private:
     int64_t position = 0;
 };
 
+class OwnedStream final : public MemoryStream {
+public:
+    explicit OwnedStream(std::shared_ptr<const std::vector<std::byte>> bytes)
+        : MemoryStream(*bytes), bytes(std::move(bytes)) {}
+
+private:
+    std::shared_ptr<const std::vector<std::byte>> bytes;
+};
+
 // A member of an archive: in place when it is stored as it is, else unpacked once.
 class MemberStream final : public MemoryStream {
 public:
@@ -81,6 +90,9 @@ std::unique_ptr<StreamSource> OpenFileStream(std::string_view path) {
 
 std::unique_ptr<StreamSource> OpenMemoryStream(std::span<const std::byte> bytes) {
     return std::make_unique<MemoryStream>(bytes);
+}
+std::unique_ptr<StreamSource> OpenMemoryStream(std::shared_ptr<const std::vector<std::byte>> bytes) {
+    return std::make_unique<OwnedStream>(std::move(bytes));
 }
 
 std::optional<std::vector<std::byte>> LoadWholeFile(std::string_view path) {

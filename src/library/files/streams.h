@@ -21,6 +21,7 @@ public:
 
 std::unique_ptr<StreamSource> OpenFileStream(std::string_view path);               // null when it can't be opened
 std::unique_ptr<StreamSource> OpenMemoryStream(std::span<const std::byte> bytes);  // not copied
+std::unique_ptr<StreamSource> OpenMemoryStream(std::shared_ptr<const std::vector<std::byte>> bytes);  // lives with it
 
 // The file's bytes, from an archive or from disk; nothing when it can't be read.
 std::optional<std::vector<std::byte>> LoadWholeFile(std::string_view path);

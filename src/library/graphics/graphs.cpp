@@ -101,11 +101,6 @@ int CreateGraphFromBaseImage(const ImageView& image) {
     return CreateGraphFromPixels(pixels, pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8);
 }
 
-int CreateGraphFromMemoryFile(std::span<const std::byte> file) {
-    const auto image = LoadBaseImage(file);
-    return image ? CreateGraphFromBaseImage(*image) : -1;
-}
-
 static std::optional<std::vector<std::byte>> LoadImageBytes(std::string_view path) {
     auto file = LoadWholeFile(path);
     if (!file) LogFormat("画像ファイル %s がありません", path);
@@ -116,18 +111,18 @@ static std::optional<BASEIMAGE> LoadImageFile(std::string_view path) {
     return file ? LoadBaseImage(*file) : std::nullopt;
 }
 
-static int LoadMovieGraph(std::string_view path) {
-    if (!graphics.movies.open || !graphics.backEnd || GetFileSizeByPath(path) < 0) return -1;
+static int LoadMovieGraph(const MovieHooks::OpenFile& openFile) {
+    if (!graphics.movies.open || !graphics.backEnd) return -1;
     const int graph = AllocateHandle(HandleType::Graph);
     if (graph < 0) return -1;
     auto image = std::make_shared<GraphOriginalImage>();
-    image->movie = graphics.movies.open(graph, path, image->size);
-    if (image->movie < 0 || image->size.width <= 0 || image->size.height <= 0) {
-        LogFormat("Image File Load Error : %s ", path);
-        image = nullptr;
+    const auto movie = graphics.movies.open(graph, openFile, image->size);
+    if (!movie) {
+        LogWriteError(-1, movie.Why().text);
         DeleteHandle(graph);
         return -1;
     }
+    image->movie = *movie;
     image->format = GraphFormat::XRGB8;
     // The frames are converted on the device, which draws them into the graph.
     image->rewritten = image->target = true;
@@ -139,13 +134,24 @@ static int LoadMovieGraph(std::string_view path) {
     return -1;
 }
 
+// Nothing when the file is no image. Of a damaged one the movie decoder would make something, too: mostly black.
+static std::optional<int> LoadImageGraph(std::span<const std::byte> file) {
+    if (const auto image = LoadBaseImage(file)) return CreateGraphFromBaseImage(*image);
+    return BeginsLikeImage(file) ? std::optional(-1) : std::nullopt;
+}
+
+int CreateGraphFromMemoryFile(std::span<const std::byte> file) {
+    if (const auto graph = LoadImageGraph(file)) return *graph;
+    const auto bytes = std::make_shared<const std::vector<std::byte>>(file.begin(), file.end());
+    return LoadMovieGraph([bytes] { return OpenMemoryStream(bytes); });
+}
 int LoadGraphFromFile(std::string_view path) {
-    if (const auto file = LoadImageBytes(path)) {
-        if (const auto image = LoadBaseImage(*file)) return CreateGraphFromBaseImage(*image);
-        // The movie decoder would make something of a damaged image, too: mostly black.
-        if (BeginsLikeImage(*file)) return LogFormat("Image File Load Error : %s ", path), -1;
-    }
-    return LoadMovieGraph(path);
+    const auto file = LoadImageBytes(path);
+    if (!file) return -1;
+    const auto image = LoadImageGraph(*file);
+    const int graph = image ? *image : LoadMovieGraph([name = std::string(path)] { return OpenFileStream(name); });
+    if (graph < 0) LogFormat("Image File Load Error : %s ", path);
+    return graph;
 }
 int LoadBlendImageGraph(std::string_view path) {
     const auto image = LoadImageFile(path);

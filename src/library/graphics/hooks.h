@@ -1,15 +1,20 @@
 // How the modules above take part in drawing.
 #pragma once
-#include <string_view>
+#include <functional>
+#include <memory>
 
 #include "core/geometry.h"
+#include "files/streams.h"
+#include "platform/result.h"
 
 namespace DoRir {
 
 struct MovieHooks {
-    // A Movie handle whose picture the graph shows, with the picture's size; -1 when the file is no movie. The graph's
-    // pixels are made after the call; deleting the graph deletes the movie.
-    int (*open)(int graph, std::string_view path, Size& size) = nullptr;
+    // Opens the movie's file: pictures and sound are read through a stream each, for as long as the movie lives.
+    using OpenFile = std::function<std::unique_ptr<StreamSource>()>;
+    // A Movie handle whose picture the graph shows, with the picture's size. The graph's pixels are made after the
+    // call; deleting the graph deletes the movie.
+    platform::Result<int> (*open)(int graph, const OpenFile& openFile, Size& size) = nullptr;
     int (*update)(int movie) = nullptr;  // brings the picture to the frame due now; comes before every draw of it
 };
 void SetMovieHooks(const MovieHooks& hooks);

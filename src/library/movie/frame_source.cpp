@@ -6,8 +6,7 @@ namespace DoRir {
 
 constexpr size_t Ahead = 8;  // pictures
 
-std::unique_ptr<FrameSource> FrameSource::Open(std::string_view path) {
-    auto stream = OpenFileStream(path);
+std::unique_ptr<FrameSource> FrameSource::Open(std::unique_ptr<StreamSource> stream) {
     auto decoder = stream ? platform::MovieDecoder::Open(*stream) : nullptr;
     if (!decoder) return nullptr;
     auto source = std::make_unique<FrameSource>();

@@ -4,7 +4,6 @@
 #include <deque>
 #include <memory>
 #include <mutex>
-#include <string_view>
 #include <thread>
 #include <vector>
 
@@ -15,7 +14,7 @@ namespace DoRir {
 
 class FrameSource {
 public:
-    static std::unique_ptr<FrameSource> Open(std::string_view path);  // null when the file is no movie
+    static std::unique_ptr<FrameSource> Open(std::unique_ptr<StreamSource> stream);  // null when it is no movie
 
     int Width() const { return decoder->width; }
     int Height() const { return decoder->height; }

@@ -6,7 +6,6 @@
 
 #include "core/clock.h"
 #include "core/handles.h"
-#include "core/log.h"
 #include "graphics/back_end.h"
 #include "graphics/filters.h"
 #include "graphics/hooks.h"
@@ -151,14 +150,14 @@ int TerminateMovieSystem() {
     return TerminateHandleType(HandleType::Movie);
 }
 
-int OpenMovie(int graph, std::string_view path, Size& size) {
-    auto pictures = FrameSource::Open(path);
+platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile, Size& size) {
+    auto pictures = FrameSource::Open(openFile());
     const int handle = pictures ? AllocateHandle(HandleType::Movie) : -1;
-    if (handle == -1) return LogWriteError(-1, "ムービーファイルオープン処理時にエラーが発生しました\n");
+    if (handle == -1) return platform::Fault{"ムービーファイルオープン処理時にエラーが発生しました\n"};
     MovieHandleData& movie = *LookupHandle<MovieHandleData>(handle);
     movie.graph = graph;
     movie.pictures = std::move(pictures);
-    movie.sound = LoadSoundHandleFromFile(path, 1, true);
+    movie.sound = LoadMovieSound(openFile());
     movie.soundRate = GetSoundHandleFrequency(movie.sound);
     movie.soundOutlasts = movie.pictures->IsTheora() && GetSoundHandleLengthMs(movie.sound) > movie.Length() / 1000;
     size = {movie.pictures->Width(), movie.pictures->Height()};

@@ -1,18 +1,18 @@
 // Movies: a graph that shows one is drawn like any other, and its picture follows the clock. The sound track is a sound
-// handle of its own. LoadGraphFromFile opens movies by itself once the movie system has started.
+// handle of its own. LoadGraphFromFile and CreateGraphFromMemoryFile open movies by themselves once the movie system
+// has started.
 #pragma once
 #include <cstdint>
-#include <string_view>
 
-#include "core/geometry.h"
+#include "graphics/hooks.h"
 
 namespace DoRir {
 
 int InitMovieSystem();
 int TerminateMovieSystem();
 
-// The Movie handle whose picture the graph shows, stopped at its first frame; -1 when the file is no movie.
-int OpenMovie(int graph, std::string_view path, Size& size);
+// The Movie handle whose picture the graph shows, stopped at its first frame.
+platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile, Size& size);
 int UpdateMovieFrame(int movie);  // brings the picture to the frame due now
 
 // The movie behind a graph. All answer 0 for a graph without a movie, -1 for a bad handle.

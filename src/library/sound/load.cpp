@@ -112,11 +112,11 @@ int LoadSoundHandleFromMemory(std::span<const std::byte> file, int voices) {
     return AddFile({file.begin(), file.end()}, voices, dataType, {});
 }
 
-int LoadSoundHandleFromFile(std::string_view path, int voices, bool keep) {
-    if (!keep) return LoadFile(path, voices, dataType);
-    auto source = OpenFileStream(path);
-    auto stream = source ? SoundStream::Open(std::move(source), true) : nullptr;
-    return stream ? AddSound({.keep = true, .stream = std::move(stream)}) : -1;  // a silent movie is no error
+int LoadSoundHandleFromFile(std::string_view path, int voices) { return LoadFile(path, voices, dataType); }
+
+int LoadMovieSound(std::unique_ptr<StreamSource> movie) {
+    auto stream = movie ? SoundStream::Open(std::move(movie), true) : nullptr;
+    return stream ? AddSound({.keep = true, .stream = std::move(stream)}) : -1;
 }
 
 int LoadStreamedSoundFile(std::string_view path) {

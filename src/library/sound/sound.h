@@ -7,10 +7,13 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string_view>
 
 namespace DoRir {
+
+class StreamSource;
 
 int StartSoundSystem();  // a failed start leaves the game silent
 int EndSoundSystem();
@@ -24,11 +27,12 @@ void SetSoundLoadIgnoreLoopTags(bool ignore);  // the loop area that a file or t
 // A number of voices: how often the sound can play at once, at most 10. The bytes are copied when they are still
 // needed.
 int LoadSoundHandleFromMemory(std::span<const std::byte> file, int voices);
-int LoadSoundHandleFromFile(std::string_view path, int voices,
-                            bool keep = false);    // keep: DeleteAllSoundHandles spares it
+int LoadSoundHandleFromFile(std::string_view path, int voices);
 int LoadStreamedSoundFile(std::string_view path);  // one voice, read while it plays
-int DuplicateSoundHandle(int sound, int voices);   // a new handle over the same samples; not of music
-int DeleteAllSoundHandles();                       // but those that are kept
+// The sound of a movie, in time with its picture; -1 when it is silent. DeleteAllSoundHandles spares it.
+int LoadMovieSound(std::unique_ptr<StreamSource> movie);
+int DuplicateSoundHandle(int sound, int voices);  // a new handle over the same samples; not of music
+int DeleteAllSoundHandles();                      // but those that are kept
 
 // Type 1 plays once, 3 over and over. With restart a playing sound takes its next voice from the beginning; without, it
 // goes on where it was, and one that plays already is left alone.

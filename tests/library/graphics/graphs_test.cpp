@@ -22,7 +22,10 @@ INSTANTIATE_TEST_SUITE_P(, Graphs, testing::Values(GraphicsApiType::Software, Gr
 
 TEST_P(Graphs, TakeNoDamagedImageForAMovie) {
     static int asked;
-    SetMovieHooks({.open = [](int, std::string_view, Size&) { return ++asked, -1; }});
+    SetMovieHooks({.open = [](int, const MovieHooks::OpenFile&, Size&) -> platform::Result<int> {
+        ++asked;
+        return platform::Fault{"no movie"};
+    }});
     support::TemporaryFolder folder;
     const struct {
         std::string_view bytes;
@@ -35,7 +38,8 @@ TEST_P(Graphs, TakeNoDamagedImageForAMovie) {
         support::WriteText(folder / "picture", c.bytes);
         asked = 0;
         EXPECT_EQ(LoadGraphFromFile(folder / "picture"), -1);
-        EXPECT_EQ(asked, int(c.mayBeMovie));
+        EXPECT_EQ(CreateGraphFromMemoryFile(support::Bytes(c.bytes)), -1);
+        EXPECT_EQ(asked, c.mayBeMovie ? 2 : 0);
     }
     SetMovieHooks({});
 }

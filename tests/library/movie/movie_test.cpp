@@ -160,9 +160,23 @@ TEST_P(Movie, GoesWhereItIsSent) {
     }  // the end of the movie system finds them playing
 }
 
+TEST_P(Movie, PlaysFromMemory) {
+    for (const char* name : {"theora.ogv", "mpeg4.avi"}) {
+        SCOPED_TRACE(name);
+        const int graph = CreateGraphFromMemoryFile(support::Bytes(support::ReadText(*files / name)));  // gone by now
+        ASSERT_GE(graph, 0);
+        SeekGraphMovie(graph, 400);
+        EXPECT_EQ(Shown(graph), 10);
+        PlayGraphMovie(graph, 1);
+        EXPECT_TRUE(support::Eventually([&] { return Shown(graph) > 15 && Heard() > 400; }));
+        DeleteHandle(graph);
+    }
+}
+
 TEST_P(Movie, IsOneThatCanBeRead) {
     support::WriteText(*files / "text.ogv", "no movie");
     EXPECT_EQ(LoadGraphFromFile(*files / "text.ogv"), -1);
+    EXPECT_EQ(CreateGraphFromMemoryFile(support::Bytes("no movie")), -1);
     const int graph = CreateGraphOfSize(8, 8);
     EXPECT_EQ(PlayGraphMovie(graph, 1), 0);
     EXPECT_EQ(GetGraphMoviePlayState(graph), 0);

@@ -278,7 +278,7 @@ TEST_F(Sounds, TakeTheLoopThatTheirFilesName) {
 
 TEST_F(Sounds, LiveUntilTheyAreDeleted) {
     support::WriteText(folder / "track.wav", second);
-    const int kept = LoadSoundHandleFromFile(folder / "track.wav", 1, true), other = Load(second);
+    const int kept = LoadMovieSound(OpenFileStream(folder / "track.wav")), other = Load(second);
     PlaySoundHandle(kept, 1, true);
     EXPECT_EQ(DeleteAllSoundHandles(), 0);
     EXPECT_EQ(IsSoundHandlePlaying(kept), 1);
