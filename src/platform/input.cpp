@@ -135,6 +135,17 @@ constexpr KeyRow Keys[] = {
     {SDL_SCANCODE_APPLICATION, 0xDD},
 };
 
+constexpr KeyRow JapaneseKeys[] = {
+    {SDL_SCANCODE_EQUALS, 0x90},     {SDL_SCANCODE_LEFTBRACKET, 0x91}, {SDL_SCANCODE_RIGHTBRACKET, 0x1A},
+    {SDL_SCANCODE_APOSTROPHE, 0x92}, {SDL_SCANCODE_BACKSLASH, 0x1B},   {SDL_SCANCODE_NONUSHASH, 0x1B},
+};
+
+uint8_t CodeOf(const KeyRow& key) {
+    if (SDL_GetKeyFromScancode(SDL_SCANCODE_LEFTBRACKET) != '@') return key.code;
+    const auto other = std::ranges::find(JapaneseKeys, key.position, &KeyRow::position);
+    return other == std::end(JapaneseKeys) ? key.code : other->code;
+}
+
 struct EditRow {
     SDL_Keycode key;
     EditKey edit;
@@ -343,9 +354,12 @@ void UpdateInput(const Window& window) {
                 if (!event.key.repeat) struck[event.key.keysym.scancode] = true;
                 if (SDL_IsTextInputActive() && input.composition.text.empty())
                     if (const EditKey key = FindEditKey(event.key.keysym); key != EditKey::None)
-                        input.typed.push_back({key, {}});
+                        input.typed.push_back({key,
+                                               {},
+                                               (event.key.keysym.mod & KMOD_SHIFT) != 0,
+                                               (event.key.keysym.mod & KMOD_CTRL) != 0});
                 break;
-            case SDL_TEXTINPUT: input.typed.push_back({EditKey::None, event.text.text}); break;
+            case SDL_TEXTINPUT: input.typed.push_back({.text = event.text.text}); break;
             case SDL_TEXTEDITING: Compose(event.edit.text, event.edit.start, event.edit.length); break;
             case SDL_TEXTEDITING_EXT:
                 Compose(event.editExt.text, event.editExt.start, event.editExt.length);
@@ -370,7 +384,8 @@ void UpdateInput(const Window& window) {
     }
     const uint8_t* held = SDL_GetKeyboardState(nullptr);
     input.keys = {};
-    for (const KeyRow& row : Keys) input.keys[row.code] |= held[row.position] || struck[row.position];
+    for (const KeyRow& row : Keys)
+        if (held[row.position] || struck[row.position]) input.keys[CodeOf(row)] = 1;
     ReadMouse(window, clicked);
     if (!window.State().active) input.touches.clear();
     if (input.padsStarted) UpdatePads(std::move(arrivedPads));

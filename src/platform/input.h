@@ -1,7 +1,9 @@
 // Keyboard, mouse, touch and pads as plain state, as of the last Window::PumpEvents.
 //
-// - Keys count by their position, typed text by the layout. What goes down and up again between two pumps is down for
-//   one of them. What is held when the focus or a pad goes away is released.
+// - Keys count by their position, typed text by the layout. Of a Japanese keyboard the five signs right of the letters
+//   count by what they write, so that each has the code that it has there: 0x90 ^, 0x91 @, 0x1A [, 0x92 :, 0x1B ]. What
+//   goes down and up again between two pumps is down for one of them. What is held when the focus or a pad goes away is
+//   released.
 // - Typed text, its composition and the wheel are kept until somebody asks.
 // - Mouse and touch positions are real pixels of the window's inside.
 #pragma once
@@ -66,6 +68,7 @@ enum class EditKey : uint8_t {
 struct Typed {
     EditKey key = EditKey::None;  // None: text
     std::string text;
+    bool shift = false, control = false;  // held when the key went down
 };
 std::vector<Typed> TakeTyped();  // in order, since the last call
 

@@ -10,7 +10,6 @@
 #include <cerrno>
 #include <cmath>
 #include <cstddef>
-#include <cstdio>
 #include <cstdlib>
 #include <functional>
 
@@ -47,7 +46,6 @@ bool StartVideo(std::string* error = nullptr) {
     SDL_SetHint(SDL_HINT_APP_NAME, "varn");
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // the window decides
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
-    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // the click that takes the focus counts too
     SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
@@ -62,6 +60,8 @@ bool StartVideo(std::string* error = nullptr) {
         return false;
     }
     if (driver == "x11") HandleXErrors();
+    // On Wayland SDL shows pixels only through a renderer of its own.
+    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, driver == "wayland" ? "1" : "0");
     SDL_StopTextInput();
     return true;
 }
@@ -75,6 +75,22 @@ Window* FindWindow(uint32_t id) {
 }
 
 Box ToBox(const SDL_Rect& area) { return {area.x, area.y, area.x + area.w, area.y + area.h}; }
+
+// How much the desktop enlarges what the display shows. Only Wayland does, and the largest mode has the real pixels.
+double ScaleOf(int display) {
+    SDL_DisplayMode largest = {}, shown = {};
+    if (std::string_view(SDL_GetCurrentVideoDriver()) != "wayland" || SDL_GetDisplayMode(display, 0, &largest) != 0 ||
+        SDL_GetDesktopDisplayMode(display, &shown) != 0 || shown.w < 1)
+        return 1;
+    return std::max(1.0, double(largest.w) / shown.w);
+}
+
+Box Enlarge(const Box& box, double scale) {
+    const auto pixels = [&](int points) { return int(std::lround(points * scale)); };
+    return {pixels(box.left), pixels(box.top), pixels(box.right), pixels(box.bottom)};
+}
+
+int openWindows = 0;  // the last one ends the video service
 
 std::string TakeText(char* text) {  // of SDL's own memory
     std::string result = text ? text : "";
@@ -97,12 +113,14 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
     if (!options.frame) flags |= SDL_WINDOW_BORDERLESS;
     if (options.resizable) flags |= SDL_WINDOW_RESIZABLE;
     if (options.fullScreen) flags |= SDL_WINDOW_FULLSCREEN_DESKTOP;
+    const double scale = ScaleOf(display);
+    const int width = std::max(1, int(std::lround(options.width / scale)));
+    const int height = std::max(1, int(std::lround(options.height / scale)));
     void* handle = nullptr;
     for (const unsigned drawing : {unsigned(SDL_WINDOW_OPENGL), 0u})  // where OpenGL is missing, pictures still show
         if (!handle && !(drawing && options.owner))
             handle = SDL_CreateWindow(options.title.c_str(), options.place ? options.place->x : centered,
-                                      options.place ? options.place->y : centered, options.width, options.height,
-                                      flags | drawing);
+                                      options.place ? options.place->y : centered, width, height, flags | drawing);
     if (!handle) {
         if (error) *error = SDL_GetError();
         return nullptr;
@@ -110,19 +128,20 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
     std::unique_ptr<Window> window(new Window);
     window->handle = handle;
     window->owner = options.owner;
+    ++openWindows;
     SDL_SetWindowData(Native(handle), SelfData, window.get());
     if (options.owner) {
         SDL_SetWindowModalFor(Native(handle), Native(options.owner->handle));
         SDL_RaiseWindow(Native(options.owner->handle));
     }
     window->ReadState();
-    if (window->state.scale != 1 && !options.fullScreen) window->SetSize(options.width, options.height);
+    if (window->state.scale != scale && !options.fullScreen) window->SetSize(options.width, options.height);
     return window;
 }
 
 Window::~Window() {
     SDL_DestroyWindow(Native(handle));
-    if (!owner) SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    if (--openWindows == 0) SDL_QuitSubSystem(SDL_INIT_VIDEO);
 }
 
 void Window::Follow(int event) {
@@ -137,12 +156,18 @@ void Window::Follow(int event) {
 }
 
 // A click in an owned window does what it is for, and the keyboard goes back to the owner.
-void Window::CountClicks() {
-    std::array<SDL_Event, 16> presses;
+void Window::FollowMouse() {
+    std::array<SDL_Event, 32> events;
     const int count =
-        SDL_PeepEvents(presses.data(), int(presses.size()), SDL_PEEKEVENT, SDL_MOUSEBUTTONDOWN, SDL_MOUSEBUTTONDOWN);
+        SDL_PeepEvents(events.data(), int(events.size()), SDL_PEEKEVENT, SDL_MOUSEBUTTONDOWN, SDL_MOUSEWHEEL);
     for (int i = 0; i < count; ++i) {
-        const SDL_MouseButtonEvent& press = presses[size_t(i)].button;
+        if (events[size_t(i)].type == SDL_MOUSEWHEEL) {
+            const SDL_MouseWheelEvent& turn = events[size_t(i)].wheel;
+            if (Window* window = FindWindow(turn.windowID); window && window->owner)
+                window->state.wheel += int(std::lround(turn.preciseY * 120));
+        }
+        if (events[size_t(i)].type != SDL_MOUSEBUTTONDOWN) continue;
+        const SDL_MouseButtonEvent& press = events[size_t(i)].button;
         Window* window = FindWindow(press.windowID);
         if (!window || press.button != SDL_BUTTON_LEFT) continue;
         ++window->state.clicks;
@@ -161,7 +186,7 @@ void Window::PumpEvents() {
         if (Window* window = FindWindow(event.window.windowID)) window->Follow(event.window.event);
     }
     ReadState();
-    CountClicks();
+    FollowMouse();
     if (bool(SDL_IsScreenSaverEnabled()) == state.active)
         state.active ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
     UpdateInput(*this);
@@ -214,6 +239,7 @@ void Window::SetFullScreen(bool fullScreen) {
 }
 void Window::Maximize() { SDL_MaximizeWindow(Native(handle)); }
 void Window::Restore() { SDL_RestoreWindow(Native(handle)); }
+void Window::Raise() { SDL_RaiseWindow(Native(handle)); }
 
 void Window::ShowCursor(bool shown) { SDL_ShowCursor(shown ? SDL_ENABLE : SDL_DISABLE); }
 void Window::MoveMouse(int x, int y) { SDL_WarpMouseInWindow(Native(handle), ToPoints(x), ToPoints(y)); }
@@ -250,7 +276,8 @@ std::vector<Display> ListDisplays() {
         SDL_Rect area = {}, work = {};
         SDL_GetDisplayBounds(i, &area);
         if (SDL_GetDisplayUsableBounds(i, &work) != 0) work = area;
-        displays.push_back({ToBox(area), ToBox(work)});
+        const double scale = ScaleOf(i);
+        displays.push_back({Enlarge(ToBox(area), scale), Enlarge(ToBox(work), scale), scale});
     }
     return displays;
 }
@@ -287,24 +314,7 @@ void WriteClipboard(const std::string& text) {
     if (StartVideo()) SDL_SetClipboardText(text.c_str());
 }
 
-static bool CanShowBoxes() { return !hiddenDisplay && (IsSet("DISPLAY") || IsSet("WAYLAND_DISPLAY")); }
-
-void ShowMessageBox(const std::string& title, const std::string& text) {
-    if (!CanShowBoxes() ||
-        SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_INFORMATION, title.c_str(), text.c_str(), nullptr) != 0)
-        std::fprintf(stderr, "%s: %s\n", title.c_str(), text.c_str());
-}
-
-bool AskYesOrNo(const std::string& title, const std::string& text) {
-    if (!CanShowBoxes()) return false;
-    const SDL_MessageBoxButtonData buttons[] = {{SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT, 1, "はい / Yes"},
-                                                {SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, 0, "いいえ / No"}};
-    const SDL_MessageBoxData box = {SDL_MESSAGEBOX_INFORMATION, nullptr, title.c_str(), text.c_str(),
-                                    int(std::size(buttons)),    buttons, nullptr};
-    int answer = 0;
-    return SDL_ShowMessageBox(&box, &answer) == 0 && answer == 1;
-}
-
 void UseHiddenDisplay(bool hidden) { hiddenDisplay = hidden; }
+bool IsDisplayHidden() { return hiddenDisplay; }
 
 }  // namespace platform

@@ -5,9 +5,8 @@
 // - Window::PumpEvents brings State() and all of input.h up to date; nothing changes between two calls.
 // - The screen saver is held off while the window is active.
 // - A small window can stand beside it, owned by it: that one shows pictures and counts clicks, and the pump of its
-// owner
-//   keeps its state. Keyboard and mouse of input.h stay with the owner.
-// - Everything here belongs to the thread that opened the window, message boxes aside.
+//   owner keeps its state. Keyboard and mouse of input.h stay with the owner.
+// - Everything here belongs to the thread that opened the window.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -47,6 +46,7 @@ struct WindowState {
     unsigned exposed = 0;  // counts how often something of the picture has to be shown again
     unsigned clicks = 0;   // counts presses of the left mouse button inside
     int clickX = 0, clickY = 0;
+    int wheel = 0;  // of an owned window: sum of all turns over it, in 1/120 of a notch, away from the player positive
 };
 
 class Window {
@@ -70,6 +70,7 @@ public:
     void SetFullScreen(bool fullScreen);  // the desktop's own mode, never another one
     void Maximize();
     void Restore();
+    void Raise();  // above others, with the keyboard
 
     void ShowCursor(bool shown);                // over the inside
     void MoveMouse(int x, int y);               // in the inside
@@ -85,7 +86,7 @@ private:
     Window() = default;
     void ReadState();
     void Follow(int event);
-    void CountClicks();
+    void FollowMouse();
     int ToPoints(int pixels) const;
 
     void* handle = nullptr;
@@ -94,7 +95,8 @@ private:
 };
 
 struct Display {
-    Box area, workArea;  // in the desktop's own units; the work area is what panels leave free
+    Box area, workArea;  // the work area is what panels leave free
+    double scale = 1;    // as in WindowState
 };
 std::vector<Display> ListDisplays();  // the first is the main one; empty without a display
 int DisplayUnderMouse();
@@ -105,11 +107,13 @@ std::shared_ptr<const void> ClaimName(const std::string& name);
 std::string ReadClipboard();
 void WriteClipboard(const std::string& text);
 
-// Also before there is a window, and from any thread. Without a display the text goes to the standard error output.
+// Also before there is a window; they wait for the answer. Without a display the text goes to the standard error
+// output.
 void ShowMessageBox(const std::string& title, const std::string& text);
 bool AskYesOrNo(const std::string& title, const std::string& text);  // no without a display
 
 // For tests: the next windows are shown nowhere, although graphics devices draw into them. Not while one is open.
 void UseHiddenDisplay(bool hidden = true);
+bool IsDisplayHidden();
 
 }  // namespace platform

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <future>
 
 #include "platform/gpu/device.h"
 #include "platform/input.h"
@@ -140,6 +141,9 @@ TEST_P(OpenWindow, OwnsOneBesideIt) {
     EXPECT_EQ(beside->State().clickX, 30);
     EXPECT_EQ(beside->State().clickY, 20);
     EXPECT_TRUE(Until([](const WindowState& state) { return state.active; }));
+    screen->Do("click 4 click 4");
+    EXPECT_TRUE(Until([&](const WindowState&) { return beside->State().wheel == 240; }));
+    EXPECT_EQ(WheelRotation(), 0);
     screen->Do("key z");
     EXPECT_TRUE(UntilKey(0x2C, true));
     beside.reset();
@@ -168,4 +172,83 @@ TEST_P(OpenWindow, ChangesSizeAndMode) {
     window->Restore();
     EXPECT_TRUE(
         Until([](const WindowState& state) { return !state.maximized && SizeOf(state) == std::pair(640, 480); }));
+}
+
+namespace {
+
+// What needs no window of the test's own.
+class Desktop : public testing::TestWithParam<VirtualScreen::Kind> {
+protected:
+    void SetUp() override {
+        if (GetParam() == VirtualScreen::Wayland && !HasWeston()) GTEST_SKIP() << "weston is not installed";
+        screen.emplace(GetParam());
+        ASSERT_TRUE(screen->Works());
+    }
+    // A place that shows this colour, however the desktop puts its windows.
+    std::optional<std::pair<int, int>> Find(uint32_t color) const {
+        for (int y = 8; y < VirtualScreen::Height; y += 16)
+            for (int x = 8; x < VirtualScreen::Width; x += 16)
+                if (screen->PixelAt(x, y) == color) return std::pair(x, y);
+        return {};
+    }
+    std::optional<VirtualScreen> screen;
+};
+INSTANTIATE_TEST_SUITE_P(, Desktop, testing::Values(VirtualScreen::X11, VirtualScreen::Wayland),
+                         [](const auto& info) { return info.param == VirtualScreen::X11 ? "X11" : "Wayland"; });
+
+}  // namespace
+
+TEST_P(Desktop, ShowsPicturesWithoutADevice) {
+    const auto window = Window::Open({.title = "pixels", .width = 320, .height = 240});
+    ASSERT_TRUE(window);
+    const std::vector<uint32_t> pixels(320 * 240, 0xFF123456);
+    EXPECT_TRUE(Eventually([&] {
+        window->PumpEvents();
+        return window->ShowPicture(pixels.data(), 320, 240, 1280, {0, 0, 320, 240}, false) && Find(0x123456);
+    }));
+}
+
+TEST_P(Desktop, ShowsMessagesAndTakesAnswers) {
+    constexpr uint32_t paper = 0xFAFAFA, button = 0xE1E1E1;
+    const struct {
+        const char* key;
+        bool yes;
+    } answers[] = {{"Return", true}, {"Escape", false}};
+    for (const auto& answer : answers) {
+        auto player = std::async(std::launch::async, [&] {
+            const bool seen = Eventually([&] { return Find(button).has_value(); });
+            // The text: dark on paper, in lines that have no button.
+            int ink = 0;
+            const auto place = Find(paper).value_or(std::pair(0, 0));
+            for (int y = place.second; y < place.second + 24; ++y)
+                for (int x = place.first; x < place.first + 160; ++x) ink += screen->PixelAt(x, y) < 0x404040;
+            screen->Do(std::string("key ") + answer.key);
+            return seen ? ink : 0;
+        });
+        EXPECT_EQ(AskYesOrNo("確認", "起動に失敗しました。\nもう一度、試しますか？本当に試しますか？"), answer.yes);
+        EXPECT_GT(player.get(), 100);
+    }
+}
+
+TEST(Keyboard, HasTheCodesOfAJapaneseOne) {
+    VirtualScreen screen;
+    ASSERT_TRUE(screen.Works());
+    ASSERT_EQ(std::system("setxkbmap -layout jp -model jp106"), 0);
+    const auto window = Window::Open({.title = "keys"});
+    ASSERT_TRUE(window);
+    ASSERT_TRUE(Eventually([&] {
+        window->PumpEvents();
+        return window->State().active;
+    }));
+    const struct {
+        int key, code;  // as the X server numbers it, as games do
+        const char* sign;
+    } keys[] = {{21, 0x90, "^"}, {34, 0x91, "@"}, {35, 0x1A, "["}, {48, 0x92, ":"}, {51, 0x1B, "]"}, {38, 0x1E, "a"}};
+    for (const auto& key : keys) {
+        screen.Do("key " + std::to_string(key.key));
+        EXPECT_TRUE(Eventually([&] {
+            window->PumpEvents();
+            return KeysDown()[size_t(key.code)] == 1;
+        })) << key.sign;
+    }
 }

@@ -32,6 +32,13 @@ void VirtualPad::SetHat(int hat, int directions) {
     SDL_JoystickSetVirtualHat(static_cast<SDL_Joystick*>(joystick), hat, Uint8(directions));
 }
 
+void Strike(int key, bool shift) {
+    SDL_Event event = {};
+    event.type = SDL_KEYDOWN;
+    event.key.keysym = {SDL_GetScancodeFromKey(key), key, Uint16(shift ? KMOD_LSHIFT : KMOD_NONE), 0};
+    SDL_PushEvent(&event);
+}
+
 void Compose(const std::string& text, int targetStart, int targetLength) {
     SDL_Event event = {};
     event.editExt = {

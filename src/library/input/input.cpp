@@ -84,11 +84,11 @@ int ButtonBits(const JoypadState& state) {
     return bits;
 }
 
-bool IsAnyKeyDown() {
+int FirstKeyDown() {
     const auto& keys = platform::KeysDown();
     for (size_t i = 0; i < keys.size(); ++i)
-        if (keys[i] && std::ranges::find(LockingKeys, i) == std::end(LockingKeys)) return true;
-    return false;
+        if (keys[i] && std::ranges::find(LockingKeys, i) == std::end(LockingKeys)) return int(i);
+    return 0;
 }
 
 bool IsAnyPadUsed() {
@@ -158,6 +158,11 @@ int ReadXInputPadState(int number, XInputPadState& state) {
     return 0;
 }
 
+bool IsGamepad(int number) {
+    const platform::Pad* pad = FindPad(number & ~AddKeyboard);
+    return pad && pad->gamepad;
+}
+
 int ChangePadDeadZone(int number, double zone) {
     const int pad = number & ~AddKeyboard;
     if (pad >= 1 && pad <= MaximumPads)
@@ -192,14 +197,16 @@ int GetTouchPoint(int index, TouchPoint& point) {
     return 0;
 }
 
-bool CheckAnyInputDown(int devices) {
+std::optional<int> CheckAnyInputDown(int devices) {
     WaitWhileInactive();
-    return (devices & 1 && IsAnyKeyDown()) || (devices & 2 && IsAnyPadUsed()) || (devices & 4 && IsMouseUsed());
+    if (const int key = devices & 1 ? FirstKeyDown() : 0) return key;
+    if ((devices & 2 && IsAnyPadUsed()) || (devices & 4 && IsMouseUsed())) return 0;
+    return {};
 }
 
 void WaitForAnyKey() {
     for (const bool down : {false, true})
-        while (CheckAnyInputDown(7) != down && !GetLibraryEndRequest()) WaitMilliseconds(10);
+        while (CheckAnyInputDown(7).has_value() != down && !GetLibraryEndRequest()) WaitMilliseconds(10);
 }
 
 }  // namespace DoRir

@@ -6,6 +6,7 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "core/geometry.h"
@@ -36,6 +37,7 @@ struct XInputPadState {
     int16_t leftX = 0, leftY = 0, rightX = 0, rightY = 0;  // right and up positive
 };
 int ReadXInputPadState(int pad, XInputPadState& state);  // -1 and zeros when the pad is none of that kind
+bool IsGamepad(int pad);                                 // its layout is known: the call above has an answer
 int ChangePadDeadZone(int pad, double zone);             // fraction of the half range; 0.35 at first
 
 int GetMouseButtonBits();               // 1 left, 2 right, 4 middle, 8 and 0x10 the side ones
@@ -49,7 +51,8 @@ struct TouchPoint {
 int GetTouchPointCount();
 int GetTouchPoint(int index, TouchPoint& point);  // -1 outside
 
-bool CheckAnyInputDown(int devices);  // 1 keys, 2 pads, 4 mouse
-void WaitForAnyKey();                 // until all is released, then until something is pressed or the program ends
+// 1 keys, 2 pads, 4 mouse. The code of the first key that is down; 0: a pad or the mouse.
+std::optional<int> CheckAnyInputDown(int devices);
+void WaitForAnyKey();  // until all is released, then until something is pressed or the program ends
 
 }  // namespace DoRir

@@ -15,6 +15,12 @@ int ByteCount(std::u32string_view text) {
     return bytes;
 }
 
+// The wide forms of ASCII, which input methods write, as ASCII.
+char32_t Narrow(char32_t code) {
+    constexpr char32_t first = 0xFF01, last = 0xFF5E, space = 0x3000;
+    return code >= first && code <= last ? code - first + '!' : code == space ? U' ' : code;
+}
+
 }  // namespace
 
 void TextField::SetText(std::string_view from) {
@@ -87,6 +93,7 @@ bool TextField::Accepts(char32_t code) const {
 
 // A full field takes the new character and loses others from its end.
 void TextField::Insert(char32_t code) {
+    if (options.numericOnly || options.singleByteOnly) code = Narrow(code);
     if (ByteCount(code) > options.maxLength) return;
     EraseSelection();
     if (!Accepts(code)) return;

@@ -1,10 +1,10 @@
 #include "text_input/text_input.h"
 
 #include <deque>
+#include <utility>
 
 #include "core/handles.h"
 #include "core/text.h"
-#include "input/input.h"
 #include "platform/input.h"
 #include "text_input/field_view.h"
 #include "text_input/text_field.h"
@@ -19,8 +19,14 @@ struct TextInputHandleData {
     int scrollStart = 0;
 };
 
+struct InputChar {
+    char32_t code = 0;
+    bool shift = false, control = false;  // held with it
+};
+
 constexpr size_t MaximumInputChars = 1024;
-std::deque<char32_t> inputChars;
+std::deque<InputChar> inputChars;
+bool charInput = false;  // also outside of a field
 int active = -1;
 TextInputColors colors;
 
@@ -54,12 +60,28 @@ char32_t CodeOf(platform::EditKey key) {
     return 0;
 }
 
-void PushText(std::string_view text) {
-    for (size_t position = 0; const char32_t code = ReadCharCode(text, position);) PushInputChar(code);
+int Push(const InputChar& character) {
+    if (inputChars.size() >= MaximumInputChars) return -1;
+    inputChars.push_back(character);
+    return 0;
+}
+
+InputChar Take() {
+    if (inputChars.empty()) return {};
+    const InputChar character = inputChars.front();
+    inputChars.pop_front();
+    return character;
+}
+
+void ReadTyped() {
+    for (const platform::Typed& typed : platform::TakeTyped()) {
+        for (size_t position = 0; const char32_t code = ReadCharCode(typed.text, position);) PushInputChar(code);
+        if (const char32_t code = CodeOf(typed.key)) Push({code, typed.shift, typed.control});
+    }
 }
 
 void Deactivate() {
-    if (active != -1) platform::StopTextInput();
+    if (active != -1 && !charInput) platform::StopTextInput();
     active = -1;
 }
 
@@ -90,20 +112,18 @@ int InitTextInput() {
 }
 
 int TerminateTextInput() {
+    SetCharInput(false);
     Deactivate();
     return TerminateHandleType(HandleType::TextInput);
 }
 
-int PushInputChar(char32_t code) {
-    if (inputChars.size() >= MaximumInputChars) return -1;
-    inputChars.push_back(code);
-    return 0;
-}
-char32_t TakeInputChar() {
-    if (inputChars.empty()) return 0;
-    const char32_t code = inputChars.front();
-    inputChars.pop_front();
-    return code;
+int PushInputChar(char32_t code) { return Push({code}); }
+char32_t TakeInputChar() { return Take().code; }
+
+void SetCharInput(bool on) {
+    if (std::exchange(charInput, on) == on || active != -1) return;
+    platform::TakeTyped();  // what was typed before is not meant
+    on ? platform::StartTextInput() : platform::StopTextInput();
 }
 
 int CreateTextInputHandle(const TextInputOptions& options) {
@@ -158,14 +178,11 @@ int SetTextInputColors(const TextInputColors& wanted) {
 
 void UpdateTextInput() {
     TextField* field = FindField(active);
-    if (!field) return Deactivate();
-    for (const platform::Typed& typed : platform::TakeTyped()) {
-        PushText(typed.text);
-        if (const char32_t code = CodeOf(typed.key)) PushInputChar(code);
-    }
-    const bool shift = IsKeyDown(0x2A) || IsKeyDown(0x36), control = IsKeyDown(0x1D) || IsKeyDown(0x9D);
+    if (!field) Deactivate();
+    if (field || charInput) ReadTyped();
+    if (!field) return;
     while (field->state == TextField::Editing) {
-        const char32_t code = TakeInputChar();
+        const auto [code, shift, control] = Take();
         if (!code) return;
         if (code == CodeCopy || code == CodeCut || (code == CodeDelete && shift)) CopySelection(*field);
         if (code == CodePaste) Paste(*field);

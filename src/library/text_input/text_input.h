@@ -15,7 +15,7 @@ struct TextInputOptions {
     int maxLength = 0;  // bytes of UTF-8
     bool cancelAllowed = false;
     bool singleByteOnly = false;
-    bool numericOnly = false;  // digits, a minus in front, one point
+    bool numericOnly = false;  // digits, a minus in front, one point. In both, wide forms count as the narrow ones
     bool multiByteOnly = false;
     bool multiLine = false;  // Enter starts a new line: the program decides when the text is done
 };
@@ -43,6 +43,9 @@ struct TextInputColors {  // 0xFFRRGGBB
 int SetTextInputColors(const TextInputColors& colors);
 
 void UpdateTextInput();  // pump step: hands typed characters to the active field
+
+// Without a field TakeInputChar gets what is typed, too: text, and keys by the codes of text_field.h.
+void SetCharInput(bool on);
 
 // Characters on their way to the active field. -1 when there is no room for another; 0 when there is none.
 int PushInputChar(char32_t code);

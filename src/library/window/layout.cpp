@@ -4,6 +4,25 @@
 
 namespace DoRir {
 
+Rect PlanWindow(const WindowWish& wish, const Desktop& desktop) {
+    const Rect frame = wish.framed ? desktop.frame : Rect{};
+    const Rect& work = desktop.workArea.IsEmpty() ? desktop.area : desktop.workArea;
+    const Size frameSize = {frame.left + frame.right, frame.top + frame.bottom};
+    const double width = std::max(wish.screen.width * wish.scaleX, 1.0);
+    const double height = std::max(wish.screen.height * wish.scaleY, 1.0);
+    const double fit =
+        std::min({1.0, (work.Width() - frameSize.width) / width, (work.Height() - frameSize.height) / height});
+    const auto whole = [](double length) { return std::max(int(length + 1e-6), 1); };
+    const Size inside = {whole(width * fit), whole(height * fit)};
+
+    const Size room = {std::max(work.Width() - inside.width - frameSize.width, 0),
+                       std::max(work.Height() - inside.height - frameSize.height, 0)};
+    const Point wanted = wish.place.value_or(Point{work.left + room.width / 2, work.top + room.height / 2});
+    const Point corner = {std::clamp(wanted.x, work.left, work.left + room.width) + frame.left,
+                          std::clamp(wanted.y, work.top, work.top + room.height) + frame.top};
+    return {corner.x, corner.y, corner.x + inside.width, corner.y + inside.height};
+}
+
 Rect FitPicture(Size picture, Size area) {
     Size fitted = {int(int64_t(area.height) * picture.width / picture.height), area.height};
     if (fitted.width >= area.width) fitted = {area.width, int(int64_t(area.width) * picture.height / picture.width)};
@@ -30,9 +49,11 @@ Point ToPicture(Point inWindow, const Rect& place, Size picture) {
 }
 
 Point FromPicture(Point inPicture, const Rect& place, Size picture) {
-    const int x = int(int64_t(inPicture.x) * place.Width() / picture.width);
-    const int y = int(int64_t(inPicture.y) * place.Height() / picture.height);
-    return {place.left + std::clamp(x, 0, place.Width()), place.top + std::clamp(y, 0, place.Height())};
+    const auto scaled = [](int place, int length, int from) {
+        return int(std::clamp<int64_t>(int64_t{place} * length / from, 0, length));
+    };
+    return {place.left + scaled(inPicture.x, place.Width(), picture.width),
+            place.top + scaled(inPicture.y, place.Height(), picture.height)};
 }
 
 }  // namespace DoRir

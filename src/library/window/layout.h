@@ -1,8 +1,24 @@
-// Where the game's picture lies in the window, and how large the window is for it. Plain arithmetic.
+// Where the game's picture lies in the window, and where the window lies on the desktop. Plain arithmetic.
 #pragma once
+#include <optional>
+
 #include "core/geometry.h"
 
 namespace DoRir {
+
+struct Desktop {          // in real pixels
+    Rect area, workArea;  // of the display; the work area is what panels leave free
+    Rect frame;           // widths on each side, 0 until the desktop has made them
+};
+struct WindowWish {
+    Size screen;
+    double scaleX = 1, scaleY = 1;
+    std::optional<Point> place;  // of the frame's corner; none: the middle of the work area
+    bool framed = true;
+};
+// The window's inside. With its frame it lies on the work area: a picture that is too large for that gets smaller and
+// keeps its shape.
+Rect PlanWindow(const WindowWish& wish, const Desktop& desktop);
 
 // The largest place for a picture of this shape in the middle of an area that begins at 0, 0.
 Rect FitPicture(Size picture, Size area);

@@ -32,13 +32,12 @@ struct MainWindow {
     std::string title = "DoRir";
     std::vector<uint32_t> icon;
     Size iconSize;
-    Size screen = {640, 480};
+    WindowWish wish = {.screen = {640, 480}};
+    bool scaleChosen = false;  // else the desktop's own counts
     bool windowed = true;
     int style = 0;
     bool resizable = false, fitToScreen = true;
-    double scaleX = 1, scaleY = 1;
-    bool scaleChosen = false;    // else the desktop's own counts
-    std::optional<Point> place;  // not taken up yet
+    std::optional<Size> dragged;  // the player's own size; only where it needn't fit to the screen
     int display = -1;
     bool runsInBackground = false;
     std::vector<void (*)()> pumpSteps;
@@ -49,6 +48,7 @@ struct MainWindow {
     std::unique_ptr<platform::Window> window;
     bool maximized = false;       // by the game or the player
     bool shownMaximized = false;  // as the window said last
+    platform::Box frame;          // as far as the window's place takes it into account
     Size size;                    // that the window was given in window mode
     Size inside;                  // that it had last
     int resizedAt = 0;
@@ -62,9 +62,10 @@ MainWindow own;
 bool HasFrame() { return Styles[own.style].frame; }
 bool CoversDisplay() { return !own.windowed || (own.maximized && !HasFrame()); }
 bool HasOwnSize() { return own.windowed && !own.maximized; }
+bool StretchesPicture() { return HasOwnSize() && !own.dragged; }  // over the whole inside, by two rates
 
-Size ScaledScreen() { return {int(own.screen.width * own.scaleX), int(own.screen.height * own.scaleY)}; }
 Size ToSize(const platform::Box& box) { return {box.Width(), box.Height()}; }
+Rect ToRect(const platform::Box& box) { return {box.left, box.top, box.right, box.bottom}; }
 
 platform::Display CurrentDisplay(int index) {
     const auto displays = platform::ListDisplays();
@@ -72,12 +73,20 @@ platform::Display CurrentDisplay(int index) {
     return displays[size_t(index) < displays.size() ? size_t(index) : 0];
 }
 
-// The middle of what panels leave free, but with the picture's corner on the display.
-Point CenteredPlace(const platform::Display& display, Size size, const platform::Box& frame) {
-    const platform::Box& work = display.workArea;
-    const int x = work.left + (work.Width() - size.width - frame.left - frame.right) / 2 + frame.left;
-    const int y = work.top + (work.Height() - size.height - frame.top - frame.bottom) / 2 + frame.top;
-    return {std::max(x, display.area.left), std::max(y, display.area.top)};
+// Where the window's inside goes, on the display that the wanted place lies on, or else on this one.
+Rect PlanOn(platform::Display display) {
+    WindowWish wish = own.wish;
+    wish.framed = HasFrame();
+    if (own.dragged) wish.screen = *own.dragged, wish.scaleX = wish.scaleY = 1;
+    if (wish.place)
+        for (const platform::Display& other : platform::ListDisplays())
+            if (const auto& [left, top, right, bottom] = other.area;
+                wish.place->x >= left && wish.place->x < right && wish.place->y >= top && wish.place->y < bottom)
+                display = other;
+    const Rect inside = PlanWindow(wish, {ToRect(display.area), ToRect(display.workArea), ToRect(own.frame)});
+    own.size = {inside.Width(), inside.Height()};
+    if (own.frame != platform::Box{} || !wish.framed) own.wish.place.reset();  // taken up
+    return inside;
 }
 
 // Gives the window the mode, frame, size and place that the settings ask for.
@@ -93,18 +102,17 @@ void ApplyLayout() {
         return;
     }
     if (window.State().maximized) window.Restore();
-    own.size = ScaledScreen();
-    window.SetSize(own.size.width, own.size.height);
-    const platform::Box frame = window.FrameWidths();
-    const Point place = own.place ? Point{own.place->x + frame.left, own.place->y + frame.top}
-                                  : CenteredPlace(CurrentDisplay(window.State().display), own.size, frame);
-    own.place.reset();
-    window.SetPlace(place.x, place.y);
+    own.frame = window.FrameWidths();
+    const Rect inside = PlanOn(CurrentDisplay(window.State().display));
+    window.SetSize(inside.Width(), inside.Height());
+    window.SetPlace(inside.left, inside.top);
 }
 
-// The player maximises, restores and draws the frame to other sizes.
+// The desktop makes a frame. The player maximises, restores and draws the frame to other sizes.
 void FollowFrame() {
     const platform::WindowState& state = own.window->State();
+    const bool framed = HasFrame() && HasOwnSize() && !state.fullScreen && !state.maximized;
+    if (framed && own.frame == platform::Box{} && own.window->FrameWidths() != own.frame) ApplyLayout();
     if (std::exchange(own.shownMaximized, state.maximized) != state.maximized && !state.fullScreen)
         own.maximized = state.maximized;
     if (const Size inside = ToSize(state.inside); std::exchange(own.inside, inside) != inside) {
@@ -113,9 +121,13 @@ void FollowFrame() {
     }
     if (!own.resizing || GetMillisecondTime() - own.resizedAt < ResizeEnds || platform::IsMouseHeldAnywhere()) return;
     own.resizing = false;
-    if (!HasOwnSize() || state.fullScreen || own.inside == own.size || !own.fitToScreen) return;
-    own.size = KeepShape(own.screen, own.size, own.inside, GetLargestWindowSize());
-    own.scaleX = own.scaleY = double(own.size.width) / own.screen.width;
+    if (!HasOwnSize() || state.fullScreen || own.inside == own.size) return;
+    if (!own.fitToScreen) {
+        own.dragged = own.size = own.inside;
+        return;
+    }
+    own.size = KeepShape(own.wish.screen, own.size, own.inside, GetLargestWindowSize());
+    own.wish.scaleX = own.wish.scaleY = double(own.size.width) / own.wish.screen.width;
     if (own.size != own.inside) own.window->SetSize(own.size.width, own.size.height);
 }
 
@@ -135,17 +147,20 @@ int StartUpMainWindow() {
         own.endRequested = true;
         return LogWriteError(0x01010002, "二重起動されています、ソフトを終了します\n");
     }
-    const int display = own.display >= 0 ? own.display : platform::DisplayUnderMouse();
+    const int number = own.display >= 0 ? own.display : platform::DisplayUnderMouse();
+    const platform::Display display = CurrentDisplay(number);
+    if (!own.scaleChosen) own.wish.scaleX = own.wish.scaleY = display.scale;
     own.maximized = Styles[own.style].maximized;
-    own.size = own.inside = ScaledScreen();
     own.cursor = own.windowed;
-    const Point place = own.place.value_or(CenteredPlace(CurrentDisplay(display), own.size, {}));
+    own.frame = {};
+    const Rect inside = PlanOn(display);
+    own.inside = own.size;
     std::string reason;
     own.window = platform::Window::Open({.title = own.title,
                                          .width = own.size.width,
                                          .height = own.size.height,
-                                         .place = {{place.x, place.y}},
-                                         .display = display,
+                                         .place = {{inside.left, inside.top}},
+                                         .display = number,
                                          .frame = HasFrame(),
                                          .resizable = own.resizable,
                                          .fullScreen = CoversDisplay()},
@@ -155,11 +170,8 @@ int StartUpMainWindow() {
         own.endRequested = true;
         return LogWriteError(0x01010003, "ウインドウの作成に失敗しました " + reason + "\n");
     }
-    own.place.reset();
     own.shownMaximized = own.paused = own.resizing = false;
-    const double desktopScale = own.window->State().scale;
-    if (!own.scaleChosen) own.scaleX = own.scaleY = desktopScale;
-    if (own.maximized || (!own.scaleChosen && desktopScale != 1)) ApplyLayout();
+    if (own.maximized) ApplyLayout();
     if (!own.icon.empty()) own.window->SetIcon(own.iconSize.width, own.iconSize.height, own.icon);
     if (!own.cursor) own.window->ShowCursor(false);
     return 0;
@@ -235,37 +247,36 @@ int SelectWindowStyle(int style) {
 }
 
 void SetWindowResizable(bool resizable, bool fitToScreen) {
-    own.fitToScreen = fitToScreen;
-    if (std::exchange(own.resizable, resizable) != resizable) ApplyLayout();
+    if (fitToScreen) own.dragged.reset();
+    const bool fitChanges = std::exchange(own.fitToScreen, fitToScreen) != fitToScreen;
+    if (std::exchange(own.resizable, resizable) != resizable || fitChanges) ApplyLayout();
 }
 
 void SetWindowScaleRate(double x, double y) {
     const double rateX = x > 0 ? x : 1, rateY = y > 0 ? y : rateX;
-    if (rateX == own.scaleX && rateY == own.scaleY) return;
-    own.scaleX = rateX;
-    own.scaleY = rateY;
+    if (rateX == own.wish.scaleX && rateY == own.wish.scaleY) return;
+    own.wish.scaleX = rateX;
+    own.wish.scaleY = rateY;
     own.scaleChosen = true;
     ApplyLayout();
 }
 double GetWindowScaleRate() {
     if (!own.windowed) return 1;
-    return HasOwnSize() ? own.scaleX : double(GetLetterboxRect().Width()) / own.screen.width;
+    if (!own.window) return own.wish.scaleX;
+    return double(StretchesPicture() ? own.size.width : GetLetterboxRect().Width()) / own.wish.screen.width;
 }
 
 void SetWindowScreenSize(Size size) {
     if (size.width < 1 || size.height < 1) size = {640, 480};
-    if (std::exchange(own.screen, size) != size) ApplyLayout();
+    if (std::exchange(own.wish.screen, size) != size) ApplyLayout();
 }
 
 void MoveMainWindow(int x, int y) {
-    own.place = {x, y};
-    if (!own.window || !HasOwnSize()) return;
-    const platform::Box frame = own.window->FrameWidths();
-    own.window->SetPlace(x + frame.left, y + frame.top);
-    own.place.reset();
+    own.wish.place = {x, y};
+    if (HasOwnSize()) ApplyLayout();
 }
 Point GetMainWindowPosition() {
-    if (!own.window) return own.place.value_or(Point{});
+    if (!own.window) return own.wish.place.value_or(Point{});
     const platform::Box frame = own.window->FrameWidths(), inside = own.window->State().inside;
     return {inside.left - frame.left, inside.top - frame.top};
 }
@@ -279,11 +290,21 @@ bool IsWindowMaximized() { return own.maximized; }
 Size GetLargestWindowSize() {
     const Size work = ToSize(CurrentDisplay(own.window ? own.window->State().display : own.display).workArea);
     const platform::Box frame = own.window ? own.window->FrameWidths() : platform::Box{};
-    const double scale = own.window ? own.window->State().scale : 1;
-    return {int((work.width - frame.left - frame.right) * scale),
-            int((work.height - frame.top - frame.bottom) * scale)};
+    return {work.width - frame.left - frame.right, work.height - frame.top - frame.bottom};
 }
 void SelectDisplay(int display) { own.display = display; }
+std::vector<DisplayInfo> GetDisplays() {
+    std::vector<DisplayInfo> displays;
+    for (const auto& [area, workArea, scale] : platform::ListDisplays())
+        displays.push_back({ToRect(area), ToRect(workArea), scale});
+    return displays;
+}
+
+void RaiseMainWindow() {
+    if (!own.window) return;
+    if (own.window->State().minimized) own.window->Restore();
+    own.window->Raise();
+}
 
 void SetMainWindowTitle(std::string_view title) {
     own.title = title;
@@ -314,10 +335,10 @@ void SetMouseClip(std::optional<Rect> area) {
 
 Rect GetLetterboxRect() {
     if (!own.window) return {0, 0, own.size.width, own.size.height};
-    return FitPicture(HasOwnSize() ? own.size : own.screen, ToSize(own.window->State().inside));
+    return FitPicture(StretchesPicture() ? own.size : own.wish.screen, ToSize(own.window->State().inside));
 }
-Point WindowToDrawScreenPos(Point inside) { return ToPicture(inside, GetLetterboxRect(), own.screen); }
-Point DrawScreenToWindowPos(Point pixel) { return FromPicture(pixel, GetLetterboxRect(), own.screen); }
+Point WindowToDrawScreenPos(Point inside) { return ToPicture(inside, GetLetterboxRect(), own.wish.screen); }
+Point DrawScreenToWindowPos(Point pixel) { return FromPicture(pixel, GetLetterboxRect(), own.wish.screen); }
 Point ScreenToDrawScreenPos(Point desktop) {
     const platform::Box inside = own.window ? own.window->State().inside : platform::Box{};
     return WindowToDrawScreenPos({desktop.x - inside.left, desktop.y - inside.top});

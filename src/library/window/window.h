@@ -12,6 +12,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/geometry.h"
 
@@ -47,11 +48,12 @@ bool GetRunInBackgroundFlag();
 int ChangeWindowMode(bool windowed);  // a window or the full screen
 bool IsWindowedMode();
 int SelectWindowStyle(int style);  // 0 to 11: 1, 2 and 4 have no frame, 8 opens maximised; -1 outside
-void SetWindowResizable(bool resizable, bool fitToScreen);  // fitToScreen: the size follows the draw screen's
+// fitToScreen: the window takes the shape of the draw screen. Else it keeps the size that the player gives it.
+void SetWindowResizable(bool resizable, bool fitToScreen);
 // Window pixels for one screen pixel; y of 0 or less takes x. Until it is set, the window is enlarged as the desktop
-// enlarges everything.
+// enlarges everything. With its frame the window is never larger than what panels leave free of the display.
 void SetWindowScaleRate(double x, double y);
-double GetWindowScaleRate();          // of x; 1 in full screen
+double GetWindowScaleRate();          // of x, as the window really is; 1 in full screen
 void SetWindowScreenSize(Size size);  // the draw screen's; 640 x 480 before
 void MoveMainWindow(int x, int y);    // the frame's corner, on the desktop
 Point GetMainWindowPosition();
@@ -59,6 +61,13 @@ void MaximizeMainWindow(bool maximized);
 bool IsWindowMaximized();
 Size GetLargestWindowSize();      // of a picture in a window with a frame, on this display
 void SelectDisplay(int display);  // for the start; -1: where the mouse is
+void RaiseMainWindow();           // above others, with the keyboard
+
+struct DisplayInfo {      // in real pixels
+    Rect area, workArea;  // the work area is what panels leave free
+    double scale = 1;     // how much the desktop enlarges what it shows there
+};
+std::vector<DisplayInfo> GetDisplays();  // the first is the main one; empty without a display
 
 void SetMainWindowTitle(std::string_view title);
 void SetWindowIcon(Size size, std::span<const uint32_t> pixels);  // 0xAARRGGBB

@@ -73,6 +73,9 @@ TEST_F(PadsAtHand, GamepadsHaveOneLayout) {
     XInputPadState raw;
     EXPECT_EQ(ReadXInputPadState(1, raw), 0);
     EXPECT_EQ(raw.leftTrigger, 255);
+    EXPECT_TRUE(IsGamepad(1));
+    EXPECT_FALSE(IsGamepad(2));
+    EXPECT_EQ(CheckAnyInputDown(2), std::nullopt);
 
     enum Button { South, East, Up = 11, Down, Left, Right };
     const struct {
@@ -103,6 +106,8 @@ TEST_F(PadsAtHand, OtherPadsTellWhatTheyHave) {
     EXPECT_EQ(GetJoypadButtonBits(1), 0x10 << 11);
     XInputPadState raw;
     EXPECT_EQ(ReadXInputPadState(1, raw), -1);
+    EXPECT_FALSE(IsGamepad(1));
+    EXPECT_EQ(CheckAnyInputDown(2), 0);
     JoypadState none;
     EXPECT_EQ(GetJoypadState(9, none), -1);
 }
@@ -115,7 +120,9 @@ TEST(Input, FindsTheGamesPixelInAScaledWindow) {
     SetWindowScaleRate(2, -1);
     ASSERT_EQ(StartUpMainWindow(), 0);
     const auto inside = [] { return GetMainWindow()->State().inside; };
-    ASSERT_TRUE(Until([&] { return inside().Width() == 640 && IsMainWindowActive(); }));
+    // With its frame the window gets its place.
+    ASSERT_TRUE(Until([&] { return GetMainWindow()->FrameWidths().top > 0 && IsMainWindowActive(); }));
+    ASSERT_TRUE(Until([&] { return inside().Width() == 640; }));
     screen.Do("mousemove " + std::to_string(inside().left + 201) + " " + std::to_string(inside().top + 100) +
               " click 3 click 5 click 5 click 4");
     EXPECT_TRUE(Until([] { return GetMouseButtonBits() == 2; }));
@@ -127,7 +134,7 @@ TEST(Input, FindsTheGamesPixelInAScaledWindow) {
     screen.Do("keydown Right");
     EXPECT_TRUE(Until([] { return IsKeyDown(0xCD); }));
     EXPECT_EQ(GetJoypadButtonBits(0x1001), 4);
-    EXPECT_TRUE(CheckAnyInputDown(1));
+    EXPECT_EQ(CheckAnyInputDown(1), 0xCD);
     EXPECT_FALSE(CheckAnyInputDown(4));
     screen.Do("keyup Right");
     EXPECT_TRUE(Until([] { return !CheckAnyInputDown(7); }));

@@ -74,7 +74,9 @@ TEST(TextField, FollowsTheKeys) {
         {{.maxLength = 6}, "abcdef<home>勇", "勇|abc"},
         {{.maxLength = 2}, "a勇", "a|"},
         {{.maxLength = 9, .numericOnly = true}, "-1.5.-x2", "-1.52|"},
+        {{.maxLength = 9, .numericOnly = true}, "－１２．５ａ", "-12.5|"},
         {{.maxLength = 9, .singleByteOnly = true}, "a勇b", "ab|"},
+        {{.maxLength = 3, .singleByteOnly = true}, "ａ　～", "a ~|"},
         {{.maxLength = 9, .multiByteOnly = true}, "a勇b者", "勇者|"},
     };
     for (const auto& c : cases) {

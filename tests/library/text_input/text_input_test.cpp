@@ -81,6 +81,37 @@ TEST_F(TypedText, ComesFromTheInputMethod) {
     EXPECT_EQ(QueryTextInputState(field), -1);
 }
 
+TEST_F(TypedText, IsSelectedByShiftHoweverShort) {
+    constexpr int left = 0x40000050;
+    const int field = CreateTextInputHandle({.maxLength = 30});
+    SetTextInputString("abc", field);
+    ActivateTextInputHandle(field);
+    support::Strike(left, true);
+    support::Strike(left, true);
+    support::Commit("x");
+    PumpMessages();
+    EXPECT_EQ(ReadTextInputString(field), "ax");
+}
+
+TEST_F(TypedText, ReachesTheProgramWithoutAField) {
+    const auto typed = [] {
+        support::Commit("é");
+        support::Strike('\b');
+        PumpMessages();
+        const char32_t first = TakeInputChar();
+        return std::pair(first, TakeInputChar());
+    };
+    EXPECT_EQ(typed(), std::pair(U'\0', U'\0'));
+    SetCharInput(true);
+    EXPECT_EQ(typed(), std::pair(U'é', U'\b'));
+    const int field = CreateTextInputHandle({.maxLength = 30});
+    ActivateTextInputHandle(field);
+    ActivateTextInputHandle(-1);
+    EXPECT_EQ(typed(), std::pair(U'é', U'\b')) << "still on behind a field";
+    SetCharInput(false);
+    EXPECT_EQ(typed(), std::pair(U'\0', U'\0'));
+}
+
 TEST_F(TypedText, GoesThroughTheClipboard) {
     const struct {
         bool multiLine;

@@ -13,6 +13,30 @@ using namespace DoRir;
 using support::Eventually;
 using support::VirtualScreen;
 
+TEST(Layout, PutsTheWholeWindowOnTheWorkArea) {
+    const Desktop small = {{0, 0, 1366, 768}, {0, 28, 1366, 768}, {2, 24, 2, 4}}, unframed = {{0, 0, 1366, 768}};
+    const Desktop second = {{1920, 0, 3840, 1080}, {1920, 0, 3840, 1040}, {2, 24, 2, 4}};
+    const struct {
+        const char* what;
+        WindowWish wish;
+        Desktop desktop;
+        Rect inside;
+    } cases[] = {
+        {"in the middle", {{640, 480}}, small, {363, 168, 1003, 648}},
+        {"too high", {{1280, 960}}, small, {208, 52, 1157, 764}},
+        {"too wide", {{1600, 200}}, small, {2, 323, 1364, 493}},
+        {"absurdly scaled", {{640, 480}, 2e7, 2e7}, small, {208, 52, 1157, 764}},
+        {"two rates", {{320, 240}, 2, 1}, unframed, {363, 264, 1003, 504}},
+        {"without a frame",
+         {.screen = {1366, 768}, .framed = false},
+         {small.area, small.area, small.frame},
+         small.area},
+        {"at a place", {{640, 480}, 1, 1, Point{2000, 100}}, second, {2002, 124, 2642, 604}},
+        {"at a place outside", {{640, 480}, 1, 1, Point{-900, 5000}}, second, {1922, 556, 2562, 1036}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(PlanWindow(c.wish, c.desktop), c.inside) << c.what;
+}
+
 TEST(Layout, FitsThePictureIntoAnyArea) {
     const struct {
         Size picture, area;
@@ -90,6 +114,7 @@ TEST(EnlargedDesktop, EnlargesTheWindowToo) {
     ASSERT_EQ(StartUpMainWindow(), 0);
     EXPECT_TRUE(Eventually([] { return PumpMessages() == 0 && GetLetterboxRect() == Rect{0, 0, 640, 480}; }));
     EXPECT_EQ(GetWindowScaleRate(), 2);
+    EXPECT_EQ(GetDisplays().at(0).scale, 2);
     ShutDownMainWindow();
 }
 
@@ -131,6 +156,39 @@ TEST_F(MainWindow, KeepsItsShapeWhenThePlayerResizesIt) {
     screen.Do("mouseup 1");
     EXPECT_TRUE(Until([] { return Inside() == Size{480, 360}; }));
     EXPECT_EQ(GetWindowScaleRate(), 1.5);
+}
+
+TEST_F(MainWindow, IsNeverLargerThanTheDisplay) {
+    ASSERT_EQ(GetDisplays().size(), 1u);
+    EXPECT_EQ(GetDisplays()[0].area, (Rect{0, 0, VirtualScreen::Width, VirtualScreen::Height}));
+    SetWindowScaleRate(2000000, -1);
+    // The title bar and the lower edge are seen, too.
+    EXPECT_TRUE(Until([] {
+        const platform::Box frame = GetMainWindow()->FrameWidths(), inside = GetMainWindow()->State().inside;
+        return frame.top > 0 && inside.top >= frame.top && inside.Height() > 700 &&
+               inside.bottom + frame.bottom <= VirtualScreen::Height;
+    }));
+    EXPECT_NEAR(GetWindowScaleRate(), Inside().height / 240.0, 0.01);
+}
+
+TEST_F(MainWindow, KeepsAnySizeOfThePlayerWhereItMay) {
+    SetWindowResizable(true, false);
+    screen.Do("search --sync --name ^window.test$ windowsize 480 240");
+    ASSERT_TRUE(Until([] { return Inside() == Size{480, 240}; }));
+    WaitMilliseconds(400);
+    SelectWindowStyle(2);
+    WaitMilliseconds(400);
+    EXPECT_EQ(Inside(), (Size{480, 240}));
+    EXPECT_EQ(GetLetterboxRect(), (Rect{80, 0, 400, 240}));
+    SetWindowResizable(true, true);
+    EXPECT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
+}
+
+TEST_F(MainWindow, ComesToTheFront) {
+    const auto other = platform::Window::Open({.title = "other"});
+    ASSERT_TRUE(Until([] { return !IsMainWindowActive(); }));
+    RaiseMainWindow();
+    EXPECT_TRUE(Until([] { return IsMainWindowActive(); }));
 }
 
 TEST_F(MainWindow, RefusesASecondCopyAndEndsWhenItIsClosed) {
