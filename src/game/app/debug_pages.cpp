@@ -83,6 +83,9 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
     const auto property = [&](int number) { return picture.GetProperty(game, number); };
     const int boxX = sheet.width <= 800 ? 500 : 630, boxHeight = 30, boxWidth = boxHeight * sheet.width / sheet.height;
     const double shrink = double(boxHeight) * game.start.screenScale / sheet.height;
+    const auto small = [&](double value, int from) { return from + int(value * shrink); };
+    // The screen in small, with the picture's place on it.
+    DoRir::RenderBox(boxX - 1, y - 1, boxX + boxWidth + 1, y + boxHeight + 1, Rgb(155, 155, 155), false);
 
     if (picture.kind == PictureKind::Quad) {
         const auto at = [&](int corner) {
@@ -92,6 +95,12 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
         sheet.Text(0, y,
                    Say("■ID: %d / 左上[%d,%d] 右上[%d,%d] 左下[%d,%d] 右下[%d,%d] / %s%s", picture.number, a.x, a.y,
                        b.x, b.y, c.x, c.y, d.x, d.y, Say("自由変形:"), picture.fileName));
+        const auto onBox = [&](DoRir::Point corner) { return DoRir::Point{small(corner.x, boxX), small(corner.y, y)}; };
+        const DoRir::Point outline[] = {onBox(a), onBox(b), onBox(d), onBox(c), onBox(a)};
+        DoRir::RenderTriangle({outline[0], outline[1], outline[3]}, Rgb(105, 55, 55), true);
+        DoRir::RenderTriangle({outline[2], outline[1], outline[3]}, Rgb(105, 55, 55), true);
+        for (size_t i = 0; i + 1 < std::size(outline); ++i)
+            DoRir::RenderLine(outline[i].x, outline[i].y, outline[i + 1].x, outline[i + 1].y, Rgb(255, 105, 105));
     } else {
         std::string name = picture.fileName;
         std::string_view kind = "ファイル:";
@@ -105,16 +114,13 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
                    Say("■ID: %d / X:%d Y:%d [%s] サイズ=X:%d Y:%d / %s%s", picture.number, property(X), property(Y),
                        anchor < std::size(anchors) ? Say(anchors[anchor]) : std::string(), property(Width),
                        property(Height), Say(kind), name));
+        const DoRir::Rect place = {small(picture.x.from, boxX), small(picture.y.from, y), small(picture.x.to, boxX) + 1,
+                                   small(picture.y.to, y) + 1};
+        DoRir::ChangeBlendMode(1, 120);
+        DoRir::RenderBox(place.left, place.top, place.right, place.bottom, Rgb(205, 105, 105), true);
+        DoRir::ChangeBlendMode(0, 255);
+        DoRir::RenderBox(place.left, place.top, place.right, place.bottom, Rgb(255, 105, 105), false);
     }
-    // The screen in small, with the picture's place on it.
-    DoRir::RenderBox(boxX - 1, y - 1, boxX + boxWidth + 1, y + boxHeight + 1, Rgb(155, 155, 155), false);
-    const auto small = [&](double value, int from) { return from + int(value * shrink); };
-    const DoRir::Rect place = {small(picture.x.from, boxX), small(picture.y.from, y), small(picture.x.to, boxX) + 1,
-                               small(picture.y.to, y) + 1};
-    DoRir::ChangeBlendMode(1, 120);
-    DoRir::RenderBox(place.left, place.top, place.right, place.bottom, Rgb(205, 105, 105), true);
-    DoRir::ChangeBlendMode(0, 255);
-    DoRir::RenderBox(place.left, place.top, place.right, place.bottom, Rgb(255, 105, 105), false);
 
     sheet.Text(0, y + lineHeight,
                Say("　不透明度:%d / 角度:%d / 拡大率 横%d％ 縦%d％ /動作フレーム:残%d(ディレイ:%d)", property(Opacity),
@@ -183,10 +189,9 @@ void DrawDebugOverlay(Game& game) {
 }
 
 void ShowPictureDebugPage(Game& game) {
-    constexpr int heldPolls = 12;  // until a held key turns pages
     static int keptPage = 0;
     PageInput keys(game);
-    Game_InputState& input = keys.input;
+    const Game_InputState& input = keys.input;
     std::vector<const PictureRecord*> pictures;
     const bool onlyUnderMouse =
         input.mouseButtons[2].held || input.KeyDown(Key::LeftShift) || input.KeyDown(Key::RightShift);
@@ -209,32 +214,23 @@ void ShowPictureDebugPage(Game& game) {
         DoRir::PresentFrame();
     };
 
-    int page = std::min(keptPage, lastPage), forward = 0, back = 0;
+    int page = std::min(keptPage, lastPage);
     draw(page);
-    while (keys.Next()) {
-        const bool down = input.dir4 == 2 || input.mouseWheel < 0,
-                   decides = input.decide.held || input.mouseButtons[0].held;
-        forward = down || decides ? forward + 1 : 0;
-        back = input.dir4 == 8 || input.mouseWheel > 0 ? back + 1 : 0;
-        if (forward == 1 || forward > heldPolls) {
-            if (page < lastPage) {
-                draw(++page);
-            } else if (!down) {
-                keptPage = 0;
-                return;
-            }
-            forward = std::min(forward, heldPolls + 1);
-        }
-        if ((back == 1 || back > heldPolls) && page > 0) draw(--page);
-        if (keys.Closes()) {
-            keptPage = page;
+    while (keys.Next() && !keys.Closes()) {
+        if (page == lastPage && keys.Decides()) {
+            keptPage = 0;
             return;
         }
+        if (page < lastPage && (keys.Decides() || keys.GoesDown()))
+            draw(++page);
+        else if (page > 0 && keys.GoesUp())
+            draw(--page);
     }
+    keptPage = page;
 }
 
 void ShowSystemVariablePage(Game& game) {
-    constexpr int line = 10, column = 320, heldPolls = 30;
+    constexpr int line = 10, column = 320;
     constexpr size_t longestText = 32;
     const Database& database = game.data->sysDB;
     struct Entry {
@@ -246,7 +242,10 @@ void ShowSystemVariablePage(Game& game) {
     const auto consent = std::exchange(game.scripts.clipboardConsent, false);
     const auto name = [&](int type, int entry) { return GetDBDataName(*game.data, database, type, entry); };
     const auto number = [&](VariableId id) { return Game_VariableStore::GetInt(game, id); };
-    const auto text = [&](VariableId id) { return Game_VariableStore::GetString(game, id).substr(0, longestText); };
+    const auto text = [&](VariableId id) {  // its first line
+        const std::string whole = Game_VariableStore::GetString(game, id);
+        return whole.substr(0, std::min(whole.find_first_of("\r\n"), longestText));
+    };
     const auto section = [&](std::string_view heading, int type, auto describe) {
         if (!heading.empty()) entries.push_back({Say(heading), true});
         for (int i = 0; i < GetDBDataCount(database, type); ++i) entries.push_back({describe(i)});
@@ -272,7 +271,6 @@ void ShowSystemVariablePage(Game& game) {
     const int right = std::max((sheet.width + 20) / column * column, column), bottom = sheet.height - 28;
     const ScriptLocation location = game.state.system.mainInterpreter.Location();
     const int count = int(entries.size());
-    int held = 0;
     for (int first = 0; first < count;) {
         sheet.Begin();
         if (!first) sheet.Text(0, 0, Say("Ev%d CommonEv%d %d行", location.event, location.commonEvent, location.line));
@@ -284,12 +282,9 @@ void ShowSystemVariablePage(Game& game) {
         sheet.Bar({5, sheet.height - 10, sheet.width - 5, sheet.height}, first, next, count);
         DoRir::PresentFrame();
         first = next;
-        for (bool goesOn = false; !goesOn;) {
+        do {
             if (!keys.Next() || keys.Closes()) return;
-            const Game_InputState& input = keys.input;
-            held = input.decide.held || input.mouseButtons[0].held ? held + 1 : 0;
-            goesOn = input.decide.pressed || input.mouseButtons[0].pressed || held > heldPolls;
-        }
+        } while (!keys.Decides());
     }
 }
 

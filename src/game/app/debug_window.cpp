@@ -22,6 +22,7 @@ namespace {
 constexpr int Width = 198, Height = 479, LeastRoom = 200;  // that the display has for it
 constexpr int ButtonWidth = 56, FootHeight = 29, Margin = 3, LineHeight = 13;
 constexpr size_t ShownBytes = 2000;
+constexpr int WheelStep = 40;  // a third of a notch scrolls by a line
 
 constexpr int Grey(int level) { return int(0xFF000000u) | level << 16 | level << 8 | level; }
 constexpr int Paper = Grey(250), Edge = Grey(130), Foot = Grey(225), Ink = Grey(0);
@@ -37,14 +38,17 @@ std::string_view EndOf(std::string_view text) {
     return text;
 }
 
-void DrawSheet(std::string_view text, int width, int height) {
+void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
     const int font = DoRir::CreateFontToHandle({.face = Say("Meiryo"), .size = 11, .type = 2});
     const int foot = height - FootHeight;
     DoRir::RenderBox(0, 0, width, foot, Paper, true);
     const auto lines = BreakLines(EndOf(text), font, width - 2 * Margin);
     const size_t rows = size_t(std::max(foot / LineHeight, 1));
+    const size_t above = lines.size() - std::min(lines.size(), rows);
+    linesBack = std::clamp(linesBack, 0, int(above));
     int y = 0;
-    for (size_t i = lines.size() - std::min(lines.size(), rows); i < lines.size(); ++i, y += LineHeight)
+    const size_t first = above - size_t(linesBack);
+    for (size_t i = first; i < std::min(first + rows, lines.size()); ++i, y += LineHeight)
         DoRir::DrawTextWithFont(Margin, y, lines[i], Ink, font);
 
     const DoRir::Rect button = ButtonIn(width, height);
@@ -65,6 +69,7 @@ void DrawSheet(std::string_view text, int width, int height) {
 void DebugWindow::Write(std::string_view lines) {
     text.append(lines) += '\n';
     changed = true;
+    linesBack = 0;
 }
 
 void DebugWindow::Open() {
@@ -84,6 +89,7 @@ void DebugWindow::Open() {
     text.clear();
     changed = true;
     clicks = 0;
+    wheel = linesBack = 0;
 }
 
 void DebugWindow::Refresh() {
@@ -98,7 +104,7 @@ void DebugWindow::Refresh() {
     const DoRir::DrawSettings before = DoRir::SaveDrawSettings();
     DoRir::SelectDrawScreen(sheet);
     DoRir::ResetDrawSettings();
-    DrawSheet(text, width, height);
+    DrawSheet(text, linesBack, width, height);
     DoRir::BASEIMAGE picture = DoRir::MakeBaseImage(width, height, DoRir::ARGB32);
     if (DoRir::ReadDrawScreenToBaseImage({0, 0, width, height}, picture) == 0)
         window->ShowPicture(reinterpret_cast<const uint32_t*>(picture.pixels), width, height, picture.pitch,
@@ -111,6 +117,11 @@ void DebugWindow::Update(Game& game) {
     if (!window) return;
     const platform::WindowState state = window->State();
     if (state.closeRequested) return Close();
+    if (const int turned = (state.wheel - wheel) / WheelStep) {
+        wheel += turned * WheelStep;
+        linesBack += turned;
+        changed = true;
+    }
     Refresh();
     if (clicks == state.clicks) return;
     clicks = state.clicks;

@@ -29,6 +29,8 @@ private:
     std::shared_ptr<platform::Window> window;  // null: closed
     bool changed = false;
     unsigned exposed = 0, clicks = 0;  // of the window, as far as they were answered
+    int wheel = 0;                     // the same
+    int linesBack = 0;                 // scrolled from the end
 
     void SaveLog(Game& game);
 };

@@ -95,6 +95,7 @@ uint8_t Game_InputState::ReadLive(const Game& game, const InputDevices& devices,
     if (pad && devices.rightTrigger >= TriggerThreshold) padButtons |= Button12;
     hat = pad ? devices.hat : -1;
     if (pad && hat == -1) hatTrusted = true;
+    ResolveHat(pad);
     stickX = pad ? devices.stickX : 0;
     stickY = pad ? devices.stickY : 0;
     stickZ = pad ? devices.stickZ : 0;
@@ -143,6 +144,20 @@ uint8_t Game_InputState::ReadLive(const Game& game, const InputDevices& devices,
     wasActive = {devices.active, wasActive[0]};
     heldBits &= bits;
     return bits & ~heldBits;
+}
+
+// Of a diagonal that side counts which was not pressed before. A hat that is let go keeps its last direction.
+void Game_InputState::ResolveHat(bool pad) {
+    constexpr int quarter = 9000, turn = 4 * quarter;
+    if (!pad) {
+        hatCardinal = hatDirection = -1;
+    } else if (hat >= 0 && hat % quarter == 0) {
+        hatCardinal = hatDirection = hat % turn;
+    } else if (hat >= 0 && hat % quarter == quarter / 2) {
+        const int before = hat - quarter / 2, after = (hat + quarter / 2) % turn;
+        const int upright = before % (turn / 2) == 0 ? before : after, level = before + after - upright;
+        hatDirection = hatCardinal == upright ? level : upright;
+    }
 }
 
 void Game_InputState::ReadMouse(const Game& game, const InputDevices& devices) {

@@ -87,6 +87,7 @@ struct Game_InputState {
 
     uint32_t padButtons = 0;  // triggers count as buttons 11 and 12
     int hat = -1;
+    int hatDirection = -1;  // the same as one of four angles; the last one when it is let go
     int stickX = 0, stickY = 0, stickZ = 0, stickRx = 0, stickRy = 0;
     int leftTrigger = -1, rightTrigger = -1;
     bool hatTrusted = true;  // a hat that is stuck off its centre never steers
@@ -124,10 +125,12 @@ struct Game_InputState {
 private:
     uint8_t heldBits = 0;  // live buttons that are held since before this game
     int previousDir8 = 0, dir8Frames = 0;
+    int hatCardinal = -1;              // the last angle that was no diagonal
     std::array<bool, 2> wasActive{};   // in the last two polls
     std::array<bool, 4> lastOfAxis{};  // by Side: of two opposite sides the one that was pressed last
     std::array<bool, 4> lastOfAll{};
 
+    void ResolveHat(bool pad);
     uint8_t ReadLive(const Game& game, const InputDevices& devices, bool replaying);
     void ReadMouse(const Game& game, const InputDevices& devices);
     void Play(const Game& game, uint8_t bits);

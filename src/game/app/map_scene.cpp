@@ -36,7 +36,11 @@ void Game_MapScene::RunFrameLoop() {
     bool presentPending = false;
     view.Reset();
     while (DoRir::PumpMessages() == 0) {
-        pacer.Delay(std::exchange(transient.extraWaitMs, 0) * FramePacer::Millisecond);
+        if (const int pause = std::exchange(transient.extraWaitMs, 0)) {  // the window answers meanwhile
+            DoRir::WaitMilliseconds(pause);
+            if (DoRir::GetLibraryEndRequest()) return;
+            pacer.Delay(pause * FramePacer::Millisecond);
+        }
         pacer.HurryTo(ReplayPeriod(game));
         const auto frame = pacer.Next(platform::NowNanoseconds(), game.state.system.drawRate);
         platform::SleepUntil(frame.start);

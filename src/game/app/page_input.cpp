@@ -8,6 +8,11 @@
 
 namespace varn {
 
+static bool Acts(const InputButton& button) {
+    constexpr int repeats = 13;  // looks
+    return button.frames % repeats == 1;
+}
+
 PageInput::PageInput(Game& game) : input(game.input), game(game) {}
 PageInput::~PageInput() { game.input.ResumeAfterPage(game, game.player(game)); }
 
@@ -20,6 +25,10 @@ bool PageInput::Next() {
     input.PollLive(game, game.player(game));
     return true;
 }
+
+bool PageInput::Decides() const { return Acts(input.decide) || Acts(input.mouseButtons[0]); }
+bool PageInput::GoesDown() const { return Acts(input.sides[Game_InputState::Down]) || input.mouseWheel < 0; }
+bool PageInput::GoesUp() const { return Acts(input.sides[Game_InputState::Up]) || input.mouseWheel > 0; }
 
 bool PageInput::AnyDown() const {
     constexpr uint32_t directions = 15;  // a pad may rest with one of them down

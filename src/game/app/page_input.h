@@ -10,6 +10,10 @@ public:
     ~PageInput();  // what is held means nothing to the game that goes on
 
     bool Next();  // waits a moment and looks again; false when the program ends
+    // What turns pages: pressed, or held long enough to repeat.
+    bool Decides() const;   // decide, left button
+    bool GoesDown() const;  // down, wheel
+    bool GoesUp() const;
     bool AnyDown() const;
     bool Closes() const;  // cancel, Ctrl, right button
 

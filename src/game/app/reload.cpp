@@ -1,5 +1,6 @@
 #include "app/reload.h"
 
+#include "core/clock.h"
 #include "font/font.h"
 #include "game.h"
 #include "graphics/drawing.h"
@@ -9,7 +10,11 @@
 namespace varn {
 namespace {
 
-void TellReload(const Game& game) {
+constexpr int ToldMs = 2000;
+
+}  // namespace
+
+void DrawReloadNotice(const Game& game) {
     constexpr struct {
         int y;
         std::string_view text;
@@ -25,20 +30,21 @@ void TellReload(const Game& game) {
         {294, "※可変データベースは更新されませんのでご注意下さい。"},
     };
     const DoRir::FontSettings font = DoRir::GetDefaultFont();
+    const DoRir::DrawSettings settings = DoRir::SaveDrawSettings();
+    DoRir::ResetDrawSettings();
     DoRir::SetDefaultFontSize(10);
     DoRir::ChangeBlendMode(1, 180);
     DoRir::RenderBox(0, 0, game.start.screenWidth, game.start.screenHeight, DoRir::MakeColorCode(0, 0, 0), true);
     DoRir::ChangeBlendMode(1, 255);
     for (const auto& line : lines)
         DoRir::DrawTextWithFont(50, line.y, Say(line.text), DoRir::MakeColorCode(200, 200, 255), DoRir::DefaultFont);
-    DoRir::PresentFrame();
+    DoRir::RestoreDrawSettings(settings);
     DoRir::SetDefaultFont(font);
 }
 
-}  // namespace
-
 void ReloadGameData(Game& game) {
-    TellReload(game);
+    DrawReloadNotice(game);
+    DoRir::PresentFrame();
     GameData& data = *game.data;
     // What can't be read stays as it was; all else is taken.
     LoadDatabases(data, true);
@@ -67,6 +73,7 @@ void ReloadGameData(Game& game) {
     map.x.display = x;
     map.y.display = y;
     game.transient.saveRestorePending = true;
+    game.transient.reloadToldUntilMs = DoRir::GetMillisecondTime() + ToldMs;
 }
 
 }  // namespace varn

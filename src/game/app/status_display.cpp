@@ -4,6 +4,7 @@
 
 #include "app/debug_pages.h"
 #include "app/loading_screen.h"
+#include "app/reload.h"
 #include "core/clock.h"
 #include "font/font.h"
 #include "game.h"
@@ -97,6 +98,7 @@ void StatusDisplay::DrawFrame(Game& game) {
     if (game.state.replay.playing) DrawReplayClock(game.state.replay.playFrame);
     UpdateTitle(game);
     if (game.start.testPlay && game.input.KeyDown(Key::F8)) DrawDebugOverlay(game);
+    if (now < game.transient.reloadToldUntilMs) DrawReloadNotice(game);
 }
 
 void StatusDisplay::UpdateTitle(Game& game) {

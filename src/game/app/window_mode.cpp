@@ -14,8 +14,6 @@ void ShowFramed(int scale) {
     DoRir::MaximizeMainWindow(false);
     DoRir::SelectWindowStyle(FramedStyle);
     DoRir::SetWindowScaleRate(scale, 0);
-    const DoRir::Point place = DoRir::GetMainWindowPosition();
-    if (place.y < 0) DoRir::MoveMainWindow(place.x, 0);  // its title can be reached
 }
 
 }  // namespace

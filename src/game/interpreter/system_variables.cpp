@@ -134,6 +134,8 @@ void TakeUsual(Game& game, int chosen) {
 }
 
 void MoveMouse(Game& game, int x, int y) {
+    x = std::clamp(x, 0, game.start.ViewWidth());
+    y = std::clamp(y, 0, game.start.ViewHeight());
     const int scale = game.start.screenScale;
     DoRir::SetMousePosition(x * scale, y * scale);
     game.input.mouseX = x;
@@ -440,7 +442,7 @@ constexpr SystemText Texts[] = {
     {43, "last error", [](Game&, Saved&) { return GetLastErrorText(); }, nullptr},
     {44, "chain of the running scripts", [](Game& game, Saved&) { return DescribeRunningCalls(game); }, nullptr},
     {45, "clipboard", [](Game& game, Saved&) { return ReadClipboard(game); }, [](Saved&, std::string_view) {},
-     [](Game&, std::string_view text) { DoRir::WriteClipboardText(text); }},
+     WriteClipboard},
     PlainText<&State::titleAddition>(46, "addition to the window title",
                                      [](Game& game, std::string_view) { game.transient.infoDisplayMode = -10; }),
     FontFace<0>(47, "face of font slot 0"),
@@ -458,6 +460,10 @@ auto* Find(const auto& table, int number) {
 }
 
 }  // namespace
+
+void WriteClipboard(Game& game, std::string_view text) {
+    if (game.ini.clipboard) DoRir::WriteClipboardText(text);
+}
 
 std::span<const SystemVariable> SystemVariables() { return Table; }
 std::span<const SystemText> SystemTexts() { return Texts; }

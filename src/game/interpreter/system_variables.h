@@ -30,4 +30,6 @@ std::span<const SystemText> SystemTexts();
 const SystemVariable* FindSystemVariable(int number);  // null: reads 0, refuses writes
 const SystemText* FindSystemText(int number);
 
+void WriteClipboard(Game& game, std::string_view text);  // for scripts and messages, unless the player forbids it
+
 }  // namespace varn

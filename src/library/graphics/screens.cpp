@@ -26,8 +26,8 @@ uint32_t GetBackgroundColor() { return 0xFF000000; }
 Appearance GetAppearance() {
     const Rect place = GetLetterboxRect();
     const Size size = graphics.screen;
-    // At whole scales every pixel becomes a square of equal ones, so there is nothing to smooth. A smaller picture would
-    // lose rows and columns.
+    // At whole scales every pixel becomes a square of equal ones, so there is nothing to smooth. A smaller picture
+    // would lose rows and columns.
     const bool whole = place.Width() % size.width == 0 && place.Height() % size.height == 0;
     const platform::WindowState& window = GetMainWindow()->State();
     const bool smooth = place.Width() < size.width || (!whole && service.presentFilter != 1);

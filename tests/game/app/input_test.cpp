@@ -78,6 +78,20 @@ TEST(Input, PadsSteerUnlessTheirHatIsStuck) {
     EXPECT_TRUE(player.Hold({}).pad11.held);
 }
 
+TEST(Input, AHatPointsToOneOfFourSides) {
+    Player player;
+    const struct {
+        int hat, direction;
+    } looks[] = {{0, 0},     {4500, 9000},   {9000, 9000},   {4500, 0},  {18000, 18000}, {13500, 9000},
+                 {-1, 9000}, {22500, 27000}, {27000, 27000}, {31500, 0}, {22500, 18000}};
+    for (const auto& look : looks) {
+        player.devices.hat = look.hat;
+        EXPECT_EQ(player.Hold({}).hatDirection, look.direction) << look.hat;
+    }
+    player.game.input.allowed.pad = false;
+    EXPECT_EQ(player.Hold({}).hatDirection, -1);
+}
+
 TEST(Input, ScriptsForbidAndSimulate) {
     Player player;
     player.game.input.allowed.buttons[0] = false;

@@ -2,17 +2,25 @@
 
 #include "app/function_keys.h"
 #include "app/loading_screen.h"
+#include "app/map_scene.h"
 #include "app/notice.h"
+#include "app/page_input.h"
+#include "app/reload.h"
+#include "core/clock.h"
 #include "data/files.h"
 #include "failing_files.h"
 #include "font/font.h"
 #include "game/app/sample_world.h"
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
+#include "interpreter/places.h"
+#include "interpreter/variable_store.h"
 #include "library.h"
 #include "platform/files.h"
 #include "platform/window.h"
+#include "support/screen.h"
 #include "text_input/text_input.h"
+#include "window/window.h"
 
 using namespace varn;
 
@@ -82,6 +90,66 @@ TEST_F(FunctionKeys, MusicGoesOnWhenTheAuthorsFilesAreReadAgain) {
     game.sound.Reset();
 }
 
+TEST_F(FunctionKeys, PagesTurnAtOnceAndAgainWhileAKeyIsHeld) {
+    int looks = 0;
+    game.player = [&](Game&) {
+        InputDevices devices;
+        devices.active = true;
+        devices.keys[Key::Enter] = looks >= 3;
+        devices.keys[Key::Down] = looks == 5;
+        devices.wheel = looks == 7 ? 1 : 0;
+        return devices;
+    };
+    std::string turns;
+    PageInput keys(game);
+    for (; looks < 32 && keys.Next(); ++looks) {
+        if (keys.Decides()) turns += std::to_string(looks) + " ";
+        EXPECT_EQ(keys.GoesDown(), looks == 5);
+        EXPECT_EQ(keys.GoesUp(), looks == 7);
+    }
+    EXPECT_EQ(turns, "3 16 29 ");
+}
+
+TEST_F(FunctionKeys, WhatWasLoadedAgainCanBeRead) {
+    const auto corner = [&] {
+        game.state.system.playFrames = 0;
+        DoRir::SelectDrawScreen(DoRir::BackScreen);
+        DoRir::RenderBox(0, 0, 640, 480, DoRir::MakeColorCode(255, 255, 255), true);
+        StatusDisplay().DrawFrame(game);
+        DoRir::BASEIMAGE image = DoRir::MakeBaseImage(1, 1, DoRir::XRGB32);
+        EXPECT_EQ(DoRir::ReadDrawScreenToBaseImage({2, 2, 3, 3}, image), 0);
+        return *image.Row<uint32_t>(0) & 0xFF;
+    };
+    game.start.testPlay = true;
+    EXPECT_EQ(corner(), 255u);
+    Press(Key::F11);
+    Press(0);
+    EXPECT_LT(corner(), 100u) << "darkened for its text";
+    game.transient.reloadToldUntilMs = DoRir::GetMillisecondTime();
+    EXPECT_EQ(corner(), 255u);
+}
+
+TEST_F(FunctionKeys, TheWindowAnswersWhileAScriptStopsTheGame) {
+    static int passes = 0;
+    DoRir::AddPumpStep([] {
+        if (++passes == 10) DoRir::RequestLibraryEnd();
+    });
+    game.transient.extraWaitMs = 3000;
+    const int frames = game.state.system.playFrames;
+    Game_MapScene(game).RunFrameLoop();
+    EXPECT_EQ(game.state.system.playFrames, frames) << "it closes before the game goes on";
+}
+
+TEST_F(FunctionKeys, NothingOfAGameReachesAForbiddenClipboard) {
+    constexpr VariableId clipboard = SystemTextIds + 45;
+    for (const bool allowed : {true, false}) {
+        DoRir::WriteClipboardText("the player's");
+        game.ini.clipboard = allowed;
+        Game_VariableStore::SetString(game, clipboard, "the game's");
+        EXPECT_EQ(DoRir::ReadClipboardText(), allowed ? "the game's" : "the player's");
+    }
+}
+
 TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     InputDevices devices;
     devices.active = true;
@@ -136,4 +204,48 @@ TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
     const uint32_t before = middle();
     ShowNotice(game, "");
     EXPECT_EQ(middle(), before);
+}
+
+TEST(DebugWindow, TheWheelGoesBackInItsText) {
+    support::VirtualScreen screen;
+    ASSERT_TRUE(screen.Works());
+    DoRir::SelectGraphicsApi(0);
+    DoRir::SetMainWindowTitle("debug window");
+    ASSERT_EQ(DoRir::LibraryStartUp(), 0);
+    {
+        Game game;
+        DebugWindow& window = game.debugWindow;
+        window.Open();
+        // It is the only light thing on the screen. Old lines are dark, new ones light: so much ink is in its upper
+        // part.
+        DoRir::Point corner;
+        const auto found = [&] {
+            DoRir::PumpMessages();
+            window.Update(game);
+            for (int y = 4; y < screen.Height; y += 8)
+                for (int x = 4; x < screen.Width; x += 8)
+                    if (screen.PixelAt(x, y) == 0xFAFAFA) return corner = {x, y}, true;
+            return false;
+        };
+        ASSERT_TRUE(support::Eventually(found));
+        const auto ink = [&] {
+            DoRir::PumpMessages();
+            window.Update(game);
+            int dark = 0;
+            for (int y = corner.y; y < corner.y + 40; y += 2)
+                for (int x = corner.x; x < corner.x + 80; x += 2) dark += screen.PixelAt(x, y) < 0x808080;
+            return dark;
+        };
+        std::string lines;
+        for (int i = 0; i < 60; ++i) lines += i < 20 ? "MMMMMMMMMMMM\n" : ".\n";
+        window.Write(lines);
+        EXPECT_TRUE(support::Eventually([&] { return ink() < 40; }));
+        screen.Do("mousemove " + std::to_string(corner.x + 50) + " " + std::to_string(corner.y + 90) +
+                  " click --repeat 20 4");
+        EXPECT_TRUE(support::Eventually([&] { return ink() > 100; }));
+        window.Write("new");
+        EXPECT_TRUE(support::Eventually([&] { return ink() < 40; }));
+        window.Close();
+    }
+    DoRir::LibraryShutDown();
 }

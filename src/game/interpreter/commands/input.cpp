@@ -62,7 +62,8 @@ int ReadDevice(Game& game, Game_EventInterpreter& interpreter, int what, int whe
         TouchPoints,
         TouchX,
         TouchY,
-        TouchId
+        TouchId,
+        HatDirection
     };
     const Game_InputState& input = game.input;
     const auto touch = [a](int DoRir::TouchPoint::*part, int scale = 1) {
@@ -107,6 +108,7 @@ int ReadDevice(Game& game, Game_EventInterpreter& interpreter, int what, int whe
         case TouchX: return touch(&DoRir::TouchPoint::x, game.start.screenScale);
         case TouchY: return touch(&DoRir::TouchPoint::y, game.start.screenScale);
         case TouchId: return touch(&DoRir::TouchPoint::id);
+        case HatDirection: return input.hatDirection;
         default: return 0;
     }
 }

@@ -2,7 +2,7 @@
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
 #include "interpreter/script_text.h"
-#include "window/window.h"
+#include "interpreter/system_variables.h"
 
 namespace varn::commands {
 namespace {
@@ -24,7 +24,7 @@ Next Message(CommandRun& run) {
     const std::string text = ExpandMessage(run.game, run.Call(), run.command.Text(0));
     system.lastMessage = text;
     if (text == ExpandMessage(run.game, run.Call(), "")) return Next::GoOn;  // only the texts around every message
-    if (run.game.ini.messagesToClipboard) DoRir::WriteClipboardText(StripTextTokens(text));
+    if (run.game.ini.messagesToClipboard) WriteClipboard(run.game, StripTextTokens(text));
     transient.messageText = text;
     transient.closeMessage = false;
     transient.messageHeld = ChoicesFollow(run.Call());
