@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "app/page_input.h"
-#include "data/text.h"
+#include "data/tokens.h"
 #include "font/font.h"
 #include "game.h"
 #include "graphics/drawing.h"
@@ -13,7 +13,6 @@
 #include "graphics/screens.h"
 #include "interpreter/places.h"
 #include "interpreter/report.h"
-#include "presentation/text_codes.h"
 
 namespace varn {
 namespace {

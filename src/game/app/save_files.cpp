@@ -11,7 +11,7 @@
 #include "data/error_report.h"
 #include "data/mix.h"
 #include "data/paths.h"
-#include "data/text.h"
+#include "data/tokens.h"
 #include "files/streams.h"
 #include "game.h"
 #include "interpreter/places.h"

@@ -5,7 +5,7 @@
 #include "core/text.h"
 #include "data/error_report.h"
 #include "data/mix.h"
-#include "data/text.h"
+#include "data/tokens.h"
 #include "files/streams.h"
 #include "messages/messages.h"
 #include "platform/files.h"

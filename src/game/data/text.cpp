@@ -13,53 +13,6 @@ namespace varn {
 std::string LocaleTextToUtf8(std::string_view text) { return platform::CodePageToUtf8(GetGameCodePage(), text); }
 std::string Utf8ToLocaleText(std::string_view text) { return platform::Utf8ToCodePage(GetGameCodePage(), text); }
 
-// Calls `onText` for what stands between tokens and `onToken` for each token. A token is the byte 1, its length L, and
-// L - 1 bytes more; one that the end cuts off belongs to neither.
-static void ForEachPiece(std::string_view text, auto onText, auto onToken) {
-    while (!text.empty()) {
-        const size_t mark = std::min(text.find('\x01'), text.size());
-        if (mark > 0) onText(text.substr(0, mark));
-        text.remove_prefix(mark);
-        if (text.empty()) break;
-        const size_t size = text.size() > 1 ? uint8_t(text[1]) + 1 : 2;
-        if (size > text.size()) break;
-        onToken(text.substr(0, std::max<size_t>(size, 2)));
-        text.remove_prefix(std::max<size_t>(size, 2));
-    }
-}
-
-std::string LocaleTokenTextToUtf8(std::string_view text) {
-    std::string result;
-    ForEachPiece(
-        text, [&](std::string_view piece) { result += LocaleTextToUtf8(piece); },
-        [&](std::string_view token) { result += token; });
-    return result;
-}
-
-// Of "base,ruby]" behind the token for ruby the base stays, of "file]" behind one for an image nothing.
-std::string StripTextTokens(std::string_view text) {
-    constexpr char backslash = 1, ruby = 9, image = 23, sharpImage = 34;  // numbers of tokens
-    std::string result;
-    enum { Seen, Base, Hidden } now = Seen;
-    const auto onText = [&](std::string_view piece) {
-        for (const char letter : piece) {
-            if (now == Hidden)
-                now = letter == ']' ? Seen : Hidden;
-            else if (now == Base && letter == ',')
-                now = Hidden;
-            else
-                result += letter;
-        }
-    };
-    ForEachPiece(text, onText, [&](std::string_view token) {
-        const char number = token.size() > 2 ? token[2] : '\0';
-        if (number == backslash) onText("\\");
-        if (number == ruby) now = Base;
-        if (number == image || number == sharpImage) now = Hidden;
-    });
-    return result;
-}
-
 std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to) {
     if (from.empty()) return std::string(text);
     std::string result;

@@ -12,9 +12,7 @@ namespace varn {
 // Between UTF-8 and the code page of the game's character set.
 std::string LocaleTextToUtf8(std::string_view text);
 std::string Utf8ToLocaleText(std::string_view text);
-std::string LocaleTokenTextToUtf8(std::string_view text);  // leaves text tokens as they are
 
-std::string StripTextTokens(std::string_view text);  // what a reader sees
 std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to);
 std::vector<std::string_view> Lines(std::string_view text);  // without carriage returns
 int ReadNumber(std::string_view text);  // white space, sign, digits; 0 when there are none; clamped to int

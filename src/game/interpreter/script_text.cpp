@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "core/text.h"
+#include "data/tokens.h"
 #include "game.h"
 #include "interpreter/places.h"
 #include "presentation/text_codes.h"

@@ -7,6 +7,7 @@
 
 #include "core/text.h"
 #include "data/text.h"
+#include "data/tokens.h"
 #include "game.h"
 #include "interpreter/places.h"
 #include "interpreter/report.h"
@@ -24,23 +25,17 @@ struct TextCode {
     Value value = Value::None;  // what stands in its place; none: a token
     int first = 0;              // id of value 0, or the kind of database
 
-    Token token = {};
-    uint8_t digits = 0;     // of the token's argument
-    bool closed = false;    // the token ends with another mark
-    int low = 0, high = 0;  // of the argument; a high of 0 is the width of the screen
-    int offset = 0;         // added to the argument, so that a digit is never negative
+    TokenForm form = {};
+    int low = 0, high = 0;  // of the token's number; a high of 0 is the width of the screen
 
-    bool HasArgument() const { return value != Value::None || digits; }
-    int TokenLength() const { return 2 + digits + closed; }
+    bool HasArgument() const { return value != Value::None || form.digits; }
 };
 
-constexpr TextCode Number(std::string_view text, std::string_view name, Token token, int digits, bool closed, int low,
-                          int high, int offset = 0) {
-    return {text, name, Value::None, 0, token, uint8_t(digits), closed, low, high, offset};
+constexpr TextCode Number(Token token, std::string_view name, int low, int high) {
+    const TokenForm& form = FormOf(token);
+    return {form.code, name, Value::None, 0, form, low, high};
 }
-constexpr TextCode Plain(std::string_view text, Token token) { return {text, {}, Value::None, 0, token}; }
-
-constexpr int Places = 5000;  // positions reach so far to both sides
+constexpr TextCode Plain(Token token) { return Number(token, {}, 0, 0); }
 
 constexpr TextCode Codes[] = {
     {"\\v[", "\\v[", Value::Number, VariableIds},
@@ -55,55 +50,47 @@ constexpr TextCode Codes[] = {
     {"\\sdb[", "\\?db", Value::Cell, Database::System},
     {"\\pic[", "\\pic[", Value::PictureText},
 
-    Plain("\\\\", Token::Backslash),
-    Number("\\c[", "\\c", Token::Color, 3, true, 0, 9999),
-    Number("\\f[", "\\f", Token::FontSize, 2, true, 2, 999),
-    Number("\\m[", "\\m", Token::LineHeight, 2, true, 1, 0),
-    Plain("\\E", Token::EdgeOn),
-    Plain("\\N", Token::EdgeOff),
-    Number("\\-[", "\\-", Token::LetterSpacing, 1, false, -100, 100, 106),
-    Plain("\\r[", Token::Ruby),
-    Plain("\\<", Token::InstantOff),
-    Number("\\sp[", "\\sp", Token::Speed, 3, true, 0, 60000),
-    Plain("\\.", Token::ShortWait),
-    Plain("\\!", Token::KeyWait),
-    Plain("\\^", Token::CloseByItself),
-    Number("\\font[", "\\font", Token::Face, 1, true, 0, 3),
-    Number("\\space[", "\\space", Token::LineSpacing, 2, false, -1000, 1000, 1000),
-    Plain("<L>", Token::Left),
-    Plain("<C>", Token::Centre),
-    Plain("<R>", Token::Right),
-    Number("\\i[", "\\i", Token::Icon, 3, false, 0, 9999),
-    Plain("\\img[", Token::Image),
-    Number("\\mx[", "\\mx", Token::MoveX, 2, true, -Places, Places, Places),
-    Number("\\my[", "\\my", Token::MoveY, 2, true, -Places, Places, Places),
-    Plain("\\A+", Token::SmoothOn),
-    Plain("\\A-", Token::SmoothOff),
-    Number("\\ax[", "\\ax", Token::PlaceX, 2, true, -Places, Places, Places),
-    Number("\\ay[", "\\ay", Token::PlaceY, 2, true, -Places, Places, Places),
-    Number("\\iS[", "\\i", Token::SharpIcon, 3, false, 0, 9999),
-    Plain("\\>", Token::InstantOn),
-    Number("\\cE[", "\\cE[", Token::EdgeColor, 3, false, -1, 9999, 1),
-    Plain("\\imgS[", Token::SharpImage),
-    Number("\\wE[", "\\wE[", Token::EdgeWidth, 2, true, 1, 5),
-    Number("\\cS[", "\\cS[", Token::ShadowColor, 3, false, -1, 9999, 1),
-    Number("\\isize[", "\\isize[", Token::IconSize, 3, false, 0, 999),
-    Number("\\bx[", "\\bx[", Token::LineStart, 2, true, -Places, Places, Places),
-    Number("\\f+[", "\\f+[", Token::FontSizeChange, 2, true, -Places, Places, Places),
-    Plain("\\sh+", Token::ShadowOn),
-    Plain("\\sh-", Token::ShadowOff),
+    Plain(Token::Backslash),
+    Number(Token::Color, "\\c", 0, 9999),
+    Number(Token::FontSize, "\\f", 2, 999),
+    Number(Token::LineHeight, "\\m", 1, 0),
+    Plain(Token::EdgeOn),
+    Plain(Token::EdgeOff),
+    Number(Token::LetterSpacing, "\\-", -100, 100),
+    Plain(Token::Ruby),
+    Plain(Token::InstantOff),
+    Number(Token::Speed, "\\sp", 0, 60000),
+    Plain(Token::ShortWait),
+    Plain(Token::KeyWait),
+    Plain(Token::CloseByItself),
+    Number(Token::Face, "\\font", 0, 3),
+    Number(Token::LineSpacing, "\\space", -1000, 1000),
+    Plain(Token::Left),
+    Plain(Token::Centre),
+    Plain(Token::Right),
+    Number(Token::Icon, "\\i", 0, 9999),
+    Plain(Token::Image),
+    Number(Token::MoveX, "\\mx", -FarthestPlace, FarthestPlace),
+    Number(Token::MoveY, "\\my", -FarthestPlace, FarthestPlace),
+    Plain(Token::SmoothOn),
+    Plain(Token::SmoothOff),
+    Number(Token::PlaceX, "\\ax", -FarthestPlace, FarthestPlace),
+    Number(Token::PlaceY, "\\ay", -FarthestPlace, FarthestPlace),
+    Number(Token::SharpIcon, "\\i", 0, 9999),
+    Plain(Token::InstantOn),
+    Number(Token::EdgeColor, "\\cE[", -1, 9999),
+    Plain(Token::SharpImage),
+    Number(Token::EdgeWidth, "\\wE[", 1, 5),
+    Number(Token::ShadowColor, "\\cS[", -1, 9999),
+    Number(Token::IconSize, "\\isize[", 0, 999),
+    Number(Token::LineStart, "\\bx[", -FarthestPlace, FarthestPlace),
+    Number(Token::FontSizeChange, "\\f+[", -FarthestPlace, FarthestPlace),
+    Plain(Token::ShadowOn),
+    Plain(Token::ShadowOff),
 };
 // Not in the table, since they stand alone: a backslash that begins no code is shown; carriage returns vanish.
-constexpr TextCode LoneBackslash = Plain("\\", Token::Backslash);
-constexpr TextCode CarriageReturn = Plain("\r", {});
-
-constexpr char DigitBase = 14;
-
-const TextCode* FindToken(uint8_t token) {
-    const auto found = std::ranges::find_if(
-        Codes, [token](const TextCode& code) { return code.value == Value::None && uint8_t(code.token) == token; });
-    return found == std::end(Codes) ? nullptr : found;
-}
+constexpr TextCode LoneBackslash = {.text = "\\", .form = FormOf(Token::Backslash)};
+constexpr TextCode CarriageReturn = {.text = "\r"};
 
 bool StartsWith(std::string_view text, const TextCode& code) {
     if (text.size() < code.text.size()) return false;
@@ -135,7 +122,7 @@ std::vector<FoundCode> FindEscapeCodes(std::string_view text, bool valueCodesOnl
     std::vector<FoundCode> found;
     for (size_t at = 0; (at = text.find_first_of("\\<\r\x01", at)) != text.npos;) {
         if (text[at] == TokenMark) {
-            at += at + 1 < text.size() ? uint8_t(text[at + 1]) + 1 : 1;
+            at += TokenSize(text, at);
             continue;
         }
         const TextCode* code = text[at] == '\r' ? &CarriageReturn : FindCode(text.substr(at));
@@ -166,16 +153,6 @@ private:
     size_t start = 0;
 };
 
-std::string MakeToken(const TextCode& code, int value) {
-    std::string token = {TokenMark, char(code.TokenLength()), char(code.token)};
-    for (int digit = code.digits; digit-- > 0;) {
-        const int rest = (value + code.offset) >> (6 * digit);
-        token += char((digit == code.digits - 1 ? rest : rest & 63) + DigitBase);
-    }
-    if (code.closed) token += TokenMark;
-    return token;
-}
-
 class Expander {
 public:
     Expander(Game& game, const EscapeContext& context) : game(game), context(context) {}
@@ -204,7 +181,7 @@ private:
     void Replace(const TextCode& code, Suffix& text) {
         if (!code.HasArgument()) {
             text.Drop(code.text.size());
-            if (&code != &CarriageReturn) text.Prepend(MakeToken(code, 0));
+            if (&code != &CarriageReturn) text.Prepend(MakeToken(code.form, 0));
             return;
         }
         const size_t open = code.text.size();
@@ -221,7 +198,7 @@ private:
         } else {
             int number = ReadNumber(argument);
             if (!CheckNumber(code, number)) close = 1;
-            result = MakeToken(code, number);
+            result = MakeToken(code.form, number);
         }
         text.Drop(close + 1);
         text.Prepend(result);
@@ -231,14 +208,14 @@ private:
     bool CheckNumber(const TextCode& code, int& number) const {
         const int high = code.high ? code.high : std::max(1, game.start.screenWidth);
         const int given = std::exchange(number, std::clamp(number, code.low, high));
-        if (code.token == Token::Speed && given <= 0) number = DefaultSpeed;
-        if (code.token == Token::Color && given > high) {
+        if (code.form.token == Token::Speed && given <= 0) number = DefaultSpeed;
+        if (code.form.token == Token::Color && given > high) {
             Report(game, Say("エラー：\\cの[]内は9999以下までしか受け付けません"), Say("指定色 > %d", given));
             return false;
         }
-        if (code.token == Token::Face && given != number)
+        if (code.form.token == Token::Face && given != number)
             Report(game, Say("エラー：\\fontの[ ]内の値が0～3の範囲を超えています"));
-        if (code.token == Token::LetterSpacing && given != number && game.start.testPlay)
+        if (code.form.token == Token::LetterSpacing && given != number && game.start.testPlay)
             Report(game, Say("エラー：\\-の数値が-100～100の範囲を超えています"), std::to_string(given));
         return true;
     }
@@ -317,37 +294,6 @@ std::string ExpandEscapeCodes(Game& game, std::string_view text, const EscapeCon
     TakeFaceLine(game, text);
     const Game_SystemState& system = game.state.system;
     return expander.Expand(system.messagePrefix + std::string(text) + system.messageSuffix);
-}
-
-std::string RestoreEscapeCodes(std::string_view text) {
-    std::string restored;
-    for (size_t at = 0; at < text.size();) {
-        const size_t mark = std::min(text.find(TokenMark, at), text.size());
-        restored += text.substr(at, mark - at);
-        if (mark == text.size()) break;
-        at = mark;
-        ReadToken(text, at);
-        const TextCode* code = mark + 2 < text.size() ? FindToken(uint8_t(text[mark + 2])) : nullptr;
-        if (!code) continue;
-        if (!code->digits)
-            restored += code->token == Token::Backslash ? "\\" : code->text;
-        else if (code->TokenLength() != 5)
-            restored += text.substr(mark, at - mark);
-    }
-    return restored;
-}
-
-TokenUse ReadToken(std::string_view text, size_t& position) {
-    const std::string_view token =
-        text.substr(position, position + 1 < text.size() ? uint8_t(text[position + 1]) + 1 : 1);
-    position += token.size();
-    const TextCode* code = token.size() > 2 ? FindToken(uint8_t(token[2])) : nullptr;
-    if (!code || int(token.size()) != code->TokenLength() + 1) return {};
-    if (!code->digits) return {code->token, 0};
-    int value = 0;
-    for (int digit = 0; digit < code->digits; ++digit)
-        value = value * 64 + uint8_t(token[size_t(3 + digit)]) - DigitBase;
-    return {code->token, value - code->offset};
 }
 
 }  // namespace varn

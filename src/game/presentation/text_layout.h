@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "core/geometry.h"
+#include "data/tokens.h"
 #include "presentation/game_fonts.h"
-#include "presentation/text_codes.h"
 
 namespace varn {
 

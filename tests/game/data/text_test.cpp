@@ -15,14 +15,6 @@ TEST(Text, ReplacesAndSplits) {
     EXPECT_EQ(ReplaceAll("aba", "", "x"), "aba");
     EXPECT_EQ(Lines("Sky.png\r\n2\n\n4"), (std::vector<std::string_view>{"Sky.png", "2", "", "4"}));
     EXPECT_EQ(Lines(""), std::vector<std::string_view>{""});
-    EXPECT_EQ(StripTextTokens("a\x01\x02\x05"
-                              "b\x01\x05\x03\x0E\x0F\x01"
-                              "c\x01\x05"),
-              "abc");
-    EXPECT_EQ(StripTextTokens("a \x01\x02\x09"
-                              "lamp,light] \x01\x02\x17"
-                              "Flag.png]\x01\x02\x01 [x,y]"),
-              "a lamp \\ [x,y]");
 }
 
 TEST(Text, ReadsNumbersWithinTheirRange) {

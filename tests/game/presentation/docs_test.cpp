@@ -2,6 +2,7 @@
 #include <set>
 #include <sstream>
 
+#include "data/tokens.h"
 #include "game/interpreter/script_world.h"
 #include "presentation/text_codes.h"
 

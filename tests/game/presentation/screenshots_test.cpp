@@ -1,6 +1,7 @@
 // Whole messages and choices as players see them, beside kept pictures.
 #include "game/presentation/kept_picture.h"
 #include "game/presentation/text_world.h"
+#include "presentation/text_codes.h"
 
 namespace varn {
 namespace {

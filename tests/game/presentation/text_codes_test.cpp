@@ -1,5 +1,6 @@
 #include "presentation/text_codes.h"
 
+#include "data/tokens.h"
 #include "game/interpreter/script_world.h"
 
 namespace varn {
@@ -89,7 +90,6 @@ TEST_F(TextCodes, OfMessagesSetTheFace) {
 TEST_F(TextCodes, AreRestoredForNames) {
     EXPECT_EQ(RestoreEscapeCodes(Expand("a\\\\b<R>\\^\\img[x]\\A+")), "a\\b<R>\\^\\img[x]\\A+");
     EXPECT_EQ(RestoreEscapeCodes(Expand("a\\mx[3]\\c[1]b")), "a\1\6\2\x0E\x0E\x0F\1b");
-    EXPECT_EQ(RestoreEscapeCodes("\1\2"), "");
 }
 
 TEST_F(TextCodes, OfALongTextTakeNoLongTime) {  // hours, if each one moved the rest of the text

@@ -4,6 +4,7 @@
 
 #include "font/font.h"
 #include "game/presentation/text_world.h"
+#include "presentation/text_codes.h"
 
 namespace varn {
 namespace {

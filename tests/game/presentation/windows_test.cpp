@@ -1,4 +1,5 @@
 #include "game/presentation/text_world.h"
+#include "presentation/text_codes.h"
 
 namespace varn {
 namespace {

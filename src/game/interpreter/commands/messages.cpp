@@ -1,4 +1,5 @@
 #include "data/text.h"
+#include "data/tokens.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
 #include "interpreter/script_text.h"

@@ -2,20 +2,14 @@
 #include <charconv>
 
 #include "data/text.h"
+#include "data/tokens.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
 #include "interpreter/commands/values.h"
 #include "interpreter/script_text.h"
-#include "presentation/text_codes.h"
 
 namespace varn::commands {
 namespace {
-
-size_t TokenSize(std::string_view text, size_t at) {  // of a drawing code
-    size_t end = at;
-    ReadToken(text, end);
-    return end - at;
-}
 
 // A text as its characters: whole ones in UTF-8, and drawing codes, which count as one each.
 class Characters {

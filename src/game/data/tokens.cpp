@@ -1,0 +1,121 @@
+#include "data/tokens.h"
+
+#include <algorithm>
+
+#include "data/text.h"
+
+namespace varn {
+namespace {
+
+constexpr char DigitBase = 14;
+
+// Calls `onText` for what stands between tokens and `onToken` for each token that is whole.
+void ForEachPiece(std::string_view text, auto onText, auto onToken) {
+    for (size_t at = 0; at < text.size();) {
+        const size_t mark = std::min(text.find(TokenMark, at), text.size());
+        if (mark > at) onText(text.substr(at, mark - at));
+        if (mark == text.size()) return;
+        const size_t size = TokenSize(text, mark);
+        if (size > 2 && size == uint8_t(text[mark + 1]) + 1u) onToken(text.substr(mark, size));
+        at = mark + size;
+    }
+}
+
+}  // namespace
+
+size_t TokenSize(std::string_view text, size_t position) {
+    const size_t left = text.size() - position;
+    return left < 2 ? left : std::min<size_t>(uint8_t(text[position + 1]) + 1, left);
+}
+
+std::string MakeToken(const TokenForm& form, int value) {
+    std::string token = {TokenMark, char(form.Length()), char(form.token)};
+    for (int digit = form.digits; digit-- > 0;) {
+        const int rest = (value + form.offset) >> (6 * digit);
+        token += char((digit == form.digits - 1 ? rest : rest & 63) + DigitBase);
+    }
+    if (form.closed) token += TokenMark;
+    return token;
+}
+
+TokenUse ReadToken(std::string_view text, size_t& position) {
+    const std::string_view token = text.substr(position, TokenSize(text, position));
+    position += token.size();
+    const TokenForm* form = token.size() > 2 ? FindTokenForm(uint8_t(token[2])) : nullptr;
+    if (!form || int(token.size()) != form->Length() + 1) return {};
+    if (!form->digits) return {form->token, 0};
+    int value = 0;
+    for (int digit = 0; digit < form->digits; ++digit)
+        value = value * 64 + uint8_t(token[size_t(3 + digit)]) - DigitBase;
+    return {form->token, value - form->offset};
+}
+
+// Of "base,ruby]" behind the token for ruby the base stays, of "file]" behind one for an image nothing.
+std::string StripTextTokens(std::string_view text) {
+    std::string result;
+    enum { Seen, Base, Hidden } now = Seen;
+    const auto onText = [&](std::string_view piece) {
+        for (const char letter : piece) {
+            if (now == Hidden)
+                now = letter == ']' ? Seen : Hidden;
+            else if (now == Base && letter == ',')
+                now = Hidden;
+            else
+                result += letter;
+        }
+    };
+    ForEachPiece(text, onText, [&](std::string_view token) {
+        switch (Token(token[2])) {
+            case Token::Backslash: return onText("\\");
+            case Token::Ruby: now = Base; break;
+            case Token::Image:
+            case Token::SharpImage: now = Hidden; break;
+            default: break;
+        }
+    });
+    return result;
+}
+
+std::string RestoreEscapeCodes(std::string_view text) {
+    constexpr int forgotten = 5;  // tokens of this length are left out; longer and shorter ones stay
+    std::string result;
+    ForEachPiece(
+        text, [&](std::string_view piece) { result += piece; },
+        [&](std::string_view token) {
+            const TokenForm* form = FindTokenForm(uint8_t(token[2]));
+            if (!form) return;
+            if (form->token == Token::Backslash)
+                result += '\\';
+            else if (!form->digits)
+                result += form->code;
+            else if (form->Length() != forgotten)
+                result += token;
+        });
+    return result;
+}
+
+std::string LocaleTokenTextToUtf8(std::string_view text) {
+    std::string result;
+    ForEachPiece(
+        text, [&](std::string_view piece) { result += LocaleTextToUtf8(piece); },
+        [&](std::string_view token) { result += token; });
+    return result;
+}
+
+std::string UpgradeOldTextTokens(std::string_view text) {
+    std::string result;
+    for (size_t at = 0; at < text.size();) {
+        const size_t mark = std::min(text.find(TokenMark, at), text.size());
+        result += text.substr(at, mark - at);
+        if (mark == text.size()) break;
+        const TokenForm* form = mark + 1 < text.size() ? FindTokenForm(uint8_t(text[mark + 1])) : nullptr;
+        const bool known = form && form->token <= Token::InstantOn;  // the later ones have always had a length
+        if (known) result += {TokenMark, char(form->Length())};
+        const size_t argument = known ? size_t(form->Length() - 1) : 0;
+        result += text.substr(mark + known, argument + !known);
+        at = mark + 1 + argument;
+    }
+    return result;
+}
+
+}  // namespace varn

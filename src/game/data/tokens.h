@@ -1,0 +1,128 @@
+// Text tokens: what codes of drawing such as "\c[2]" become in a text that is ready to be shown. They also lie in saved
+// texts: 0x01, a length byte L, the token's number, its argument, L + 1 bytes in all. Each digit of an argument is a
+// byte, its value + 14, to the base of 64.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace varn {
+
+enum class Token : uint8_t {
+    Backslash = 1,
+    Color = 2,
+    FontSize = 3,
+    LineHeight = 4,
+    EdgeOn = 5,
+    EdgeOff = 6,
+    LetterSpacing = 7,
+    Ruby = 9,  // the text behind it, up to "]", belongs to it; so with images
+    InstantOff = 11,
+    Speed = 12,
+    ShortWait = 14,
+    KeyWait = 15,
+    CloseByItself = 16,
+    Face = 17,
+    LineSpacing = 18,
+    Left = 19,
+    Centre = 20,
+    Right = 21,
+    Icon = 22,
+    Image = 23,
+    MoveX = 24,
+    MoveY = 25,
+    SmoothOn = 26,
+    SmoothOff = 27,
+    PlaceX = 29,
+    PlaceY = 30,
+    SharpIcon = 31,
+    InstantOn = 32,
+    EdgeColor = 33,
+    SharpImage = 34,
+    EdgeWidth = 35,
+    ShadowColor = 36,
+    IconSize = 37,
+    LineStart = 38,
+    FontSizeChange = 39,
+    ShadowOn = 40,
+    ShadowOff = 41
+};
+
+struct TokenForm {
+    Token token = {};
+    std::string_view code;  // that authors write; its number follows a "["
+    uint8_t digits = 0;     // of the argument
+    bool closed = false;    // the token ends with another mark
+    int offset = 0;         // added to the argument, so that a digit is never negative
+    constexpr int Length() const { return 2 + digits + closed; }
+};
+
+constexpr int FarthestPlace = 5000;  // positions reach so far to both sides
+
+inline constexpr TokenForm TokenForms[] = {
+    {Token::Backslash, "\\\\"},
+    {Token::Color, "\\c[", 3, true},
+    {Token::FontSize, "\\f[", 2, true},
+    {Token::LineHeight, "\\m[", 2, true},
+    {Token::EdgeOn, "\\E"},
+    {Token::EdgeOff, "\\N"},
+    {Token::LetterSpacing, "\\-[", 1, false, 106},
+    {Token::Ruby, "\\r["},
+    {Token::InstantOff, "\\<"},
+    {Token::Speed, "\\sp[", 3, true},
+    {Token::ShortWait, "\\."},
+    {Token::KeyWait, "\\!"},
+    {Token::CloseByItself, "\\^"},
+    {Token::Face, "\\font[", 1, true},
+    {Token::LineSpacing, "\\space[", 2, false, 1000},
+    {Token::Left, "<L>"},
+    {Token::Centre, "<C>"},
+    {Token::Right, "<R>"},
+    {Token::Icon, "\\i[", 3},
+    {Token::Image, "\\img["},
+    {Token::MoveX, "\\mx[", 2, true, FarthestPlace},
+    {Token::MoveY, "\\my[", 2, true, FarthestPlace},
+    {Token::SmoothOn, "\\A+"},
+    {Token::SmoothOff, "\\A-"},
+    {Token::PlaceX, "\\ax[", 2, true, FarthestPlace},
+    {Token::PlaceY, "\\ay[", 2, true, FarthestPlace},
+    {Token::SharpIcon, "\\iS[", 3},
+    {Token::InstantOn, "\\>"},
+    {Token::EdgeColor, "\\cE[", 3, false, 1},
+    {Token::SharpImage, "\\imgS["},
+    {Token::EdgeWidth, "\\wE[", 2, true},
+    {Token::ShadowColor, "\\cS[", 3, false, 1},
+    {Token::IconSize, "\\isize[", 3},
+    {Token::LineStart, "\\bx[", 2, true, FarthestPlace},
+    {Token::FontSizeChange, "\\f+[", 2, true, FarthestPlace},
+    {Token::ShadowOn, "\\sh+"},
+    {Token::ShadowOff, "\\sh-"},
+};
+constexpr const TokenForm* FindTokenForm(uint8_t token) {
+    for (const TokenForm& form : TokenForms)
+        if (uint8_t(form.token) == token) return &form;
+    return nullptr;
+}
+
+constexpr const TokenForm& FormOf(Token token) { return *FindTokenForm(uint8_t(token)); }
+
+constexpr char TokenMark = 1;
+constexpr int DefaultSpeed = 65535;  // as the number of Token::Speed: the message speed that the game has set
+size_t TokenSize(std::string_view text, size_t position);  // of the token at a mark; no more than the text holds
+
+std::string MakeToken(const TokenForm& form, int value);
+struct TokenUse {
+    Token token;
+    int value;  // its number; 0 without one
+};
+TokenUse ReadToken(std::string_view text, size_t& position);  // at a mark; moves past the token
+
+std::string StripTextTokens(std::string_view text);  // what a reader sees
+// The codes again, where a text is used as a name or shown as its source. Most codes with numbers are left out.
+std::string RestoreEscapeCodes(std::string_view text);
+
+std::string LocaleTokenTextToUtf8(std::string_view text);  // from the game's code page; tokens stay as they are
+std::string UpgradeOldTextTokens(std::string_view text);   // of saves below version 125, whose tokens have no length
+
+}  // namespace varn
