@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 
+#include "core/curves.h"
 #include "core/limits.h"
 #include "image/convert.h"
 
@@ -145,24 +146,10 @@ int ClearRectBaseImage(ImageView& image, Rect area) {
 int DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill) {
     const uint32_t pixel = MakeColorCodeForFormat(image.format, color);
     const auto span = [&](int left, int right, int y) {
-        const ImageView part = image.Part({left, y, right + 1, y + 1});
-        if (part.height) FillRow(part.pixels, part.width, part.format.bytesPerPixel, pixel);
+        FillRow(image.At(left, y), right - left, image.format.bytesPerPixel, pixel);
     };
-    const auto rows = [&](int halfWidth, int dy) {  // the two rows at this distance, or their ends
-        for (int y : {centre.y - dy, centre.y + dy}) {
-            if (fill) {
-                span(centre.x - halfWidth, centre.x + halfWidth, y);
-            } else {
-                span(centre.x - halfWidth, centre.x - halfWidth, y);
-                span(centre.x + halfWidth, centre.x + halfWidth, y);
-            }
-        }
-    };
-    for (int x = 0, y = radius, d = 3 - 2 * radius; x <= y; ++x) {
-        rows(y, x);
-        rows(x, y);
-        d += d < 0 ? 4 * x + 6 : 4 * (x - y--) + 10;
-    }
+    const Curve circle = {centre.x, centre.y, radius, radius};
+    fill ? WalkDisc(circle, image.Bounds(), span) : WalkOutline(circle, image.Bounds(), span);
     return 0;
 }
 

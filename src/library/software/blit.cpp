@@ -62,12 +62,13 @@ void MemImgBlit(MEMIMG& target, const MEMIMG& source, int x, int y, bool trans, 
                        int(std::min(int64_t(x) + size.width, int64_t(clip.right))),
                        int(std::min(int64_t(y) + size.height, int64_t(clip.bottom)))};
     if (area.IsEmpty()) return;
-    if (DrawPixelArea* draw = FindPixelAreaDraw(target, source, trans, blend))
+    const Transparency transparency = FindTransparency(source, trans, blend, Walk::Blit);
+    if (DrawPixelArea* draw = FindPixelAreaDraw(target, source, transparency, blend))
         return draw({target.At(area.left, area.top), source.At(area.left - x, area.top - y), target.data->rowBytes,
                      source.data->rowBytes, area.Width(), area.Height(), source.data->keyColor,
                      uint32_t(drawState.blendParam)});
     PixelRule rule;
-    if (ChoosePixelRule(rule, target, source, trans, blend, Walk::Blit))
+    if (ChoosePixelRule(rule, target, source, transparency, blend, Walk::Blit))
         BlitRuns(rule, target, source, area, {x, y}, blend);
 }
 

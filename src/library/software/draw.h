@@ -7,26 +7,17 @@
 #pragma once
 #include <array>
 #include <cstdint>
-#include <span>
 
 #include "core/geometry.h"
 #include "software/mem_img.h"
 
 namespace DoRir {
 
-struct MemImgDrawState {
-    Rect clip;
-    int blendMode = 0;           // 0 copy, 1 alpha, 2 add, 3 subtract, 4 multiply, 10 inverted, 11 multiply by strength
-    int blendParam = 255;        // 0 to 255
-    uint32_t bright = 0xFFFFFF;  // 0x00RRGGBB; white leaves colours alone
-    int border = 0, range = 0;   // of the rule image, 0 to 255
-    std::array<uint8_t, 256> borderTable = {};  // strength of a draw by the rule image's value
-};
-
 void SetMemImgClipRect(Rect clip);
+// 0 copy, 1 alpha, 2 add, 3 subtract, 4 multiply, 10 inverted, 11 multiply by strength; the parameter goes to 255.
 void SetMemImgDrawBlendMode(int mode, int parameter);
-void SetMemImgDrawBright(uint32_t bright);
-void BuildMemImgBlendBorderTable(int border, int range);
+void SetMemImgDrawBright(uint32_t bright);                // 0x00RRGGBB; white leaves colours alone
+void BuildMemImgBlendBorderTable(int border, int range);  // of the rule image, 0 to 255
 
 // In the following calls `trans` leaves pixels of the key colour out, or those of alpha 0; `blend` is a rule image of
 // one byte a pixel that lies over the source, or null.
@@ -56,14 +47,8 @@ struct MemImgTriVertex {
 void MemImgDrawTriangle(MEMIMG& target, const MEMIMG* source, const std::array<MemImgTriVertex, 3>& corners, bool trans,
                         const MEMIMG* blend, uint32_t color);
 
-void MemImgFillBox(MEMIMG& target, Rect area, uint32_t color);  // reversed sides are put in order
-
-struct MemImgLine {
-    int x1 = 0, y1 = 0, x2 = 0, y2 = 0;  // the second end is left out
-    uint32_t color = 0;
-};
-void MemImgDrawLine(MEMIMG& target, int x1, int y1, int x2, int y2, uint32_t color);
-void MemImgDrawLines(MEMIMG& target, std::span<const MemImgLine> lines);
+void MemImgFillBox(MEMIMG& target, Rect area, uint32_t color);                        // reversed sides are put in order
+void MemImgDrawLine(MEMIMG& target, int x1, int y1, int x2, int y2, uint32_t color);  // without its second end
 void MemImgDrawCircle(MEMIMG& target, int x, int y, int radius, bool fill, uint32_t color);
 void MemImgDrawOval(MEMIMG& target, int x, int y, int rx, int ry, bool fill, uint32_t color);
 

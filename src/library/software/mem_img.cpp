@@ -91,8 +91,10 @@ int TransferBaseImageToMemImg(const ImageView& image, Rect area, MEMIMG& target,
 }
 
 int CopyMemImgRect(MEMIMG& target, const MEMIMG& source, Rect area, Point position) {
-    ImageView view = ViewOfMemImg(target);
-    return BltBaseImage(ViewOfMemImg(source), area, view, position);
+    const ImageView from = ViewOfMemImg(source);
+    ImageView to = ViewOfMemImg(target);
+    if (!ClipCopy(area, position, from, to)) return -1;
+    return ConvertPixelFormatBlt({.source = from, .target = to, .area = area, .position = position}) < 0 ? -1 : 0;
 }
 
 template <class Pixel>

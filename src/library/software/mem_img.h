@@ -60,6 +60,7 @@ ImageView ViewOfMemImg(const MEMIMG& image);
 // Pixels of any format, converted and cut at the edges. One channel takes the image's red. Afterwards a target without
 // alpha has no transparent colour. -1 when nothing was copied.
 int TransferBaseImageToMemImg(const ImageView& image, Rect area, MEMIMG& target, Point position);
+// Between palette images the indexes are copied. -1 as above.
 int CopyMemImgRect(MEMIMG& target, const MEMIMG& source, Rect area, Point position);
 
 // One stored pixel value over the area, whatever the draw state says.

@@ -265,24 +265,23 @@ DrawPixelArea* pixelAreaDraws[2][2];
 bool IsCopy(DrawPixelArea* draw) { return draw == CopyVersions[pixelVersion]; }
 
 void ChoosePixelAreaDraws() {
-    const auto set = [](const auto& plain, const auto& keyed, const auto& alpha, const auto& alphaTrans) {
+    const auto set = [](const auto& plain, const auto& keyed, const auto& alpha) {
         pixelAreaDraws[0][0] = plain[pixelVersion];
         pixelAreaDraws[0][1] = keyed[pixelVersion];
-        pixelAreaDraws[1][0] = alpha[pixelVersion];
-        pixelAreaDraws[1][1] = alphaTrans[pixelVersion];
+        pixelAreaDraws[1][1] = alpha[pixelVersion];
     };
     constexpr Versions<DrawPixelArea> None = {};
     const int mode = drawState.blendMode, parameter = drawState.blendParam;
-    if (drawState.bright != 0xFFFFFF) {
-        set(None, None, None, None);
-    } else if (mode == 0 || (mode == 1 && parameter == 255)) {
-        set(CopyVersions, VersionsOfArea<CopyKeyed>, CopyVersions, VersionsOfArea<CopyAlpha>);
+    if (drawState.Copies()) {
+        set(CopyVersions, VersionsOfArea<CopyKeyed>, VersionsOfArea<CopyAlpha>);
+    } else if (drawState.bright != 0xFFFFFF) {
+        set(None, None, None);
     } else if (mode == 1 && parameter > 0) {
-        set(VersionsOfArea<MixTexels>, None, None, VersionsOfArea<MixAlpha>);
+        set(VersionsOfArea<MixTexels>, None, VersionsOfArea<MixAlpha>);
     } else if (mode == 2 && parameter == 255) {
-        set(VersionsOfArea<AddTexels>, None, None, None);
+        set(VersionsOfArea<AddTexels>, None, None);
     } else {
-        set(None, None, None, None);
+        set(None, None, None);
     }
 }
 

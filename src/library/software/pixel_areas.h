@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "software/draw.h"
+#include "software/pixels.h"
 
 namespace DoRir {
 
@@ -17,15 +17,16 @@ struct PixelArea {  // a rectangle of both images
 };
 using DrawPixelArea = void(const PixelArea&);
 
-extern DrawPixelArea* pixelAreaDraws[2][2];  // by whether the source has alpha, and whether transparency counts
+extern DrawPixelArea* pixelAreaDraws[2][2];  // by Transparency: alpha, skips
 
 // For texels that are drawn as they lie, or copied out of their image. Null where the short way doesn't reach.
-inline DrawPixelArea* FindPixelAreaDraw(const MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend) {
+inline DrawPixelArea* FindPixelAreaDraw(const MEMIMG& target, const MEMIMG& source, Transparency transparency,
+                                        const MEMIMG* blend) {
     const MemImgData &to = *target.data, &from = *source.data;
     if (blend || to.pixelKind != 1 || from.pixelKind != 1 || to.hasPalette || from.hasPalette || to.hasAlpha ||
         &to == &from)
         return nullptr;
-    return pixelAreaDraws[from.hasAlpha][trans && from.hasKeyColor];
+    return pixelAreaDraws[transparency.alpha][transparency.skips];
 }
 bool IsCopy(DrawPixelArea* draw);  // all texels as they are
 void ChoosePixelAreaDraws();       // the draw state or the version in use has changed

@@ -57,14 +57,14 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
     const auto* stored = reinterpret_cast<const Stored*>(texels);
     uint32_t *colors = run.colorMemory.data(), *weights = run.weightMemory.data();
     const uint32_t keyColor = rule.keyColor, invert = rule.invert, bright = rule.bright, *palette = rule.palette;
-    const bool trans = rule.trans, skipsEmpty = trans && rule.skipsEmpty, alphaInColor = rule.alphaInColor;
+    const bool trans = rule.transparency.skips, skipsEmpty = trans && rule.skipsEmpty, alphaInColor = rule.alphaInColor;
 
     if (texel == Texel::Color && sizeof(Stored) == 4 && !trans && !ruleImage && !invert && bright == 0xFFFFFF) {
         run.colors = reinterpret_cast<const uint32_t*>(texels);
         return;
     }
     if constexpr (texel == Texel::ColorAlpha) {
-        const uint32_t full = rule.ignoresAlpha ? 0 : trans ? 255 : 256;  // alpha that takes no part
+        const uint32_t full = !rule.transparency.alpha ? 0 : trans ? 255 : 256;  // alpha that takes no part
         for (int i = 0; i < count; ++i) {
             uint32_t alpha = Format::alpha.Of(stored[i]);
             const bool skip = skipsEmpty && alpha == 0;
@@ -201,20 +201,19 @@ void TakeFunctions(PixelRule& rule, Texel texel, Blending blending, bool weighte
 
 }  // namespace
 
-bool ChoosePixelRule(PixelRule& rule, const MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend,
-                     Walk walk) {
+bool ChoosePixelRule(PixelRule& rule, const MEMIMG& target, const MEMIMG& source, Transparency transparency,
+                     const MEMIMG* blend, Walk walk) {
     if (!source.data || (blend && (!blend->data || blend->data->format->bytesPerPixel != 1))) return false;
     const MemImgData& data = *source.data;
     std::optional<Blending> blending = ChooseBlending(rule, target, data.hasPalette);
     if (!blending || data.pixelKind != target.data->pixelKind) return false;
 
     const bool is32 = data.pixelKind == 1, bright = drawState.bright != 0xFFFFFF;
-    rule.trans = trans && data.hasKeyColor;
+    rule.transparency = transparency;
     rule.keyColor = data.keyColor;
     rule.palette = data.palette.data();
     rule.bright = drawState.bright;
     if (data.hasAlpha) {
-        rule.ignoresAlpha = walk == Walk::Blit && *blending == Blending::Store && !rule.trans && !blend && !bright;
         rule.skipsEmpty = walk != Walk::Turned || *blending != Blending::Multiply;
         rule.alphaInColor =
             !is32 && bright && !blend && (*blending == Blending::Add || *blending == Blending::Subtract);
@@ -224,7 +223,7 @@ bool ChoosePixelRule(PixelRule& rule, const MEMIMG& target, const MEMIMG& source
 
     const Texel texel = data.hasPalette ? Texel::Index : data.hasAlpha ? Texel::ColorAlpha : Texel::Color;
     if (source.data.get() == target.data.get()) rule.longestRun = 1;
-    const bool weighted = rule.trans || blend || (data.hasAlpha && !rule.ignoresAlpha);
+    const bool weighted = transparency.skips || transparency.alpha || blend;
     is32 ? TakeFunctions<Xrgb32>(rule, texel, *blending, weighted)
          : TakeFunctions<Rgb565>(rule, texel, *blending, weighted);
     return true;

@@ -16,6 +16,16 @@ namespace DoRir {
 
 constexpr int LongestRun = 512;
 
+struct MemImgDrawState {
+    Rect clip;
+    int blendMode = 0, blendParam = 255;
+    uint32_t bright = 0xFFFFFF;
+    int border = 0, range = 0;
+    std::array<uint8_t, 256> borderTable = {};  // strength of a draw by the rule image's value
+
+    // Colours come to the target as they are.
+    bool Copies() const { return bright == 0xFFFFFF && (blendMode == 0 || (blendMode == 1 && blendParam == 255)); }
+};
 extern MemImgDrawState drawState;
 
 // Its clip rectangle, as far as the target has pixels.
@@ -24,6 +34,21 @@ inline Rect GetMemImgClip(const MEMIMG& target) {
     const int left = std::max(clip.left, 0), top = std::max(clip.top, 0);
     return {left, top, std::max(left, std::min(clip.right, target.width)),
             std::max(top, std::min(clip.bottom, target.height))};
+}
+
+// Walks differ in what they make of source alpha.
+enum class Walk { Blit, ScaledBlit, Turned };
+
+// What is transparent in the source of a draw.
+struct Transparency {
+    bool skips = false;  // texels of the key colour, or of alpha 0, are left out
+    bool alpha = false;  // the others count as much as their alpha says
+};
+inline Transparency FindTransparency(const MEMIMG& source, bool trans, const MEMIMG* blend, Walk walk) {
+    const bool skips = trans && source.data->hasKeyColor;
+    // A plain blit takes texels as they stand.
+    const bool plain = walk == Walk::Blit && !skips && !blend && drawState.Copies();
+    return {skips, source.data->hasAlpha && !plain};
 }
 
 struct PixelRun {  // ready to be blended
@@ -44,9 +69,8 @@ struct PixelRule {
     void (*blend)(const PixelRule&, uint8_t* target, const PixelRun&, int count) = nullptr;
 
     // What the functions read.
-    bool trans = false;
-    bool ignoresAlpha = false;
-    bool skipsEmpty = true;     // with `trans`, texels of alpha 0 are left out
+    Transparency transparency;
+    bool skipsEmpty = true;     // texels of alpha 0 are left out where transparent ones are
     bool alphaInColor = false;  // alpha scales the colour before its brightness does, the weight stays whole
     bool exactGreen = false;    // green of 16 bits multiplies with five more bits
     uint32_t keyColor = 0;
@@ -55,12 +79,9 @@ struct PixelRule {
     const uint32_t* palette = nullptr;
 };
 
-// Walks differ in what they make of source alpha.
-enum class Walk { Blit, ScaledBlit, Turned };
-
 // False: the draw has nothing to do.
-bool ChoosePixelRule(PixelRule& rule, const MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend,
-                     Walk walk);
+bool ChoosePixelRule(PixelRule& rule, const MEMIMG& target, const MEMIMG& source, Transparency transparency,
+                     const MEMIMG* blend, Walk walk);
 
 // One colour over any pixels: what all shapes are made of. They may lie anywhere; what the clip rectangle leaves out is
 // not drawn.
@@ -70,7 +91,6 @@ public:
     explicit operator bool() const { return rule.blend; }  // false: there is nothing to draw
     void Box(Rect area);
     void Span(int64_t y, int64_t x1, int64_t x2);  // x2 is left out
-    void Point(int64_t x, int64_t y) { Span(y, x, x + 1); }
     const Rect clip;
 
 private:

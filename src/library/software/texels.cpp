@@ -76,16 +76,15 @@ void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const ui
 TexelPen::TexelPen(MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend, Walk walk)
     : target(target), keyColor(source.data ? source.data->keyColor : 0) {
     if (!source.data || !target.data) return;
-    // The short way copies pixels with their alpha unless it counts.
-    if (trans || !source.data->hasAlpha) draw = FindPixelAreaDraw(target, source, trans, blend);
+    const Transparency transparency = FindTransparency(source, trans, blend, walk);
+    draw = FindPixelAreaDraw(target, source, transparency, blend);
     copies = IsCopy(draw);
-    if (!draw && !ChoosePixelRule(rule, target, source, trans, blend, walk)) rule.blend = nullptr;
+    if (!draw && !ChoosePixelRule(rule, target, source, transparency, blend, walk)) rule.blend = nullptr;
 }
 
 void TexelPen::Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* ruleImage) {
     const auto* source = reinterpret_cast<const uint8_t*>(texels);
     uint8_t* pixels = target.At(x, y);
-    if (source == pixels) return;
     if (draw)
         return draw({pixels, source, target.data->rowBytes, 0, count, rows, keyColor, uint32_t(drawState.blendParam)});
     rule.Prepare(run, source, ruleImage, count);

@@ -19,9 +19,9 @@ public:
     TexelPen(MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend, Walk walk);
     explicit operator bool() const { return draw || rule.blend; }  // false: there is nothing to draw
     int LongestRun() const { return rule.longestRun; }
-    // Where to collect the run: in `memory`, or in the target itself when that is all there is to do.
-    uint32_t* RunAt(int x, int y, uint32_t* memory) const {
-        return copies ? reinterpret_cast<uint32_t*>(target.At(x, y)) : memory;
+    // Texels that are only copied may be collected in their place, and that is all. Null: they have to be drawn.
+    uint32_t* PlaceOfCopies(int x, int y) const {
+        return copies ? reinterpret_cast<uint32_t*>(target.At(x, y)) : nullptr;
     }
     // The same run on each of the rows.
     void Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* ruleImage);

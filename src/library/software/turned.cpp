@@ -65,10 +65,13 @@ void DrawRow(TexelPen& pen, int x, int y, const Texture& texture, TexelWalk walk
     };
     for (int i = first; i < last; i += pen.LongestRun()) {
         const int length = std::min(last - i, pen.LongestRun());
-        uint32_t* run = pen.RunAt(x + i, y, texels.data());
-        gather(run, texture.image, walk.After(i), length);
+        if (uint32_t* place = pen.PlaceOfCopies(x + i, y)) {
+            gather(place, texture.image, walk.After(i), length);
+            continue;
+        }
+        gather(texels.data(), texture.image, walk.After(i), length);
         if (texture.blend) gather(ruleImage.data(), *texture.blend, walk.After(i), length);
-        pen.Draw(x + i, y, length, 1, run, texture.blend ? ruleImage.data() : nullptr);
+        pen.Draw(x + i, y, length, 1, texels.data(), texture.blend ? ruleImage.data() : nullptr);
     }
 }
 
@@ -119,10 +122,6 @@ std::pair<Side, Side> FindSides(const Corner& top, const Corner& middle, const C
 
 void MemImgDrawTriangle(MEMIMG& target, const MEMIMG* source, const std::array<MemImgTriVertex, 3>& corners, bool trans,
                         const MEMIMG* blend, uint32_t color) {
-    constexpr int Farthest = 1 << 25;  // products of differences stay within 64 bits
-    for (const MemImgTriVertex& corner : corners)
-        if (std::abs(int64_t(corner.x)) > Farthest || std::abs(int64_t(corner.y)) > Farthest) return;
-
     // Which of several equal corners comes first decides where texels start: this order is part of the picture.
     std::array<int, 3> byX = {0, 1, 2}, byY = {0, 1, 2};
     for (int i = 0; i < 3; ++i)
@@ -131,8 +130,8 @@ void MemImgDrawTriangle(MEMIMG& target, const MEMIMG* source, const std::array<M
             if (corners[byY[i]].y > corners[byY[j]].y) std::swap(byY[i], byY[j]);
         }
     const MemImgTriVertex &a = corners[byX[0]], &b = corners[byX[1]], &c = corners[byX[2]];
-    const int64_t dx1 = b.x - a.x, dy1 = b.y - a.y, dx2 = c.x - a.x, dy2 = c.y - a.y;
-    const int64_t area = dx2 * dy1 - dx1 * dy2;
+    const double dx1 = double(b.x) - a.x, dy1 = double(b.y) - a.y, dx2 = double(c.x) - a.x, dy2 = double(c.y) - a.y;
+    const double area = dx2 * dy1 - dx1 * dy2;
     if (area == 0) return;
 
     const std::array<Corner, 3> ends = {Corner(corners[byY[0]]), Corner(corners[byY[1]]), Corner(corners[byY[2]])};
@@ -153,18 +152,29 @@ void MemImgDrawTriangle(MEMIMG& target, const MEMIMG* source, const std::array<M
 
     TexelPen pen(target, *source, trans, blend, Walk::Turned);
     if (!pen) return;
-    const auto perPixel = [&](int64_t first, int64_t second) {
-        return Fixed(TruncateToInt(double(first - second) * One / double(area)));
+    struct Slope {  // texels for each pixel to the right and down
+        double x, y;
     };
-    const int64_t du1 = b.u - a.u, dv1 = b.v - a.v, du2 = c.u - a.u, dv2 = c.v - a.v;
-    const Fixed uByX = perPixel(du2 * dy1, du1 * dy2), uByY = perPixel(du1 * dx2, du2 * dx1);
-    const Fixed vByX = perPixel(dv2 * dy1, dv1 * dy2), vByY = perPixel(dv1 * dx2, dv2 * dx1);
+    const auto slopeOf = [&](int first, int second) {
+        return Slope{(second * dy1 - first * dy2) * One / area, (first * dx2 - second * dx1) * One / area};
+    };
+    const Slope u = slopeOf(b.u - a.u, c.u - a.u), v = slopeOf(b.v - a.v, c.v - a.v);
+    const auto positionAt = [](int start, const Slope& slope, int64_t right, int64_t down) {
+        constexpr int64_t Far = 1 << 26;
+        constexpr double Farthest = 0x1p60;
+        if (std::max(std::abs(right), std::abs(down)) <= Far)
+            return start * One + right * TruncateToInt(slope.x) + down * TruncateToInt(slope.y);
+        // So many cut steps would add up to whole texels.
+        return Fixed(
+            std::clamp(double(start * One) + double(right) * slope.x + double(down) * slope.y, -Farthest, Farthest));
+    };
     const Texture texture{*source, blend};
     eachRow(GetMemImgClip(target), [&](int y, int first, int last) {
-        const int64_t right = first - a.x, down = y - a.y;
-        DrawRow(pen, first, y, texture,
-                {a.u * One + right * uByX + down * uByY, a.v * One + right * vByX + down * vByY, uByX, vByX},
-                last - first);
+        const int64_t right = int64_t(first) - a.x, down = int64_t(y) - a.y;
+        DrawRow(
+            pen, first, y, texture,
+            {positionAt(a.u, u, right, down), positionAt(a.v, v, right, down), TruncateToInt(u.x), TruncateToInt(v.x)},
+            last - first);
     });
 }
 
@@ -182,7 +192,9 @@ void MemImgBlitRotated(MEMIMG& target, const MEMIMG& source, const MemImgRotatio
                        const MEMIMG* blend) {
     const float scaleX = rotation.scaleX, scaleY = rotation.scaleY;
     TexelPen pen(target, source, trans, blend, Walk::Turned);
-    if (scaleX == 0 || scaleY == 0 || !pen) return;
+    if (scaleX == 0 || scaleY == 0 || !std::isfinite(scaleX) || !std::isfinite(scaleY) ||
+        !std::isfinite(rotation.angle) || !pen)
+        return;
 
     // All of this is single precision, each result cut toward zero; what no position can be ends far outside.
     const auto fixed = [](float value) {
@@ -230,7 +242,9 @@ void MemImgBlitRotated(MEMIMG& target, const MEMIMG& source, const MemImgRotatio
                         fixed(float(dy * cosine - dx * sine) / scaleY) + (source.height >> 1) * One};
     };
     const Position first = positionAt(top), last = positionAt(bottom);
-    const Fixed uByX = fixed(c / scaleX), vByX = fixed(-s / scaleY);
+    constexpr float LongestStep = 0x1p40f;  // a row of them still fits
+    const Fixed uByX = Fixed(std::clamp(c / scaleX, -LongestStep, LongestStep));
+    const Fixed vByX = Fixed(std::clamp(-s / scaleY, -LongestStep, LongestStep));
     const Fixed uByY = (last.x - first.x) / (bottom - top), vByY = (last.y - first.y) / (bottom - top);
     const Texture texture{source, blend};
     for (int row = top; row < bottom; ++row)

@@ -1,6 +1,7 @@
 // Which pixels a draw touches, how often, and which texel each of them shows. Pictures are rows of text.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <functional>
 #include <string>
 #include <vector>
@@ -94,19 +95,34 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
              MemImgDrawTriangle(t, nullptr, {{{-20000, -20000}, {20000, -20000}, {2, 2}}}, false, nullptr, 1);
          },
          {"11111", ".111.", "....."}},
-        {"circle of radius 0", [](MEMIMG& t) { MemImgDrawCircle(t, 1, 1, 0, false, 1); }, {"...", ".4.", "..."}},
+        {"circle of radius 0", [](MEMIMG& t) { MemImgDrawCircle(t, 1, 1, 0, false, 1); }, {"...", ".1.", "..."}},
         {"disc of radius 0", [](MEMIMG& t) { MemImgDrawCircle(t, 1, 1, 0, true, 1); }, {"...", ".1.", "..."}},
         {"circle of radius 3",
          [](MEMIMG& t) { MemImgDrawCircle(t, 3, 3, 3, false, 1); },
-         {"..111..", ".2...2.", "1.....1", "1.....1", "1.....1", ".2...2.", "..111.."}},
+         {"..111..", ".1...1.", "1.....1", "1.....1", "1.....1", ".1...1.", "..111.."}},
         {"disc of radius 3, cut",
          [](MEMIMG& t) { MemImgDrawCircle(t, 3, 3, 3, true, 1); },
          {".......", ".11111.", "1111111", "1111111", "1111111", ".11111.", "......."},
          {0, 1, 7, 6}},
         {"circle of radius 4",
          [](MEMIMG& t) { MemImgDrawCircle(t, 4, 4, 4, false, 1); },
-         {"...111...", ".21...12.", ".1.....1.", "1.......1", "1.......1", "1.......1", ".1.....1.", ".21...12.",
+         {"...111...", ".11...11.", ".1.....1.", "1.......1", "1.......1", "1.......1", ".1.....1.", ".11...11.",
           "...111..."}},
+        {"disc larger than any screen",
+         [](MEMIMG& t) { MemImgDrawCircle(t, 2000000002, 1, 2000000000, true, 1); },
+         {"..111", "..111", "..111"}},
+        {"circle larger than any screen",
+         [](MEMIMG& t) { MemImgDrawCircle(t, 2000000002, 1, 2000000000, false, 1); },
+         {"..1..", "..1..", "..1.."}},
+        {"top of an oval larger than any screen",
+         [](MEMIMG& t) { MemImgDrawOval(t, 0, 2000000001, 2000000000, 2000000000, true, 1); },
+         {"...", "111", "111"}},
+        {"triangle larger than any screen",
+         [](MEMIMG& t) {
+             MemImgDrawTriangle(t, nullptr, {{{-2000000000, -2000000000}, {2000000000, 0}, {0, 2000000000}}}, false,
+                                nullptr, 1);
+         },
+         {"111", "111"}},
         {"flat oval",
          [](MEMIMG& t) { MemImgDrawOval(t, 10, 5, 10, 5, false, 1); },
          {"........11111........", "....1111.....1111....", "..11.............11..", ".11...............11.",
@@ -229,6 +245,29 @@ TEST_F(SoftwareGeometry, TexelsComeToTheirPixels) {
              MemImgBlitRotated(t, s, {.centre = {2, 1}, .flip = {true, false}}, false, nullptr);
          },
          {".dcba", ".hgfe", "....."}},
+        {"corners farther than any screen",
+         {2, 2},
+         [](MEMIMG& t, const MEMIMG& s) {
+             MemImgBlitQuad(t, s,
+                            {{{-2100000000, -2100000000},
+                              {2000000000, -2100000000},
+                              {2000000000, 2000000000},
+                              {-2100000000, 2000000000}}},
+                            false, nullptr);
+         },
+         {"dddd", "dddd"}},
+        {"turned by no number",
+         {2, 2},
+         [](MEMIMG& t, const MEMIMG& s) {
+             MemImgBlitRotated(t, s, {.centre = {1, 1}, .angle = NAN}, false, nullptr);
+         },
+         {"..", ".."}},
+        {"scaled to nearly nothing",
+         {2, 2},
+         [](MEMIMG& t, const MEMIMG& s) {
+             MemImgBlitRotated(t, s, {.centre = {2000000000, 1}, .scaleX = 1e-30f, .scaleY = 1e30f}, false, nullptr);
+         },
+         {"..", ".."}},
         {"turned under a giant scale",
          {2, 2},
          [](MEMIMG& t, const MEMIMG& s) {

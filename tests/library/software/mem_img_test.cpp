@@ -69,4 +69,15 @@ TEST(MemImg, CopiesBetweenFormats) {
     EXPECT_EQ(At(large, 2, 3), 0);
 }
 
+TEST(MemImg, CopiesTheIndexesOfPalettes) {
+    MEMIMG from, to;
+    ASSERT_EQ(SetupMemImg(from, 2, 1, 1, false, true), 0);
+    ASSERT_EQ(SetupMemImg(to, 2, 1, 1, false, true), 0);
+    from.data->palette = {1, 2, 3, 4, 5};
+    *from.At(0, 0) = 4, *from.At(1, 0) = 2;
+    ASSERT_EQ(CopyMemImgRect(to, from, from.Bounds(), {}), 0);
+    EXPECT_EQ(*to.At(0, 0), 4);
+    EXPECT_EQ(*to.At(1, 0), 2);
+}
+
 }  // namespace

@@ -245,6 +245,33 @@ uint32_t ExpectedPixel(const Setting& s, Texel texel, uint32_t old) {
     return wide ? sum : sum & 0xFFFF;
 }
 
+// Only a plain blit takes an image without a transparent colour as it stands.
+TEST_F(SoftwarePixels, BlendByTheirAlphaWithoutATransparentColour) {
+    MEMIMG source = MakeImage(2, 2, 32, Alpha);
+    FillMemImg(source, source.Bounds(), 0x80FFFFFF);
+    source.data->hasKeyColor = false;
+    const std::function<void(MEMIMG&)> draws[] = {
+        [&](MEMIMG& t) {
+            MemImgBlitScaled(t, source, {0, 0, 4, 4}, true, nullptr);
+        },
+        [&](MEMIMG& t) {
+            MemImgBlitRotated(t, source, {.centre = {2, 2}, .scaleX = 2, .scaleY = 2}, true, nullptr);
+        },
+        [&](MEMIMG& t) {
+            MemImgBlitQuad(t, source, {{{0, 0}, {4, 0}, {4, 4}, {0, 4}}}, true, nullptr);
+        },
+    };
+    SetMemImgClipRect({0, 0, 4, 4});
+    SetMemImgDrawBlendMode(0, 255);
+    SetMemImgDrawBright(White);
+    for (const auto& draw : draws) {
+        MEMIMG target = MakeImage(4, 4, 32, Color);
+        FillMemImg(target, target.Bounds(), 0);
+        draw(target);
+        EXPECT_EQ(*reinterpret_cast<const uint32_t*>(target.At(1, 1)), 0x7F7F7Fu);
+    }
+}
+
 TEST_F(SoftwarePixels, AreTheSameInEveryCombination) {
     constexpr int Width = 53, Height = 2;
     std::mt19937 random(1);
