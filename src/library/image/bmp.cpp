@@ -2,6 +2,7 @@
 #include <climits>
 #include <cstdlib>
 
+#include "image/convert.h"
 #include "image/readers.h"
 
 namespace DoRir {
@@ -101,7 +102,7 @@ std::optional<BASEIMAGE> ReadBMP(ByteReader file) {
     } else if (header.compression == Masks && (bits == 16 || bits == 32)) {
         file.Seek(54);
         const uint32_t red = file.Read<uint32_t>(), green = file.Read<uint32_t>(), blue = file.Read<uint32_t>();
-        format = SetupColorFormat(bits, red, green, blue, 0);
+        format = FormatOfMasks(bits, red, green, blue, 0).value_or(COLORFORMAT());
     } else if (header.compression == Plain) {
         format = bits == 16 ? X1R5G5B5 : bits == 24 ? RGB24 : bits == 32 ? ARGB32 : COLORFORMAT();
     }
@@ -109,7 +110,7 @@ std::optional<BASEIMAGE> ReadBMP(ByteReader file) {
 
     file.Seek(header.pixelsAt);
     const size_t rowBytes = (size_t(width) * bits + 31) / 32 * 4;
-    if (packed ? size_t(width) * height / MostPixelsPerByte > file.Left()
+    if (packed ? size_t(width) * height / MostPacking > file.Left()
                : !HasRows(file, height, rowBytes, (size_t(width) * bits + 7) / 8))
         return {};
     BASEIMAGE image = MakeBaseImage(width, height, format);
@@ -128,7 +129,13 @@ std::optional<BASEIMAGE> ReadBMP(ByteReader file) {
 
 std::vector<uint8_t> EncodeBMP(const ImageView& image) {
     const bool palette = image.format.palette;
-    const BASEIMAGE copy = ConvertedCopy(image, palette ? image.format : RGB24);
+    BASEIMAGE copy;
+    if (image.format.bitsPerPixel == 16) {
+        copy = MakeBaseImage(image.width, image.height, RGB24);
+        if (copy) ConvertPixelFormatBlt({.source = image, .target = copy, .area = image.Bounds(), .shiftUp = true});
+    } else {
+        copy = ConvertedCopy(image, palette ? image.format : RGB24);
+    }
     if (!copy) return {};
     std::vector<uint8_t> file;
     const auto write = [&file](const void* bytes, size_t count) {

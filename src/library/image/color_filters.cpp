@@ -1,6 +1,7 @@
 #include "image/color_filters.h"
 
 #include <cmath>
+#include <functional>
 
 #include "image/pixel_filters.h"
 
@@ -38,11 +39,14 @@ auto RuleOf(const Mono& mono) {
     };
 }
 
-auto RuleOf(const BrightClip& clip) {
+// `straight` gives the colour that decides, `stored` the fill as the image holds it. All others stay to the bit.
+auto ClipRule(const BrightClip& clip, auto straight, auto stored) {
     const int threshold = std::clamp(clip.threshold, 0, 255) * 4096;
-    return [=](FilterPixel p, FilterPixel old) {
-        const bool clipped = clip.above ? Luma(p) > threshold : Luma(p) < threshold;
-        return !clipped ? p : clip.fill ? ToPixel(*clip.fill) : old;
+    const FilterPixel fill = stored(ToPixel(clip.fill.value_or(Color())));
+    return [=, above = clip.above, fills = clip.fill.has_value()](FilterPixel p, FilterPixel old) {
+        const int luma = Luma(straight(p));
+        const bool clipped = above ? luma > threshold : luma < threshold;
+        return !clipped ? p : fills ? fill : old;
     };
 }
 
@@ -91,15 +95,9 @@ auto RuleOf(const InterpolatedAlpha&) { return Straight; }
 // The same for colours that stand multiplied by their alpha. What the rule leaves as it is stays so to the bit.
 template <class Rule>
 auto PremultipliedRule(const Rule& rule) {
-    return [rule](FilterPixel p, FilterPixel old) {
-        const FilterPixel straight = Straight(p);
-        if constexpr (std::is_invocable_v<Rule, FilterPixel>) {
-            const FilterPixel result = rule(straight);
-            return result == straight ? p : Multiplied(result);
-        } else {
-            const FilterPixel result = rule(straight, Straight(old));
-            return result == straight ? p : Multiplied(result);
-        }
+    return [rule](FilterPixel p) {
+        const FilterPixel straight = Straight(p), result = rule(straight);
+        return result == straight ? p : Multiplied(result);
     };
 }
 
@@ -177,9 +175,14 @@ int FilterColors(const ImageView& source, ImageView& target, const ColorFilter& 
     ImageView from = source, to = target;
     if (!CutToSameSize(from, to)) return -1;
     std::visit(
-        [&](const auto& f) {
-            const auto rule = RuleOf(f);
-            premultiplied ? FilterPixels(from, to, PremultipliedRule(rule)) : FilterPixels(from, to, rule);
+        [&]<class Filter>(const Filter& f) {
+            if constexpr (std::is_same_v<Filter, BrightClip>) {
+                premultiplied ? FilterPixels(from, to, ClipRule(f, Straight, Multiplied))
+                              : FilterPixels(from, to, ClipRule(f, std::identity(), std::identity()));
+            } else {
+                const auto rule = RuleOf(f);
+                premultiplied ? FilterPixels(from, to, PremultipliedRule(rule)) : FilterPixels(from, to, rule);
+            }
         },
         filter);
     return 0;

@@ -16,6 +16,7 @@ namespace DoRir {
 namespace {
 
 constexpr COLORFORMAT A1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x8000);
+constexpr COLORFORMAT A4R4G4B4 = SetupColorFormat(16, 0x0F00, 0x00F0, 0x000F, 0xF000);
 constexpr COLORFORMAT R5G5B5X1 = SetupColorFormat(16, 0xF800, 0x07C0, 0x003E, 0);
 
 // ---- the rule for one pixel ----
@@ -50,21 +51,27 @@ uint32_t ReadChannelsAsARGB(const COLORFORMAT& format, const uint8_t* bytes) {
     return ToARGB({channels[0], channels[1], channels[2], channels[3]});
 }
 
-// Old 16-bit pictures look as they always did only if these pairs widen a channel with zero bits: white is F8FCF8.
-bool WidensWithZeroBits(const COLORFORMAT& source, const COLORFORMAT& target, bool key) {
-    constexpr struct {
-        const COLORFORMAT &source, &target;
-    } pairs[] = {{R5G6B5, RGB24},    {R5G6B5, XRGB32},   {R5G6B5, ABGR32},   {X1R5G5B5, ARGB32},
-                 {X1R5G5B5, ABGR32}, {A1R5G5B5, ABGR32}, {R5G5B5X1, ARGB32}, {R5G5B5X1, ABGR32}};
-    return source.bitsPerPixel == 16 && target.bitsPerPixel >= 24 &&
-           (key || std::ranges::any_of(pairs, [&](const auto& pair) {
-                return source.SameLayout(pair.source) && target.SameLayout(pair.target);
-            }));
+// Old 16-bit pictures look as they always did only if these pairs widen colours with zero bits: white is F8FCF8.
+struct ShiftedPair {
+    const COLORFORMAT &source, &target;
+    bool keepsLowGreen = false;  // green's lowest bit stays the lowest
+};
+constexpr ShiftedPair ShiftedPairs[] = {
+    {R5G6B5, RGB24},    {R5G6B5, XRGB32},   {R5G6B5, ABGR32},         {X1R5G5B5, ARGB32},
+    {X1R5G5B5, ABGR32}, {A1R5G5B5, ABGR32}, {X1R5G5B5, R5G6B5, true}, {X1R5G5B5, A4R4G4B4, true},
+    {R5G5B5X1, ARGB32}, {R5G5B5X1, ABGR32}, {R5G5B5X1, R5G6B5},
+};
+const ShiftedPair* FindShiftedPair(const COLORFORMAT& source, const COLORFORMAT& target) {
+    if (source.bitsPerPixel != 16) return nullptr;
+    const auto found = std::ranges::find_if(ShiftedPairs, [&](const ShiftedPair& pair) {
+        return source.SameLayout(pair.source) && target.SameLayout(pair.target);
+    });
+    return found == std::end(ShiftedPairs) ? nullptr : found;
 }
 
 struct PixelRule {
     COLORFORMAT source, target;
-    bool keyToAlpha, redToAlpha, alphaOnly, widenWithZeroBits;
+    bool keyToAlpha, redToAlpha, alphaOnly, shiftsUp = false, keepsLowGreen = false;
     uint32_t key = 0;  // as the source's red, green and blue bits
 
     explicit PixelRule(const PixelConversion& c)
@@ -72,8 +79,10 @@ struct PixelRule {
           target(c.target.format),
           keyToAlpha(c.keyToAlpha && target.alpha.width && !source.alpha.width && !c.redToAlpha),
           redToAlpha(c.redToAlpha),
-          alphaOnly(c.alphaOnly),
-          widenWithZeroBits(WidensWithZeroBits(source, target, keyToAlpha)) {
+          alphaOnly(c.alphaOnly) {
+        const ShiftedPair* pair = keyToAlpha ? nullptr : FindShiftedPair(source, target);
+        shiftsUp = c.shiftUp || pair || (keyToAlpha && source.bitsPerPixel == 16 && target.bitsPerPixel >= 24);
+        keepsLowGreen = pair && pair->keepsLowGreen;
         COLORFORMAT plain = source;
         plain.palette = nullptr;
         plain.unusedMask = 0;
@@ -82,8 +91,13 @@ struct PixelRule {
 
     uint32_t Adapt(uint32_t value, ColorChannel from, ColorChannel to) const {
         if (from.width >= to.width) return value >> (from.width - to.width) << to.shift;
-        if (widenWithZeroBits) return value << (to.width - from.width) << to.shift;
         return from.width ? uint32_t(uint64_t(value) * to.Full() / from.Full()) << to.shift : 0;
+    }
+
+    uint32_t AdaptColor(uint32_t pixel, ColorChannel from, ColorChannel to) const {
+        const uint32_t value = from.Of(pixel);
+        return shiftsUp && from.width < to.width ? value << (to.width - from.width) << to.shift
+                                                 : Adapt(value, from, to);
     }
 
     uint32_t Alpha(uint32_t pixel) const {
@@ -97,11 +111,11 @@ struct PixelRule {
 
     // From a pixel, or a palette's entry, to a pixel.
     uint32_t operator()(uint32_t pixel) const {
-        const uint32_t rest = Alpha(pixel) | (widenWithZeroBits ? 0 : target.unusedMask);
+        const uint32_t rest = Alpha(pixel) | (shiftsUp ? 0 : target.unusedMask);
         if (alphaOnly) return rest;
-        return Adapt(source.red.Of(pixel), source.red, target.red) |
-               Adapt(source.green.Of(pixel), source.green, target.green) |
-               Adapt(source.blue.Of(pixel), source.blue, target.blue) | rest;
+        return AdaptColor(pixel, source.red, target.red) | AdaptColor(pixel, source.green, target.green) |
+               AdaptColor(pixel, source.blue, target.blue) | rest |
+               (keepsLowGreen ? (source.green.Of(pixel) & 1) << target.green.shift : 0);
     }
 };
 
@@ -168,6 +182,7 @@ struct ByteMoves {                    // for 32-bit targets
 std::optional<ByteMoves> FindByteMoves(const PixelRule& rule) {
     const COLORFORMAT &source = rule.source, &target = rule.target;
     const auto isByte = [](ColorChannel c) { return c.width == 8 && c.shift % 8 == 0; };
+    if (source.bytesPerPixel != 3 && source.bytesPerPixel != 4) return {};
     for (const COLORFORMAT* f : {&source, &target})
         if (!isByte(f->red) || !isByte(f->green) || !isByte(f->blue) || (f->alpha.width && !isByte(f->alpha)))
             return {};

@@ -18,6 +18,7 @@ struct PixelConversion {
     bool redToAlpha = false;    // the target's alpha is the source's red
     bool alphaOnly = false;     // red, green and blue become 0
     bool remapPalette = false;  // between two palettes: the nearest colour in place of the same index
+    bool shiftUp = false;       // colours of fewer bits are not stretched: 31 of 31 becomes 248 of 255
 };
 
 // 0 done. Between palettes without `remapPalette`: the highest index that was copied. -1 when the area is empty or the

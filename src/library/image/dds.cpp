@@ -82,8 +82,7 @@ std::optional<COLORFORMAT> FindFormat(const PixelFormat& pixels, ByteReader& fil
     if (!(pixels.flags & HasMasks)) return {};
     if (pixels.bits == 8 && pixels.red == 0xFF) return R8;
     if (pixels.bits == 16 && pixels.red == 0xFF00 && pixels.green == 0xFF) return RG8;
-    if (pixels.bits != 8 && pixels.bits != 16 && pixels.bits != 24 && pixels.bits != 32) return {};
-    return SetupColorFormat(int(pixels.bits), pixels.red, pixels.green, pixels.blue, pixels.alpha);
+    return FormatOfMasks(int(pixels.bits), pixels.red, pixels.green, pixels.blue, pixels.alpha);
 }
 
 // The pixels of every face with its levels. A file that ends between two levels keeps those before.
@@ -220,12 +219,14 @@ std::optional<BASEIMAGE> ReadDBIM(ByteReader file) {
         const uint32_t red = file.Read<uint32_t>(), green = file.Read<uint32_t>(), blue = file.Read<uint32_t>();
         const uint32_t alpha = file.Read<uint32_t>();
         file.Skip(4);
-        if (bits != 8 && bits != 16 && bits != 24 && bits != 32) return {};
-        format = SetupColorFormat(bits, red, green, blue, alpha);
         if (bits == 8) {
             file.Skip(4);
             palette = file.Read<Palette>();
             format = SetupPaletteFormat(palette, alpha);
+        } else if (const auto masks = FormatOfMasks(bits, red, green, blue, alpha)) {
+            format = *masks;
+        } else {
+            return {};
         }
     }
     file.Seek(pixelsAt);

@@ -15,7 +15,7 @@ namespace DoRir {
 namespace {
 
 constexpr std::string_view Signature = "\x89PNG\r\n\x1A\n";
-constexpr size_t MostPacking = 1032;  // bytes that a packed one can stand for
+constexpr size_t MostDeflated = 1032;  // bytes that a packed one can stand for
 
 Palette MakePalette(std::span<const uint8_t> colors, std::span<const uint8_t> alphas) {
     Palette palette = {};
@@ -86,7 +86,7 @@ bool Parse(ByteReader file, PlainPNG& png) {
 std::optional<BASEIMAGE> ReadPlainPNG(const PlainPNG& png) {
     const int pixelBytes = png.PixelBytes(), rowBytes = png.width * pixelBytes;
     const size_t bytes = (size_t(rowBytes) + 1) * png.height;
-    if (bytes / MostPacking > png.packedPixels.size()) return {};
+    if (bytes / MostDeflated > png.packedPixels.size()) return {};
 
     const Palette palette = MakePalette(png.colors, png.alphas);
     COLORFORMAT stored, result;
@@ -122,13 +122,24 @@ void ReadBytes(png_structp png, png_bytep to, size_t count) {
     std::ranges::copy(bytes, to);
 }
 
+// libpng makes room for a whole chunk before it reads it.
+bool HasWholeChunks(ByteReader file) {
+    file.Skip(Signature.size());
+    for (;;) {
+        const size_t size = ReadBigEndian(file);
+        const auto chunk = file.Take(size + 8);  // with its name and sum
+        if (!file.Ok()) return false;
+        if (ByteReader(chunk).StartsWith("IEND")) return true;
+    }
+}
+
 // libpng leaves by a jump when something is wrong: nothing may stand here that has to be destroyed.
 bool ReadWithLibPNG(png_structp png, png_infop info, ByteReader& file, BASEIMAGE& image, std::vector<png_bytep>& rows) {
     if (setjmp(png_jmpbuf(png))) return false;
     png_set_read_fn(png, &file, ReadBytes);
     png_read_info(png, info);
     const int width = int(png_get_image_width(png, info)), height = int(png_get_image_height(png, info));
-    if (png_get_rowbytes(png, info) * size_t(height) / MostPacking > file.Left()) return false;
+    if (png_get_rowbytes(png, info) * size_t(height) / MostDeflated > file.Left()) return false;
     const int type = png_get_color_type(png, info), bits = png_get_bit_depth(png, info);
     const bool transparent = png_get_valid(png, info, PNG_INFO_tRNS);
 
@@ -171,6 +182,7 @@ std::optional<BASEIMAGE> ReadPNG(ByteReader file) {
     if (!file.StartsWith(Signature)) return {};
     if (PlainPNG plain; Parse(file, plain))
         if (auto image = ReadPlainPNG(plain)) return image;
+    if (!HasWholeChunks(file)) return {};
 
     BASEIMAGE image;
     std::vector<png_bytep> rows;

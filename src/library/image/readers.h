@@ -24,9 +24,16 @@ std::vector<uint8_t> EncodeJPEG(const ImageView& image, int quality);
 std::vector<uint8_t> EncodeBMP(const ImageView& image);
 std::vector<uint8_t> EncodeDDS(const BASEIMAGE& image);
 
-// A whole file that leaves out or packs its pixels still has a byte for this many. More is a lie that would cost much
-// memory and time.
-inline constexpr size_t MostPixelsPerByte = 4096;
+// A whole file that leaves out or packs its pixels still has a byte for this many bytes of them. More is a lie that
+// would cost much memory and time.
+inline constexpr size_t MostPacking = 4096;
+
+// Pixels of 8, 16, 24 or 32 bits whose colours lie where a file says. Nothing when that is outside the pixel.
+inline std::optional<COLORFORMAT> FormatOfMasks(int bits, uint32_t red, uint32_t green, uint32_t blue, uint32_t alpha) {
+    if (bits != 8 && bits != 16 && bits != 24 && bits != 32) return {};
+    if (bits < 32 && (red | green | blue | alpha) >> bits) return {};
+    return SetupColorFormat(bits, red, green, blue, alpha);
+}
 
 // Whether the rows of an uncompressed picture are there; the padding of the last one may be missing.
 bool HasRows(const ByteReader& file, int height, size_t rowBytes, size_t usedBytes);

@@ -1,9 +1,10 @@
-// TIFF through libtiff, strip by strip. Pictures in tiles are refused.
+// TIFF through libtiff. Pictures in tiles are refused.
 #include <tiffio.h>
 
 #include <algorithm>
 #include <memory>
 
+#include "image/color_filters.h"
 #include "image/readers.h"
 
 namespace DoRir {
@@ -26,6 +27,18 @@ toff_t Seek(thandle_t handle, toff_t offset, int origin) {
     return file.Position();
 }
 
+// Whether colours will come multiplied by their alpha. libtiff does that to all others, with a loss, unless it takes
+// them for such.
+bool HasMultipliedColors(TIFF* tiff) {
+    uint16_t count = 0, *found = nullptr;
+    TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &count, &found);
+    std::vector<uint16_t> kinds(found, found + count);
+    if (kinds.empty() || kinds[0] != EXTRASAMPLE_UNASSALPHA) return !kinds.empty();
+    kinds[0] = EXTRASAMPLE_ASSOCALPHA;
+    TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, count, kinds.data());
+    return false;
+}
+
 }  // namespace
 
 std::optional<BASEIMAGE> ReadTIFF(ByteReader file) {
@@ -38,25 +51,27 @@ std::optional<BASEIMAGE> ReadTIFF(ByteReader file) {
             [](thandle_t) { return 0; },
             [](thandle_t handle) { return toff_t(File(handle).Position() + File(handle).Left()); }, nullptr, nullptr),
         TIFFClose);
-    if (!tiff) return {};
+    if (!tiff || TIFFIsTiled(tiff.get())) return {};
 
-    uint32_t width = 0, height = 0, stripRows = 0;
+    uint32_t width = 0, height = 0;
+    uint16_t packing = COMPRESSION_NONE;
     TIFFGetField(tiff.get(), TIFFTAG_IMAGEWIDTH, &width);
     TIFFGetField(tiff.get(), TIFFTAG_IMAGELENGTH, &height);
-    TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_ROWSPERSTRIP, &stripRows);
-    if (!width || !height || uint64_t(width) * height / MostPixelsPerByte > file.Position() + file.Left()) return {};
-    BASEIMAGE image = MakeBaseImage(int(width), int(height), ARGB32);
+    TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_COMPRESSION, &packing);
+    // A fax may need one bit for a row that is like the one above it.
+    const bool fax = packing >= COMPRESSION_CCITTRLE && packing <= COMPRESSION_CCITTFAX4;
+    const uint64_t leastBytes = fax ? height / 8 : TIFFScanlineSize64(tiff.get()) * height / MostPacking;
+    if (!width || !height || leastBytes > file.Position() + file.Left()) return {};
+    BASEIMAGE image = MakeBaseImage(int(width), int(height), ABGR32);
     if (!image) return {};
-    stripRows = std::clamp(stripRows, 1u, height);
-    BASEIMAGE strip = MakeBaseImage(int(width), int(stripRows), ABGR32);
-    if (!strip) return {};
-    for (uint32_t top = 0; top < height; top += stripRows) {
-        if (!TIFFReadRGBAStripExt(tiff.get(), top, strip.Row<uint32_t>(0), true)) return {};
-        // The strip's lowest row stands first.
-        ImageView rows = strip;
-        rows.height = int(std::min(stripRows, height - top));
-        BltWholeBaseImage(rows.UpsideDown(), image, {0, int(top)});
-    }
+    const bool multiplied = HasMultipliedColors(tiff.get());
+    if (!TIFFReadRGBAImageOriented(tiff.get(), width, height, image.Row<uint32_t>(0), ORIENTATION_TOPLEFT, true))
+        return {};
+    ImageView result = image;
+    result.format = ARGB32;
+    BltWholeBaseImage(image, result);
+    if (multiplied) FilterColors(result, result, InterpolatedAlpha());
+    image.format = ARGB32;
     return image;
 }
 

@@ -42,6 +42,11 @@ TEST(ColorFilters, ClippedPixelsMayKeepTheTarget) {
     BASEIMAGE target = MakePicture(2, ARGB32, {7, 7});
     FilterColors(MakePicture(2, ARGB32, {0xFF101010, 0xFFF0F0F0}), target, BrightClip{.above = true, .threshold = 128});
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF101010, 7}));
+
+    target = MakePicture(2, ARGB32, {0x03010203, 0x03010203});  // colours that dividing by alpha would change
+    FilterColors(MakePicture(2, ARGB32, {0x05010204, 0x80808080}), target, BrightClip{.above = true, .threshold = 250},
+                 true);
+    EXPECT_EQ(ReadPixels(target), (Pixels{0x05010204, 0x03010203}));
 }
 
 TEST(ColorFilters, ScaleDownAverages) {

@@ -9,6 +9,8 @@ namespace DoRir {
 namespace {
 
 constexpr COLORFORMAT A1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x8000);
+constexpr COLORFORMAT A4R4G4B4 = SetupColorFormat(16, 0x0F00, 0x00F0, 0x000F, 0xF000);
+constexpr COLORFORMAT R5G5B5X1 = SetupColorFormat(16, 0xF800, 0x07C0, 0x003E, 0);
 constexpr COLORFORMAT Floats = SetupChannelFormat(4, 32, true);
 constexpr Palette Colors = {0x102030, 0x40FF00FF};
 constexpr uint32_t Untouched = 0x55555555;
@@ -45,6 +47,11 @@ TEST(Convert, ChangesPixelsByTheirFormats) {
         {"white with alpha", R5G6B5, ARGB32, 0xFFFF, 0xFFFFFFFF},
         {"16 of 31", X1R5G5B5, XRGB32, 16 << 10, 0xFF830000},
         {"one bit of alpha", A1R5G5B5, ARGB32, 0x7FFF, 0x00FFFFFF},
+        {"one bit of alpha, red first", A1R5G5B5, ABGR32, 0xFFFF, 0xFFF8F8F8},
+        {"green gets a sixth bit", X1R5G5B5, R5G6B5, 0x7C21, 0xF861},
+        {"green keeps its lowest bit", X1R5G5B5, A4R4G4B4, 0x7C21, 0xFF10},
+        {"green gets an empty bit", R5G5B5X1, R5G6B5, 0xF842, 0xF841},
+        {"bytes in 16 bits", SetupColorFormat(16, 0xFF, 0xFF00, 0, 0), ARGB32, 0x0201, 0xFF010200},
         {"fewer bits", XRGB32, R5G6B5, 0x00FF8408, 0xFC21},
         {"a palette's colour", SetupPaletteFormat(Colors), ARGB32, 1, 0xFFFF00FF},
         {"a palette's colour with alpha", SetupPaletteFormat(Colors, true), ARGB32, 1, 0x40FF00FF},

@@ -97,22 +97,27 @@ Bytes DDS(const DDSHeader& h, const Bytes& pixels) {
          pixels});
 }
 
-Bytes TIFF(uint32_t width, uint32_t height, uint32_t stripRows, const Bytes& pixels) {
-    Bytes file = {'I', 'I', 42, 0, 8, 0, 0, 0};
-    const uint32_t stripCount = (height + stripRows - 1) / stripRows;
-    constexpr uint16_t entries = 9;
+struct TIFFKind {
+    uint32_t packing = 1, bits = 8, colors = 2, channels = 3, orientation = 1;
+};
+// With a fourth channel, that is alpha beside straight colours. Packed pixels lie in one strip.
+Bytes TIFF(uint32_t width, uint32_t height, uint32_t stripRows, const Bytes& pixels, const TIFFKind& kind = {}) {
+    const uint32_t stripCount = (height + stripRows - 1) / stripRows, rowBytes = width * kind.bits * kind.channels / 8;
+    constexpr uint16_t entries = 11;
     const uint32_t tables = 8 + 2 + entries * 12 + 4, pixelsAt = tables + 8 * stripCount;
+    Bytes file = Join({{'I', 'I', 42, 0, 8, 0, 0, 0}, LittleEndian(entries)});
     const auto entry = [&](uint16_t tag, uint32_t count, uint32_t value) {
         file = Join({file, LittleEndian(tag, uint16_t(4), count, value)});
     };
-    file = Join({file, LittleEndian(entries)});
-    entry(256, 1, width), entry(257, 1, height), entry(258, 1, 8), entry(259, 1, 1), entry(262, 1, 2);
-    entry(273, stripCount, stripCount > 1 ? tables : pixelsAt), entry(277, 1, 3), entry(278, 1, stripRows);
+    entry(256, 1, width), entry(257, 1, height), entry(258, 1, kind.bits), entry(259, 1, kind.packing);
+    entry(262, 1, kind.colors), entry(273, stripCount, stripCount > 1 ? tables : pixelsAt);
+    entry(274, 1, kind.orientation), entry(277, 1, kind.channels), entry(278, 1, stripRows);
     entry(279, stripCount, stripCount > 1 ? tables + 4 * stripCount : uint32_t(pixels.size()));
+    entry(338, kind.channels > 3, 2);
     file = Join({file, LittleEndian(0)});
-    for (uint32_t i = 0; i < stripCount; ++i) file = Join({file, LittleEndian(pixelsAt + i * stripRows * width * 3)});
+    for (uint32_t i = 0; i < stripCount; ++i) file = Join({file, LittleEndian(pixelsAt + i * stripRows * rowBytes)});
     for (uint32_t i = 0; i < stripCount; ++i)
-        file = Join({file, LittleEndian(std::min(stripRows, height - i * stripRows) * width * 3)});
+        file = Join({file, LittleEndian(std::min(stripRows, height - i * stripRows) * rowBytes)});
     return Join({file, pixels});
 }
 
@@ -184,6 +189,11 @@ std::vector<Sample> Samples() {
          {0x04030201}},
         {"DDS, numbered format", DDS({.number = 23}, {1, 2}), 16, {0x0201}},
         {"TIFF, two strips", TIFF(1, 3, 2, {1, 2, 3, 4, 5, 6, 7, 8, 9}), 32, {0xFF010203, 0xFF040506, 0xFF070809}},
+        {"TIFF, bottom row first",
+         TIFF(1, 3, 2, {7, 8, 9, 4, 5, 6, 1, 2, 3}, {.orientation = 4}),
+         32,
+         {0xFF010203, 0xFF040506, 0xFF070809}},
+        {"TIFF, alpha", TIFF(2, 1, 1, {255, 0, 51, 51, 1, 2, 3, 255}, {.channels = 4}), 32, {0x33FF0033, 0xFF010203}},
         {"raw, 8 bits", Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x08080808, 1, 1), {1, 2, 3, 4}}), 32, {0x04030201}},
         {"raw, 16 bits",
          Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x10101010, 1, 1), {9, 1, 9, 2, 9, 3, 9, 4}}),
@@ -208,6 +218,14 @@ TEST(ImageFiles, EachKindIsReadByItsContent) {
         EXPECT_EQ(image->format.bitsPerPixel, sample.bitsPerPixel);
         EXPECT_EQ(ReadPixels(*image), sample.pixels);
     }
+}
+
+// A row that is like the one above it takes one bit of a fax.
+TEST(ImageFiles, ScannedPagesMayBeNearlyWhite) {
+    const auto page = Load(TIFF(20000, 64, 64, Bytes(8, 0xFF), {.packing = 4, .bits = 1, .colors = 0, .channels = 1}));
+    ASSERT_TRUE(page);
+    EXPECT_EQ(page->height, 64);
+    EXPECT_EQ(page->Row<uint32_t>(63)[19999], 0xFFFFFFFF);
 }
 
 TEST(ImageFiles, PalettesKeepTheirColours) {
@@ -305,16 +323,29 @@ TEST(ImageFiles, LyingAndDamagedFilesAreRefused) {
         {"PNG, no such filter", PNG(1, 1, 8, 6, {5, 1, 2, 3, 4})},
         {"PNG, wrong sum", wrongSum},
         {"PNG, huge", PNG(1 << 20, 1 << 20, 8, 6, {0, 1, 2, 3, 4})},
+        {"PNG, a chunk larger than the file", Join({{0x89, 'P', 'N', 'G', 13, 10, 26, 10},
+                                                    Chunk("IHDR", Join({BigEndian(1), BigEndian(1), {16, 6, 0, 0, 0}})),
+                                                    BigEndian(0x7FFFFFFF),
+                                                    {'t', 'E', 'X', 't', 0}})},
         {"JPEG, only its beginning", {0xFF, 0xD8}},
         {"BMP, too few pixels", BMP(2, 2, 24, 0, {}, {1, 2, 3, 4, 5, 6, 0, 0})},
         {"BMP, pixels beyond the end",
          Join({{'B', 'M'}, LittleEndian(0, 0, 9999, 40, 1, 1, uint16_t(1), uint16_t(24), 0, 0, 0, 0, 0, 0)})},
+        {"BMP, masks beyond its pixels",
+         BMP(1, 1, 16, 3, LittleEndian(0xFF000000, 0x00FF0000, 0x0000FF00), {1, 2, 3, 4})},
         {"BMP, no width", BMP(0, 1, 24, 0, {}, {0, 0, 0, 0})},
         {"BMP, lowest height", BMP(1, INT32_MIN, 24, 0, {}, {0, 0, 0, 0})},
         {"TGA, grey", TGA(3, 1, 1, 8, 0, {1})},
         {"TGA, too large", TGA(10, 32769, 1, 24, 0, Bytes(2000))},
         {"TGA, packed data ends early", TGA(10, 4, 4, 24, 0, {0x82, 1, 2, 3})},
         {"DDS, number without masks", DDS({.pixelFlags = 5, .number = 113}, Bytes(8))},
+        {"DDS, masks beyond its pixels",
+         DDS({.pixelFlags = 0x40, .bits = 16, .red = 0xFF000000, .green = 0xFF00, .blue = 0xFF}, {1, 2})},
+        {"dump, masks beyond its pixels", Join({{'D', 'B', 'I', 'M'},
+                                                LittleEndian(1, 1, 4, 0, 0, 72, int64_t(8)),
+                                                {0, 0, 0, 0, 2, 24, 0, 0, 8, 8, 8, 0, 24, 16, 8, 0},
+                                                LittleEndian(0xFF000000, 0xFF0000, 0xFF00, 0, 0),
+                                                {1, 2, 3, 0}})},
         {"DDS, too few blocks", DDS({.height = 64, .width = 64, .number = 0x31545844}, Bytes(100))},
         {"DDS, rows shorter than pixels", DDS({.flags = 0x100F, .width = 2, .pitch = 4, .number = 21}, Bytes(100))},
         {"TIFF, huge", TIFF(20000, 20000, 20000, {1, 2, 3})},
@@ -324,17 +355,23 @@ TEST(ImageFiles, LyingAndDamagedFilesAreRefused) {
     for (const auto& c : cases) EXPECT_FALSE(Load(c.file)) << c.name;
 }
 
+// What is read is used, too.
+void LoadAndConvert(const Bytes& file) {
+    if (const auto image = Load(file); image && image->width <= 4096 && image->height <= 4096)
+        ConvertedTo(*image, ARGB32);
+}
+
 // The sanitizers watch: every shorter file, and many with a few wrong bytes.
 TEST(ImageFiles, DamageNeverLeavesTheMemoryOfTheFile) {
     Noise noise;
     for (const Sample& sample : Samples()) {
         for (size_t size = 0; size < sample.file.size(); ++size)
-            Load({sample.file.begin(), sample.file.begin() + size});
+            LoadAndConvert({sample.file.begin(), sample.file.begin() + size});
         for (int i = 0; i < 200; ++i) {
             Bytes file = sample.file;
             for (int damage = 0; damage < 3; ++damage)
                 file[noise() % std::min<size_t>(file.size(), 160)] = uint8_t(noise());
-            Load(file);
+            LoadAndConvert(file);
         }
     }
 }
@@ -381,6 +418,9 @@ TEST(ImageFiles, WrittenFilesReadBack) {
         ASSERT_EQ(WriteBaseImageAsBMP(path, image), 0);
         EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(ConvertedTo(image, RGB24)));
     }
+    const BASEIMAGE white = MakePicture(1, X1R5G5B5, {0x7FFF});
+    ASSERT_EQ(WriteBaseImageAsBMP(path, white), 0);
+    EXPECT_EQ(ReadPixels(*readBack()), Pixels{0xF8F8F8});
     const BASEIMAGE indexes = MakePicture(3, RGB332Palette, {1, 2, 3, 4, 5, 6});
     ASSERT_EQ(WriteBaseImageAsBMP(path, indexes), 0);
     EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(indexes));
