@@ -1,6 +1,79 @@
-#include "image/image_file.h"
+// Picture files, read and then used. The input is a whole file; a PNG gets right check sums, so that damage behind them
+// is seen. Behind a 0 it is size, kind and rows of a PNG, which are packed as they should be.
+#include <libdeflate.h>
 
-extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
-    DoRir::LoadBaseImage({data, size});
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "image/color_filters.h"
+#include "image/image_file.h"
+#include "image/readers.h"
+
+using namespace DoRir;
+
+using Bytes = std::vector<uint8_t>;
+
+static void Add(Bytes& bytes, uint32_t number) {
+    for (int shift = 24; shift >= 0; shift -= 8) bytes.push_back(uint8_t(number >> shift));
+}
+
+static void MendSums(Bytes& png) {
+    for (size_t at = 8; at + 12 <= png.size();) {
+        const size_t size = size_t(png[at]) << 24 | png[at + 1] << 16 | png[at + 2] << 8 | png[at + 3];
+        if (size > png.size() - at - 12) return;
+        Bytes sum;
+        Add(sum, libdeflate_crc32(0, &png[at + 4], size + 4));
+        std::ranges::copy(sum, &png[at + 8 + size]);
+        at += size + 12;
+    }
+}
+
+static void AddChunk(Bytes& png, std::string_view name, const Bytes& content) {
+    Add(png, uint32_t(content.size()));
+    png.insert(png.end(), name.begin(), name.end());
+    png.insert(png.end(), content.begin(), content.end());
+    Add(png, 0);
+}
+
+static Bytes MakePNG(const uint8_t* data, size_t size) {
+    if (size < 8) return {};
+    Bytes header, rows(libdeflate_zlib_compress_bound(nullptr, size));
+    Add(header, data[0] | data[1] << 8 & 0x300), Add(header, data[2] | data[3] << 8 & 0x300);
+    header.insert(header.end(), {data[4], data[5], 0, 0, uint8_t(data[6] & 1)});
+    const auto packer = libdeflate_alloc_compressor(1);
+    rows.resize(libdeflate_zlib_compress(packer, data + 8, size - 8, rows.data(), rows.size()));
+    libdeflate_free_compressor(packer);
+
+    Bytes png = {0x89, 'P', 'N', 'G', 13, 10, 26, 10};
+    AddChunk(png, "IHDR", header);
+    if (data[7] & 1) AddChunk(png, "PLTE", Bytes(data, data + size / 3 * 3 % 768));
+    if (data[7] & 2) AddChunk(png, "tRNS", Bytes(data, data + std::min<size_t>(size, data[7] >> 2)));
+    AddChunk(png, "IDAT", rows);
+    AddChunk(png, "IEND", {});
+    return png;
+}
+
+// What a program does with a picture. Of large ones only a part, so that the time goes to the next file.
+static void Use(const BASEIMAGE& image) {
+    EncodeDDS(image);
+    if (int64_t(image.width) * image.height > 1 << 20) return;
+    for (const COLORFORMAT& format : {ARGB32, XRGB32}) {
+        BASEIMAGE whole = ConvertedCopy(image, format), part = MakeBaseImage(20, 10, format);
+        BltBaseImage(image, {1, 1, image.width, image.height}, part, {3, -2});
+        MirrorBaseImage(whole);
+        EncodePNG(whole, 1);
+    }
+    EncodeBMP(image);
+    BASEIMAGE pixels = ConvertedCopy(image, ARGB32);
+    for (const GraphFilter& filter : {GraphFilter(Gauss{16, 300}), GraphFilter(Hsb{.hue = 90}), GraphFilter(Level{})})
+        FilterBaseImage(pixels, pixels, filter);
+    FilterColors(pixels, pixels, BrightnessScale{10, 200}, true);
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    Bytes file = size && !data[0] ? MakePNG(data + 1, size - 1) : Bytes(data, data + size);
+    if (file.size() > 8 && file[0] == 0x89) MendSums(file);
+    if (const auto image = LoadBaseImage(std::as_bytes(std::span(file)))) Use(*image);
     return 0;
 }

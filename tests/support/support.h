@@ -22,6 +22,10 @@ public:
 void WriteText(const std::string& path, std::string_view text);
 std::string ReadText(const std::string& path);
 
+// Good files that a test makes are what the reader's fuzzer begins with: tests/fuzz/run collects them in the folder
+// that GOOD_FILES names.
+void KeepGoodFile(std::span<const std::byte> file);
+
 inline std::span<const std::byte> Bytes(std::string_view text) { return std::as_bytes(std::span(text)); }
 
 }  // namespace support

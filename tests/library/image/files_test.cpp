@@ -213,6 +213,7 @@ std::vector<Sample> Samples() {
 TEST(ImageFiles, EachKindIsReadByItsContent) {
     for (const Sample& sample : Samples()) {
         SCOPED_TRACE(sample.name);
+        support::KeepGoodFile(std::as_bytes(std::span(sample.file)));
         const auto image = Load(sample.file);
         ASSERT_TRUE(image);
         EXPECT_EQ(image->format.bitsPerPixel, sample.bitsPerPixel);
