@@ -1,6 +1,13 @@
-# Shared by ./play and ./check: brings the packages and builds a preset.
+# Shared by ./play and ./check: brings the packages and builds a preset. On a terminal one line tells how far it is; what
+# is there already is passed over in silence.
+
+# tell [TEXT]: the line that moves; without a text it goes away.
+tell() {
+    [ ! -t 2 ] || printf '\r\033[K%.*s' "$((${columns:=$(tput cols 2>/dev/null || echo 80)} - 1))" "${1:-}" >&2
+}
 
 fail() {
+    tell
     echo "$1" >&2
     exit 1
 }
@@ -16,9 +23,23 @@ install_packages() {
         root=(sudo)
     fi
     echo "Installing:" $missing
+    tell "Asking for the newest packages"
     "${root[@]}" apt-get update -qq &&
-        "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -qq -y --no-install-recommends $missing >/dev/null ||
-        fail "The packages could not be installed: "$missing
+        "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -qq -y --no-install-recommends \
+            -o APT::Status-Fd=1 $missing | show_installation
+    [ "${PIPESTATUS[*]}" = "0 0" ] || fail "The packages could not be installed: "$missing
+    tell
+}
+
+# apt-get's own reports: KIND:PACKAGE:PERCENT:TEXT
+show_installation() {
+    local kind package percent text
+    while IFS=: read -r kind package percent text; do
+        case $kind in
+            dlstatus) tell "Downloading, ${percent%.*} %: $text" ;;
+            pmstatus) tell "Installing, ${percent%.*} %: $text" ;;
+        esac
+    done
 }
 
 # build PRESET [TARGET ...]
@@ -26,7 +47,24 @@ build() {
     local preset=$1 output
     shift
     if [ ! -f "build/$preset/build.ninja" ]; then
+        tell "Preparing the build"
         output=$(cmake --preset "$preset" 2>&1) || fail "$output"
     fi
-    ninja -C "build/$preset" --quiet "$@"
+    output=$(set -o pipefail; NINJA_STATUS='@%f/%t/%e/' ninja -C "build/$preset" "$@" 2>&1 | show_build) || fail "$output"
+    tell
+}
+
+# Takes ninja's status out of its output: @FINISHED/ALL/SECONDS/TEXT. The rest matters only when something fails.
+show_build() {
+    local line finished all seconds left
+    while IFS= read -r line; do
+        [[ $line == @* ]] || { echo "$line"; continue; }
+        IFS=/ read -r finished all seconds _ <<<"${line#@}"
+        left=
+        if ((finished >= 20)); then  # before that nobody can tell
+            left=$((${seconds%.*} * (all - finished) / finished))
+            left=", about $((left / 60 + 1)) min left"
+        fi
+        ((all < 5)) || tell "Building: $finished of $all files$left"
+    done
 }

@@ -44,6 +44,7 @@ bool StartVideo(std::string* error = nullptr) {
     if (SDL_WasInit(SDL_INIT_VIDEO)) return true;
     SDL_SetHint(SDL_HINT_VIDEODRIVER, hiddenDisplay ? "offscreen" : std::getenv("SDL_VIDEODRIVER"));
     SDL_SetHint(SDL_HINT_APP_NAME, "varn");
+    SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // the window decides
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // the click that takes the focus counts too
@@ -90,7 +91,7 @@ Box Enlarge(const Box& box, double scale) {
     return {pixels(box.left), pixels(box.top), pixels(box.right), pixels(box.bottom)};
 }
 
-int openWindows = 0;  // the last one ends the video service
+std::vector<Window*> openWindows;  // the last one ends the video service
 
 std::string TakeText(char* text) {  // of SDL's own memory
     std::string result = text ? text : "";
@@ -128,7 +129,7 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
     std::unique_ptr<Window> window(new Window);
     window->handle = handle;
     window->owner = options.owner;
-    ++openWindows;
+    openWindows.push_back(window.get());
     SDL_SetWindowData(Native(handle), SelfData, window.get());
     if (options.owner) {
         SDL_SetWindowModalFor(Native(handle), Native(options.owner->handle));
@@ -141,7 +142,8 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
 
 Window::~Window() {
     SDL_DestroyWindow(Native(handle));
-    if (--openWindows == 0) SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    std::erase(openWindows, this);
+    if (openWindows.empty()) SDL_QuitSubSystem(SDL_INIT_VIDEO);
 }
 
 void Window::Follow(int event) {
@@ -181,7 +183,8 @@ void Window::PumpEvents() {
     SDL_PumpEvents();
     SDL_Event event;
     while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_SYSWMEVENT) > 0) {
-        if (event.type == SDL_QUIT) state.closeRequested = true;
+        if (event.type == SDL_QUIT)  // the system ends the program
+            for (Window* window : openWindows) window->state.closeRequested = true;
         if (event.type != SDL_WINDOWEVENT) continue;
         if (Window* window = FindWindow(event.window.windowID)) window->Follow(event.window.event);
     }

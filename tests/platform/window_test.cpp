@@ -9,6 +9,7 @@
 
 #include "platform/gpu/device.h"
 #include "platform/input.h"
+#include "support/devices.h"
 #include "support/screen.h"
 
 using namespace platform;
@@ -228,6 +229,20 @@ TEST_P(Desktop, ShowsMessagesAndTakesAnswers) {
         EXPECT_EQ(AskYesOrNo("確認", "起動に失敗しました。\nもう一度、試しますか？本当に試しますか？"), answer.yes);
         EXPECT_GT(player.get(), 100);
     }
+}
+
+TEST(Windows, AllCloseWhenTheProgramIsToEnd) {
+    UseHiddenDisplay();
+    auto game = Window::Open({.title = "game"}), question = Window::Open({.title = "question"});
+    ASSERT_TRUE(game && question);
+    support::EndProgram();
+    question->PumpEvents();
+    EXPECT_TRUE(question->State().closeRequested);
+    question.reset();
+    game->PumpEvents();
+    EXPECT_TRUE(game->State().closeRequested);
+    game.reset();
+    UseHiddenDisplay(false);
 }
 
 TEST(Keyboard, HasTheCodesOfAJapaneseOne) {

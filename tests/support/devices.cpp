@@ -39,6 +39,12 @@ void Strike(int key, bool shift) {
     SDL_PushEvent(&event);
 }
 
+void EndProgram() {
+    SDL_Event event = {};
+    event.type = SDL_QUIT;
+    SDL_PushEvent(&event);
+}
+
 void Compose(const std::string& text, int targetStart, int targetLength) {
     SDL_Event event = {};
     event.editExt = {

@@ -1,4 +1,5 @@
 #include <filesystem>
+#include <limits>
 
 #include "app/function_keys.h"
 #include "app/loading_screen.h"
@@ -110,6 +111,41 @@ TEST_F(FunctionKeys, PagesTurnAtOnceAndAgainWhileAKeyIsHeld) {
     EXPECT_EQ(turns, "3 16 29 ");
 }
 
+TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
+    DoRir::BASEIMAGE page = DoRir::MakeBaseImage(640, 480, DoRir::XRGB32);
+    game.player = [&](Game&) {  // looks, and closes the page
+        EXPECT_EQ(DoRir::ReadDrawScreenToBaseImage({0, 0, 640, 480}, page), 0);
+        InputDevices devices;
+        devices.active = true;
+        devices.keys[Key::Esc] = 1;
+        return devices;
+    };
+    game.start.testPlay = true;
+    const auto show = [&](int key) {
+        DoRir::SelectDrawScreen(DoRir::BackScreen);
+        DoRir::ClearWholeDrawScreen();
+        Press(key);
+        constexpr int top = 260, bottom = 340;  // the texts; clocks run further up
+        return std::vector<uint8_t>(page.pixels + page.pitch * top, page.pixels + page.pitch * bottom);
+    };
+    const std::string longText(60, 'M');
+    Game_VariableStore::SetString(game, TextIds, "one");
+    const auto oneLine = show(Key::F9);
+    Game_VariableStore::SetString(game, TextIds, "one\n" + longText);
+    EXPECT_EQ(show(Key::F9), oneLine);
+    Game_VariableStore::SetString(game, TextIds, "two");
+    EXPECT_NE(show(Key::F9), oneLine);
+
+    PictureShow quad = {.kind = PictureKind::Quad, .source = "<SQUARE>"};
+    quad.look.places = {{{0, 0}, {320, 0}, {0, 240}, {320, 240}}};
+    quad.look.corners = true;
+    ShowPictureCommand(game, 1, 1, quad);
+    show(Key::F7);
+    const auto pixel = [&](int x, int y) { return page.Row<uint32_t>(y)[x] & 0xFFFFFF; };
+    EXPECT_EQ(pixel(510, 28), 0x693737u) << "in the upper left quarter of the small screen";
+    EXPECT_NE(pixel(535, 45), 0x693737u);
+}
+
 TEST_F(FunctionKeys, WhatWasLoadedAgainCanBeRead) {
     const auto corner = [&] {
         game.state.system.playFrames = 0;
@@ -138,6 +174,17 @@ TEST_F(FunctionKeys, TheWindowAnswersWhileAScriptStopsTheGame) {
     const int frames = game.state.system.playFrames;
     Game_MapScene(game).RunFrameLoop();
     EXPECT_EQ(game.state.system.playFrames, frames) << "it closes before the game goes on";
+}
+
+TEST_F(FunctionKeys, NoNumberOfAScriptIsTooLargeForTheWindow) {
+    constexpr VariableId mouseX = SystemVariableIds + 71, mouseY = SystemVariableIds + 72;
+    constexpr VariableId scale = SystemVariableIds + 137;
+    game.start.screenScale = 2;
+    for (const int number : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()})
+        for (const VariableId id : {mouseX, mouseY, scale}) Game_VariableStore::SetInt(game, id, number);
+    EXPECT_EQ(game.input.mouseX, 0);
+    EXPECT_GE(Game_VariableStore::GetInt(game, scale), 0);
+    Game_VariableStore::SetInt(game, scale, 100);
 }
 
 TEST_F(FunctionKeys, NothingOfAGameReachesAForbiddenClipboard) {
