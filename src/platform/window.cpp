@@ -9,6 +9,7 @@
 #include <array>
 #include <cerrno>
 #include <cmath>
+#include <csignal>
 #include <cstddef>
 #include <cstdlib>
 #include <functional>
@@ -37,6 +38,8 @@ void HandleXErrors() {
     // The desktop has ended. An orderly exit would wait without end for its answers.
     if (void* set = xlib->Find("XSetIOErrorHandler"))
         reinterpret_cast<EndHandler (*)(EndHandler)>(set)([](void*) -> int { std::_Exit(1); });
+    // What is written to it after its end comes back as an error, and not as a signal that ends the program.
+    if (const auto before = std::signal(SIGPIPE, SIG_IGN); before != SIG_DFL) std::signal(SIGPIPE, before);
 }
 
 // Displays, clipboard and windows need it; the first one starts it.
