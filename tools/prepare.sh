@@ -63,7 +63,7 @@ show_build() {
         left=
         if ((finished >= 20)); then  # before that nobody can tell
             left=$((${seconds%.*} * (all - finished) / finished))
-            left=", about $((left / 60 + 1)) min left"
+            ((left < 60)) && left=", less than a minute left" || left=", about $(((left + 30) / 60)) min left"
         fi
         ((all < 5)) || tell "Building: $finished of $all files$left"
     done
