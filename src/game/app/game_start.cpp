@@ -16,9 +16,8 @@ namespace {
 
 void ForgetScripts(Game& game) {
     DoRir::DeleteHandlesOfType(DoRir::HandleType::TextInput);  // fields that they have open
-    const auto consent = game.scripts.clipboardConsent;        // given for as long as the program runs
-    game.scripts = {};
-    game.scripts.clipboardConsent = consent;
+    // What was asked and told holds for as long as the program runs.
+    game.scripts = {.mistakes = std::move(game.scripts.mistakes), .clipboardConsent = game.scripts.clipboardConsent};
 }
 
 void CloseWindows(Game& game) {

@@ -16,6 +16,7 @@
 #include "game.h"
 #include "interpreter/places.h"
 #include "interpreter/report.h"
+#include "interpreter/system_variables.h"
 #include "platform/files.h"
 
 namespace varn {
@@ -62,7 +63,7 @@ struct ReadSave {
     std::string title;
     std::shared_ptr<Game_SaveSnapshot> saved;
 };
-ReadSave Unpack(const Game& game, std::span<std::byte> file) {
+ReadSave Unpack(Game& game, std::span<std::byte> file) {
     if (file.size() < HeaderSize) return {ReadSave::Damaged};
     const auto header = [&](size_t at) { return uint8_t(file[at]); };
     const std::array<uint8_t, 3> seeds = {header(SeedsAt[0]), header(SeedsAt[1]), header(SeedsAt[2])};
@@ -91,6 +92,7 @@ ReadSave Unpack(const Game& game, std::span<std::byte> file) {
     saved->variables.Fit(*game.data);  // a file has only those places that held something
     saved->variables.selfVariableMapId = saved->map.id;
     saved->system.holdsSave = true;
+    CutSystemVariables(game, *saved);
     read.saved = std::move(saved);
     return read;
 }
@@ -125,7 +127,7 @@ void Refuse(const ReadSave& read, const std::string& path) {
 }
 
 // Null when there is no such file or it was refused.
-std::shared_ptr<Game_SaveSnapshot> ReadSaveFile(const Game& game, const std::string& path) {
+std::shared_ptr<Game_SaveSnapshot> ReadSaveFile(Game& game, const std::string& path) {
     auto file = DoRir::LoadWholeFile(path);
     if (!file) {
         if (platform::FileExists(path))

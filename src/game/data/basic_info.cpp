@@ -111,7 +111,7 @@ int BasicInfoData::LoadFile(std::string_view path, bool report) {
     if (!read) return -1;
     *this = std::move(*read);
     CharSetIndex = settings[CharacterSet];
-    DisplayLanguage = settings[CharacterSet] >= 2 ? 1 : settings[Language];
+    DisplayLanguage = FirstLanguage();
     if (report && dataVersion > RuntimeVersion) {
         const auto name = [](int version) { return DoRir::FormatText("%d.%02d", version / 100, version % 100); };
         const auto format = TranslateMsg(

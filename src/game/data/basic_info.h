@@ -69,6 +69,7 @@ struct BasicInfoData {
 
     // 1: read. 0: there is no such file, and everything keeps its default. -1: it is damaged or made for a newer
     // program, which has been shown; the game can't run. Sets the language and character set of system texts.
+    int FirstLanguage() const { return settings[CharacterSet] >= 2 ? 1 : settings[Language]; }  // a DisplayLanguage
     int LoadFile(std::string_view path, bool report);
 };
 void Fields(SaveReader& a, BasicInfoData& basic);

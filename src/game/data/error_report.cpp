@@ -1,5 +1,6 @@
 #include "data/error_report.h"
 
+#include <atomic>
 #include <cstdio>
 
 #include "data/paths.h"
@@ -11,16 +12,19 @@ namespace varn {
 static ErrorPresenter present;
 static std::function<std::string()> locate;
 static std::string lastText;
+static std::atomic<int> reports;
 
 void SetErrorPresenter(ErrorPresenter presenter) { present = std::move(presenter); }
 void SetErrorLocator(std::function<std::string()> locator) { locate = std::move(locator); }
 std::string GetErrorLocationText() { return locate ? locate() : std::string(); }
 std::string GetLastErrorText() { return lastText; }
+int CountReports() { return reports; }
 
 static void Report(const ErrorReport& report) {
     const std::string lines = report.caption.empty() ? report.text : report.caption + "\n" + report.text;
     const std::string log = ReplaceAll(ReplaceAll(lines, "\r", ""), "\n", "\r\n") + "\r\n\r\n";
     platform::AppendToFile(GetExeFolderUtf8() + "Game_ErrorLog.txt", std::as_bytes(std::span(log)));
+    ++reports;
     if (present)
         present(report);
     else

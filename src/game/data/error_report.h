@@ -27,5 +27,6 @@ std::string GetErrorLocationText();
 void SetErrorLocator(std::function<std::string()> locator);
 
 std::string GetLastErrorText();  // what ShowErrorBox showed last
+int CountReports();              // in all; each may have stood open for a while
 
 }  // namespace varn

@@ -103,6 +103,8 @@ struct StartCondition {
 
     uint8_t kind = 0;            // one of the above
     std::vector<Condition> all;  // every one must hold
+
+    int OfCommonEvent() const { return kind & 15; }  // its higher bits don't tell when it starts
 };
 template <class Archive>
 void Fields(Archive& a, StartCondition& start) {

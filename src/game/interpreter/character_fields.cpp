@@ -37,11 +37,11 @@ int RunningEvent(const Game& game) {
     return call.mapId == game.state.map.id ? call.eventId : -1;
 }
 
-void ReportMissingCharacter(Game& game, int character, VariableId id) {
+void ReportMissingCharacter(Game& game, int character) {
     if (character == ThisEvent)
         Report(game, Say("「このイベント」のID番号のイベントが見つかりません。"));
     else
-        Report(game, Say("「変数」呼び出し時の呼び出しIDが不適切です => ID %d", id));
+        Report(game, Say("このマップにキャラクター %d はいません", character));
 }
 
 void PutCharacter(Game& game, Game_Character& character, int x, int y, bool halfTiles) {

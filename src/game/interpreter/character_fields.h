@@ -18,8 +18,7 @@ constexpr int CharacterImageField = 7;  // a text, the other nine are numbers
 // The map event whose script runs now; -1 when there is none, or when it stayed behind on another map.
 int RunningEvent(const Game& game);
 
-// What a command says that finds no such character; `id` names the place that it asked for.
-void ReportMissingCharacter(Game& game, int character, VariableId id);
+void ReportMissingCharacter(Game& game, int character);
 
 // At once, and the view goes with the hero.
 void PutCharacter(Game& game, Game_Character& character, int x, int y, bool halfTiles);

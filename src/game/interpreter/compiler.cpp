@@ -7,6 +7,7 @@
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_table.h"
 #include "interpreter/places.h"
+#include "interpreter/report.h"
 #include "interpreter/script.h"
 #include "interpreter/script_text.h"
 
@@ -130,6 +131,11 @@ private:
             } else {
                 lineBlock.push_back(inner);
             }
+        }
+        for (const Block& block : blocks) {
+            if (block.end >= 0) continue;
+            line = block.opener;
+            Mistake(Say("%s を閉じる End がありません", FindCommand(commands[size_t(line)].Code())->name));
         }
         for (int block = int(blocks.size()) - 1; block >= 0; --block) {
             if (blocks[size_t(block)].end >= 0) continue;

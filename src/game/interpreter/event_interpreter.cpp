@@ -20,8 +20,9 @@ namespace {
 
 constexpr int FrameCommands = 5000000;  // of all interpreters together; the rest waits for the next frame ...
 constexpr int OwnCommands = 100000;     // ... but each may still run so many: an endless loop does not stop the others
-constexpr int CommandsPerLook = 65536;  // at the clock
-constexpr int MaxFrameMs = 500;
+constexpr int StepsPerLook = 65536;     // at the clock; commands with a handler may be slow, so each is followed by one
+constexpr int AnswerMs = 100;           // so long a frame may leave the window alone
+constexpr int MaxFrameMs = 500;         // a longer one is told to the author
 
 using Call = Game_EventInterpreter::Call;
 
@@ -79,38 +80,45 @@ private:
     std::vector<Call>& calls;
 
     int own = 0;  // steps that this interpreter has run in this frame
-    int startMs = DoRir::GetMillisecondTime();
-    int reports = game.scripts.reported;  // the time that one stands open does not count
+    int64_t startMs = DoRir::GetMillisecondTime();
+    int reports = CountReports();  // the time that one stands open does not count
 
     void Count(int steps) {
         own += steps;
         game.transient.eventCommandCounter += steps;
     }
     int StepsToGo();
-    bool MayTakeLonger(int ms);
+    bool MayGoOn();
 };
 
-// A long frame holds up the whole game: its window still answers, and the author is told once for each script.
-bool Runner::MayTakeLonger(int ms) {
-    const void* list = calls.front().script->commands.get();
-    if (game.start.testPlay && game.scripts.slow.insert(list).second)
+// A long frame holds up the whole game: its window still answers, and the author is told once for each script. False:
+// the program ends.
+bool Runner::MayGoOn() {
+    const int64_t now = DoRir::GetMillisecondTime();
+    if (std::exchange(reports, CountReports()) != CountReports()) startMs = now;
+    if (game.transient.eventCommandCounter == 0) game.scripts.answeredMs = now;  // the frame begins
+    if (now - game.scripts.answeredMs > AnswerMs) {
+        DoRir::PumpMessages();
+        game.scripts.answeredMs = now;
+    }
+    if (now - startMs > MaxFrameMs && game.start.testPlay &&
+        game.scripts.slow.insert(calls.front().script->commands.get()).second)
         Report(game, Say("1フレームの処理時間が %d msになっています、1フレームの処理はなるべく%dms以下にしてください",
-                         ms, game.start.frameStep * 1000 / 60));
-    return DoRir::PumpMessages() == 0;
+                         now - startMs, game.start.frameStep * 1000 / 60));
+    return !DoRir::GetLibraryEndRequest();
 }
 
 // How many steps may run until the next look at the clock and the limits. 0: the script rests until the next frame.
 int Runner::StepsToGo() {
-    const int now = DoRir::GetMillisecondTime();
-    if (std::exchange(reports, game.scripts.reported) != game.scripts.reported) startMs = now;
-    if (now - startMs > MaxFrameMs && !MayTakeLonger(now - startMs)) return 0;
+    if (!MayGoOn()) return 0;
     const int rest = std::max(FrameCommands - game.transient.eventCommandCounter, OwnCommands - own);
     if (rest <= 0) Report(game, Say("1フレームあたりの処理が500万回を越えました！ 無限ループに入った疑いがあります"));
-    return std::clamp(rest, 0, CommandsPerLook);
+    return std::clamp(rest, 0, StepsPerLook);
 }
 
 void Runner::Run() {
     int given = StepsToGo(), left = given;
+    if (!given) return;
     Call* call;
     const Script* script;
     const Step* at;
@@ -312,7 +320,7 @@ void Runner::Run() {
                 if (next == Next::Again) --call->position;
                 if (next != Next::GoOn || calls.empty()) return;
                 if (!MapGoesOn(game)) return;
-                if (left < 0 && !(given = left = StepsToGo())) return;  // it may have jumped back or called
+                if (left >= 0 ? !MayGoOn() : !(given = left = StepsToGo())) return;  // it may have jumped back
                 if (layout != store.layout) TakeNewLayout(game, calls);
                 if (layout != store.layout || calls.size() != levels)
                     enterCall();

@@ -9,7 +9,8 @@ void ParallelCommonEvent::RefreshStart(Game& game) {
     const auto& events = game.data->commonEvents;
     if (size_t(commonEvent) >= events.size()) return Stop(game);
     const StartCondition& start = events[size_t(commonEvent)].start;
-    if (start.kind != StartCondition::ParallelAlways && !CheckEventPageConditions(game, start, -1)) return Stop(game);
+    if (start.OfCommonEvent() != StartCondition::ParallelAlways && !CheckEventPageConditions(game, start, -1))
+        return Stop(game);
     if (!interpreter) interpreter.emplace();
 }
 
@@ -31,8 +32,11 @@ void CollectParallelEvents(Game& game) {
     for (ParallelCommonEvent& event : parallel) event.Stop(game);
     parallel.clear();
     const auto& events = game.data->commonEvents;
-    for (size_t id = 0; id < events.size(); ++id)
-        if (events[id].start.kind >= StartCondition::ParallelWhile) parallel.emplace_back(int(id)).RefreshStart(game);
+    for (size_t id = 0; id < events.size(); ++id) {
+        const int kind = events[id].start.OfCommonEvent();
+        if (kind == StartCondition::ParallelWhile || kind == StartCondition::ParallelAlways)
+            parallel.emplace_back(int(id)).RefreshStart(game);
+    }
 }
 
 bool CheckEventPageConditions(Game& game, const StartCondition& start, int event) {

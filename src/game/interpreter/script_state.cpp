@@ -17,19 +17,25 @@ std::shared_ptr<const Script> CompileWithScratch(Game& game, const CommandList& 
     return script;
 }
 
+// Lists are compiled anew again and again: what is wrong in one is told once.
 std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& commands, ScriptLocation location) {
     std::vector<ScriptMistake> mistakes;
-    auto script = CompileWithScratch(game, commands, location.commonEvent >= 0, &mistakes);
-    if (game.start.testPlay && !mistakes.empty()) {
-        constexpr size_t shown = 10;
-        std::string lines;
-        for (const ScriptMistake& mistake : std::span(mistakes).first(std::min(shown, mistakes.size()))) {
-            location.line = mistake.line;
-            if (!lines.empty()) lines += '\n';
-            lines += DescribeLocation(location) + ": " + mistake.what;
-        }
-        ShowErrorBox(Say("【スクリプト　テストプレイ専用エラー】"), lines);
+    const bool common = location.commonEvent >= 0;
+    auto script = CompileWithScratch(game, commands, common, &mistakes);
+    if (!game.start.testPlay) return script;
+    constexpr size_t shown = 10;
+    std::string lines;
+    for (const ScriptMistake& mistake : std::span(mistakes).first(std::min(shown, mistakes.size()))) {
+        location.line = mistake.line;
+        if (!lines.empty()) lines += '\n';
+        lines += DescribeLocation(location) + ": " + mistake.what;
     }
+    // An event of a map has several lists, each known by its mistakes.
+    std::string& told =
+        game.scripts
+            .mistakes[common ? std::to_string(location.commonEvent) : std::to_string(location.map) + " " + lines];
+    if (std::exchange(told, lines) != lines && !lines.empty())
+        ShowErrorBox(Say("【スクリプト　テストプレイ専用エラー】"), lines);
     return script;
 }
 
@@ -68,7 +74,7 @@ void CompileCommonEvents(Game& game) {
     game.scripts.automatic.clear();
     for (int id = 0; id < int(events.size()); ++id) {
         game.scripts.common.push_back(CompileAndReport(game, events[size_t(id)].commands, {-1, -1, id, 0}));
-        if ((events[size_t(id)].start.kind & 15) == StartCondition::Automatic) game.scripts.automatic.push_back(id);
+        if (events[size_t(id)].start.OfCommonEvent() == StartCondition::Automatic) game.scripts.automatic.push_back(id);
     }
 }
 

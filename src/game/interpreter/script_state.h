@@ -33,11 +33,13 @@ struct ScriptState {
 
     int lastLayout = 0;  // given to the variable store when its places move
     std::vector<int> watchedVariables, watchedPictures;
-    std::unordered_map<std::string, int> reports;  // how often each one was made
-    std::unordered_set<const void*> slow;          // lists that were told to take too long
-    int reported = 0;                              // reports in all
-    std::deque<CallArguments> reserved;            // common events that the main interpreter runs as soon as it is idle
-    std::vector<int> reservedRan;                  // those of them that began in this frame; each may do so once
+    std::unordered_map<std::string, int> reports;           // how often each one was made
+    std::unordered_map<std::string, std::string> mistakes;  // told of lists in test play, until the lists change
+    std::unordered_set<const void*> slow;                   // lists that were told to take too long
+    int64_t answeredMs = 0;                                 // when the window was last looked after
+    int reported = 0;                                       // reports in all
+    std::deque<CallArguments> reserved;  // common events that the main interpreter runs as soon as it is idle
+    std::vector<int> reservedRan;        // those of them that began in this frame; each may do so once
 
     int textField = -1;                    // that was opened last, by any script
     std::optional<bool> clipboardConsent;  // the player's answer, once it was asked

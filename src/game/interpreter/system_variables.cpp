@@ -8,6 +8,7 @@
 #include "app/window_mode.h"
 #include "core/clock.h"
 #include "data/error_report.h"
+#include "data/limits.h"
 #include "data/paths.h"
 #include "font/font.h"
 #include "game.h"
@@ -54,16 +55,11 @@ constexpr SystemVariable Plain(int number, std::string_view name, void (*effect)
             },
             effect};
 }
-// A size of letters or of what belongs to them, in pixels; at most what the codes in a text take.
-template <int State::*size, int least>
-constexpr SystemVariable TextSize(int number, std::string_view name, void (*effect)(Game&, int) = nullptr) {
-    return {number, name, [](Game&, Saved& saved) { return saved.system.*size; },
-            [](Saved& saved, int value) {
-                constexpr int most = 999;
-                saved.system.*size = std::clamp(value, least, most);
-            },
-            effect};
+template <auto... path>
+constexpr SystemVariable Pixels(int number, std::string_view name) {
+    return Plain<path...>(number, name).Within(-limits::Pixels, limits::Pixels);
 }
+constexpr int LargestLetters = 999;  // in pixels; what the codes in a text take
 template <auto... path>
 constexpr SystemVariable ReadOnly(int number, std::string_view name) {
     return {number, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); }, nullptr};
@@ -142,23 +138,24 @@ void MoveMouse(Game& game, int x, int y) {
     game.input.mouseY = y;
 }
 
-// -1: the language of the game's data.
+// -1: the language that the game begins with.
 void ChooseLanguage(Game& game, int language) {
-    const int ofGame = game.data->basic.settings[BasicInfoData::Language];
-    DisplayLanguage = language < 0 ? ofGame : std::min(language, 1);
+    const int ofGame = game.data->basic.FirstLanguage();
+    DisplayLanguage = language == -1 ? ofGame : std::clamp(language, 0, 1);
 }
 
 constexpr SystemVariable Table[] = {
     Plain<&State::faceNumber>(0, "face number"),
-    Plain<&State::messageX>(1, "message x"),
-    Plain<&State::messageY>(2, "message y"),
-    Plain<&State::choiceX>(3, "choices x"),
-    Plain<&State::choiceY>(4, "choices y"),
+    Pixels<&State::messageX>(1, "message x"),
+    Pixels<&State::messageY>(2, "message y"),
+    Pixels<&State::choiceX>(3, "choices x"),
+    Pixels<&State::choiceY>(4, "choices y"),
     Plain<&State::waitCursorX>(5, "wait cursor x", TakeUsual<&State::waitCursorX>),
     Plain<&State::waitCursorY>(6, "wait cursor y", TakeUsual<&State::waitCursorY>),
     Plain<&State::choiceStart>(7, "first line of the next choices"),
-    TextSize<&State::messageFontSize, 1>(
-        8, "font size", [](Game& game, int) { DoRir::SetDefaultFontSize(game.state.system.messageFontSize); }),
+    Plain<&State::messageFontSize>(
+        8, "font size", [](Game& game, int) { DoRir::SetDefaultFontSize(game.state.system.messageFontSize); })
+        .Within(1, LargestLetters),
     Plain<&State::messageSpeed>(9, "message speed"),
     Plain<&State::messageDelay>(10, "frames before a message opens"),
     Plain<&State::pictureTextSpeed>(11, "speed of picture texts"),
@@ -172,13 +169,13 @@ constexpr SystemVariable Table[] = {
     Plain<&State::choiceSE, 1>(18, "sound effect of choices: move"),
     Plain<&State::choiceSE, 2>(19, "sound effect of choices: cancel"),
     {20, "line of the choice cursor", [](Game& game, Saved&) { return game.transient.choiceLine; }, nullptr},
-    TextSize<&State::textShadow, 0>(21, "text shadow"),
-    Plain<&State::choiceCursorBlend>(22, "choice cursor added"),
-    TextSize<&State::rubySize, 1>(23, "ruby size"),
+    Plain<&State::textShadow>(21, "text shadow").Within(0, LargestLetters),
+    Plain<&State::choiceCursorBlend>(22, "choice cursor added").Within(0, 1),
+    Plain<&State::rubySize>(23, "ruby size").Within(1, LargestLetters),
     ReadOnly<&State::holdsSave>(24, "holds a save"),
     Plain<&State::saveSlot>(25, "save slot"),
-    Plain<&State::choiceMargin, 0>(26, "choice margin x"),
-    Plain<&State::choiceMargin, 1>(27, "choice margin y"),
+    Pixels<&State::choiceMargin, 0>(26, "choice margin x"),
+    Pixels<&State::choiceMargin, 1>(27, "choice margin y"),
     ReadOnly<&State::playFrames>(28, "frames"),
     ReadOnly<&State::playSeconds>(29, "play time: seconds"),
     {30, "play time: milliseconds",
@@ -210,8 +207,7 @@ constexpr SystemVariable Table[] = {
      [](Game& game, int state) {
          if (state == -1) AbortDownload(game);
      }},
-    {49, "pixels by which characters are drawn lower", [](Game&, Saved& saved) { return saved.system.characterShiftY; },
-     [](Saved& saved, int value) { saved.system.characterShiftY = std::clamp(value, -BeyondAnyMap, BeyondAnyMap); }},
+    Pixels<&State::characterShiftY>(49, "pixels by which characters are drawn lower"),
     Plain<&State::immediateMoveRoute>(50, "forced routes start at once"),
     KeyChoice<0, true>(52, "decide key"),
     KeyChoice<1, true>(53, "cancel key"),
@@ -222,15 +218,15 @@ constexpr SystemVariable Table[] = {
     Plain<&State::decideRepeat>(59, "WaitInput takes repeats of decide"),
     Plain<&State::cancelRepeat>(60, "WaitInput takes repeats of cancel"),
     BackdropNumber<&State::fog>(61, "fog number"),
-    Plain<&State::fog, &BackdropSettings::x>(62, "fog drift x"),
-    Plain<&State::fog, &BackdropSettings::y>(63, "fog drift y"),
+    Pixels<&State::fog, &BackdropSettings::x>(62, "fog drift x"),
+    Pixels<&State::fog, &BackdropSettings::y>(63, "fog drift y"),
     Plain<&State::fog, &BackdropSettings::blend>(64, "fog blend"),
     Plain<&State::fog, &BackdropSettings::opacity>(65, "fog opacity"),
     BackdropNumber<&State::panorama>(66, "panorama number"),
-    Plain<&State::panorama, &BackdropSettings::x>(67, "panorama drift x"),
-    Plain<&State::panorama, &BackdropSettings::y>(68, "panorama drift y"),
-    Plain<&State::panorama, &BackdropSettings::follow>(69, "panorama follow rate"),
-    Plain<&State::fog, &BackdropSettings::follow>(70, "fog follow rate"),
+    Pixels<&State::panorama, &BackdropSettings::x>(67, "panorama drift x"),
+    Pixels<&State::panorama, &BackdropSettings::y>(68, "panorama drift y"),
+    Pixels<&State::panorama, &BackdropSettings::follow>(69, "panorama follow rate"),
+    Pixels<&State::fog, &BackdropSettings::follow>(70, "fog follow rate"),
     {71, "mouse x", [](Game& game, Saved&) { return game.input.mouseX; }, [](Saved&, int) {},
      [](Game& game, int x) { MoveMouse(game, x, game.input.mouseY); }},
     {72, "mouse y", [](Game& game, Saved&) { return game.input.mouseY; }, [](Saved&, int) {},
@@ -286,10 +282,10 @@ constexpr SystemVariable Table[] = {
      [](Saved& saved, int value) { saved.system.fontThickness = std::clamp(value, 1, 10); },
      [](Game& game, int) { ClearFontCache(game); }},
     Plain<&State::saveWithoutTiles>(127, "saves leave the tiles out"),
-    Plain<&State::diagonalSpeed, &DoRir::Point::x>(129, "diagonal speed x"),
-    Plain<&State::diagonalSpeed, &DoRir::Point::y>(130, "diagonal speed y"),
-    Plain<&State::cameraOffset, &DoRir::Point::x>(131, "hero off the screen's middle x"),
-    Plain<&State::cameraOffset, &DoRir::Point::y>(132, "hero off the screen's middle y"),
+    Plain<&State::diagonalSpeed, &DoRir::Point::x>(129, "diagonal speed x").Within(-limits::Percent, limits::Percent),
+    Plain<&State::diagonalSpeed, &DoRir::Point::y>(130, "diagonal speed y").Within(-limits::Percent, limits::Percent),
+    Pixels<&State::cameraOffset, &DoRir::Point::x>(131, "hero off the screen's middle x"),
+    Pixels<&State::cameraOffset, &DoRir::Point::y>(132, "hero off the screen's middle y"),
     Plain<&State::povDirections>(134, "hat gives directions"),
     Plain<&State::stickDirections>(135, "left stick gives directions"),
     {136, "free memory in MB", [](Game&, Saved&) { return Saturate(platform::FreeMemory() >> 20); }, nullptr},
@@ -300,7 +296,8 @@ constexpr SystemVariable Table[] = {
     Plain<&State::drawTopLimit>(139, "drawn beyond the usual range when zoomed out"),
     ReadOnly<&State::httpStatus>(140, "HTTP status of the last download"),
     {141, "language", [](Game&, Saved& saved) { return saved.system.language; },
-     [](Saved& saved, int value) { saved.system.language = std::clamp(value, -1, 1); }, ChooseLanguage},
+     [](Saved& saved, int value) { saved.system.language = value == -1 ? -1 : std::clamp(value, 0, 1); },
+     ChooseLanguage},
     OfStart<&StartValues::screenScale>(142, "base magnification of the screen"),
     {143, "mouse can be locked into the window",
      [](Game& game, Saved&) { return int(game.transient.mouseLockAllowed); }, [](Saved&, int) {},
@@ -467,6 +464,13 @@ void WriteClipboard(Game& game, std::string_view text) {
 
 std::span<const SystemVariable> SystemVariables() { return Table; }
 std::span<const SystemText> SystemTexts() { return Texts; }
+void CutSystemVariables(Game& game, Game_SaveSnapshot& saved) {
+    for (const SystemVariable& variable : Table) {
+        if (!variable.write) continue;
+        const int value = variable.read(game, saved), cut = std::clamp(value, variable.lowest, variable.highest);
+        if (cut != value) variable.write(saved, cut);
+    }
+}
 const SystemVariable* FindSystemVariable(int number) { return Find(Table, number); }
 const SystemText* FindSystemText(int number) { return Find(Texts, number); }
 

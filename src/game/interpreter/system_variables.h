@@ -1,5 +1,6 @@
 // System variables and strings: the settings and states of the program that scripts may read, and mostly change.
 #pragma once
+#include <limits>
 #include <span>
 #include <string>
 #include <string_view>
@@ -16,6 +17,14 @@ struct SystemVariable {
     int (*read)(Game&, Game_SaveSnapshot&);
     void (*write)(Game_SaveSnapshot&, int value);  // null: read only
     void (*effect)(Game&, int value) = nullptr;    // what a write does to the running game
+    int lowest = std::numeric_limits<int>::min(), highest = std::numeric_limits<int>::max();  // what is written is cut
+
+    constexpr SystemVariable Within(int least, int most) const {
+        SystemVariable cut = *this;
+        cut.lowest = least;
+        cut.highest = most;
+        return cut;
+    }
 };
 struct SystemText {
     int number;
@@ -27,7 +36,8 @@ struct SystemText {
 
 std::span<const SystemVariable> SystemVariables();
 std::span<const SystemText> SystemTexts();
-const SystemVariable* FindSystemVariable(int number);  // null: reads 0, refuses writes
+void CutSystemVariables(Game& game, Game_SaveSnapshot& saved);  // that no script could have written so
+const SystemVariable* FindSystemVariable(int number);           // null: reads 0, refuses writes
 const SystemText* FindSystemText(int number);
 
 void WriteClipboard(Game& game, std::string_view text);  // for scripts and messages, unless the player forbids it

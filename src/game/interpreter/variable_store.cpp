@@ -78,7 +78,7 @@ struct Look {
 
 int BadRead(const Look& look) {
     if (look.place.kind == Place::Field)
-        ReportMissingCharacter(look.game, look.place.owner, look.id);
+        ReportMissingCharacter(look.game, look.place.owner);
     else if (look.place.kind == Place::Old)
         Report(look.game, Say("読込先IDが1500000～1600000[旧ｺﾓﾝｲﾍﾞﾝﾄｾﾙﾌ変数]です、読み込めません"));
     else
@@ -108,9 +108,7 @@ void BadWrite(const Look& look, int value) {
                           look.place.owner, size),
                 Place1(look));
         }
-        case Place::Field:
-            if (look.place.owner != ThisEvent) break;
-            return ReportMissingCharacter(look.game, ThisEvent, look.id);
+        case Place::Field: return ReportMissingCharacter(look.game, look.place.owner);
         default: break;
     }
     Report(look.game, Say("格納先 %d 代入値 %d  変数処理:エラー、代入できません", look.id, value));
@@ -243,6 +241,7 @@ void WriteInt(const Look& look, int value) {
         case Place::SystemVariable: {
             const SystemVariable* variable = FindSystemVariable(place.index);
             if (!variable || !variable->write) return ReadOnly(look, value);
+            value = std::clamp(value, variable->lowest, variable->highest);
             variable->write(look.state, value);
             if (look.IsLive() && variable->effect) variable->effect(look.game, value);
             break;

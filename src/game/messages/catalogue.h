@@ -190,6 +190,14 @@ constexpr CatalogueRow Catalogue[] = {
      "Storage loc %d  Substitute [%s]  String Process: Attempted to store a variable in string storage"},
     {"読込先IDが1500000～1600000[旧ｺﾓﾝｲﾍﾞﾝﾄｾﾙﾌ変数]です、読み込めません",
      "The ID to read is between 1500000 and 1600000 [old Common Self variables]. Unable to read."},
+    {"このマップにキャラクター %d はいません", "There is no character %d on this map."},
+    {"%s を閉じる End がありません", "%s is not closed by an End"},
+    {"コモンイベントの予約が%d個を超えたため、以下のイベントは予約されませんでした。",
+     "More than %d common events are reserved. The following event is not."},
+    {"[ピクチャ表示] 同時に表示できるピクチャは%d枚までです。以下は表示されません。",
+     "[Picture] There can be %d pictures at once. The following ones are not shown."},
+    {"ピクチャ %d を待つ命令が%d個を超えました。以後の命令は無視されます。",
+     "Picture %d has more than %d delayed commands. Further ones are ignored."},
     {"「変数」呼び出し時の呼び出しIDが不適切です => ID %d", "A variable was read with an ID that does not fit => ID %d"},
 
     // Running scripts

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/math.h"
+#include "data/limits.h"
 #include "data/text.h"
 #include "game.h"
 #include "graphics/filters.h"
@@ -240,7 +241,7 @@ void PictureRecord::Appear(const PictureMove& look) {
 }
 
 void PictureRecord::Show(Game& game, const PictureShow& show) {
-    if (show.look.delay > 0) return delayed.push_back({show.look.delay, show});
+    if (show.look.delay > 0) return Delay(game, {show.look.delay, show});
     const bool appears = !image || show.kind == PictureKind::Text, wasQuad = kind == PictureKind::Quad;
     PictureMove look = show.look;
     look.corners = show.kind == PictureKind::Quad;
@@ -291,7 +292,7 @@ void PictureRecord::TakeCorners() {
 }
 
 void PictureRecord::Move(Game& game, const PictureMove& move) {
-    if (move.delay > 0) return delayed.push_back({move.delay, move});
+    if (move.delay > 0) return Delay(game, {move.delay, move});
     if (move.corners && kind == PictureKind::Image) {
         TakeCorners();
         kind = PictureKind::Quad;
@@ -302,8 +303,8 @@ void PictureRecord::Move(Game& game, const PictureMove& move) {
     StartChange(game, move.frames);
 }
 
-void PictureRecord::Erase(const PictureErase& erase) {
-    if (erase.delay > 0) return delayed.push_back({erase.delay, erase});
+void PictureRecord::Erase(Game& game, const PictureErase& erase) {
+    if (erase.delay > 0) return Delay(game, {erase.delay, erase});
     if (erasing) return;
     if (erase.frames < 1) return EraseNow();
     for (size_t i = 0; i < 3; ++i) {
@@ -388,6 +389,12 @@ void PictureRecord::ApplyEffect(Game& game, int effect, std::array<int, 4> value
     }
 }
 
+void PictureRecord::Delay(Game& game, Delayed command) {
+    if (delayed.size() < limits::DelayedCommands) return delayed.push_back(std::move(command));
+    Report(game, Say("ピクチャ %d を待つ命令が%d個を超えました。以後の命令は無視されます。", number,
+                     limits::DelayedCommands));
+}
+
 void PictureRecord::UpdateDelayed(Game& game) {
     for (size_t i = 0; i < delayed.size();) {
         if (delayed[i].delay > 0) {
@@ -405,7 +412,7 @@ void PictureRecord::UpdateDelayed(Game& game) {
         } else {
             auto& erase = std::get<PictureErase>(command);
             erase.delay = 0;
-            Erase(erase);
+            Erase(game, erase);
         }
     }
 }

@@ -138,7 +138,7 @@ struct PictureRecord {
 
     void Show(Game& game, const PictureShow& show);
     void Move(Game& game, const PictureMove& move);
-    void Erase(const PictureErase& erase);
+    void Erase(Game& game, const PictureErase& erase);
     void EraseNow();
     void ApplyEffect(Game& game, int effect, std::array<int, 4> values);  // the last one is a number of frames
     void Update(Game& game);                                              // one frame
@@ -169,6 +169,7 @@ private:
     void SetLook(const PictureMove& look);
     void StartChange(Game& game, int frames);
     void TakeCorners();
+    void Delay(Game& game, Delayed command);
     void UpdateDelayed(Game& game);
     void UpdateMovie(Game& game);
 };

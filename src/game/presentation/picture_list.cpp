@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "data/limits.h"
 #include "game.h"
 #include "graphics/drawing.h"
 #include "graphics/masks.h"
@@ -46,10 +47,18 @@ void PictureList::LoadImages(Game& game) {
     }
 }
 
-// The pictures of these numbers; the missing ones are made.
-static std::span<PictureRecord> Need(PictureList& list, int first, int last) {
+// The pictures of these numbers; the missing ones are made. None when there would be too many, which has been reported.
+static std::span<PictureRecord> Need(Game& game, int first, int last) {
+    PictureList& list = game.state.pictures;
     auto& pictures = list.pictures;
     const size_t before = pictures.size();
+    const int64_t missing = int64_t{last} - first + 1 - int64_t(list.Range(first, last).size());
+    if (missing > 0 && int64_t(before) + missing > int64_t{limits::Pictures}) {
+        Report(game,
+               Say("[ピクチャ表示] 同時に表示できるピクチャは%d枚までです。以下は表示されません。", limits::Pictures),
+               DoRir::FormatText("%d - %d", first, last));
+        return {};
+    }
     size_t next = size_t(LowerBound(pictures, first) - pictures.begin());
     for (int64_t number = first; number <= last; ++number) {
         if (next < before && pictures[next].number == number)
@@ -71,7 +80,7 @@ void ShowPictureCommand(Game& game, int first, int last, const PictureShow& show
             game,
             Say("[ピクチャ表示] 10000枚以上のピクチャを同時表示しようとしています！　クラッシュの危険性があります！"),
             DoRir::FormatText("%d - %d", first, last));
-    for (PictureRecord& picture : Need(game.state.pictures, first, last)) {
+    for (PictureRecord& picture : Need(game, first, last)) {
         picture.Show(game, show);
         picture.shownBy = RunningLocation(game);
     }
@@ -87,7 +96,7 @@ void CopyPictureRange(Game& game, int first, int last, int source, bool move) {
         original->delayed.clear();  // they go with it
     }
     const int64_t end = int64_t{first} + std::abs(int64_t{last} - first);
-    for (PictureRecord& picture : Need(game.state.pictures, first, int(std::min<int64_t>(end, INT32_MAX)))) {
+    for (PictureRecord& picture : Need(game, first, int(std::min<int64_t>(end, INT32_MAX)))) {
         copy.number = picture.number;
         picture = copy;
     }

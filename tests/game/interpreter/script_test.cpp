@@ -1,9 +1,12 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <limits>
 
 #include "interpreter/script.h"
+#include "platform/window.h"
 #include "script_world.h"
+#include "window/window.h"
 
 namespace varn {
 namespace {
@@ -199,9 +202,26 @@ TEST_F(Flow, CaseZeroMayHaveItsMarker) {
 
 TEST_F(Flow, ListsWithoutAnEndCloseAtTheirEnd) {
     EXPECT_EQ(Trace({Line(0, {14, 2}), Mark(1, "a"), Line(1, {20, 0, 1, 0, 2}), Mark(2, "b")}), "aa");
+    ASSERT_EQ(reports.size(), 1u);  // of all mistakes in the list
+    EXPECT_THAT(reports[0], HasSubstr("line 0 ]: Loop is not closed"));
+    EXPECT_THAT(reports[0], HasSubstr("line 2 ]: If is not closed"));
     EXPECT_EQ(Trace({Line(0, {30, 1}), Mark(0, "a"), Line(60, {14, 3}), Mark(0, "b"), Line(0, {15}), Mark(0, "c")}),
               "abc");
-    EXPECT_EQ(reports.size(), 1u);  // of all mistakes in the list
+    EXPECT_EQ(reports.size(), 2u);
+}
+
+TEST_F(Flow, MistakesAreToldOnceUntilTheListChanges) {
+    SetErrorPresenter([this](const ErrorReport& report) {
+        reports.push_back(report.text);
+        if (reports.size() == 2) usleep(600000);  // the author reads it
+    });
+    Common(1, {Line(0, {14}), Line(1, {10, 1})});
+    EXPECT_EQ(reports.size(), 1u);
+    Run({Line(0, {3, 1, V + 1}), Line(0, {3, 0, V + 1})});  // everything is compiled anew
+    EXPECT_EQ(reports.size(), 1u);
+    data.commonEvents[1].commands = List({Line(0, {30})});
+    Run({Line(0, {3, 1, V + 1}), Line(0, {50, V + 2, 1}), Line(0, {3, 0, V + 1})});
+    EXPECT_EQ(reports.size(), 2u) << "and the time that it stood open is not the script's";
 }
 
 TEST_F(Flow, JumpsFindLabels) {
@@ -275,6 +295,28 @@ TEST_F(Flow, AnEndlessLoopRestsAndLeavesTheOthersTheirShare) {
     for (int i = 0; i < 6; ++i) RunFrames(1);
     EXPECT_EQ(reports.size(), 3u);  // said three times, then only in the log
     EXPECT_TRUE(interpreter.Running());
+}
+
+// The window is asked behind each command: one pass takes a while, and 65536 steps take minutes.
+TEST_F(Flow, AnEndlessLoopOfSlowCommandsLetsTheWindowLive) {
+    platform::UseHiddenDisplay();
+    DoRir::SetMainWindowTitle("script test");
+    ASSERT_EQ(DoRir::StartUpMainWindow(), 0);
+    static int looks;
+    looks = 0;
+    DoRir::AddPumpStep([] {
+        if (++looks == 3) DoRir::RequestLibraryEnd();
+    });
+    Run({Line(0, {14}), Line(1, {50, V + 1, 1, 1}), Line(1, {61, S + 1, 12, 999999}, {"abc"}), Line(0, {32})});
+    EXPECT_EQ(looks, 3);
+    EXPECT_LT(Get(V + 1), 10000);
+    const int passes = Get(V + 1);
+    RunFrames(1);
+    EXPECT_EQ(Get(V + 1), passes) << "nothing runs any more";
+    DoRir::ShutDownMainWindow();
+    ASSERT_EQ(DoRir::StartUpMainWindow(), 0);  // takes the request back
+    DoRir::ShutDownMainWindow();
+    platform::UseHiddenDisplay(false);
 }
 
 TEST_F(Flow, SoDoesOneOfJumpsToANameThatIsWorkedOut) {

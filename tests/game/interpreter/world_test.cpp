@@ -158,6 +158,47 @@ TEST_F(World, AScriptThatEndsItsOwnPageRunsOnce) {
     EXPECT_FALSE(game.state.system.mainInterpreter.Running());
 }
 
+// The start byte of a common event has its kind in the low four bits.
+TEST_F(World, CommonEventsStartByTheirKindAlone) {
+    const uint8_t kinds[] = {0x10 | StartCondition::OnlyCalled, 0x20 | StartCondition::ParallelAlways,
+                             0x10 | StartCondition::ParallelWhile};
+    for (int id = 0; id < 3; ++id) {
+        data.commonEvents[size_t(id)].start = {kinds[id], {{V + 9, Compare::Equal, 1}}};
+        Common(id, {Line(0, {50, V + 1 + id, 1, 1})});
+    }
+    game.state.system.mainInterpreter.Setup(game, true);
+    Frame(2);
+    EXPECT_EQ(Get(V + 1) * 100 + Get(V + 2) * 10 + Get(V + 3), 20);
+}
+
+// A range or a loop without end must not take all memory, or stand still.
+TEST_F(World, WhatAScriptMayTakeHasALimit) {
+    constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
+    const struct {
+        const char* what;
+        std::vector<EventCommand> commands;
+    } cases[] = {
+        {"pictures", {Line(0, {90, 1, V + 8}, {"<SQUARE>"})}},
+        {"copies of a picture", {Line(0, {90, 1}, {"<SQUARE>"}), Line(0, {96, 2, V + 8, 15, 1})}},
+        {"delayed commands", {Line(0, {14, 1100}), Line(1, {95, 1, Keep, 0, 999999}), Line(0, {32})}},
+        {"reserved events", {Line(0, {14, 10100}), Line(1, {42, 1}), Line(0, {32})}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        reports.clear();
+        Put(V + 8, most);
+        RunAsEvent(c.commands);
+        EXPECT_FALSE(reports.empty());
+        EXPECT_LE(game.state.pictures.pictures.size(), 1u);
+        EXPECT_FALSE(interpreter.Running());
+    }
+    EXPECT_EQ(game.scripts.reserved.size(), 10000u);
+    EXPECT_EQ(game.state.pictures.pictures[0].delayed.size(), 1000u);
+    game.start.testPlay = false;
+    RunAsEvent({Line(0, {51, least, V + 8, 1}), Line(0, {50, V + 1, 1})});  // writes that nobody is told of
+    EXPECT_EQ(Get(V + 1), 1);
+}
+
 TEST_F(World, PagesAreCalledAsTheirEvent) {
     PutEvents({{Page(StartCondition::DecideKey, {})},
                {Page(StartCondition::DecideKey, {Line(0, {50, 1100001, 5})}),
@@ -189,7 +230,10 @@ TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
     EXPECT_EQ(GetText(9900006), "hero.png");
     EXPECT_TRUE(reports.empty());
     Get(9100010);  // no such event
-    EXPECT_EQ(reports.size(), 1u);
+    RunAsEvent({Line(0, {145, 7, 0, 3})});
+    ASSERT_EQ(reports.size(), 2u);
+    EXPECT_THAT(reports[0], HasSubstr("no character 1 on"));
+    EXPECT_THAT(reports[1], HasSubstr("no character 7 on"));
 
     // In a route "this event" is who walks it.
     EventCommand route = Line(0, {140, -2});
@@ -383,6 +427,17 @@ TEST_F(World, SystemVariablesActAtOnce) {
     EXPECT_EQ(Get(9000109), 306);
     EXPECT_EQ(reports.size(), 1u);
     EXPECT_EQ(GetText(9900013), "1.map");
+    Put(9000003, std::numeric_limits<int>::min());  // no farther than anybody can see
+    EXPECT_EQ(Get(9000003), -500000);
+
+    // The language: below -1 is Japanese, and -1 is what the game begins with.
+    data.basic.settings[BasicInfoData::Language] = 0;
+    for (const auto& [characterSet, written, language] :
+         {std::array{0, 1, 1}, {0, -1, 0}, {2, -1, 1}, {2, -2, 0}, {2, 9, 1}}) {
+        data.basic.settings[BasicInfoData::CharacterSet] = characterSet;
+        Put(9000141, written);
+        EXPECT_EQ(DisplayLanguage, language) << characterSet << " " << written;
+    }
 }
 
 }  // namespace

@@ -214,7 +214,7 @@ TEST_F(Pictures, DelayedCommandsWait) {
     EXPECT_NE(Draw(), Seen());
 
     PictureRecord& picture = *game.state.pictures.Find(1);
-    picture.Erase({.frames = 0, .delay = 1});
+    picture.Erase(game, {.frames = 0, .delay = 1});
     picture.Move(game, {.places = {{{5, 5}}}, .delay = 9});
     Frames(2);
     ASSERT_TRUE(game.state.pictures.Find(1)) << "a command still waits for it";
@@ -226,8 +226,8 @@ TEST_F(Pictures, DelayedCommandsWait) {
 TEST_F(Pictures, FadeOutWhereTheyStand) {
     PictureRecord& picture = Show(1, Image("Red.png", 100, 50));
     picture.Move(game, {.places = {{{200, 50}}}, .frames = 10});
-    picture.Erase({.frames = 4});
-    picture.Erase({.frames = 0});  // it goes already
+    picture.Erase(game, {.frames = 4});
+    picture.Erase(game, {.frames = 0});  // it goes already
     Frames(2);
     EXPECT_EQ(Draw().box.left, 200);
     EXPECT_NEAR(int(Draw().color >> 16), 100, 1);
@@ -236,7 +236,7 @@ TEST_F(Pictures, FadeOutWhereTheyStand) {
     EXPECT_FALSE(game.state.pictures.Find(1));
 
     PictureShow show = Image("Red.png", 100, 50);
-    Show(1, show).Erase({.frames = 10});
+    Show(1, show).Erase(game, {.frames = 10});
     Frames(4);
     show.look.frames = 10;
     Show(1, show);  // comes back from half the way
@@ -332,7 +332,7 @@ TEST_F(Pictures, EffectsChangeThemForAWhile) {
 
 TEST_F(Pictures, LeaveTheirNumberWithoutEffects) {
     Show(1, Image("Grey.png", 100, 50)).ApplyEffect(game, 2, {40, 0, 0, 0});
-    game.state.pictures.Find(1)->Erase({});
+    game.state.pictures.Find(1)->Erase(game, {});
     Show(1, Image("Red.png", 100, 50));
     EXPECT_EQ(Draw().box.left, 100);
 }

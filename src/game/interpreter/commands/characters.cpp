@@ -6,10 +6,9 @@
 #include <string>
 #include <utility>
 
-#include "interpreter/arithmetic.h"
+#include "data/limits.h"
 #include "interpreter/character_fields.h"
 #include "interpreter/commands/commands.h"
-#include "interpreter/places.h"
 
 namespace varn::commands {
 namespace {
@@ -23,7 +22,7 @@ bool IsDirection(int digit) { return digit >= 1 && digit <= 9 && digit != 5; }
 
 template <class Found>
 Found* OrTell(const CommandRun& run, int id, Found* character) {
-    if (!character) ReportMissingCharacter(run.game, id, Saturate(int64_t{FieldIds} + int64_t{id} * 10));
+    if (!character) ReportMissingCharacter(run.game, id);
     return character;
 }
 
@@ -91,7 +90,7 @@ Next CharacterEffect(CommandRun& run) {
         case Shake:
             character->shake = {.x = std::clamp(a, -farthest, farthest),
                                 .y = std::clamp(b, -farthest, farthest),
-                                .swings = c,
+                                .swings = std::min(c, limits::Number),
                                 .half = length,
                                 .countdown = 2 * length};
             break;
@@ -169,7 +168,7 @@ Next SetCharacter(CommandRun& run) {
         case Tall: character->tall = value; break;
         case StepLength: character->stepLength = within(1, 2); break;
         case Hidden: character->hidden = value; break;
-        case Tile: character->tile = std::max(value, -1); break;
+        case Tile: character->tile = std::clamp(value, -1, BeyondAnyMap); break;
         default: break;
     }
     return Next::GoOn;

@@ -108,7 +108,15 @@ Next CallPage(CommandRun& run) {
 
 Next Reserve(CommandRun& run) {
     CallArguments arguments = ReadArguments(run, FindCalledEvent(run));
-    if (arguments.commonEvent >= 0) run.game.scripts.reserved.push_back(std::move(arguments));
+    if (arguments.commonEvent < 0) return Next::GoOn;
+    auto& reserved = run.game.scripts.reserved;
+    if (reserved.size() < limits::Reserved)
+        reserved.push_back(std::move(arguments));
+    else
+        Report(run.game,
+               Say("コモンイベントの予約が%d個を超えたため、以下のイベントは予約されませんでした。", limits::Reserved),
+               Say("コモンイベント %d [%s]", arguments.commonEvent,
+                   run.game.data->commonEvents[size_t(arguments.commonEvent)].name));
     return Next::GoOn;
 }
 

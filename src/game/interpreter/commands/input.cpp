@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "data/limits.h"
 #include "font/font.h"
 #include "input/input.h"
 #include "interpreter/command_run.h"
@@ -137,6 +138,7 @@ bool TakeInput(Game& game, int wanted, VariableId to) {
 Next SimulateInput(CommandRun& run) {
     enum Device { ButtonDevice, Mouse, Keyboard };
     const auto [device, value, x, y, wheel] = run.Ints<5>();
+    using limits::Cut;
     auto& simulated = run.game.input.simulated;
     if (device == ButtonDevice) {
         for (size_t i = 0; i < simulated.buttons.size(); ++i)
@@ -144,9 +146,9 @@ Next SimulateInput(CommandRun& run) {
     } else if (device == Mouse) {
         for (size_t i = 0; i < simulated.mouseButtons.size(); ++i)
             if (value & 1 << i) simulated.mouseButtons[i] = true;
-        if (value & 8 && x != Keep) simulated.mouseX = x;
-        if (value & 8 && y != Keep) simulated.mouseY = y;
-        if (value & 0x10 && wheel != Keep) simulated.wheel = wheel;
+        if (value & 8 && x != Keep) simulated.mouseX = Cut(x, limits::Pixels);
+        if (value & 8 && y != Keep) simulated.mouseY = Cut(y, limits::Pixels);
+        if (value & 0x10 && wheel != Keep) simulated.wheel = Cut(wheel, limits::Pixels);
     } else if (device == Keyboard && value >= FirstKey && value <= LastKey) {
         simulated.keys[size_t(value - FirstKey)] = 1;
     }

@@ -1,6 +1,7 @@
 // Commands that change the map, and the part of it that the screen shows.
 #include <algorithm>
 
+#include "data/limits.h"
 #include "data/paths.h"
 #include "data/text.h"
 #include "files/streams.h"
@@ -12,6 +13,8 @@
 #include "presentation/screen_effects.h"
 
 namespace varn::commands {
+
+using limits::Cut;
 
 // Done after the scripts of this frame; the next command runs on the new map.
 Next Transfer(CommandRun& run) {
@@ -140,8 +143,11 @@ Next TileImage(CommandRun& run) {
     if (index < 0 || index > maxIndex) return Next::GoOn;
     auto& images = run.game.state.system.tileImages;
     if (size_t(index) >= images.size()) images.resize(size_t(index) + 1);
-    images[size_t(index)] = {
-        .file = file, .frames = std::max(frames, 1), .period = std::max(period, 1), .x = x, .y = y};
+    images[size_t(index)] = {.file = file,
+                             .frames = std::clamp(frames, 1, limits::Pixels),
+                             .period = std::clamp(period, 1, limits::Frames),
+                             .x = Cut(x, limits::Pixels),
+                             .y = Cut(y, limits::Pixels)};
     run.game.transient.reloadTiles = true;
     return Next::GoOn;
 }
@@ -159,9 +165,9 @@ Next Backdrop(CommandRun& run) {
         backdrop = {};
         DescribeBackdrop(backdrop, file);
     }
-    if (x != Keep) backdrop.x = x;
-    if (y != Keep) backdrop.y = y;
-    if (follow != Keep) backdrop.follow = follow;
+    if (x != Keep) backdrop.x = Cut(x, limits::Pixels);
+    if (y != Keep) backdrop.y = Cut(y, limits::Pixels);
+    if (follow != Keep) backdrop.follow = Cut(follow, limits::Pixels);
     if (which == Fog) {
         backdrop.blend = blend;
         backdrop.opacity = std::clamp(opacity, 0, 255);
@@ -174,13 +180,15 @@ Next Zoom(CommandRun& run) {
     const StartValues& start = run.game.start;
     auto& zoom = run.game.state.map.zoom;
     zoom.start = zoom.current;
-    zoom.target = {x == Keep ? start.ViewWidth() / 2 : x, y == Keep ? start.ViewHeight() / 2 : y, std::max(percent, 1)};
+    zoom.target = {x == Keep ? start.ViewWidth() / 2 : Cut(x, limits::Pixels),
+                   y == Keep ? start.ViewHeight() / 2 : Cut(y, limits::Pixels),
+                   std::clamp(percent, 1, limits::Percent)};
     // A view that is not zoomed has no centre. It takes the other's, so that this point keeps still on the way.
     if (zoom.start[2] == 100)
         std::copy_n(zoom.target.begin(), 2, zoom.start.begin());
     else if (zoom.target[2] == 100)
         std::copy_n(zoom.start.begin(), 2, zoom.target.begin());
-    zoom.frames = zoom.left = std::max(frames, 0);
+    zoom.frames = zoom.left = std::clamp(frames, 0, limits::Frames);
     return wait ? run.WaitUntil(WaitFor::Zoom) : Next::GoOn;
 }
 

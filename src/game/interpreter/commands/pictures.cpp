@@ -2,11 +2,14 @@
 #include <algorithm>
 #include <optional>
 
+#include "data/limits.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
 
 namespace varn::commands {
 namespace {
+
+using limits::Cut;
 
 struct Numbers {
     int first, last;
@@ -16,7 +19,9 @@ Numbers ReadNumbers(const CommandRun& run) {
     return {first, last == Keep ? first : last};
 }
 
-std::optional<int> Given(int value) { return value == Keep ? std::nullopt : std::optional(value); }
+std::optional<int> Given(int value) { return value == Keep ? std::nullopt : std::optional(Cut(value, limits::Number)); }
+
+DoRir::Point PlaceAt(int x, int y) { return {Cut(x, limits::Pixels), Cut(y, limits::Pixels)}; }
 
 std::optional<ColorPercent> GivenColor(int red, int green, int blue) {
     const auto part = [](int percent) { return std::clamp(percent, 0, 200); };
@@ -35,16 +40,17 @@ PictureShow ReadLook(const CommandRun& run, size_t first) {
                  .opacity = Given(opacity),
                  .angle = Given(angle),
                  .color = GivenColor(red, green, blue),
-                 .frames = std::max(frames, 0),
+                 .frames = std::clamp(frames, 0, limits::Frames),
                  .delay = std::max(delay, 0)};
     if ((blend & KeepBlend) != KeepBlend) show.look.blend = blend & KeepBlend;
-    if (zoomX != Keep && zoomY != Keep) show.look.zoom = DoRir::Point{zoomX, zoomY};
+    if (zoomX != Keep && zoomY != Keep)
+        show.look.zoom = DoRir::Point{Cut(zoomX, limits::Percent), Cut(zoomY, limits::Percent)};
     return show;
 }
 
 void ReadCorners(const CommandRun& run, size_t first, PictureMove& look) {
     const auto places = run.Ints<8>(first);
-    for (size_t i = 0; i < look.places.size(); ++i) look.places[i] = {places[i * 2], places[i * 2 + 1]};
+    for (size_t i = 0; i < look.places.size(); ++i) look.places[i] = PlaceAt(places[i * 2], places[i * 2 + 1]);
     look.corners = true;
 }
 
@@ -79,9 +85,9 @@ Next Picture(CommandRun& run) {
     PictureShow show = ReadLook(run, 7);
     show.kind = kind == WindowOrShape ? PictureKind::Window : PictureKind::Image;
     show.source = run.Text(0);
-    show.columns = columns;
-    show.rows = rows;
-    show.look.places[0] = {x, y};
+    show.columns = Cut(columns, limits::Pixels);
+    show.rows = Cut(rows, limits::Pixels);
+    show.look.places[0] = PlaceAt(x, y);
     return Show(run, numbers, show);
 }
 
@@ -91,7 +97,7 @@ Next PictureText(CommandRun& run) {
     PictureShow show = ReadLook(run, 4);
     show.kind = PictureKind::Text;
     show.source = run.Text(0);
-    show.look.places[0] = {x, y};
+    show.look.places[0] = PlaceAt(x, y);
     return Show(run, numbers, show);
 }
 
@@ -114,7 +120,7 @@ Next MovePicture(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [x, y] = run.Ints<2>(2);
     PictureMove move = ReadLook(run, 4).look;
-    move.places[0] = {x, y};
+    move.places[0] = PlaceAt(x, y);
     return Move(run, numbers, move);
 }
 
@@ -131,8 +137,9 @@ Next MoveQuad(CommandRun& run) {
 Next ErasePicture(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [frames, delay, red, green, blue] = run.Ints<5>(2);
-    const PictureErase erase{std::max(frames, 0), std::max(delay, 0), GivenColor(red, green, blue)};
-    for (PictureRecord& picture : run.game.state.pictures.Range(numbers.first, numbers.last)) picture.Erase(erase);
+    const PictureErase erase{std::clamp(frames, 0, limits::Frames), std::max(delay, 0), GivenColor(red, green, blue)};
+    for (PictureRecord& picture : run.game.state.pictures.Range(numbers.first, numbers.last))
+        picture.Erase(run.game, erase);
     Tell(run.game, numbers, "Delete");
     return Next::GoOn;
 }

@@ -165,7 +165,7 @@ int AskPicture(const Question& ask) {
         }
         case FreeNumber: {
             int number = ask.a;
-            while (find(number)) ++number;
+            while (number < std::numeric_limits<int>::max() && find(number)) ++number;
             return number;
         }
         default: return 0;

@@ -1,6 +1,7 @@
 // Commands for what lies over the whole screen.
 #include <algorithm>
 
+#include "data/limits.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
 #include "presentation/screen_effects.h"
@@ -33,7 +34,8 @@ Next Flash(CommandRun& run) {
 
 Next Filter(CommandRun& run) {
     const auto [kind, a, b, c, frames] = run.Ints<5>();
-    SetScreenFilter(run.game, kind, {a, b, c}, frames);
+    using limits::Cut, limits::Number;
+    SetScreenFilter(run.game, kind, {Cut(a, Number), Cut(b, Number), Cut(c, Number)}, Cut(frames, limits::Frames));
     return Next::GoOn;
 }
 
@@ -41,7 +43,8 @@ Next Transition(CommandRun& run) {
     const auto [rule, frames, wait] = run.Ints<3>();
     Game_SystemState& system = run.game.state.system;
     system.transitionRule = std::max(rule, -1);
-    system.transitionFrames = std::max(frames, 0);
+    constexpr int most = 1000000;  // five hours
+    system.transitionFrames = std::clamp(frames, 0, most);
     system.transitionWaits = wait;
     return Next::GoOn;
 }

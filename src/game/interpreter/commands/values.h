@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "data/limits.h"
 #include "game.h"
 #include "interpreter/arithmetic.h"
 
@@ -22,6 +23,7 @@ constexpr VariableId Neighbour(VariableId first, int i) { return Saturate(int64_
 // Calls `write` (i) for 0 to count - 1 and ends at the first one that had to be reported.
 void ForRange(Game& game, int count, auto write) {
     const int reported = game.scripts.reported;
+    count = std::min(count, limits::Places);
     for (int i = 0; i < count && game.scripts.reported == reported; ++i) write(i);
 }
 

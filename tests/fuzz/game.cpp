@@ -1,0 +1,208 @@
+// Plays whole damaged games, each in a process of its own: data files and saves that were changed behind their check
+// sums, and scripts of any commands with any numbers. What ends, stands still or grows without measure is a finding.
+//
+//   fuzz_game SECONDS [PROCESSES [FIRST SEED]]   tells the seed of each finding and keeps what its game said
+//   fuzz_game seed SEED                          plays that game again, here
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <charconv>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <random>
+
+#include "app/run_game.h"
+#include "app/save_files.h"
+#include "data/error_report.h"
+#include "data/files.h"
+#include "data/mix.h"
+#include "game.h"
+#include "platform/clock.h"
+#include "platform/system.h"
+#include "platform/window.h"
+#include "sample/odd_commands.h"
+#include "support/support.h"
+
+using namespace varn;
+namespace fs = std::filesystem;
+
+static constexpr int Frames = 600;
+static constexpr int64_t MostPages = int64_t{3} << 30 >> 12;  // with the sanitizers
+static constexpr auto Patience = std::chrono::seconds(120);
+
+class Damage {
+public:
+    explicit Damage(std::mt19937& random) : random(random) {}
+    int UpTo(int most) { return std::uniform_int_distribution(0, std::max(most, 0))(random); }
+
+    void Bytes(std::vector<uint8_t>& bytes) {
+        for (int times = UpTo(4); times >= 0 && !bytes.empty(); --times) {
+            const size_t at = size_t(UpTo(int(bytes.size()) - 1));
+            const int numbers[] = {0, -1, 1, 0x7FFFFFFF, int(0x80000000), 0x7FFF, 100000, int(random())};
+            switch (UpTo(5)) {
+                case 0: bytes[at] = uint8_t(random()); break;
+                case 1: bytes.erase(bytes.begin() + int(at)); break;
+                case 2: bytes.insert(bytes.begin() + int(at), uint8_t(random())); break;
+                default:
+                    const int number = numbers[UpTo(7)];
+                    if (at + 4 <= bytes.size()) std::memcpy(&bytes[at], &number, 4);
+            }
+        }
+    }
+    void DataFile(const std::string& path) {
+        std::ifstream head(path);
+        char start[5] = {};
+        head.read(start, 5);
+        const auto body = ReadFileBody(path, start[4], {});
+        if (!body) return;
+        std::vector<uint8_t> bytes(body->bytes.begin(), body->bytes.end());
+        Bytes(bytes);
+        WriteFileBody(path, start[4], bytes);
+    }
+    // Its header has the seeds at 0, 3 and 9 and the sum of the clear body at 2.
+    void Save(const std::string& path) {
+        constexpr size_t header = 20;
+        const std::string text = support::ReadText(path);
+        if (text.size() <= header) return;
+        const std::array<uint8_t, 3> seeds = {uint8_t(text[0]), uint8_t(text[3]), uint8_t(text[9])};
+        std::vector<uint8_t> body(text.begin() + header, text.end());
+        ScrambleFileBuffer(std::as_writable_bytes(std::span(body)), seeds);
+        Bytes(body);
+        uint8_t sum = 0;
+        for (const uint8_t byte : body) sum = uint8_t(sum + byte);
+        ScrambleFileBuffer(std::as_writable_bytes(std::span(body)), seeds);
+        std::string damaged = text.substr(0, header) + std::string(body.begin(), body.end());
+        damaged[2] = char(sum);
+        support::WriteText(path, damaged);
+    }
+
+private:
+    std::mt19937& random;
+};
+
+static int Play(unsigned seed, const std::string& home) {
+    std::mt19937 random(seed);
+    Damage damage(random);
+    fs::copy(SAMPLE_GAME, home, fs::copy_options::recursive);
+    support::WriteText(home + "/Game.ini", "SoftModeFlag=1\r\n");
+    support::WriteText(home + "/tiles.txt", "1,2\n3,4");
+    platform::SetProgramPath(home + "/varn");
+    SetErrorPresenter([](const ErrorReport&) {});
+    std::vector<std::string> files;
+    for (const auto& entry : fs::recursive_directory_iterator(home + "/Data"))
+        if (const auto ending = entry.path().extension(); ending == ".dat" || ending == ".map" || ending == ".project")
+            files.push_back(entry.path());
+    std::ranges::sort(files);
+    for (int times = damage.UpTo(2); times > 0; --times)
+        damage.DataFile(files[size_t(damage.UpTo(int(files.size()) - 1))]);
+
+    platform::StepClock();
+    platform::UseHiddenDisplay();
+    int frame = 0;
+    const auto list = [&] {
+        return std::make_shared<const std::vector<EventCommand>>(RandomScript(random, damage.UpTo(20)));
+    };
+    const auto play = [&](Game& game) {
+        InputDevices devices;
+        devices.active = true;
+        const int keys[] = {Key::Enter, Key::Esc, Key::Left, Key::Right, Key::Up, Key::Down};
+        if (++frame % 2) devices.keys[size_t(keys[damage.UpTo(5)])] = 1;
+        devices.mouse = {damage.UpTo(700), damage.UpTo(500)};
+        if (frame > Frames) game.transient.sceneMode = -1;
+        if (game.transient.sceneMode != 1 || game.state.map.id < 0) return devices;
+        SetErrorPresenter([](const ErrorReport&) {});
+        const auto& mainScript = game.state.system.mainInterpreter;
+        Game_VariableStore::SetInt(game, HoldsMost, std::numeric_limits<int>::max());
+        if (frame % 20 == 0 && &mainScript != game.running)
+            game.state.system.mainInterpreter.Start(game, list(), game.state.map.id, damage.UpTo(5));
+        if (frame == 200) WriteSaveFile(game, 0, "Save/Fuzz");
+        if (frame == 300 || frame == 400) {
+            damage.Save(home + "/Save/Fuzz");
+            game.transient.load = {0, "Save/Fuzz", false};
+        }
+        return devices;
+    };
+    RunGame({home + "/varn"}, play);
+    return 0;
+}
+
+static int PlayHere(unsigned seed) {
+    const support::TemporaryFolder folder;
+    return Play(seed, folder / "game");
+}
+
+struct Running {
+    unsigned seed;
+    std::string folder;
+    std::chrono::steady_clock::time_point start;
+};
+
+static int64_t PagesOf(pid_t process) {
+    int64_t all = 0, resident = 0;
+    std::ifstream("/proc/" + std::to_string(process) + "/statm") >> all >> resident;
+    return resident;
+}
+
+int main(int count, char** words) {
+    const auto number = [&](int i, unsigned otherwise) {
+        unsigned value = otherwise;
+        if (i < count) std::from_chars(words[i], words[i] + std::strlen(words[i]), value);
+        return value;
+    };
+    if (count > 2 && std::string_view(words[1]) == "seed") return PlayHere(number(2, 0));
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(number(1, 60));
+    const unsigned processes = number(2, 2), first = number(3, std::random_device()());
+    unsigned seed = first, findings = 0;
+    std::map<pid_t, Running> running;
+    const fs::path kept = fs::temp_directory_path() / "varn-findings";
+    fs::create_directories(kept);
+    while (!running.empty() || std::chrono::steady_clock::now() < end) {
+        while (running.size() < processes && std::chrono::steady_clock::now() < end) {
+            std::string folder = fs::temp_directory_path() / "varn-fuzz-XXXXXX";
+            if (!mkdtemp(folder.data())) return 1;
+            const pid_t child = fork();
+            if (child == 0) {
+                const std::string said = folder + "/said", own = std::to_string(seed);
+                if (!std::freopen(said.c_str(), "w", stderr) || !std::freopen("/dev/null", "w", stdout)) _exit(1);
+                setenv("TMPDIR", folder.c_str(), 1);
+                setenv("ASAN_OPTIONS", "detect_leaks=0", 1);  // those of graphics drivers
+                execl("/proc/self/exe", "fuzz_game", "seed", own.c_str(), nullptr);
+                _exit(1);
+            }
+            running[child] = {seed++, folder, std::chrono::steady_clock::now()};
+        }
+        const char* fault = nullptr;
+        for (const auto& [child, game] : running) {
+            const bool stands = std::chrono::steady_clock::now() - game.start > Patience;
+            if (!stands && PagesOf(child) < MostPages) continue;
+            std::ofstream(game.folder + "/said", std::ios::app)
+                << (stands ? "It stands still.\n" : "It takes all memory.\n");
+            kill(child, SIGABRT);
+        }
+        int status = 0;
+        const pid_t ended = waitpid(-1, &status, WNOHANG);
+        if (ended <= 0) {
+            usleep(50000);
+            continue;
+        }
+        const Running game = running[ended];
+        running.erase(ended);
+        if (WIFSIGNALED(status)) fault = strsignal(WTERMSIG(status));
+        if (WIFEXITED(status) && WEXITSTATUS(status)) fault = "a report";
+        if (fault) {
+            const fs::path said = kept / std::to_string(game.seed);
+            fs::copy_file(game.folder + "/said", said, fs::copy_options::overwrite_existing);
+            std::printf("Seed %u: %s, see %s\n", game.seed, fault, said.c_str());
+            std::fflush(stdout);
+            ++findings;
+        }
+        fs::remove_all(game.folder);
+    }
+    std::printf("%u games of %d frames from seed %u on, %u findings\n", seed - first, Frames, first, findings);
+    return findings != 0;
+}
