@@ -38,7 +38,8 @@ struct StartValues {
     int windowMode = 0;                         // 0 window, 1 full screen
     int soundMask = 3;                          // 1 sound effects, 2 music
     bool midiEnabled = false;
-    int drawSampling = 0;  // 0 nearest pixel, 1 smooth
+    std::vector<std::string> soundFonts = platform::MidiSynth::SystemFonts();  // the instruments of MIDI music
+    int drawSampling = 0;                                                      // 0 nearest pixel, 1 smooth
     bool posErrorSuppressed = false;
 
     int ViewWidth() const { return screenWidth / screenScale; }  // of the base size

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
+#include <limits>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -23,9 +24,15 @@ constexpr size_t BlockFrames = 64;  // messages take effect at the start of a bl
 constexpr size_t AheadFrames = 2048;
 constexpr int Drums = 9;  // the channel whose notes are instruments
 
+int ToMs(double seconds) { return int(std::min(seconds * 1000, double(std::numeric_limits<int>::max()))); }
+
 }  // namespace
 
 struct MidiSynth::State {
+    explicit State(Fonts fonts) : fonts(std::move(fonts)) {}
+    const Fonts fonts;
+    std::atomic<bool> silent = false;
+
     std::mutex mutex;
     std::condition_variable_any wake;
     std::map<int, std::shared_ptr<const MidiSong>> songs;
@@ -74,7 +81,8 @@ MidiSynth::State::Step MidiSynth::State::TakeStep() {
 
 void MidiSynth::State::Make(std::stop_token stop) {
     std::unique_ptr<Synth> synth;
-    if (const MediaLibrary* media = GetMediaLibrary()) synth = media->makeSynth(AudioOutput::Rate);
+    if (const MediaLibrary* media = GetMediaLibrary()) synth = media->makeSynth(AudioOutput::Rate, fonts);
+    silent = !synth;
     while (true) {
         std::unique_lock lock(mutex);
         wake.wait(lock, stop, [this] { return song && !paused; });
@@ -117,7 +125,12 @@ void MidiSynth::State::Hear(std::span<float> stereo) {
     std::ranges::fill(stereo, 0.0f);
 }
 
-MidiSynth::MidiSynth() : state(std::make_unique<State>()) {}
+// The first is the one that the user chose for all programs.
+MidiSynth::Fonts MidiSynth::SystemFonts() {
+    return {"/usr/share/sounds/sf2/default-GM.sf2", "/usr/share/sounds/sf2/TimGM6mb.sf2"};
+}
+
+MidiSynth::MidiSynth(Fonts fonts) : state(std::make_unique<State>(std::move(fonts))) {}
 MidiSynth::~MidiSynth() = default;
 
 bool MidiSynth::Add(int item, std::span<const std::byte> file) {
@@ -178,15 +191,17 @@ void MidiSynth::SetTempo(float tempo) {
     state->tempo = std::clamp(tempo, 0.01f, 100.0f);
 }
 
+bool MidiSynth::IsSilent() const { return state->silent; }
+
 int MidiSynth::PositionMs() const {
     std::lock_guard lock(state->mutex);
-    return state->song ? int(state->seconds * 1000) : 0;
+    return state->song ? ToMs(state->seconds) : 0;
 }
 
 int MidiSynth::LengthMs(int item) const {
     std::lock_guard lock(state->mutex);
     const auto found = state->songs.find(item);
-    return found == state->songs.end() ? 0 : int(found->second->seconds * 1000);
+    return found == state->songs.end() ? 0 : ToMs(found->second->seconds);
 }
 
 }  // namespace platform

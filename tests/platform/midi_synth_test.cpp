@@ -51,7 +51,7 @@ TEST(MidiFile, SurvivesDamage) {
 TEST(MidiSynth, MakesTheSoundOfItsFont) {
     const MediaLibrary* media = GetMediaLibrary();
     ASSERT_TRUE(media);
-    const auto synth = media->makeSynth(48000);
+    const auto synth = media->makeSynth(48000, MidiSynth::SystemFonts());
     ASSERT_TRUE(synth) << "no sound font";
     std::vector<float> sound(9600);
     const auto loudness = [&] {

@@ -453,6 +453,8 @@ constexpr CatalogueRow Catalogue[] = {
     {"合成音声", "Speech"},
     {"ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」は画像ファイルの可能性があります", "Sound: The file [%s] may be an image file"},
     {"音声ファイル読み込みエラー　強制終了の可能性があります", "Sound File Read Error  The game may stop"},
+    {"MIDIの音源（サウンドフォント）が見つからないため、MIDIの曲は鳴りません。\r\nパッケージ「 %s 」をインストールすると鳴るようになります。",
+     "No sound font was found, so MIDI music stays silent.\r\nThe package \"%s\" brings one."},
     {"ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が見つかりません\n", "Cannot locate sound file [%s]\n"},
     {"ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が音声ファイルとして認識できませんでした\n", "Sound: The file [%s] is not recognized as a sound file\n"},
 

@@ -1,8 +1,10 @@
 #include "presentation/sound_manager.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
+#include "data/error_report.h"
 #include "data/text.h"
 #include "files/streams.h"
 #include "game.h"
@@ -89,7 +91,7 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry&
 }
 
 SoundManager::SoundPtr SoundManager::Load(Game& game, int kind, const Entry& entry) {
-    const Key key = {entry.spare ? -1 : entry.number, entry.file, entry.third};
+    const Key key = KeyOf(entry);
     auto& sounds = loaded[size_t(kind)];
     if (const auto found = sounds.find(key); found != sounds.end()) return found->second;
     constexpr size_t mostEffects = 100;
@@ -171,7 +173,7 @@ void SoundManager::Begin(const Game& game, const Entry& entry, Sound& sound, int
     if (sound.isMidi) {
         const auto file = DoRir::LoadWholeFile(game.start.dataFolder + entry.file);
         if (!game.start.midiEnabled || !file) return;
-        if (!midi) midi = std::make_unique<platform::MidiSynth>();
+        if (!midi) midi = std::make_unique<platform::MidiSynth>(game.start.soundFonts);
         midi->Add(MidiItem, *file);
         midiPaused = false;
     }
@@ -235,7 +237,7 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
         sound = std::make_shared<Sound>(Sound{std::move(copy), sound->frequency});
     SetVolume(game, *sound, std::max(Loudness(game, Effect, entry.volume), 1));
     SetTempo(*sound, entry.tempo);
-    effects.push_back({std::move(sound), std::max(delay, 0), tag});
+    effects.push_back({std::move(sound), std::max(delay, 0), tag, KeyOf(entry)});
 }
 
 void SoundManager::PlayListed(Game& game, int kind, int entry, int frames, int startMs, int tag) {
@@ -338,6 +340,14 @@ void SoundManager::UpdateEffects(int frameStep) {
     std::erase_if(effects, [](const PlayingEffect& effect) {
         return effect.delay < 0 && DoRir::IsSoundHandlePlaying(effect.sound->handle) != 1;
     });
+    // In the order of their start. Of one effect without a tag only the last three are heard: a loop that plays it
+    // again and again would make it louder and louder.
+    constexpr int MostAtOnce = 3;
+    std::ranges::stable_partition(effects, [](const PlayingEffect& effect) { return effect.delay != 0; });
+    std::map<Key, int> heard;
+    for (PlayingEffect& effect : std::views::reverse(effects))
+        if (effect.delay <= 0 && effect.tag <= 0 && ++heard[effect.key] > MostAtOnce) effect.sound = nullptr;
+    std::erase_if(effects, [](const PlayingEffect& effect) { return effect.delay <= 0 && !effect.sound; });
     for (PlayingEffect& effect : effects) {
         if (effect.delay == 0) DoRir::PlaySoundHandle(effect.sound->handle, Once, true);
         effect.delay = effect.delay > 0 ? std::max(effect.delay - frameStep, 0) : -1;
@@ -359,6 +369,16 @@ void SoundManager::UpdateFades(Game& game) {
     UpdateMusic(game, Music);
     UpdateMusic(game, Ambience);
     UpdateEffects(game.start.frameStep);
+    TellOfSilentMidi();
+}
+
+void SoundManager::TellOfSilentMidi() {
+    if (midiTold || !midi || !midi->IsSilent()) return;
+    midiTold = true;
+    ShowErrorBox(
+        Say("MIDIの音源（サウンドフォント）が見つからないため、MIDIの曲は鳴りません。\r\n"
+            "パッケージ「 %s 」をインストールすると鳴るようになります。",
+            "timgm6mb-soundfont"));
 }
 
 void SoundManager::ResumeAfterLoad(Game& game) {
@@ -386,14 +406,14 @@ int SoundManager::GetPositionMs(int kind) const {
     const SoundPtr& sound = channels[size_t(kind)].current;
     if (!sound) return 0;
     if (sound->isMidi) return midi ? midi->PositionMs() : 0;
-    return int(DoRir::GetSoundHandlePositionMs(sound->handle));
+    return Saturate(DoRir::GetSoundHandlePositionMs(sound->handle));
 }
 
 int SoundManager::GetLengthMs(int kind) const {
     const SoundPtr& sound = channels[size_t(kind)].current;
     if (!sound) return 0;
     if (sound->isMidi) return midi ? midi->LengthMs(MidiItem) : 0;
-    return int(DoRir::GetSoundHandleLengthMs(sound->handle));
+    return Saturate(DoRir::GetSoundHandleLengthMs(sound->handle));
 }
 
 int SoundManager::CountEffects(int tag) const {

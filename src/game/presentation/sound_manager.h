@@ -1,5 +1,5 @@
 // Music, ambient sounds and sound effects. One piece of music and one ambient sound play at a time, and the next one
-// cross-fades with the last; any number of effects play at once.
+// cross-fades with the last. Any number of effects play at once, but of one without a tag only the last three.
 //
 // Every sound is an entry of the system database: its file, volume and tempo in percent, and where its loop begins. A
 // sound that a script names by file gets one of the ten spare entries at the end of its list.
@@ -94,7 +94,8 @@ private:
     struct PlayingEffect {
         SoundPtr sound;  // null: stops others
         int delay = 0;   // frames; below 0 it has begun
-        int tag = -1;
+        int tag = -1;    // above 0: named by a script
+        Key key = {};
     };
 
     std::array<std::map<Key, SoundPtr>, 3> loaded;
@@ -103,9 +104,11 @@ private:
     std::array<int, 3> nextSpare{};             // 0 to 9
     std::unique_ptr<platform::MidiSynth> midi;  // from the first MIDI file on
     bool midiPaused = false;
+    bool midiTold = false;                      // that it can't be heard
     std::optional<std::future<void>> decoders;  // loaded beside the first frames, so that no scene waits for them
 
     static Entry Find(const Game& game, int kind, int number);
+    static Key KeyOf(const Entry& entry) { return {entry.spare ? -1 : entry.number, entry.file, entry.third}; }
     SoundPtr Load(Game& game, int kind, const Entry& entry);
     static SoundPtr LoadFile(Game& game, int kind, const Entry& entry);  // null: reported
     void PlayMusic(Game& game, int kind, int number, int frames, int startMs);
@@ -117,6 +120,7 @@ private:
     void Release(int kind, SoundPtr& sound);
     void UpdateMusic(Game& game, int kind);
     void UpdateEffects(int frameStep);
+    void TellOfSilentMidi();
 };
 
 }  // namespace varn

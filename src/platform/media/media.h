@@ -2,6 +2,7 @@
 #pragma once
 #include <memory>
 #include <span>
+#include <string>
 
 #include "platform/http.h"
 #include "platform/media_decoder.h"
@@ -21,7 +22,8 @@ public:
 struct MediaLibrary {
     std::unique_ptr<SoundDecoder> (*openSound)(ByteSource& source);
     std::unique_ptr<MovieDecoder> (*openMovie)(ByteSource& source);
-    std::unique_ptr<Synth> (*makeSynth)(int rate);  // null without a sound font
+    // With the first of the sound fonts that can be read; null without any.
+    std::unique_ptr<Synth> (*makeSynth)(int rate, std::span<const std::string> fonts);
     HttpResponse (*fetchHttp)(const HttpRequest& request, HttpProgress& progress, std::stop_token stop);
     std::optional<std::vector<ZipEntry>> (*readZip)(std::span<const std::byte> file, int64_t maximumSize);
 };

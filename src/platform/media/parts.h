@@ -6,7 +6,7 @@ namespace platform {
 
 std::unique_ptr<SoundDecoder> OpenSound(ByteSource& source);
 std::unique_ptr<MovieDecoder> OpenMovie(ByteSource& source);
-std::unique_ptr<Synth> MakeSynth(int rate);
+std::unique_ptr<Synth> MakeSynth(int rate, std::span<const std::string> fonts);
 HttpResponse FetchWithCurl(const HttpRequest& request, HttpProgress& progress, std::stop_token stop);
 std::optional<std::vector<ZipEntry>> ReadZipFile(std::span<const std::byte> file, int64_t maximumSize);
 

@@ -1,5 +1,6 @@
 #include <fluidsynth.h>
 
+#include <algorithm>
 #include <initializer_list>
 
 #include "platform/media/parts.h"
@@ -22,12 +23,9 @@ public:
         synth.reset(new_fluid_synth(settings.get()));
     }
 
-    bool LoadFont() {
-        // The first is the one that the user chose for all programs.
-        for (const char* path : {"/usr/share/sounds/sf2/default-GM.sf2", "/usr/share/sounds/sf2/TimGM6mb.sf2"})
-            if (synth && fluid_is_soundfont(path) && fluid_synth_sfload(synth.get(), path, 1) != FLUID_FAILED)
-                return true;
-        return false;
+    bool LoadFont(const std::string& path) {
+        return synth && fluid_is_soundfont(path.c_str()) &&
+               fluid_synth_sfload(synth.get(), path.c_str(), 1) != FLUID_FAILED;
     }
 
     void Send(uint8_t status, uint8_t a, uint8_t b) override {
@@ -55,9 +53,10 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Synth> MakeSynth(int rate) {
+std::unique_ptr<Synth> MakeSynth(int rate, std::span<const std::string> fonts) {
     auto synth = std::make_unique<FluidSynth>(rate);
-    return synth->LoadFont() ? std::move(synth) : nullptr;
+    const auto loads = [&synth](const std::string& font) { return synth->LoadFont(font); };
+    return std::ranges::any_of(fonts, loads) ? std::move(synth) : nullptr;
 }
 
 }  // namespace platform

@@ -4,6 +4,7 @@
 #include "sound/sound.h"
 #include "sound/sound_handles.h"
 #include "support/media.h"
+#include "support/screen.h"
 
 namespace varn {
 namespace {
@@ -192,6 +193,45 @@ TEST_F(Sounds, MidiFilesAreMusicToo) {
     Frames(10);
     EXPECT_EQ(Lengths(), "3 ");
     EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(Sounds, TellOnceWhyMidiIsSilent) {
+    using namespace std::string_literals;
+    support::WriteText(folder / "Song.mid", "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\4\x60\xFF\x2F\x00"s);
+    SetDBString(data.sysDB, sys::Music, 0, 0, "Song.mid");
+    SetDBString(data.sysDB, sys::Music, 1, 0, "Song.mid");
+    game.start.midiEnabled = true;
+    game.start.soundFonts = {folder / "none.sf2"};
+    game.sound.PlayListed(game, Music, 0);
+    EXPECT_TRUE(support::Eventually([&] { return Frames(1), !reports.empty(); }));
+    game.sound.PlayListed(game, Music, 1);
+    Frames(10);
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_NE(reports[0].find("timgm6mb-soundfont"), reports[0].npos);
+}
+
+// A loop plays them twenty times in a frame: three are heard, and those with a tag are left alone.
+TEST_F(Sounds, SameEffectsGiveWayToTheLastThree) {
+    game.sound.PlayListed(game, Effect, 0, 2);  // begins later, as the last one
+    game.sound.PlayListed(game, Effect, 1);
+    for (int i = 0; i < 20; ++i) game.sound.PlayListed(game, Effect, 0);
+    for (int i = 0; i < 5; ++i) game.sound.PlayListed(game, Effect, 2, 0, 0, 7);
+    const auto count = [](int seconds) {
+        int playing = 0;
+        DoRir::ForEachHandle<DoRir::SoundHandleData>([&](int handle, DoRir::SoundHandleData& sound) {
+            playing += sound.Frames() / sound.Rate() == seconds && DoRir::IsSoundHandlePlaying(handle) == 1;
+        });
+        return playing;
+    };
+    Frames(1);
+    EXPECT_EQ(count(1), 3);
+    EXPECT_EQ(count(2), 1);
+    EXPECT_EQ(count(3), 5);
+    Frames(2);
+    EXPECT_EQ(count(1), 3);
+    game.sound.PlayListed(game, Effect, 0);
+    Frames(1);
+    EXPECT_EQ(count(1), 3);
 }
 
 TEST_F(Sounds, AreRememberedWhileThePlayerWantsNone) {
