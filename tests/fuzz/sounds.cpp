@@ -1,18 +1,72 @@
-// Sounds that the program reads itself, and MIDI files.
+// Sounds of every kind, used as the game does. The first byte says how: a whole file, whose Ogg pages are made to count
+// as whole, or the numbers in the header of a WAVE file whose samples are good.
+#include <cstdlib>
+#include <cstring>
+
+#include "core/handles.h"
 #include "platform/midi_file.h"
-#include "sound/decoders/decoder.h"
+#include "sound/soft_sound.h"
+#include "sound/sound.h"
+#include "sound/stream.h"
+#include "support/ogg.h"
+
+using namespace DoRir;
+
+namespace {
+
+std::vector<std::byte> MakeWave(const std::byte* data, size_t size) {
+    std::vector<std::byte> file;
+    const auto add = [&file](const auto& value) {
+        const auto bytes = std::as_bytes(std::span(&value, 1));
+        file.insert(file.end(), bytes.begin(), bytes.end());
+    };
+    struct {
+        uint32_t rate, loopStart, loopEnd;
+        uint16_t kind, channels, frameBytes;
+    } numbers = {};
+    std::memcpy(&numbers, data, std::min(size, sizeof numbers));
+    add(std::array{'R', 'I', 'F', 'F', '\0', '\0', '\0', '\0', 'W', 'A', 'V', 'E', 'f', 'm', 't', ' '});
+    add(uint32_t{16}), add(numbers.kind), add(numbers.channels), add(numbers.rate), add(numbers.rate);
+    add(numbers.frameBytes), add(uint16_t{16});
+    add(std::array{'s', 'm', 'p', 'l'}), add(uint32_t{60}), add(std::array<uint32_t, 11>{});
+    add(numbers.loopStart), add(numbers.loopEnd), add(std::array<uint32_t, 2>{});
+    add(std::array{'d', 'a', 't', 'a'}), add(uint32_t{20000}), add(std::array<int16_t, 10000>{1, 2, 3});
+    return file;
+}
+
+void Hear(const std::shared_ptr<SoundStream>& stream, int64_t from, const PlayRange& range) {
+    const auto output = SoundStream::Start(stream, from, range);
+    for (int i = 0; i < 8; ++i) {
+        output->ring.Take(output->ring.Content().size());
+        stream->Refill();
+        stream->Position();
+    }
+    stream->Stop();
+}
+
+}  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
-    platform::ReadMidiFile({data, size});
-    for (const auto open : {DoRir::OpenWave, DoRir::OpenVorbis, DoRir::OpenOpus}) {
-        const auto stream = DoRir::OpenMemoryStream({data, size});
-        const auto decoder = open(*stream);
-        if (!decoder) continue;
-        std::vector<int16_t> samples(size_t(decoder->channels) * 5000);
-        for (const int64_t place : {int64_t(0), decoder->frames / 2, decoder->frames}) {
-            decoder->Seek(place);
-            decoder->Read(samples);
-        }
-    }
+    static const bool started = (setenv("SDL_AUDIODRIVER", "dummy", 1), StartSoundSystem() == 0);
+    if (!started || !size) return 0;
+    const bool isHeader = data[0] == std::byte(0);
+    std::vector<std::byte> file = isHeader ? MakeWave(data + 1, size - 1) : std::vector(data, data + size);
+    support::SealOggPages(file);
+    platform::ReadMidiFile(file);
+
+    DeleteHandle(LoadSoftSound(file));
+    const int sound = LoadSoundHandleFromMemory(file, 1);
+    if (sound < 0) return 0;
+    SetSoundHandlePositionMs(GetSoundHandleLengthMs(sound) / 2, sound);
+    PlaySoundHandle(sound, 3, false);
+    DeleteHandle(sound);
+    const auto stream = SoundStream::Open(file);
+    if (!stream) return 0;
+    const int64_t frames = stream->Frames();
+    const LoopArea loop = stream->Loop();
+    Hear(stream, 0, {0, frames});
+    Hear(stream, frames / 2, {frames / 3, frames, true});
+    if (loop.start >= 0 && loop.start < std::min(loop.end, frames))
+        Hear(stream, std::max<int64_t>(loop.end - 10, 0), {loop.start, std::min(loop.end, frames), true});
     return 0;
 }

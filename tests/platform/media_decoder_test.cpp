@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "support/media.h"
 #include "support/support.h"
@@ -51,6 +52,59 @@ TEST(SoundDecoder, ReadsEveryKindWholeAndFromAnyPlace) {
         decoder->Seek(decoder->frames + 10);
         std::vector<int16_t> part(10);
         EXPECT_EQ(decoder->Read(part), 0u);
+    }
+}
+
+// Loop points count the frame in which the encoder describes the file, and no packet is decoded to find its length.
+TEST(SoundDecoder, CountsFromTheFirstFrameOfTheFile) {
+    const struct {
+        const char* options;
+        int rate, channels;
+    } cases[] = {{"-b:a 128k", 44100, 2},
+                 {"-b:a 64k", 44100, 1},
+                 {"-q:a 5", 22050, 2},
+                 {"-q:a 5 -id3v2_version 3 -metadata title=T", 24000, 1}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.options << " " << c.rate << " " << c.channels);
+        const auto music = support::MakeMusic(c.rate, c.channels, 2);
+        std::vector<int16_t> all[2];
+        for (const bool described : {false, true}) {
+            support::MemoryBytes file(support::EncodeSound(
+                c.rate, c.channels, music, ".mp3", std::string(c.options) + (described ? "" : " -write_xing 0")));
+            const auto decoder = SoundDecoder::Open(file);
+            ASSERT_TRUE(decoder);
+            all[described] = ReadAll(*decoder);
+            EXPECT_EQ(int64_t(all[described].size()), decoder->frames * c.channels);
+        }
+        const size_t frame = size_t((c.rate < 32000 ? 576 : 1152) * c.channels);
+        ASSERT_EQ(all[1].size(), all[0].size() + frame);
+        EXPECT_TRUE(
+            std::all_of(all[1].begin(), all[1].begin() + ptrdiff_t(frame), [](int16_t sample) { return sample == 0; }));
+        EXPECT_TRUE(std::equal(all[0].begin(), all[0].end(), all[1].begin() + ptrdiff_t(frame)));
+    }
+}
+
+TEST(SoundDecoder, FindsEveryPlaceInLongMusic) {
+    for (const auto& [ending, rate, options] : {std::tuple{".wma", 44100, ""},
+                                                {".wma", 22050, "-c:a wmav1 -b:a 32k"},
+                                                {".wma", 16000, "-b:a 48k"},
+                                                {".mp3", 44100, ""}}) {
+        SCOPED_TRACE(testing::Message() << ending << " " << rate);
+        support::MemoryBytes file(support::EncodeSound(rate, 1, support::MakeMusic(rate, 1, 60), ending, options));
+        const auto decoder = SoundDecoder::Open(file);
+        ASSERT_TRUE(decoder);
+        const auto all = ReadAll(*decoder);
+        EXPECT_EQ(int64_t(all.size()), decoder->frames);
+        for (const int second : {1, 20, 45, 59}) {
+            SCOPED_TRACE(second);
+            decoder->Seek(int64_t(second) * rate);
+            std::vector<int16_t> part(400);
+            ASSERT_EQ(decoder->Read(part), 400u);
+            int difference = 0;  // low rates have some noise, another one each time
+            for (size_t i = 0; i < part.size(); ++i)
+                difference += std::abs(part[i] - all[size_t(second * rate) + i]) / int(part.size());
+            EXPECT_LT(difference, rate > 16000 ? 1 : 300);
+        }
     }
 }
 
@@ -156,6 +210,19 @@ TEST(MovieDecoder, GivesEveryPictureByItsNumber) {
         }
         expectPicture(1);
     }
+}
+
+// The time scale of an MP4 file's track says how fast its pictures follow.
+TEST(MovieDecoder, TakesNoAbsurdRate) {
+    std::string content = MakeMovie(".avi", "-c:v mjpeg");
+    const uint32_t rate = 2000000000, scale = 1;  // "strh" holds both, and "avih" the microseconds of a picture
+    const size_t stream = content.find("strh") + 8;
+    std::memcpy(&content[stream + 20], &scale, 4);
+    std::memcpy(&content[stream + 24], &rate, 4);
+    support::MemoryBytes file(content);
+    const auto movie = MovieDecoder::Open(file);
+    ASSERT_TRUE(movie);
+    EXPECT_EQ(movie->rate, 60);
 }
 
 TEST(MovieDecoder, PlaysOnWhenTheTimesGoBack) {

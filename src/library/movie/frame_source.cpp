@@ -23,6 +23,11 @@ void FrameSource::SetLoops(bool wanted) {
     changed.notify_all();
 }
 
+bool FrameSource::IsOver() {
+    std::lock_guard lock(mutex);
+    return ended && ready.empty() && !(loops && hasFrames);
+}
+
 void FrameSource::Seek(int64_t frame) {
     std::lock_guard lock(mutex);
     while (!ready.empty()) spare.push_back(std::move(ready.front())), ready.pop_front();
@@ -49,7 +54,6 @@ const platform::MovieFrame* FrameSource::Show(int64_t frame) {
 
 void FrameSource::Decode(std::stop_token stop) {
     int64_t round = 0;  // number of its first frame
-    bool hasFrames = false;
     std::unique_lock lock(mutex);
     while (true) {
         changed.wait(lock, stop, [&] { return sought >= 0 || (ended ? loops && hasFrames : !spare.empty()); });
@@ -58,6 +62,7 @@ void FrameSource::Decode(std::stop_token stop) {
         if (to >= 0 || ended) {
             round = to >= 0 ? 0 : round + decoder->frames;
             ended = false;
+            hasFrames = false;
             lock.unlock();
             decoder->Seek(std::max<int64_t>(to, 0));
             lock.lock();

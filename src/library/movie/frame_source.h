@@ -23,6 +23,7 @@ public:
     bool IsTheora() const { return decoder->isTheora; }
 
     void SetLoops(bool loops);  // after the last picture the first one follows, with the next number
+    bool IsOver();              // no other picture follows
     void Seek(int64_t frame);
     // The picture for a frame, counted on over all rounds; null when the last one still is right. Only the first one
     // after the start or a seek is waited for: a slow machine shows others late. Valid until the next call.
@@ -41,6 +42,7 @@ private:
     int64_t sought = 0;                       // where to go on; -1 when the thread has gone there
     bool first = true;                        // nothing was shown since
     bool loops = false, ended = false;
+    bool hasFrames = false;  // in this round: without any, the next one would have none, either
 
     platform::MovieFrame shown;
     std::jthread thread;  // the last member: it ends first

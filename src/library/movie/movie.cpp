@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "core/clock.h"
@@ -11,6 +12,7 @@
 #include "graphics/hooks.h"
 #include "image/yuv.h"
 #include "movie/frame_source.h"
+#include "movie/sound_place.h"
 #include "sound/sound.h"
 #include "window/window.h"
 
@@ -19,37 +21,43 @@ namespace {
 
 constexpr int64_t Second = 1000000;          // the clock counts microseconds
 constexpr int64_t LargestGap = Second / 10;  // between sound and picture; smaller ones close softly
+constexpr double LongestMovie = 1e15;        // microseconds: 30 years
+constexpr double HighestSpeed = 100;
 
 struct MovieHandleData {
     static constexpr HandleType Type = HandleType::Movie;
 
     int graph = -1;
     std::unique_ptr<FrameSource> pictures;
-    int sound = -1;              // the track; -1 for a silent movie
-    int soundRate = 0;           // Hz
-    bool soundOutlasts = false;  // it is longer than the movie, and then loops by itself
+    int sound = -1;     // the track; -1 for a silent movie
+    int soundRate = 0;  // Hz
 
-    int64_t clock = 0;    // last reading
-    int64_t elapsed = 0;  // of the movie, counted on over all rounds
-    int64_t round = 0;    // of those, how many are over
+    int64_t clock = 0;   // last reading
+    MovieMoment moment;  // but for `moves`
     double speed = 1;
-    bool loops = false;
     bool playing = false;  // wants to play
     bool stopped = true;   // doesn't move: not playing, or the window is not active
 
     int luma = -1, chroma = -1;  // graphs for the conversion on the graphics device
     BASEIMAGE image;             // for the one on the processor
 
-    int64_t Length() const { return int64_t(double(pictures->Frames()) * Second / pictures->Rate()); }
+    std::optional<int64_t> PlaceOfSound(bool moves) const {
+        MovieMoment now = moment;
+        now.moves = moves && speed > 0;
+        return SoundPlace(now);
+    }
     ~MovieHandleData() {
         for (const int handle : {sound, luma, chroma})
             if (handle >= 0) DeleteHandle(handle);
     }
 };
 
+// Files may claim any length.
+int ToInt(double value) { return int(std::min(value, double(std::numeric_limits<int>::max()))); }
+
 int64_t DueFrame(const MovieHandleData& movie) {
-    const auto frame = int64_t(double(movie.elapsed) * movie.pictures->Rate() / Second);
-    return movie.loops ? frame : std::min(frame, movie.pictures->Frames() - 1);
+    const auto frame = int64_t(double(movie.moment.elapsed) * movie.pictures->Rate() / Second);
+    return movie.moment.loops ? frame : std::min(frame, movie.pictures->Frames() - 1);
 }
 
 void ShowPicture(MovieHandleData& movie, const platform::MovieFrame& frame) {
@@ -78,48 +86,51 @@ void ShowPicture(MovieHandleData& movie, const platform::MovieFrame& frame) {
     TransferBaseImageToGraph(movie.image, movie.image.Bounds(), movie.graph, {});
 }
 
-bool IsSoundFree(const MovieHandleData& movie) { return movie.loops && movie.soundOutlasts; }
-
-void PlaySound(const MovieHandleData& movie) {
-    if (IsSoundFree(movie))
-        PlaySoundHandle(movie.sound, 3, false);
-    else if (SetSoundHandlePositionMs(movie.elapsed % movie.Length() / 1000, movie.sound) == 0)
-        PlaySoundHandle(movie.sound, 1, false);
+// Lets the sound play where it belongs now, or be silent.
+void PlaceSound(const MovieHandleData& movie) {
+    StopSoundHandle(movie.sound);
+    const auto place = movie.PlaceOfSound(!movie.stopped);
+    if (!place || SetSoundHandlePositionMs(*place / 1000, movie.sound) != 0) return;
+    PlaySoundHandle(movie.sound, movie.moment.loops && movie.moment.ownLoop ? 3 : 1, false);
 }
 
-void SeekTo(MovieHandleData& movie, int ms) {
-    StopSoundHandle(movie.sound);
-    movie.elapsed = ms * int64_t(1000);
-    movie.round = 0;
+void SeekTo(MovieHandleData& movie, int64_t microseconds) {
+    movie.moment.elapsed = microseconds;
     movie.pictures->Seek(DueFrame(movie));
-    if (!movie.stopped) PlaySound(movie);
+    PlaceSound(movie);
 }
 
 void Advance(MovieHandleData& movie) {
     const int64_t now = GetMicrosecondTime();
     const auto step = int64_t(double(now - std::exchange(movie.clock, now)) * movie.speed);
-    movie.elapsed += step;
+    if (movie.speed == 0) return;
+    MovieMoment& moment = movie.moment;
+    const int64_t round = moment.elapsed / moment.pictures;
+    moment.elapsed += step;
+    const auto place = movie.PlaceOfSound(true);
     const bool isHeard = IsSoundHandlePlaying(movie.sound) == 1;
-    if (isHeard && !IsSoundFree(movie)) {
+    if (moment.loops && !moment.ownLoop && moment.elapsed / moment.pictures != round) {
+        PlaceSound(movie);
+    } else if (isHeard && place) {
         // The sound leads, whatever held it up.
-        const int64_t heard = GetSoundHandlePositionMs(movie.sound) * 1000 + movie.round * movie.Length();
-        const int64_t gap = heard - movie.elapsed;
-        movie.elapsed += std::abs(gap) > LargestGap ? gap : std::clamp(gap, -step / 4, step / 4);
+        int64_t gap = GetSoundHandlePositionMs(movie.sound) * 1000 - *place;
+        if (moment.loops && moment.ownLoop)  // one of the two may have begun its next round
+            gap -= std::llround(double(gap) / double(moment.sound)) * moment.sound;
+        moment.elapsed += std::abs(gap) > LargestGap ? gap : std::clamp(gap, -step / 4, step / 4);
     }
-    const int64_t frames = movie.pictures->Frames(), due = DueFrame(movie);
-    if (movie.loops) {
-        if (std::exchange(movie.round, due / frames) != due / frames && !IsSoundFree(movie)) PlaySound(movie);
-    } else if (due == frames - 1 && !isHeard) {
-        movie.playing = false;
-        movie.stopped = true;
-    }
+    const bool atEnd = !moment.loops && DueFrame(movie) == movie.pictures->Frames() - 1 && !isHeard;
+    if (!atEnd && !(moment.loops && movie.pictures->IsOver())) return;
+    moment.elapsed = std::max({moment.elapsed, moment.pictures, moment.sound});
+    StopSoundHandle(movie.sound);
+    movie.playing = false;
+    movie.stopped = true;
 }
 
 void Start(MovieHandleData& movie) {
     movie.stopped = false;
     movie.playing = true;
     movie.clock = GetMicrosecondTime();
-    PlaySound(movie);
+    PlaceSound(movie);
 }
 
 void Stop(MovieHandleData& movie) {
@@ -159,7 +170,10 @@ platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile,
     movie.pictures = std::move(pictures);
     movie.sound = LoadMovieSound(openFile());
     movie.soundRate = GetSoundHandleFrequency(movie.sound);
-    movie.soundOutlasts = movie.pictures->IsTheora() && GetSoundHandleLengthMs(movie.sound) > movie.Length() / 1000;
+    const double length = double(movie.pictures->Frames()) * Second / movie.pictures->Rate();
+    movie.moment.pictures = int64_t(std::clamp(length, 1.0, LongestMovie));
+    movie.moment.sound = std::max<int64_t>(GetSoundHandleLengthMs(movie.sound), 0) * 1000;
+    movie.moment.ownLoop = movie.pictures->IsTheora() && movie.moment.sound / 1000 > movie.moment.pictures / 1000;
     size = {movie.pictures->Width(), movie.pictures->Height()};
     return handle;
 }
@@ -175,10 +189,12 @@ int UpdateMovieFrame(int handle) {
 int PlayGraphMovie(int graph, int type) {
     return WithMovie(graph, [type](MovieHandleData& movie) {
         if (!movie.stopped) return 0;
-        const bool atEnd = !movie.loops && DueFrame(movie) == movie.pictures->Frames() - 1;
-        movie.loops = type & 2;
-        movie.pictures->SetLoops(movie.loops);
-        if (atEnd) SeekTo(movie, 0);
+        MovieMoment& moment = movie.moment;
+        const bool looped = moment.loops, atEnd = !looped && DueFrame(movie) == movie.pictures->Frames() - 1;
+        const bool isOver = atEnd && !movie.PlaceOfSound(true);
+        if (type >= 0) moment.loops = type & 2;
+        movie.pictures->SetLoops(moment.loops);
+        if (isOver || (looped && !moment.loops)) SeekTo(movie, isOver ? 0 : moment.elapsed % moment.pictures);
         Start(movie);
         return 0;
     });
@@ -194,8 +210,9 @@ int PauseGraphMovie(int graph) {
 
 int SeekGraphMovie(int graph, int ms) {
     return WithMovie(graph, [ms](MovieHandleData& movie) {
-        if (ms < 0 || ms * int64_t(1000) >= movie.Length()) return -1;
-        SeekTo(movie, ms);
+        const int64_t to = ms * int64_t(1000);
+        if (to < 0 || to >= movie.moment.pictures) return -1;
+        SeekTo(movie, to);
         return 0;
     });
 }
@@ -209,8 +226,12 @@ int SetGraphMovieVolume(int volume, int graph) {
 
 int SetGraphMoviePlaySpeed(int graph, double speed) {
     return WithMovie(graph, [speed](MovieHandleData& movie) {
-        movie.speed = speed;
-        SetSoundHandleFrequency(int(movie.soundRate * speed), movie.sound);
+        if (!(speed >= 0)) return -1;
+        const bool stood = movie.speed == 0;
+        if (!movie.stopped) Advance(movie);  // until now it went at the old one
+        movie.speed = std::min(speed, HighestSpeed);
+        SetSoundHandleFrequency(std::max(int(movie.soundRate * movie.speed), 1), movie.sound);
+        if (!movie.stopped && stood != (speed == 0)) PlaceSound(movie);
         return 0;
     });
 }
@@ -218,7 +239,7 @@ int SetGraphMoviePlaySpeed(int graph, double speed) {
 int GetGraphMovieTime(int graph) {
     return WithMovie(graph, [](MovieHandleData& movie) {
         if (!movie.stopped) Advance(movie);
-        return int(double(DueFrame(movie) % movie.pictures->Frames()) * 1000 / movie.pictures->Rate());
+        return ToInt(double(DueFrame(movie) % movie.pictures->Frames()) * 1000 / movie.pictures->Rate());
     });
 }
 
@@ -230,7 +251,7 @@ int GetGraphMoviePlayState(int graph) {
 }
 
 int GetGraphMovieFrameCount(int graph) {
-    return WithMovie(graph, [](MovieHandleData& movie) { return int(movie.pictures->Frames()); });
+    return WithMovie(graph, [](MovieHandleData& movie) { return ToInt(double(movie.pictures->Frames())); });
 }
 
 int64_t GetGraphMovieFramePeriodUs(int graph) {

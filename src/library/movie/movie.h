@@ -16,11 +16,11 @@ platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile,
 int UpdateMovieFrame(int movie);  // brings the picture to the frame due now
 
 // The movie behind a graph. All answer 0 for a graph without a movie, -1 for a bad handle.
-int PlayGraphMovie(int graph, int type);  // 1 once, 3 over and over
+int PlayGraphMovie(int graph, int type);  // 1 once, 3 over and over, -1 as the last time
 int PauseGraphMovie(int graph);
 int SeekGraphMovie(int graph, int ms);                // -1 at or beyond the end
 int SetGraphMovieVolume(int volume, int graph);       // 0 to 10000
-int SetGraphMoviePlaySpeed(int graph, double speed);  // 1.0 normal
+int SetGraphMoviePlaySpeed(int graph, double speed);  // 1.0 normal, 0 stands still, 100 at most; -1 below 0
 int GetGraphMovieTime(int graph);                     // ms
 int GetGraphMoviePlayState(int graph);                // 1 playing
 int GetGraphMovieFrameCount(int graph);

@@ -29,8 +29,9 @@ std::shared_ptr<const Pcm> DecodeWhole(std::span<const std::byte> file) {
     auto reader = SoundReader::Open(*stream);
     if (!reader || reader->frames / reader->rate > LongestPcm) return nullptr;
     if (reader->loop.start >= 0 && !ignoreLoopTags) return nullptr;
-    auto pcm = std::make_shared<Pcm>(Pcm{reader->rate, reader->channels, reader->ReadAll()});
-    return pcm->samples.empty() ? nullptr : pcm;
+    auto samples = reader->ReadAll();
+    if (!samples || samples->empty()) return nullptr;
+    return std::make_shared<Pcm>(Pcm{reader->rate, reader->channels, std::move(*samples)});
 }
 
 int AddFile(std::vector<std::byte>&& file, int voices, DataType type, LoopArea loop) {

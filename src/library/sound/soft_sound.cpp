@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "core/limits.h"
 #include "core/log.h"
 #include "sound/sound_handles.h"
 
@@ -110,15 +111,19 @@ SoftSoundHandleData Changed(const SoftSoundHandleData& from, int64_t frames, aut
 int LoadFrom(StreamSource& stream) {
     auto reader = SoundReader::Open(stream);
     if (!reader) return LogWriteError(-1, "ソフトサウンド用の音声ファイルのＰＣＭへの変換に失敗しました\n");
+    const auto samples = reader->ReadAll();
+    if (!samples) return LogWriteError(-1, "This sound is too long to be held in plain memory\n");
     SoftSoundHandleData sound = {{reader->rate, reader->channels}, {}};
-    for (const int16_t sample : reader->ReadAll()) sound.samples.push_back(float(sample) / 32768);
+    sound.samples.reserve(samples->size());
+    for (const int16_t sample : *samples) sound.samples.push_back(float(sample) / 32768);
     return AddSoftSound(std::move(sound));
 }
 
 }  // namespace
 
 int CreateSoftSound(const SoftSoundFormat& format, int64_t frames) {
-    if (format.rate <= 0 || format.channels < 1 || format.channels > 2 || frames <= 0) return -1;
+    if (format.rate <= 0 || format.rate > limits::SoundRate || format.channels < 1 || format.channels > 2) return -1;
+    if (frames <= 0 || frames > limits::DecodedSamples / format.channels) return -1;
     return AddSoftSound({format, std::vector<float>(size_t(frames * format.channels))});
 }
 
@@ -149,6 +154,8 @@ int TimeStretchSoftSound(int source, int target) { return ChangeInto(source, tar
 int MakeSoundFromSoftSound(int softSound, int voices, double pitch, double length) {
     const auto* source = LookupHandle<SoftSoundHandleData>(softSound);
     if (!source || !(pitch > 0) || !(length > 0)) return -1;
+    if (double(source->samples.size()) * length > double(limits::DecodedSamples)) return -1;
+    pitch = std::min(pitch, 1024.0);  // ten octaves, all that an ear can hear
     // Longer first, then as short as before, it is higher. More than an octave goes in several steps.
     SoftSoundHandleData sound = *source;
     const int64_t frames = sound.Frames();

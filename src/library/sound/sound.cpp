@@ -6,8 +6,9 @@
 #include <utility>
 
 #include "core/clock.h"
-#include "core/log.h"
+#include "core/limits.h"
 #include "platform/audio_output.h"
+#include "platform/clock.h"
 #include "sound/sound_handles.h"
 #include "window/window.h"
 
@@ -22,8 +23,13 @@ struct Output {
 };
 std::unique_ptr<Output> output;  // while the system runs
 bool oldVolumeCurve = false;
+constexpr int64_t Millisecond = 1000000;  // nanoseconds
 
 bool IsPlaying(const Playing& playing) { return playing.held || (playing.voice && !playing.voice->ended); }
+
+int64_t ToFrames(int64_t ms, const SoundHandleData& sound) {
+    return std::clamp(ms, -limits::SoundFrames, limits::SoundFrames) * sound.Rate() / 1000;
+}
 
 int64_t PositionOf(const SoundHandleData& sound, const Playing& playing) {
     if (!playing.voice) return playing.rest;
@@ -143,6 +149,7 @@ int PlaySoundHandle(int handle, int type, bool restart) {
     if (IsPlaying(playing) && !restart) return sound->pcm ? 0 : -1;
     Stop(*sound, playing);
     Start(*sound, playing, restart ? 0 : before, type & 2);
+    while (type == 0 && IsSoundHandlePlaying(handle) == 1 && PumpMessages() == 0) platform::SleepFor(Millisecond);
     return 0;
 }
 
@@ -164,7 +171,8 @@ int SetSoundHandleVolume(int volume, int sound) {
 }
 
 int SetSoundHandleVolumeLevel(int level, int sound) {
-    return Set(&SoundHandleData::volume, std::max(level, 0) - 10000, sound);
+    constexpr int Loudest = 50000;  // far beyond what is heard as more than noise, and still a number when it is mixed
+    return Set(&SoundHandleData::volume, std::clamp(level, 0, Loudest) - 10000, sound);
 }
 
 int SetSoundHandleFrequency(int hz, int sound) { return Set(&SoundHandleData::frequency, std::max(hz, 0), sound); }
@@ -178,7 +186,7 @@ int GetSoundHandleFrequency(int handle) {
 int SetSoundHandlePositionMs(int64_t ms, int handle) {
     SoundHandleData* sound = Find(handle);
     if (!sound) return -1;
-    const int64_t frame = ms * sound->Rate() / 1000;
+    const int64_t frame = ToFrames(ms, *sound);
     if (frame < 0 || frame >= sound->Frames() + (sound->stream ? 1 : 0)) return -1;
     Move(*sound, sound->voices[sound->current], frame);
     return 0;
@@ -198,7 +206,7 @@ int SetSoundHandleLoopStart(int64_t frame, int sound) { return SetLoopPoint(&Loo
 int SetSoundHandleLoopEnd(int64_t frame, int sound) { return SetLoopPoint(&LoopArea::end, frame, sound); }
 int SetSoundHandleLoopStartMs(int64_t ms, int handle) {
     const SoundHandleData* sound = Find(handle);
-    return sound ? SetSoundHandleLoopStart(ms < 0 ? -1 : ms * sound->Rate() / 1000, handle) : -1;
+    return sound ? SetSoundHandleLoopStart(ms < 0 ? -1 : ToFrames(ms, *sound), handle) : -1;
 }
 
 int PauseSoundsOnDeactivate(bool pause) {

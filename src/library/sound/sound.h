@@ -34,7 +34,8 @@ int LoadMovieSound(std::unique_ptr<StreamSource> movie);
 int DuplicateSoundHandle(int sound, int voices);  // a new handle over the same samples; not of music
 int DeleteAllSoundHandles();                      // but those that are kept
 
-// Type 1 plays once, 3 over and over. With restart a playing sound takes its next voice from the beginning; without, it
+// Type 1 plays once, 3 over and over; 0 plays once and returns when the sound, or the program, has ended, while the
+// window lives on. With restart a playing sound takes its next voice from the beginning; without, it
 // goes on where it was, and one that plays already is left alone.
 int PlaySoundHandle(int sound, int type, bool restart);
 int StopSoundHandle(int sound);

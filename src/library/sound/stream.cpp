@@ -29,9 +29,10 @@ void RefillStreams(std::stop_token stop) {
             for (const auto& stream : playing)
                 if (auto alive = stream.lock()) streams.push_back(std::move(alive));
         }
-        for (const auto& stream : streams)
-            while (!stop.stop_requested() && stream->Refill()) {
-            }
+        for (bool more = true; more && !stop.stop_requested();) {  // in turn, so that no sound waits for another
+            more = false;
+            for (const auto& stream : streams) more |= stream->Refill();
+        }
         streams.clear();
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
@@ -62,10 +63,11 @@ std::shared_ptr<PcmStream> SoundStream::Start(const std::shared_ptr<SoundStream>
     std::shared_ptr<PcmStream> output;
     {
         std::lock_guard lock(stream->mutex);
-        const auto second = size_t(stream->Rate() * stream->Channels());
+        const auto second = size_t(std::max(stream->Rate(), 1000) * stream->Channels());
         output = stream->output = std::make_shared<PcmStream>(size_t(double(second) * stream->secondsAhead));
         stream->range = range;
         stream->next = from;
+        stream->held.clear();
         stream->jumps = {{0, from}};
         stream->reader.Seek(from);
     }
@@ -89,7 +91,9 @@ int64_t SoundStream::Position() {
     if (!output) return 0;
     const auto heard = int64_t(output->ring.Taken()) / Channels();
     while (jumps.size() > 1 && jumps[1].at <= heard) jumps.pop_front();
-    return jumps[0].frame + heard - jumps[0].at;
+    int64_t passed = heard - jumps[0].at;
+    if (jumps.size() == 1 && !held.empty()) passed %= int64_t(held.size()) / Channels();
+    return jumps[0].frame + passed;
 }
 
 bool SoundStream::IsDecoding() {
@@ -104,23 +108,40 @@ bool SoundStream::Refill() {
     const auto channels = size_t(Channels());
     const std::span<int16_t> space = output->ring.Space();
     if (space.empty()) return false;
-    const size_t wanted =
-        std::min({space.size() / channels, size_t(Rate() / 8), size_t(std::max<int64_t>(range.end - next, 0))});
+    const size_t most = std::min(space.size() / channels, size_t(std::max(Rate() / 8, 1)));
+    if (!held.empty()) return Repeat(space.first(most * channels)), true;
+    const size_t wanted = std::min(most, size_t(std::max<int64_t>(range.end - next, 0)));
     const size_t count = reader.Read(space.first(wanted * channels));
     output->ring.Filled(count * channels);
     next += int64_t(count);
     if (count == wanted && next < range.end) return true;
 
-    const auto written = int64_t(output->ring.Written());
-    const int64_t at = written / int64_t(channels);
-    if (!range.loops || at == jumps.back().at) {  // a loop without content ends too
-        output->end = uint64_t(written);
-        return false;
-    }
+    if (range.loops && GoToLoop()) return true;
+    output->end = output->ring.Written();
+    return false;
+}
+
+// False when the loop has no content.
+bool SoundStream::GoToLoop() {
+    const int64_t at = int64_t(output->ring.Written()) / Channels(), length = range.end - range.start;
+    if (at == jumps.back().at) return false;
     next = range.start;
     reader.Seek(next);
     jumps.push_back({at, next});
-    return true;
+    if (length >= Rate() / 2) return true;
+    held.resize(size_t(length * Channels()));
+    held.resize(reader.Read(held) * size_t(Channels()));
+    return !held.empty();
+}
+
+void SoundStream::Repeat(std::span<int16_t> space) {
+    const uint64_t begin = uint64_t(jumps.back().at * Channels());
+    size_t from = size_t((output->ring.Written() - begin) % held.size());
+    for (int16_t& sample : space) {
+        sample = held[from];
+        if (++from == held.size()) from = 0;
+    }
+    output->ring.Filled(space.size());
 }
 
 void StopSoundStreamThread() { refiller = {}; }

@@ -40,11 +40,16 @@ private:
     std::shared_ptr<PcmStream> output;  // null while it doesn't play
     PlayRange range;
     int64_t next = 0;  // frame to decode
+    // A short loop, once it is reached: a seek for each round would take longer than the round lasts.
+    std::vector<int16_t> held;
     struct Jump {
         int64_t at;     // frame of the output
         int64_t frame;  // of the sound that stands there
     };
     std::deque<Jump> jumps;
+
+    bool GoToLoop();
+    void Repeat(std::span<int16_t> space);
 };
 
 void StopSoundStreamThread();  // it starts by itself

@@ -9,6 +9,14 @@
 namespace platform {
 namespace {
 
+constexpr double HighestRate = 1000;  // pictures a second; what is above is no rate but damage
+
+// Times and lengths are the file's own words, and some are absurd.
+int64_t ToWhole(double value) {
+    constexpr double Most = 1e15;
+    return value > -Most ? int64_t(std::min(value, Most)) : int64_t(-Most);
+}
+
 class FfmpegMovie final : public MovieDecoder {
 public:
     bool Open(ByteSource& source) {
@@ -18,9 +26,9 @@ public:
         height = track.codec->height;
         if (width <= 0 || height <= 0) return false;
         rate = av_q2d(av_guess_frame_rate(track.file, track.stream, nullptr));
-        if (!(rate > 0 && std::isfinite(rate))) rate = 60;
+        if (!(rate > 0 && rate <= HighestRate)) rate = 60;
         if (track.file->start_time != AV_NOPTS_VALUE) start = double(track.file->start_time) / AV_TIME_BASE;
-        frames = std::llround(double(stream.duration) * av_q2d(stream.time_base) * rate);
+        frames = std::max<int64_t>(ToWhole(double(stream.duration) * av_q2d(stream.time_base) * rate + 0.5), 1);
         // Some kinds of file don't say how long they are, and a guess would cut off the end.
         if (stream.duration <= 0 || track.file->duration_estimation_method != AVFMT_DURATION_FROM_STREAM) {
             for (frames = 0; track.ReadPacket();) ++frames;
@@ -60,7 +68,7 @@ public:
         // MPEG files don't list their key frames: the one before the wanted picture comes along within two seconds.
         const std::string_view kind = track.file->iformat->name;
         const double early = kind == "mpeg" || kind == "mpegts" ? 2 : 0;
-        const auto time = int64_t((start + double(frame) / rate - early) / av_q2d(track.stream->time_base));
+        const int64_t time = ToWhole((start + double(frame) / rate - early) / av_q2d(track.stream->time_base));
         if (av_seek_frame(track.file, track.stream->index, time, AVSEEK_FLAG_BACKWARD) < 0) return false;
         avcodec_flush_buffers(track.codec.get());
         av_frame_unref(passed.get());
@@ -73,7 +81,7 @@ public:
 private:
     int64_t NumberOf(int64_t time) const {
         // A quarter of a frame early is still in time.
-        return int64_t(std::floor((double(time) * av_q2d(track.stream->time_base) - start) * rate + 0.25));
+        return ToWhole(std::floor((double(time) * av_q2d(track.stream->time_base) - start) * rate + 0.25));
     }
 
     bool Convert(const AVFrame& frame, MovieFrame& picture) {

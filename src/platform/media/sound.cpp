@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -11,6 +12,12 @@ namespace {
 // Before a place can be decoded exactly, a decoder has to see some packets that come before it.
 constexpr size_t LeadIn = 24;
 
+// Times are the file's own words, and some are absurd: so cut, they can be summed up.
+int64_t Cut(int64_t time) {
+    constexpr int64_t Most = int64_t{1} << 56;
+    return std::clamp(time, -Most, Most);
+}
+
 // The track of a sound file is held in memory, compressed: then its length and every place in it are exact. Movies and
 // FLAC files are read as they play; their own clock tells the places.
 class FfmpegSound final : public SoundDecoder {
@@ -21,31 +28,35 @@ public:
         if (!track.Open(source, AVMEDIA_TYPE_AUDIO, true)) return false;
         if (IsMovie() && !track.Open(source, AVMEDIA_TYPE_AUDIO)) return false;
         rate = track.codec->sample_rate;
-        channels = track.codec->ch_layout.nb_channels;
+        channels = std::min(track.codec->ch_layout.nb_channels, 2);
         if (rate <= 0 || channels <= 0) return false;
         const bool isFlac = std::string_view(track.file->iformat->name) == "flac";
         hasClock = IsMovie() || (isFlac && track.stream->duration > 0);
         if (hasClock) {
             unit = track.stream->time_base;
             if (track.file->start_time != AV_NOPTS_VALUE)
-                start = av_rescale_q(track.file->start_time, AV_TIME_BASE_Q, unit);
-            const int64_t begin = track.stream->start_time, length = track.stream->duration;
-            frames = length > 0 ? av_rescale_q((begin == AV_NOPTS_VALUE ? 0 : begin - start) + length, unit, {1, rate})
-                                : av_rescale_q(std::max<int64_t>(track.file->duration, 0), AV_TIME_BASE_Q, {1, rate});
+                start = Cut(av_rescale_q(track.file->start_time, AV_TIME_BASE_Q, unit));
+            const int64_t begin = track.stream->start_time, length = Cut(track.stream->duration);
+            frames = length > 0
+                         ? av_rescale_q((begin == AV_NOPTS_VALUE ? 0 : Cut(begin) - start) + length, unit, {1, rate})
+                         : av_rescale_q(std::max<int64_t>(track.file->duration, 0), AV_TIME_BASE_Q, {1, rate});
             return true;
         }
         unit = track.codec->pkt_timebase = {1, rate};
-        // For these only the decoder knows how much is in a packet.
-        const AVCodecID kind = track.codec->codec_id;
-        measuring = kind == AV_CODEC_ID_WMAV1 || kind == AV_CODEC_ID_WMAV2;
-        while (track.ReadPacket()) {
-            packets.emplace_back(av_packet_clone(track.packet.get()));
-            packets.back()->pts = packets.back()->dts = frames;
-            packets.back()->duration = av_get_audio_frame_duration2(track.stream->codecpar, packets.back()->size);
-            measuring |= packets.back()->duration <= 0;
-            frames += packets.back()->duration;
+        while (track.ReadPacket()) packets.emplace_back(av_packet_clone(track.packet.get()));
+        if (Packet info = ReadMp3Info(source)) packets.insert(packets.begin(), std::move(info));
+        for (const Packet& packet : packets) {
+            packet->pts = packet->dts = frames;
+            packet->duration = FramesIn(*packet);
+            measuring |= packet->duration <= 0;
+            frames += packet->duration;
         }
-        if (measuring) {
+        if (measuring || IsWma()) {
+            // Only the decoder knows how much is in a packet, and what follows the last one of a WMA file.
+            if (measuring)
+                frames = 0;
+            else
+                Seek(frames);
             while (DecodeNext()) frames = position;
             measuring = false;
             Seek(0);
@@ -75,6 +86,7 @@ public:
                 std::ranges::upper_bound(packets, frame, {}, [](const Packet& packet) { return packet->pts; });
             next = size_t(after - packets.begin());
             next -= std::min(next, LeadIn);
+            unsure = next ? packets[next]->pts : AV_NOPTS_VALUE;
         }
         track.StartCodec();  // one that is only flushed still mixes a little of what it played into the beginning
         ready.clear();
@@ -89,6 +101,47 @@ private:
             return stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO &&
                    !(stream->disposition & AV_DISPOSITION_ATTACHED_PIC);
         });
+    }
+
+    bool IsWma() const {
+        const AVCodecID kind = track.stream->codecpar->codec_id;
+        return kind == AV_CODEC_ID_WMAV1 || kind == AV_CODEC_ID_WMAV2;
+    }
+
+    // The frame in which an encoder describes an MP3 file. The demuxer keeps it to itself, but it is silence that plays
+    // before the music, and loop points count it.
+    Packet ReadMp3Info(ByteSource& source) const {
+        constexpr int64_t LongestFrame = 2881;
+        if (std::string_view(track.file->iformat->name) != "mp3" || packets.empty()) return nullptr;
+        const int64_t end = packets[0]->pos, begin = std::max<int64_t>(end - LongestFrame, 0);
+        if (end <= begin) return nullptr;
+        std::string bytes(size_t(end - begin), '\0');
+        source.Seek(begin, 0);
+        if (source.Read(std::as_writable_bytes(std::span(bytes))) != bytes.size()) return nullptr;
+        for (const char* name : {"Xing", "Info", "VBRI"})
+            for (const size_t before : {36, 21, 13}) {  // head and side information, by kind and channels
+                const size_t at = bytes.rfind(name) - before;
+                if (at >= bytes.size() || uint8_t(bytes[at]) != 0xFF || uint8_t(bytes[at + 1]) < 0xE0) continue;
+                Packet info{av_packet_alloc()};
+                if (av_new_packet(info.get(), int(bytes.size() - at)) < 0) return nullptr;
+                std::copy(bytes.begin() + ptrdiff_t(at), bytes.end(), info->data);
+                return info;
+            }
+        return nullptr;
+    }
+
+    // 0 or less: unknown.
+    int64_t FramesIn(const AVPacket& packet) const {
+        if (!IsWma()) return av_get_audio_frame_duration2(track.stream->codecpar, packet.size);
+        // A packet tells in its head how many frames end in it, if frames go on from one packet to the next. The first
+        // one has no end of an earlier frame.
+        const AVCodecParameters& kind = *track.stream->codecpar;
+        const bool isOld = kind.codec_id == AV_CODEC_ID_WMAV1;
+        const int flags = isOld ? 2 : 4;
+        const bool goesOn = kind.extradata_size > flags && kind.extradata[flags] & 2;
+        const int length = rate <= 16000 ? 512 : rate <= 22050 || (rate <= 32000 && isOld) ? 1024 : 2048;
+        const int count = goesOn && packet.size ? (packet.data[0] & 15) - (&packet == packets[0].get()) : 1;
+        return int64_t{count} * length;
     }
 
     const AVPacket* NextPacket() {
@@ -108,7 +161,8 @@ private:
             const AVFrame& frame = *track.frame;
             if (position < 0) {  // the first after a seek
                 const int64_t time = frame.best_effort_timestamp;
-                position = time == AV_NOPTS_VALUE ? wanted : av_rescale_q(time - start, unit, {1, rate});
+                if (unsure != AV_NOPTS_VALUE && (time == unsure || time == AV_NOPTS_VALUE)) continue;
+                position = time == AV_NOPTS_VALUE ? wanted : Cut(av_rescale_q(Cut(time) - start, unit, {1, rate}));
             }
             Convert(frame);
             const int64_t count = int64_t(ready.size()) / channels;
@@ -155,11 +209,12 @@ private:
     bool hasClock = false;        // it is read as it plays
     std::vector<Packet> packets;  // else all of them
     size_t next = 0;
-    bool measuring = false;  // the first pass through them finds their places
-    AVRational unit = {};    // of the packets' times
-    int64_t start = 0;       // time at which the file begins
-    int64_t position = -1;   // frame after those that are ready; -1: the next packet tells
-    int64_t wanted = 0;      // no frame before this one is given out
+    bool measuring = false;           // the first pass through them finds their places
+    AVRational unit = {};             // of the packets' times
+    int64_t start = 0;                // time at which the file begins
+    int64_t position = -1;            // frame after those that are ready; -1: the next packet tells
+    int64_t wanted = 0;               // no frame before this one is given out
+    int64_t unsure = AV_NOPTS_VALUE;  // of the first packet after a seek: its first frame may begin in the one before
     std::vector<int16_t> ready;
     size_t readyAt = 0;
 };

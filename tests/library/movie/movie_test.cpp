@@ -1,7 +1,10 @@
 #include "movie/movie.h"
 
+#include <unistd.h>
+
 #include <cmath>
 #include <cstdlib>
+#include <limits>
 
 #include "core/clock.h"
 #include "core/handles.h"
@@ -32,6 +35,10 @@ protected:
         support::RunFfmpeg(pictures + tone + "-c:v libtheora -q:v 10 -c:a libvorbis " + *files / "theora.ogv");
         support::RunFfmpeg(pictures + tone + "-c:v mpeg4 -q:v 1 -c:a mp2 " + *files / "mpeg4.avi");
         support::RunFfmpeg(pictures + "-c:v libtheora -q:v 10 " + *files / "silent.ogv");
+        const std::string longTone = "-f lavfi -i \"sine=r=48000:d=4\" ";
+        support::RunFfmpeg(pictures + longTone + "-c:v libtheora -q:v 10 -c:a libvorbis " + *files / "long_tone.ogv");
+        support::RunFfmpeg("-f lavfi -i testsrc=s=320x240:r=25:d=1 -c:v rawvideo -pix_fmt yuv420p " +
+                           *files / "large.avi");
     }
     static void TearDownTestSuite() { files.reset(); }
 
@@ -158,6 +165,68 @@ TEST_P(Movie, GoesWhereItIsSent) {
         const int held = GetGraphMovieTime(graph);
         EXPECT_TRUE(support::Eventually([&] { return GetGraphMovieTime(graph) != held; }));
     }  // the end of the movie system finds them playing
+}
+
+TEST_P(Movie, KeepsItsSoundBehindTheLastPicture) {
+    const int graph = LoadGraphFromFile(*files / "long_tone.ogv");
+    const auto waitFor = [&](int64_t ms) { return support::Eventually([&] { return Shown(graph), Heard() > ms; }); };
+    SeekGraphMovie(graph, 900);
+    PlayGraphMovie(graph, -1);  // once, as it was opened
+    EXPECT_TRUE(waitFor(1300));
+    PauseMoviesOnDeactivate();
+    EXPECT_EQ(Heard(), -1);
+    ResumeMoviesAfterActivate();
+    EXPECT_GT(Heard(), 1200);
+    EXPECT_TRUE(waitFor(1600));
+    PauseGraphMovie(graph);
+    PlayGraphMovie(graph, 1);
+    EXPECT_GT(Heard(), 1500);
+    EXPECT_EQ(Shown(graph), Frames - 1);
+    PauseGraphMovie(graph);
+
+    // In a loop the sound goes round by itself.
+    PlayGraphMovie(graph, 3);
+    EXPECT_TRUE(waitFor(1900));
+    SeekGraphMovie(graph, 400);
+    EXPECT_NEAR(double(Heard()), 400, 200);
+    PauseGraphMovie(graph);
+    PlayGraphMovie(graph, -1);
+    EXPECT_TRUE(waitFor(1100));
+    EXPECT_EQ(GetGraphMoviePlayState(graph), 1);  // it still loops
+}
+
+TEST_P(Movie, GoesAtAnySpeed) {
+    const int graph = LoadGraphFromFile(*files / "theora.ogv");
+    for (const double speed : {-1.0, -std::numeric_limits<double>::infinity(), std::nan("")})
+        EXPECT_EQ(SetGraphMoviePlaySpeed(graph, speed), -1);
+    PlayGraphMovie(graph, 3);
+    EXPECT_TRUE(support::Eventually([&] { return Shown(graph) > 3 && Heard() > 0; }));
+    EXPECT_EQ(SetGraphMoviePlaySpeed(graph, 0), 0);
+    const int time = GetGraphMovieTime(graph);
+    WaitMilliseconds(200);
+    EXPECT_EQ(GetGraphMovieTime(graph), time);
+    EXPECT_EQ(Heard(), -1);
+    EXPECT_EQ(GetGraphMoviePlayState(graph), 1);
+    for (const double speed : {1e-300, 1e300, std::numeric_limits<double>::infinity()}) {
+        EXPECT_EQ(SetGraphMoviePlaySpeed(graph, speed), 0);
+        WaitMilliseconds(20);
+        Shown(graph);
+    }
+    EXPECT_EQ(SetGraphMoviePlaySpeed(graph, 1), 0);
+    EXPECT_TRUE(support::Eventually([&] { return Shown(graph), Heard() > 0; }));
+}
+
+TEST_P(Movie, IsOverWhenItsFileIsGone) {
+    const std::string path = *files / "gone.avi";
+    support::WriteText(path, support::ReadText(*files / "large.avi"));
+    const int graph = LoadGraphFromFile(path);
+    PlayGraphMovie(graph, 3);
+    EXPECT_TRUE(support::Eventually([&] { return RenderGraph(0, 0, graph, false), GetGraphMovieTime(graph) > 100; }));
+    ASSERT_EQ(truncate(path.c_str(), 0), 0);
+    EXPECT_TRUE(
+        support::Eventually([&] { return RenderGraph(0, 0, graph, false), GetGraphMoviePlayState(graph) == 0; }));
+    EXPECT_EQ(SeekGraphMovie(graph, 0), 0);
+    EXPECT_EQ(RenderGraph(0, 0, graph, false), 0);
 }
 
 TEST_P(Movie, PlaysFromMemory) {

@@ -1,5 +1,6 @@
 #include "sound/decoders/decoder.h"
 
+#include <cmath>
 #include <cstring>
 
 #include "support/media.h"
@@ -58,9 +59,6 @@ TEST(Wave, ReadsEveryForm) {
         {"shorter than it says",
          Riff(Format(1, 1, 8000, 2, 16) + "data" + Number(1000, 4) + "\x01\x00\x02\x00\x03"s),
          {1, 2}},
-        {"more than two channels",
-         Riff(Format(1, 3, 8000, 6, 16) + Chunk("data", "\1\0\2\0\3\0\4\0\5\0\6\0"s)),
-         {1, 2, 4, 5}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.form);
@@ -145,6 +143,69 @@ TEST(Ogg, EndsWhereItsFormChanges) {
         std::vector<int16_t> samples(2 * 48000);
         EXPECT_EQ(reader->Read(samples), 24000u);
     }
+}
+
+// A tone from one speaker after the other, as loud as can be: each is heard on its side.
+TEST(SoundReader, HearsEverySpeakerOnItsSide) {
+    enum Side : uint8_t { None, Left, Right, Both };
+    const struct {
+        const char* name;
+        std::vector<Side> sides;  // in the order of a WAVE file
+    } layouts[] = {
+        {"3.0", {Left, Right, Both}},
+        {"quad", {Left, Right, Left, Right}},
+        {"5.0", {Left, Right, Both, Left, Right}},
+        {"5.1", {Left, Right, Both, None, Left, Right}},
+        {"7.1", {Left, Right, Both, None, Left, Right, Left, Right}},
+    };
+    constexpr size_t Length = 12000;  // of each tone
+    for (const auto& [name, sides] : layouts) {
+        const size_t channels = sides.size();
+        std::vector<int16_t> samples(Length * channels * channels);
+        std::string map = " -af \"channelmap=";
+        for (size_t speaker = 0; speaker < channels; ++speaker) {
+            map += (speaker ? "|" : "") + std::to_string(speaker);
+            for (size_t i = Length * speaker; i < Length * (speaker + 1); ++i)
+                samples[i * channels + speaker] = int16_t(32767 * std::sin(double(i) * 0.02));
+        }
+        map += std::string(":") + name + "\" ";
+        for (const auto& [ending, options] : {std::pair{"", ""},
+                                              {".ogg", "-c:a libvorbis"},
+                                              {".opus", "-c:a libopus -mapping_family 1"},
+                                              {".flac", ""}}) {
+            SCOPED_TRACE(std::string(name) + ending);
+            const std::string file = *ending
+                                         ? support::EncodeSound(48000, int(channels), samples, ending, map + options)
+                                         : support::MakeWave(48000, int(channels), samples);
+            const auto stream = OpenMemoryStream(support::Bytes(file));
+            auto reader = SoundReader::Open(*stream);
+            ASSERT_TRUE(reader);
+            ASSERT_EQ(reader->channels, 2);
+            const auto heard = ReadAll(*reader);
+            ASSERT_GE(heard.size(), Length * channels * 2);
+            for (size_t speaker = 0; speaker < channels; ++speaker) {
+                int loudness[2] = {};
+                for (size_t i = Length * speaker + 4000; i < Length * speaker + 8000; ++i)
+                    for (const size_t side : {0, 1})
+                        loudness[side] = std::max(loudness[side], std::abs(heard[i * 2 + side]));
+                for (const int side : {0, 1}) {
+                    if (sides[speaker] & 1 << side)
+                        EXPECT_GT(loudness[side], 5000) << speaker;
+                    else
+                        EXPECT_LT(loudness[side], 600) << speaker;
+                }
+            }
+        }
+    }
+}
+
+TEST(SoundReader, MixesWithoutCutting) {
+    const std::vector<int16_t> loudest(6 * 100, -32768);
+    const std::string file = support::MakeWave(48000, 6, loudest);
+    const auto stream = OpenMemoryStream(support::Bytes(file));
+    auto reader = SoundReader::Open(*stream);
+    ASSERT_TRUE(reader);
+    EXPECT_EQ(ReadAll(*reader), std::vector<int16_t>(2 * 100, -32768));
 }
 
 // Its first code book has more short words than there can be: the header is read, but no sample.

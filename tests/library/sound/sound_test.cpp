@@ -1,11 +1,15 @@
 #include "sound/sound.h"
 
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
 
 #include "core/clock.h"
+#include "sound/soft_sound.h"
 #include "sound/sound_handles.h"
 #include "support/media.h"
+#include "support/ogg.h"
 #include "support/screen.h"
 #include "support/support.h"
 
@@ -274,6 +278,63 @@ TEST_F(Sounds, TakeTheLoopThatTheirFilesName) {
     EXPECT_EQ(LoadStreamedSoundFile(folder / "none.wav"), -1);
     EXPECT_EQ(Load("no sound at all"), -1);
     EXPECT_EQ(Load(second, 11), -1);
+}
+
+TEST_F(Sounds, ReturnWithTheirEnd) {
+    const int sound = Load(support::MakeWave(Rate, 1, std::vector<int16_t>(Rate / 5, 1000)));
+    const int64_t begin = GetMicrosecondTime();
+    EXPECT_EQ(PlaySoundHandle(sound, 0, true), 0);
+    EXPECT_GE(GetMicrosecondTime() - begin, 150000);
+    EXPECT_EQ(IsSoundHandlePlaying(sound), 0);
+}
+
+TEST_F(Sounds, TakeAnyNumber) {
+    for (const int type : {0, 2}) {
+        SetSoundLoadDataType(type);
+        const int sound = Load(minute);
+        constexpr int64_t Lowest = std::numeric_limits<int64_t>::min(), Highest = std::numeric_limits<int64_t>::max();
+        EXPECT_EQ(SetSoundHandlePositionMs(Highest, sound), -1);
+        EXPECT_EQ(SetSoundHandlePositionMs(Lowest, sound), -1);
+        EXPECT_EQ(SetSoundHandleLoopStartMs(Highest, sound), -1);
+        EXPECT_EQ(SetSoundHandleLoopStartMs(Lowest, sound), 0);
+        EXPECT_EQ(SetSoundHandleLoopStart(Highest, sound), -1);
+        EXPECT_EQ(SetSoundHandleLoopEnd(Lowest, sound), 0);
+        constexpr int Int = std::numeric_limits<int>::max();
+        for (const int value : {-Int - 1, Int}) {
+            EXPECT_EQ(SetSoundHandleVolume(value, sound), 0);
+            EXPECT_EQ(SetSoundHandleVolumeLevel(value, sound), 0);
+            EXPECT_TRUE(std::isfinite(std::pow(10.0f, float(Record(sound).volume) / 2000)));
+            EXPECT_EQ(SetSoundHandleFrequency(value, sound), 0);
+            EXPECT_EQ(PlaySoundHandle(sound, 3, true), 0);
+        }
+        EXPECT_EQ(GetSoundHandleLengthMs(sound), 60000);
+    }
+    SetSoundLoadDataType(0);
+}
+
+// Sounds in plain memory take the room of what is decoded, not of what is claimed.
+TEST_F(Sounds, AreNoLongerThanMemory) {
+    constexpr int64_t Ages = int64_t{1} << 50;
+    EXPECT_EQ(CreateSoftSound({}, Ages), -1);
+    EXPECT_EQ(CreateSoftSound({}, std::numeric_limits<int64_t>::max()), -1);
+    const int sound = CreateSoftSound({8000, 1}, 8000);
+    for (const double length : {1e9, 1e300, std::numeric_limits<double>::infinity(), std::nan("")})
+        EXPECT_EQ(MakeSoundFromSoftSound(sound, 1, 1, length), -1);
+    EXPECT_GE(MakeSoundFromSoftSound(sound, 1, 1e-300, 1), 0);
+
+    // A FLAC file tells its length in 36 bits behind its rate, and the last page of an Opus file where it ends.
+    std::string flac = support::EncodeSound(48000, 2, support::MakeMusic(48000, 2, 1), ".flac");
+    flac[21] = char(flac[21] | 0x0F);
+    flac.replace(22, 4, 4, '\xFF');
+    std::string opus = support::EncodeSound(48000, 2, support::MakeMusic(48000, 2, 1), ".opus");
+    opus[opus.rfind("OggS") + 6 + 6] = '\x10';
+    support::SealOggPages(std::as_writable_bytes(std::span(opus)));
+    for (const std::string& file : {flac, opus}) {
+        const int loaded = LoadSoftSound(support::Bytes(file));
+        ASSERT_GE(loaded, 0);
+        EXPECT_NEAR(double(GetSoftSoundLength(loaded)), 48000, 1000);
+        EXPECT_GT(GetSoundHandleLengthMs(Load(file)), 1000000);
+    }
 }
 
 TEST_F(Sounds, LiveUntilTheyAreDeleted) {

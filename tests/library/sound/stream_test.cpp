@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "core/clock.h"
 #include "support/media.h"
 #include "support/support.h"
 
@@ -64,6 +65,49 @@ TEST(SoundStream, JoinsItsLoopWithoutAClick) {
         EXPECT_EQ(stream->Position(), frame);
         stream->Stop();
     }
+    StopSoundStreamThread();
+}
+
+// A loop of one frame or a few, in every kind of file: it starts at once, and another sound that plays is never late.
+TEST(SoundStream, RepeatsShortLoopsAtOnce) {
+    const auto music = support::MakeMusic(48000, 2, 3);
+    const auto other = SoundStream::Open(ToBytes(support::EncodeSound(48000, 2, music, ".opus", "-c:a libopus")));
+    for (const char* ending : {".wav", ".ogg", ".opus", ".mp3", ".flac", ".wma", ".m4a"}) {
+        const auto file = ToBytes(support::EncodeSound(48000, 2, music, ending));
+        const auto source = OpenMemoryStream(file);
+        auto reader = SoundReader::Open(*source);
+        ASSERT_TRUE(reader);
+        std::vector<int16_t> plain(2 * 60000);
+        ASSERT_EQ(reader->Read(plain), 60000u);
+        for (const int64_t length : {1, 700}) {
+            SCOPED_TRACE(testing::Message() << ending << " " << length);
+            const auto stream = SoundStream::Open(file);
+            ASSERT_TRUE(stream);
+            const auto beside = SoundStream::Start(other, 0, {0, other->Frames(), true});
+            const int64_t begin = GetMicrosecondTime();
+            const auto output = SoundStream::Start(stream, 50000, {50000, 50000 + length, true});
+            const double milliseconds = double(GetMicrosecondTime() - begin) / 1000;
+            RecordProperty(std::string("milliseconds") + ending + std::to_string(length), std::to_string(milliseconds));
+            EXPECT_LT(milliseconds, 1000);  // it took up to a minute; a busy machine with sanitizers is slow, too
+            const auto heard = Hear(*output, 2 * 96000);
+            ASSERT_EQ(heard.size(), 2u * 96000);
+            int worst = 0;
+            for (size_t i = 0; i < heard.size(); ++i)
+                worst = std::max(worst, std::abs(heard[i] - plain[100000 + i % size_t(2 * length)]));
+            EXPECT_LE(worst, 60);
+            EXPECT_EQ(stream->Position(), 50000 + 96000 % length);
+            EXPECT_EQ(Hear(*beside, 2 * 96000).size(), 2u * 96000);
+            stream->Stop();
+        }
+    }
+    StopSoundStreamThread();
+}
+
+TEST(SoundStream, PlaysAtTheLowestRate) {
+    const std::vector<int16_t> samples = {1, 2, 3, 4, 5};
+    const auto stream = SoundStream::Open(ToBytes(support::MakeWave(1, 1, samples)));
+    ASSERT_TRUE(stream);
+    EXPECT_EQ(Hear(*SoundStream::Start(stream, 0, {0, 5}), 5), samples);
     StopSoundStreamThread();
 }
 

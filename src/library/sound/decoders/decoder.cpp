@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <cmath>
 #include <cstring>
+
+#include "core/limits.h"
 
 namespace DoRir {
 
@@ -24,6 +27,12 @@ int64_t FindNumber(std::string_view bytes, std::string_view name) {
     return number;
 }
 
+// Where the speakers of 3 to 8 channels stand, in the order of the file: L and R in front, C between them, l and r at
+// the sides or behind, c behind in the middle, - for low tones alone.
+using Speakers = std::array<std::string_view, 6>;
+constexpr Speakers WaveSpeakers = {"LRC", "LRlr", "LRClr", "LRC-lr", "LRC-clr", "LRC-lrlr"};
+constexpr Speakers OggSpeakers = {"LCR", "LRlr", "LCRlr", "LCRlr-", "LCRlrc-", "LCRlrlr-"};
+
 }  // namespace
 
 LoopArea MakeLoopArea(int64_t start, int64_t length, int64_t frames) {
@@ -37,38 +46,73 @@ std::optional<SoundReader> SoundReader::Open(StreamSource& stream, bool movie) {
     std::array<char, 1000> beginning;
     stream.Seek(0, 0);
     const std::string_view comments(beginning.data(), stream.Read(std::as_writable_bytes(std::span(beginning))));
-    for (const auto open : {OpenWave, OpenVorbis, OpenOpus}) {
+    for (const auto& [open, speakers] :
+         {std::pair{&OpenWave, WaveSpeakers}, {OpenVorbis, OggSpeakers}, {OpenOpus, OggSpeakers}}) {
         if (movie || reader.decoder) break;
         stream.Seek(0, 0);
         if (auto decoder = open(stream)) {
             reader.loop = decoder->loop;
+            if (const int more = decoder->channels - 3; more >= 0)
+                reader.gains = Mix(size_t(more) < speakers.size() ? speakers[size_t(more)] : "LR");
             reader.decoder = std::move(decoder);
         }
     }
     if (!reader.decoder) reader.decoder = platform::SoundDecoder::Open(stream);
-    constexpr int HighestRate = 384000;  // a damaged file may ask for a lot of memory
-    if (!reader.decoder || reader.decoder->rate > HighestRate) return std::nullopt;
+    if (!reader.decoder || reader.decoder->rate > limits::SoundRate) return std::nullopt;
     reader.rate = reader.decoder->rate;
     reader.channels = std::min(reader.decoder->channels, 2);
-    reader.frames = reader.decoder->frames;
+    reader.frames = std::clamp<int64_t>(reader.decoder->frames, 0, limits::SoundFrames);
     if (reader.loop.start < 0)
         reader.loop =
             MakeLoopArea(FindNumber(comments, "LOOPSTART="), FindNumber(comments, "LOOPLENGTH="), reader.frames);
     return reader;
 }
 
+// All are lowered by one factor, so that the loudest moment still fits.
+std::vector<SoundReader::Gain> SoundReader::Mix(std::string_view speakers) {
+    constexpr float Shared = 0.70710678f;  // as loud as in front, from two sides or from another place
+    std::vector<Gain> gains;
+    Gain sum;
+    for (const char speaker : speakers) {
+        const Gain gain = speaker == 'L'                     ? Gain{1, 0}
+                          : speaker == 'R'                   ? Gain{0, 1}
+                          : speaker == 'l'                   ? Gain{Shared, 0}
+                          : speaker == 'r'                   ? Gain{0, Shared}
+                          : speaker == 'C' || speaker == 'c' ? Gain{Shared, Shared}
+                                                             : Gain{};
+        gains.push_back(gain);
+        sum = {sum.left + gain.left, sum.right + gain.right};
+    }
+    const float most = std::max(sum.left, sum.right);
+    for (Gain& gain : gains) gain = {gain.left / most, gain.right / most};
+    return gains;
+}
+
 size_t SoundReader::Read(std::span<int16_t> samples) {
-    if (decoder->channels == channels) return decoder->Read(samples);
+    if (gains.empty()) return decoder->Read(samples);
     const auto all = size_t(decoder->channels);
     wide.resize(samples.size() / 2 * all);
     const size_t count = decoder->Read(wide);
-    for (size_t i = 0; i < count; ++i) std::copy_n(&wide[i * all], 2, &samples[i * 2]);
+    const int16_t* from = wide.data();
+    for (size_t i = 0; i < count; ++i, from += all) {
+        float left = 0, right = 0;
+        for (size_t channel = 0; channel < gains.size(); ++channel) {
+            left += float(from[channel]) * gains[channel].left;
+            right += float(from[channel]) * gains[channel].right;
+        }
+        samples[i * 2] = int16_t(std::clamp(std::lround(left), -32768l, 32767l));
+        samples[i * 2 + 1] = int16_t(std::clamp(std::lround(right), -32768l, 32767l));
+    }
     return count;
 }
 
-std::vector<int16_t> SoundReader::ReadAll() {
-    std::vector<int16_t> samples(size_t(frames * channels));
-    samples.resize(Read(samples) * size_t(channels));
+std::optional<std::vector<int16_t>> SoundReader::ReadAll() {
+    std::vector<int16_t> samples, part(size_t(std::clamp<int64_t>(frames, 1, 1 << 19) * channels));
+    for (size_t count = part.size(); count == part.size();) {
+        count = Read(part) * size_t(channels);
+        if (samples.size() + count > size_t(limits::DecodedSamples)) return std::nullopt;
+        samples.insert(samples.end(), part.begin(), part.begin() + ptrdiff_t(count));
+    }
     return samples;
 }
 

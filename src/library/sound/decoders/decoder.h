@@ -3,6 +3,8 @@
 #pragma once
 #include <memory>
 #include <optional>
+#include <string_view>
+#include <vector>
 
 #include "files/streams.h"
 #include "platform/media_decoder.h"
@@ -26,7 +28,7 @@ std::unique_ptr<SoundDecoder> OpenWave(StreamSource& stream);
 std::unique_ptr<SoundDecoder> OpenVorbis(StreamSource& stream);
 std::unique_ptr<SoundDecoder> OpenOpus(StreamSource& stream);
 
-// Any decoder, and of more than two channels the first two.
+// Any decoder. More than two channels become two: all that is said is heard, on the side where it belongs.
 class SoundReader {
 public:
     // Of a movie the platform reads the sound track, in time with the picture.
@@ -38,11 +40,18 @@ public:
     LoopArea loop;
 
     size_t Read(std::span<int16_t> samples);  // frames read; less than asked only at the end
-    std::vector<int16_t> ReadAll();
+    // All that comes, whatever length the file claims; nothing when it is more than limits::DecodedSamples.
+    std::optional<std::vector<int16_t>> ReadAll();
     void Seek(int64_t frame) { decoder->Seek(frame); }
 
 private:
+    struct Gain {
+        float left = 0, right = 0;
+    };
+    static std::vector<Gain> Mix(std::string_view speakers);
+
     std::unique_ptr<platform::SoundDecoder> decoder;
+    std::vector<Gain> gains;  // of each channel, when there are more than two
     std::vector<int16_t> wide;
 };
 

@@ -1,0 +1,28 @@
+// Movies in memory, played to their end, around, and from places that are sought. Ogg pages are made to count as whole.
+#include "movie/frame_source.h"
+#include "sound/stream.h"
+#include "support/ogg.h"
+
+using namespace DoRir;
+
+extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
+    const auto file = std::make_shared<std::vector<std::byte>>(data, data + size);
+    support::SealOggPages(*file);
+    const auto movie = FrameSource::Open(OpenMemoryStream(file));
+    if (!movie) return 0;
+    const int64_t frames = movie->Frames();
+    const auto play = [&movie](int64_t from) {
+        for (int i = 0; i < 20 && !movie->IsOver(); ++i) movie->Show(from + i);
+    };
+    play(0);
+    movie->SetLoops(true);
+    for (const int64_t place : {frames - 1, frames / 2, int64_t{0}}) {
+        movie->Seek(place);
+        play(place);
+    }
+    if (const auto sound = SoundStream::Open(OpenMemoryStream(file), true)) {
+        SoundStream::Start(sound, sound->Frames() / 2, {0, sound->Frames()});
+        sound->Stop();
+    }
+    return 0;
+}
