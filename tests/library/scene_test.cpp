@@ -140,6 +140,11 @@ const std::vector<Part> Parts = {
          RenderLine(10, 10, 60, 10, Red);
          RenderLine(10, 80, 10, 20, Blue);
          RenderLine(90, 10, 100, 10, Red, 3);
+         RenderLine(20, 100, 90, 61, Blue);
+         RenderLine(100, 20, 107, 90, Red);
+         RenderLine(150, 13, -1000, 900, Blue);
+         RenderLine(-1000000000, -500000000, 40, 110, Red);
+         RenderTriangle({{{100, 70}, {150, 110}, {90, 110}}}, Blue, false);
      }},
     {"other scales", 0,
      [](const Pictures& p) {
@@ -162,13 +167,14 @@ const std::vector<Part> Parts = {
          RenderGraphTiledRotated({10, 10, 90, 60}, {3, 5}, 1, 0, p.opaque, true);
          RenderGraphTiledRotated({95, 10, 150, 100}, {0, 0}, 1, .5, p.opaque, true);
      }},
-    {"curves", 0,
+    {"curves", 1,
      [](const Pictures&) {
          RenderCircle(40, 40, 25, Red, true);
          RenderCircle(100, 40, 25, Blue, false);
          RenderOval(50, 90, 40, 12, Red, true);
          RenderOval(120, 85, 10, 30, Blue, false);
          RenderOval(40, 110, 3000000, 1, Blue, true);
+         RenderCircle(2000000140, 60, 2000000000, Red, false);
      }},
     {"texts", 0,
      [](const Pictures&) {
@@ -182,11 +188,8 @@ const std::vector<Part> Parts = {
      }},
     {"slanting shapes", 0,
      [](const Pictures&) {
-         RenderLine(10, 10, 90, 50, Red);
          RenderLine(20, 100, 30, 20, Blue, 4);
-         RenderLine(-1000000000, -500000000, 40, 110, Blue);
          RenderTriangle({{{100, 10}, {150, 60}, {90, 50}}}, Red, true);
-         RenderTriangle({{{100, 70}, {150, 110}, {90, 110}}}, Blue, false);
      }},
 };
 

@@ -68,7 +68,7 @@ auto RuleOf(const BrightnessScale& filter) {
 }
 
 auto RuleOf(const TwoColor& filter) {
-    return [=, threshold = filter.threshold * 4096](FilterPixel p) {
+    return [=, threshold = std::clamp(filter.threshold, 0, 256) * 4096](FilterPixel p) {
         return ToPixel(Luma(p) < threshold ? filter.dark : filter.bright);
     };
 }
@@ -77,7 +77,7 @@ auto RuleOf(const GradientMap& filter) {
     std::array<FilterPixel, 256> colors;
     for (int i = 0; i < 256; ++i)
         colors[filter.reverse ? 255 - i : i] =
-            ToFilterPixel(filter.gradient.Row<uint32_t>(0)[i * filter.gradient.width >> 8]);
+            ToFilterPixel(filter.gradient.Row<uint32_t>(0)[int64_t(i) * filter.gradient.width >> 8]);
     return [colors](FilterPixel p) { return colors[Luma(p) >> 12]; };
 }
 

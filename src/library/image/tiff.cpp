@@ -39,6 +39,19 @@ bool HasMultipliedColors(TIFF* tiff) {
     return false;
 }
 
+// Upright, from an image whose rows are the columns of the picture.
+std::optional<BASEIMAGE> Turned(const ImageView& image, int orientation) {
+    const bool fromRight = orientation == ORIENTATION_RIGHTTOP || orientation == ORIENTATION_RIGHTBOT;
+    const bool fromBottom = orientation == ORIENTATION_RIGHTBOT || orientation == ORIENTATION_LEFTBOT;
+    BASEIMAGE upright = MakeBaseImage(image.height, image.width, ARGB32);
+    if (!upright) return {};
+    for (int y = 0; y < upright.height; ++y)
+        for (int x = 0; x < upright.width; ++x)
+            upright.Row<uint32_t>(y)[x] =
+                image.Row<uint32_t>(fromRight ? image.height - 1 - x : x)[fromBottom ? image.width - 1 - y : y];
+    return upright;
+}
+
 }  // namespace
 
 std::optional<BASEIMAGE> ReadTIFF(ByteReader file) {
@@ -65,6 +78,11 @@ std::optional<BASEIMAGE> ReadTIFF(ByteReader file) {
     BASEIMAGE image = MakeBaseImage(int(width), int(height), ABGR32);
     if (!image) return {};
     const bool multiplied = HasMultipliedColors(tiff.get());
+    // What lies on its side libtiff only mirrors.
+    uint16_t orientation = ORIENTATION_TOPLEFT;
+    TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_ORIENTATION, &orientation);
+    const bool turned = orientation >= ORIENTATION_LEFTTOP && orientation <= ORIENTATION_LEFTBOT;
+    if (turned) TIFFSetField(tiff.get(), TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);
     if (!TIFFReadRGBAImageOriented(tiff.get(), width, height, image.Row<uint32_t>(0), ORIENTATION_TOPLEFT, true))
         return {};
     ImageView result = image;
@@ -72,7 +90,7 @@ std::optional<BASEIMAGE> ReadTIFF(ByteReader file) {
     BltWholeBaseImage(image, result);
     if (multiplied) FilterColors(result, result, InterpolatedAlpha());
     image.format = ARGB32;
-    return image;
+    return turned ? Turned(image, orientation) : std::optional(std::move(image));
 }
 
 }  // namespace DoRir

@@ -193,6 +193,10 @@ std::vector<Sample> Samples() {
          TIFF(1, 3, 2, {7, 8, 9, 4, 5, 6, 1, 2, 3}, {.orientation = 4}),
          32,
          {0xFF010203, 0xFF040506, 0xFF070809}},
+        {"TIFF, on its side",  // its rows are columns, the rightmost first
+         TIFF(1, 2, 2, {4, 5, 6, 1, 2, 3}, {.orientation = 6}),
+         32,
+         {0xFF010203, 0xFF040506}},
         {"TIFF, alpha", TIFF(2, 1, 1, {255, 0, 51, 51, 1, 2, 3, 255}, {.channels = 4}), 32, {0x33FF0033, 0xFF010203}},
         {"raw, 8 bits", Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x08080808, 1, 1), {1, 2, 3, 4}}), 32, {0x04030201}},
         {"raw, 16 bits",
