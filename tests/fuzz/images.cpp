@@ -57,7 +57,7 @@ static Bytes MakePNG(const uint8_t* data, size_t size) {
 // What a program does with a picture. Of large ones only a part, so that the time goes to the next file.
 static void Use(const BASEIMAGE& image) {
     EncodeDDS(image);
-    if (int64_t(image.width) * image.height > 1 << 20) return;
+    if (int64_t(image.width) * image.height > 1 << 16) return;
     for (const COLORFORMAT& format : {ARGB32, XRGB32}) {
         BASEIMAGE whole = ConvertedCopy(image, format), part = MakeBaseImage(20, 10, format);
         BltBaseImage(image, {1, 1, image.width, image.height}, part, {3, -2});

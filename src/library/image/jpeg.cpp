@@ -5,6 +5,7 @@
 
 #include <jpeglib.h>
 
+#include "core/limits.h"
 #include "image/readers.h"
 
 namespace DoRir {
@@ -22,6 +23,12 @@ struct ErrorHandler : jpeg_error_mgr {
     }
 };
 
+// Each scan goes over the whole picture, however short it is in the file. Programs write about ten.
+void RefuseManyScans(j_common_ptr jpeg) {
+    constexpr int Most = 100;
+    if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > Most) jpeg->err->error_exit(jpeg);
+}
+
 // Printing colours, stored inverted.
 void ConvertFromCMYK(uint8_t* row, int width) {
     for (uint8_t* pixel = row; pixel < row + 4 * width; pixel += 4) {
@@ -33,9 +40,12 @@ void ConvertFromCMYK(uint8_t* row, int width) {
     }
 }
 
-bool Decompress(jpeg_decompress_struct& jpeg, ErrorHandler& errors, ByteReader& file, BASEIMAGE& image) {
+bool Decompress(jpeg_decompress_struct& jpeg, ErrorHandler& errors, jpeg_progress_mgr& progress, ByteReader& file,
+                BASEIMAGE& image) {
     if (setjmp(errors.leave)) return false;
     jpeg_create_decompress(&jpeg);
+    jpeg.mem->max_memory_to_use = limits::ImagePixels * 4;
+    jpeg.progress = &progress;
     const auto bytes = file.TakeRest();
     jpeg_mem_src(&jpeg, bytes.data(), bytes.size());
     jpeg_read_header(&jpeg, TRUE);
@@ -83,7 +93,9 @@ std::optional<BASEIMAGE> ReadJPEG(ByteReader file) {
     ErrorHandler errors;
     jpeg_decompress_struct jpeg = {};
     jpeg.err = &errors;
-    const bool done = Decompress(jpeg, errors, file, image);
+    jpeg_progress_mgr progress = {};
+    progress.progress_monitor = RefuseManyScans;
+    const bool done = Decompress(jpeg, errors, progress, file, image);
     jpeg_destroy_decompress(&jpeg);
     return done ? std::optional(std::move(image)) : std::nullopt;
 }

@@ -121,7 +121,7 @@ Bytes TIFF(uint32_t width, uint32_t height, uint32_t stripRows, const Bytes& pix
     return Join({file, pixels});
 }
 
-Bytes JPEG(J_COLOR_SPACE colors, int channels, Bytes pixel) {
+Bytes JPEG(J_COLOR_SPACE colors, int channels, Bytes pixel, bool progressive = false) {
     jpeg_compress_struct jpeg;
     jpeg_error_mgr errors;
     jpeg.err = jpeg_std_error(&errors);
@@ -134,6 +134,7 @@ Bytes JPEG(J_COLOR_SPACE colors, int channels, Bytes pixel) {
     jpeg.in_color_space = colors;
     jpeg_set_defaults(&jpeg);
     jpeg_set_quality(&jpeg, 100, TRUE);
+    if (progressive) jpeg_simple_progression(&jpeg);
     jpeg_start_compress(&jpeg, TRUE);
     JSAMPROW row = pixel.data();
     jpeg_write_scanlines(&jpeg, &row, 1);
@@ -364,6 +365,17 @@ TEST(ImageFiles, LyingAndDamagedFilesAreRefused) {
 void LoadAndConvert(const Bytes& file) {
     if (const auto image = Load(file); image && image->width <= 4096 && image->height <= 4096)
         ConvertedTo(*image, ARGB32);
+}
+
+// Each costs as much time as the whole picture.
+TEST(ImageFiles, PicturesOfEndlessScansAreRefused) {
+    const Bytes file = JPEG(JCS_GRAYSCALE, 1, {77}, true);
+    ASSERT_TRUE(Load(file));
+    const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
+    const Bytes lastScan(file.begin() + ptrdiff_t(text.rfind("\xFF\xDA")), file.end() - 2);
+    Bytes many = file;
+    for (int i = 0; i < 200; ++i) many.insert(many.end() - 2, lastScan.begin(), lastScan.end());
+    EXPECT_FALSE(Load(many));
 }
 
 // The sanitizers watch: every shorter file, and many with a few wrong bytes.
