@@ -141,6 +141,7 @@ void FindName(benchmark::State& state, bool first) {
     DBTypeDef def;
     for (int i = 0; i < Database::MaxData; ++i) def.data.push_back("Entry number " + std::to_string(i));
     database.defs.push_back(def);
+    CompleteEntries(database);
     const std::string name = first ? def.data.front() : def.data.back();
     for (auto _ : state) benchmark::DoNotOptimize(FindDBData(data, database, 0, name));
     bench::rate(state, "M/s", 1e-6);

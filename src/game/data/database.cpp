@@ -95,7 +95,9 @@ bool SetDBInt(Database& database, int type, int data, int field, int value) {
 
 bool SetDBString(Database& database, int type, int data, int field, std::string_view value) {
     if (!TextAt(TypeAt(database, type), data, field)) return false;
-    *TextAt(&EditType(database, type), data, field) = value;
+    DBType& edited = EditType(database, type);
+    *TextAt(&edited, data, field) = value;
+    if (const DBTypeDef* def = DefAt(database, type); def && def->naming == DBTypeDef::FirstText) edited.names.Forget();
     return true;
 }
 
@@ -119,7 +121,7 @@ bool IsDBNumberField(const Database& database, int type, int field) {
     return field >= 0 && field < GetDBFieldCount(database, type) && !IsDBTextField(database, type, field);
 }
 
-void CompleteEntry(const Database& database, int type, DBData& entry) {
+static void CompleteEntry(const Database& database, int type, DBData& entry) {
     const DBTypeDef* def = DefAt(database, type);
     const auto& fields = database.types[size_t(type)]->fields;
     const size_t givenNumbers = entry.numbers.size();
@@ -141,37 +143,54 @@ static DBData NewEntry(const Database& database, int type) {
     return entry;
 }
 
-void ResizeDBData(Database& database, int type, int count) {
-    if (TypeAt(database, type))
-        EditType(database, type).data.resize(size_t(std::clamp(count, 0, Database::MaxData)), NewEntry(database, type));
+// The name that the files give to the entry at this place.
+static std::string FirstName(const Database& database, int type, size_t data) {
+    const DBTypeDef* def = DefAt(database, type);
+    return def && data < def->data.size() ? def->data[data] : std::string();
 }
 
-// The type's own names of entries, one for each entry; null when the entries are named otherwise.
-static std::vector<std::string>* EditOwnNames(Database& database, int type) {
-    const DBTypeDef* def = DefAt(database, type);
-    if (!def || def->naming != DBTypeDef::OwnNames) return nullptr;
-    auto& names = database.defs[size_t(type)].Edit().data;
-    names.resize(size_t(GetDBDataCount(database, type)));
-    return &names;
+void CompleteEntries(Database& database) {
+    for (int type = 0; type < int(database.types.size()); ++type) {
+        auto& entries = EditType(database, type).data;
+        for (size_t data = 0; data < entries.size(); ++data) {
+            CompleteEntry(database, type, entries[data]);
+            entries[data].name = FirstName(database, type, data);
+        }
+    }
+}
+
+void ResizeDBData(Database& database, int type, int count) {
+    if (!TypeAt(database, type)) return;
+    DBType& edited = EditType(database, type);
+    const size_t present = edited.data.size();
+    edited.data.resize(size_t(std::clamp(count, 0, Database::MaxData)), NewEntry(database, type));
+    for (size_t data = present; data < edited.data.size() && !edited.moved; ++data)
+        edited.data[data].name = FirstName(database, type, data);
+    edited.names.Forget();
+}
+
+// The entries of a type, for somebody who moves them.
+static std::vector<DBData>& MoveEntries(Database& database, int type) {
+    DBType& edited = EditType(database, type);
+    edited.moved = true;
+    edited.names.Forget();
+    return edited.data;
 }
 
 bool InsertDBData(Database& database, int type, int data, int count) {
     const int present = GetDBDataCount(database, type);
     if (!TypeAt(database, type) || data < 0 || data > present || count < 0) return false;
-    const size_t added = size_t(std::min(count, Database::MaxData - present));
-    if (auto* names = EditOwnNames(database, type)) names->insert(names->begin() + data, added, {});
-    auto& entries = EditType(database, type).data;
-    entries.insert(entries.begin() + data, added, NewEntry(database, type));
+    auto& entries = MoveEntries(database, type);
+    entries.insert(entries.begin() + data, size_t(std::min(count, Database::MaxData - present)),
+                   NewEntry(database, type));
     return true;
 }
 
 bool ExtractDBData(Database& database, int type, int data, int count) {
     const int present = GetDBDataCount(database, type);
     if (data < 0 || data >= present || count < 0) return false;
-    const int end = data + std::min(count, present - data);
-    if (auto* names = EditOwnNames(database, type)) names->erase(names->begin() + data, names->begin() + end);
-    auto& entries = EditType(database, type).data;
-    entries.erase(entries.begin() + data, entries.begin() + end);
+    auto& entries = MoveEntries(database, type);
+    entries.erase(entries.begin() + data, entries.begin() + data + std::min(count, present - data));
     return true;
 }
 
@@ -196,13 +215,14 @@ bool ResetDBData(Database& database, const Database& loaded, int type, int data,
     if (!TypeAt(database, type) || !start || data < -1) return false;
     if (data == -1) {
         database.types[size_t(type)] = loaded.types[size_t(type)];
-        database.defs[size_t(type)] = loaded.defs[size_t(type)];
         return true;
     }
     const int64_t end = std::min<int64_t>(int64_t(data) + count, GetDBDataCount(database, type));
+    DBType& edited = EditType(database, type);
+    edited.names.Forget();
     for (; data < end; ++data) {
         const DBData* entry = At(start->data, data);
-        EditType(database, type).data[size_t(data)] = entry ? *entry : NewEntry(database, type);
+        edited.data[size_t(data)] = entry ? *entry : NewEntry(database, type);
     }
     return true;
 }
@@ -251,8 +271,9 @@ static std::optional<NameSource> FindNames(const GameData& game, const Database&
 
 static const std::string* NameAt(const NameSource& names, int data) {
     if (names.textField >= 0) return TextAt(TypeAt(*names.database, names.type), data, names.textField);
-    const DBTypeDef* def = DefAt(*names.database, names.type);
-    return def ? At(def->data, data) : nullptr;
+    const DBType* type = TypeAt(*names.database, names.type);
+    const DBData* entry = type ? At(type->data, data) : nullptr;
+    return entry ? &entry->name : nullptr;
 }
 
 std::string GetDBDataName(const GameData& game, const Database& database, int type, int data) {
@@ -276,10 +297,13 @@ int FindDBField(const Database& database, int type, std::string_view name) {
 
 int FindDBData(const GameData& game, const Database& database, int type, std::string_view name) {
     const auto names = FindNames(game, database, type);
-    int data = names ? GetDBDataCount(database, type) - 1 : -1;
-    for (; data >= 0; --data)
-        if (const auto* found = NameAt(*names, data); found && *found == name) break;
-    return data;
+    const DBType* source = names ? TypeAt(*names->database, names->type) : nullptr;
+    if (!source) return -1;
+    const auto nameOf = [&](int data) -> std::string_view {
+        const std::string* found = NameAt(*names, data);
+        return found ? *found : std::string_view();
+    };
+    return source->names.Find(name, int(source->data.size()), GetDBDataCount(database, type), nameOf);
 }
 
 // The entry as the type has it now: fields that kept their kind keep their values, the others start anew.
@@ -296,26 +320,47 @@ static DBData Convert(const Database& database, int type, const DBType& saved, i
     return entry;
 }
 
+using MovedNames = std::vector<std::optional<std::vector<std::string>>>;  // by type
+
 bool ReadVarDBSave(SaveReader& reader, Database& database) {
     uint8_t marker = 0;
     std::vector<Shared<DBType>> saved;
+    MovedNames names;
     reader(marker, saved);
+    reader.Since(138, names);
     if (!reader.good || !Valid(saved)) return false;
+    names.resize(saved.size());
     for (size_t type = 0; type < saved.size(); ++type) {
-        if (type >= database.types.size()) {  // the game no longer has it; its values stay for a game that does
-            database.types.push_back(std::move(saved[type]));
+        const bool isKnown = type < database.types.size();
+        if (!isKnown) {  // the game no longer has it; its values stay for a game that does
+            database.types.push_back(saved[type]);
             database.defs.emplace_back();
-            continue;
         }
+        DBType& fitted = database.types[type].Edit();
         std::vector<DBData> data;
-        for (int i = 0; i < int(saved[type]->data.size()); ++i)
-            data.push_back(Convert(database, int(type), *saved[type], i));
-        database.types[type].Edit().data = std::move(data);
+        for (size_t i = 0; i < saved[type]->data.size(); ++i) {
+            data.push_back(isKnown ? Convert(database, int(type), *saved[type], int(i)) : saved[type]->data[i]);
+            data[i].name = !names[type]              ? FirstName(database, int(type), i)
+                           : i < names[type]->size() ? (*names[type])[i]
+                                                     : std::string();
+        }
+        fitted.data = std::move(data);
+        fitted.moved = names[type].has_value();
+        fitted.names.Forget();
     }
     return true;
 }
 
-void WriteVarDBSave(SaveWriter& writer, const Database& database) { writer(uint8_t(111), database.types); }
+void WriteVarDBSave(SaveWriter& writer, const Database& database) {
+    MovedNames names;
+    for (const auto& type : database.types) {
+        names.emplace_back();
+        if (!type->moved) continue;
+        names.back().emplace();
+        for (const DBData& entry : type->data) names.back()->push_back(entry.name);
+    }
+    writer(uint8_t(111), database.types, names);
+}
 
 bool Valid(const std::vector<Shared<DBType>>& types) {
     const auto isCode = [](int code) {

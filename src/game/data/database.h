@@ -8,16 +8,18 @@
 #include <vector>
 
 #include "data/archive.h"
+#include "data/name_index.h"
 #include "data/shared.h"
 
 namespace varn {
 
 struct GameData;
 
-// One entry: its values, by their places in the type's field codes.
+// One entry: its values, by their places in the type's field codes, and its own name.
 struct DBData {
     std::vector<int> numbers;
     std::vector<std::string> texts;
+    std::string name;  // files hold it in the type's definition
 };
 template <class Archive>
 void Fields(Archive& a, DBData& data) {
@@ -30,6 +32,8 @@ struct DBType {
 
     std::vector<int> fields;  // a code for each field
     std::vector<DBData> data;
+    bool moved = false;  // scripts have put entries in or taken some out: names no longer stand where the files say
+    NameIndex names;     // of the entries
 };
 template <class Archive>
 void Fields(Archive& a, DBType& type) {
@@ -54,7 +58,7 @@ struct DBTypeDef {
     std::string name;
     uint8_t naming = OwnNames;      // where the names of the entries come from
     int namingType = 0;             // the type that lends them
-    std::vector<std::string> data;  // own names
+    std::vector<std::string> data;  // own names that entries begin with
     std::vector<DBFieldDef> fields;
 };
 template <class Archive>
@@ -115,7 +119,7 @@ bool IsDBTextField(const Database& database, int type, int field);
 bool IsDBNumberField(const Database& database, int type, int field);
 void ResizeDBData(Database& database, int type, int count);  // new entries start with the fields' initial values
 
-void CompleteEntry(const Database& database, int type, DBData& entry);  // adds the values that it lacks
+void CompleteEntries(Database& database);  // gives all entries their names and the values that they lack
 
 // Names; "×NoData" when there is none. Entries may take theirs from a type of another database;
 // those of the changeable one are then as a new game has them.
@@ -137,7 +141,8 @@ bool CopyDBData(const Database& from, int fromType, int fromData, Database& to, 
 bool ResetDBData(Database& database, const Database& loaded, int type, int data, int count);
 
 // The changeable database of a save. What is read is fitted to the game as it is now: `database` holds the one that a
-// new game begins with. False: the save is damaged, and nothing has changed.
+// new game begins with. A save holds the names of a type only when its entries were moved: else today's names count.
+// False: the save is damaged, and nothing has changed.
 bool ReadVarDBSave(SaveReader& reader, Database& database);
 void WriteVarDBSave(SaveWriter& writer, const Database& database);
 

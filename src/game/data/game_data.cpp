@@ -15,7 +15,8 @@ static bool AreCommandsValid(const CommandList& commands) {
 
 bool Valid(const CommonEvent& event) { return AreCommandsValid(event.commands); }
 bool Valid(const CommonEventList& events) {
-    return std::ranges::all_of(events, [](const CommonEvent& event) { return Valid(event); });
+    return events.size() <= size_t(CommonEvent::MaxId) + 1 &&
+           std::ranges::all_of(events, [](const CommonEvent& event) { return Valid(event); });
 }
 
 bool Valid(const TileSetList& sets) {
@@ -79,12 +80,11 @@ static std::optional<Database> LoadDatabase(const GameData& data, Database::Kind
     if (!types) return {};
     Database database = {kind, std::move(*types), std::move(*defs)};
     database.defs.resize(database.types.size());
-    for (int type = 0; type < int(database.types.size()); ++type)
-        for (DBData& entry : database.types[size_t(type)].Edit().data) CompleteEntry(database, type, entry);
+    CompleteEntries(database);
     return database;
 }
 
-int LoadDatabases(GameData& data, bool keepChangeable) {
+int ReadDatabases(GameData& data, bool keepChangeable) {
     std::array<std::shared_ptr<const Database>, 3> loaded = data.loaded;
     for (const auto kind : {Database::User, Database::Changeable, Database::System}) {
         if (kind == Database::Changeable && keepChangeable && loaded[kind]) continue;
@@ -96,15 +96,18 @@ int LoadDatabases(GameData& data, bool keepChangeable) {
         loaded[kind] = std::make_shared<const Database>(std::move(*database));
     }
     data.loaded = std::move(loaded);
+    return 0;
+}
+
+int LoadDatabases(GameData& data, bool keepChangeable) {
+    if (ReadDatabases(data, keepChangeable) != 0) return -1;
     data.userDB = *data.loaded[Database::User];
     data.sysDB = *data.loaded[Database::System];
     return 0;
 }
 
-static constexpr FileTexts CommonEventTexts = {
-    "読み込み失敗", "コモンイベントファイル\n%sが\nありませんでした", "コモンイベントファイル \"%s\"が破損しています。",
-    "コモンイベントファイルの読み込みに失敗しました。\r\nデータのバージョンが違う可能性があります、最新ツールでロード"
-    "してください。"};
+static constexpr FileTexts CommonEventTexts = {"読み込み失敗", "コモンイベントファイル\n%sが\nありませんでした",
+                                               "コモンイベントファイル \"%s\"が破損しています。"};
 
 int LoadCommonEvents(GameData& data) {
     auto read = LoadRecord<CommonEventList>(data.folder + "BasicData/CommonEvent.dat", 'C', CommonEventTexts);
@@ -112,12 +115,18 @@ int LoadCommonEvents(GameData& data) {
     data.commonEvents = std::move(*read);
     if (data.commonEvents.empty()) data.commonEvents.emplace_back();
     data.commonEventFiles.clear();
+    data.commonEventNames.Forget();
     return 0;
 }
 
 int LoadCommonEventFile(GameData& data, std::string_view path) {
     const std::string name(path);
     if (const auto known = data.commonEventFiles.find(name); known != data.commonEventFiles.end()) return known->second;
+    if (std::ssize(data.commonEvents) > CommonEvent::MaxId) {
+        ReportFile(TranslateMsg(CommonEventTexts.caption),
+                   TranslateMsg("新しいイベントが作成できませんでした。\r\nこれ以上のイベントは作成できません。"));
+        return -1;
+    }
     auto event = LoadRecord<CommonEvent>(path, 'E', CommonEventTexts);
     if (!event) return -1;
     data.commonEvents.push_back(std::move(*event));
@@ -125,9 +134,9 @@ int LoadCommonEventFile(GameData& data, std::string_view path) {
 }
 
 int FindCommonEvent(const GameData& data, std::string_view name) {
-    int id = name.empty() ? -1 : int(data.commonEvents.size()) - 1;
-    while (id >= 0 && data.commonEvents[size_t(id)].name != name) --id;
-    return id;
+    const int count = int(data.commonEvents.size());
+    const auto nameOf = [&](int id) -> std::string_view { return data.commonEvents[size_t(id)].name; };
+    return name.empty() ? -1 : data.commonEventNames.Find(name, count, count, nameOf);
 }
 
 int LoadTileSets(GameData& data) {

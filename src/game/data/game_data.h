@@ -11,6 +11,7 @@
 
 #include "data/basic_info.h"
 #include "data/database.h"
+#include "data/name_index.h"
 #include "data/records.h"
 
 namespace varn {
@@ -21,17 +22,20 @@ struct GameData {
     Database userDB, sysDB;  // the changeable database is part of the running game and saved with it
     std::array<std::shared_ptr<const Database>, 3> loaded;  // as the files hold them, by Database::Kind
     CommonEventList commonEvents;
-    std::map<std::string, int> commonEventFiles;  // ".common" files read while the game runs, with their ids
+    NameIndex commonEventNames;
+    std::map<std::string, int> commonEventFiles;  // ".common" files read while the game runs, with their ids: the last
     TileSetList tileSets;
 };
 
 // Each of these reads its files whole and checks them before anything changes. 0: done. -1: the old contents stand,
 // and what is wrong has been shown.
-int LoadDatabases(GameData& data, bool keepChangeable);  // keeps what `loaded` has of the changeable one
+int ReadDatabases(GameData& data, bool keepChangeable);  // into `loaded` only; keeps what it has of the changeable one
+int LoadDatabases(GameData& data, bool keepChangeable);  // and forgets what scripts have written to the other two
 int LoadCommonEvents(GameData& data);
 int LoadTileSets(GameData& data);
 
-// The id of the event in a ".common" file, which joins the common events at the first call; -1 when it can't be read.
+// The id of the event in a ".common" file, which joins the common events at the first call; -1 when it can't be read,
+// or when there is no id left.
 int LoadCommonEventFile(GameData& data, std::string_view path);
 
 std::shared_ptr<const TileSet> GetTileSet(const GameData& data, int number);  // an empty one when missing: reported

@@ -210,6 +210,8 @@ struct CommonEvent {
     std::string name;
     StartCondition start;
     CommandList commands;
+
+    static constexpr int MaxId = 9999;  // as far as variable ids reach
 };
 template <class Archive>
 void Fields(Archive& a, CommonEvent& event) {

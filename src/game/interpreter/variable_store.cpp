@@ -375,10 +375,14 @@ void Game_VariableStore::Fit(const GameData& data) {
     for (int set = 0; set < Sets; ++set)
         copy(size_t(setStart[size_t(set)]), size_t(fitted.setStart[size_t(set)]),
              size_t(std::min(SetSize(set), sizes[size_t(set)])));
-    copy(CommonStart(0), fitted.CommonStart(0), std::min(commonTexts.size(), data.commonEvents.size()) * CommonNumbers);
+    const size_t events = data.commonEvents.size(), own = events - data.commonEventFiles.size();
+    const size_t kept = size_t(savedCommonEvents) > own ? own : std::min(commonTexts.size(), events);
+    copy(CommonStart(0), fitted.CommonStart(0), kept * CommonNumbers);
     setStart = fitted.setStart;
     numbers = std::move(fitted.numbers);
-    commonTexts.resize(data.commonEvents.size());
+    commonTexts.resize(kept);
+    commonTexts.resize(events);
+    savedCommonEvents = int(own);
 }
 
 // Of the common events and map events only those are saved that hold something.
@@ -397,7 +401,7 @@ void Fields(SaveWriter& a, Game_VariableStore& store) {
         std::vector<std::pair<uint8_t, const std::string*>> texts;
     };
     std::vector<Common> commons;
-    for (int id = 0; id < store.CommonEvents(); ++id) {
+    for (int id = 0; id < store.savedCommonEvents; ++id) {
         Common common{id, {}, {}};
         for (int n = 0; n < Store::CommonNumbers; ++n)
             if (const int value = store.numbers[store.CommonStart(id) + size_t(n)])
@@ -442,14 +446,13 @@ void Fields(SaveReader& a, Game_VariableStore& store) {
         store.setStart[size_t(set) + 1] = int(store.numbers.size());
     a(store.texts);
 
-    constexpr int maxCommonEvents = 10000;
     int commons = 0;
     a(commons);
     for (; commons > 0 && a.good; --commons) {
         int id = 0;
         uint8_t count = 0, n = 0;
         a(id, count);
-        if (id < 0 || id >= maxCommonEvents) return a.Fail();
+        if (id < 0 || id > CommonEvent::MaxId) return a.Fail();
         if (id >= store.CommonEvents()) {
             store.commonTexts.resize(size_t(id) + 1);
             store.numbers.resize(store.CommonStart(id + 1));
@@ -466,6 +469,7 @@ void Fields(SaveReader& a, Game_VariableStore& store) {
             if (IsCommonText(n)) store.commonTexts[size_t(id)][size_t(n - Store::FirstText)] = std::move(text);
         }
     }
+    store.savedCommonEvents = store.CommonEvents();
 
     int maps = 0;
     a(maps);

@@ -64,6 +64,7 @@ struct Game_VariableStore {
     std::array<int, Sets + 1> setStart{};  // of each set in `numbers`; the last one: of the common events
     std::vector<std::string> texts;        // the string variables
     std::vector<std::array<std::string, Texts>> commonTexts;
+    int savedCommonEvents = 0;  // the game's own; those from ".common" files stand behind them and begin anew
     std::map<int, std::map<int, EventSelf>> events;  // by map and event
     int layout = 0;                                  // changes whenever places move; scripts are compiled for one
 };

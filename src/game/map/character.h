@@ -30,10 +30,10 @@ struct Game_Character {
     bool through = false;  // passes everything, and everything passes it
     bool tall = false;     // takes up the half tile above it, too
 
-    int16_t direction = 2;   // that it faces
-    int16_t stepLength = 1;  // half tiles
-    int16_t speed = 3;       // 0 to 6
-    int16_t frequency = 6;   // it moves by itself after 20 x frequency² frames of rest
+    int16_t direction = 2;  // that it faces
+    int stepLength = 1;     // half tiles
+    int16_t speed = 3;      // 0 to 6
+    int16_t frequency = 6;  // it moves by itself after 20 x frequency² frames of rest
     int16_t moveKind = MoveRoute::Stands;
     bool directionFixed = false;
     bool slides = false;  // along the wall when a diagonal step is blocked

@@ -100,7 +100,7 @@ void Game_Character::UpdateShake() {
 }
 
 void Game_Character::SlideByPixels(Game& game, int dx, int dy) {
-    const int length = std::exchange(stepLength, int16_t{1}), half = game.start.tileSize / 2;
+    const int length = std::exchange(stepLength, 1), half = game.start.tileSize / 2;
     const DoRir::Point before = {fineX, fineY};
     dx = std::clamp(dx, -BeyondAnyMap, BeyondAnyMap);
     dy = std::clamp(dy, -BeyondAnyMap, BeyondAnyMap);
@@ -142,7 +142,7 @@ void Game_Character::SlideByPixels(Game& game, int dx, int dy) {
     };
     move(dx, x, shiftX, fineX, Right, Down, shiftY);
     move(dy, y, shiftY, fineY, Down, Right, shiftX);
-    stepLength = int16_t(length);
+    stepLength = length;
     game.state.map.crowd.Add(id, x, y);
     slide.doneX += (fineX - before.x) / 4;
     slide.doneY += (fineY - before.y) / 4;

@@ -27,6 +27,8 @@ protected:
         Database system;
         system.types.resize(4);
         Save("SysDataBase", system);
+        CompleteEntries(items);
+        CompleteEntries(bag);
     }
     void Save(const std::string& name, const Database& database) {
         ASSERT_TRUE(SaveRecord(data.folder + "BasicData/" + name + ".project", 'P', database.defs));
@@ -137,6 +139,65 @@ TEST_F(Databases, MoveEntriesWithTheirNames) {
     EXPECT_EQ(GetDBDataCount(items, 0), 3);
     ResizeDBData(items, 0, 20000);
     EXPECT_EQ(GetDBDataCount(items, 0), Database::MaxData);
+    ResizeDBData(items, 0, 0);  // a table that is emptied has its names again
+    ResizeDBData(items, 0, 2);
+    EXPECT_EQ(GetDBDataName(data, items, 0, 1), "Shell");
+}
+
+// Asked so often that a table answers: it has to follow whatever changes names.
+TEST_F(Databases, FindNamesHoweverTheyChange) {
+    ResizeDBData(items, 0, 100);
+    const auto find = [&](std::string_view name) {
+        int found = -2;
+        for (int i = 0; i < 10; ++i) {
+            const int now = FindDBData(data, items, 0, name);
+            EXPECT_TRUE(found == -2 || now == found);
+            found = now;
+        }
+        return found;
+    };
+    EXPECT_EQ(find("Shell"), 2);
+    EXPECT_EQ(find("Pearl"), -1);
+    const Database before = items;
+    InsertDBData(items, 0, 1, 3);
+    EXPECT_EQ(find("Shell"), 5);
+    ExtractDBData(items, 0, 5, 1);
+    EXPECT_EQ(find("Shell"), 4);
+    ResetDBData(items, before, 0, 50, 1);
+    ResetDBData(items, before, 0, 2, 1);
+    EXPECT_EQ(find("Shell"), 4);
+    ResetDBData(items, before, 0, -1, 1);
+    EXPECT_EQ(find("Shell"), 2);
+
+    items.defs[0].Edit().naming = DBTypeDef::FirstText;
+    items.types[0].Edit().names.Forget();
+    EXPECT_EQ(find("white"), 2);
+    SetDBString(items, 0, 7, 1, "white");
+    EXPECT_EQ(find("white"), 7);
+    data.userDB = items;
+    ResizeDBData(bag, 0, 5);  // entries named after the items, of which the last have no match here
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(FindDBData(data, bag, 0, "white"), 2);
+}
+
+// A save holds the names of moved entries; all others are named as the game of today names them.
+TEST_F(Databases, KeepNamesInSaves) {
+    const auto load = [&](const Database& saved, Database today) {
+        SaveWriter writer;
+        WriteVarDBSave(writer, saved);
+        SaveReader reader(writer.bytes);
+        EXPECT_TRUE(ReadVarDBSave(reader, today));
+        EXPECT_TRUE(reader.rest.empty());
+        return today;
+    };
+    Database today = items;
+    today.defs[0].Edit().data[0] = "Oil";
+    EXPECT_EQ(GetDBDataName(data, load(items, today), 0, 0), "Oil");
+    Database moved = items;
+    ASSERT_TRUE(ExtractDBData(moved, 0, 1, 1));
+    const Database loaded = load(moved, today);
+    EXPECT_EQ(GetDBDataName(data, loaded, 0, 0), "Lamp oil");
+    EXPECT_EQ(FindDBData(data, loaded, 0, "Shell"), 1);
+    EXPECT_EQ(GetDBDataName(data, load(loaded, today), 0, 0), "Lamp oil");
 }
 
 // The game has changed since it was saved: "Count" is a text now, a field and a type are new.

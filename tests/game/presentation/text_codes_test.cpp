@@ -17,8 +17,8 @@ protected:
         game.state.variables.OfEvent(1, 3)[4] = 44;
         DBType& type = data.userDB.types.emplace_back().Edit();
         type.fields = {1000, 2000};
-        type.data = {{.numbers = {30}, .texts = {"lamp \\v[5]"}}};
-        data.userDB.defs.emplace_back().Edit() = {.name = "Things", .data = {"Oil"}};
+        type.data = {{.numbers = {30}, .texts = {"lamp \\v[5]"}, .name = "Oil"}};
+        data.userDB.defs.emplace_back().Edit() = {.name = "Things"};
         data.userDB.types.resize(2), data.userDB.defs.resize(2);
     }
     std::string Expand(std::string_view text, bool valueCodesOnly = false) {
