@@ -60,7 +60,8 @@ struct Game_SaveSnapshot {
 struct Game {
     GameData* data = nullptr;  // what the files hold: basic info, databases, common events, tilesets
     StartValues start;
-    GameIni ini;                    // the player's settings; what changes is written at the end
+    GameIni ini;                    // the player's settings
+    GameIniFile iniFile;            // follows them
     Game_SaveSnapshot state;        // a snapshot is a copy of it
     Game_TransientState transient;  // also owns captures, filter screen, transition buffers
     Game_InputState input;

@@ -19,7 +19,7 @@ protected:
     SampleGame() {
         SetErrorPresenter([this](const ErrorReport& report) { reports += report.text + "\n"; });
         data.folder = Folder + "/Data/";
-        EXPECT_EQ(data.basic.LoadFile(data.folder + "BasicData/Game.dat", true), 1);
+        EXPECT_TRUE(data.basic.LoadFile(data.folder + "BasicData/Game.dat"));
         EXPECT_EQ(LoadDatabases(data, false), 0);
         EXPECT_EQ(LoadCommonEvents(data), 0);
         EXPECT_EQ(LoadTileSets(data), 0);

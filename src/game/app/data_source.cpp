@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 
+#include "data/error_report.h"
 #include "data/game_data.h"
 #include "data/paths.h"
 #include "files/archive.h"
@@ -14,6 +15,8 @@
 
 namespace varn {
 namespace {
+
+constexpr std::string_view MadeForNewer = "このプログラムの新しいバージョン用に作られたファイルです。\r\n\r\n %s";
 
 struct Archive {
     enum State { Missing, NoArchive, TooOld, Unknown, Readable } state = Missing;
@@ -44,11 +47,7 @@ std::string FindFaultInside(const std::string& folder) {
     for (const auto& entry : platform::ListFiles(folder, ArchiveExtension)) {
         const std::string path = folder + entry.name;
         const Archive archive = Probe(path);
-        if (archive.state == Archive::Unknown)
-            return Say(
-                "以下の暗号化データは、現在の Runner.exe では\r\n動作させられない未知のバージョンのため読み込めません。"
-                "\r\n起動を中断します。\r\n\r\n %s",
-                path);
+        if (archive.state == Archive::Unknown) return Say(MadeForNewer, path);
         if (archive.state == Archive::TooOld)
             return Say(
                 "以下の暗号化データは、古すぎるフォーマットのため\r\n読み込むことができませんでした。\r\n起動を中断し"
@@ -72,8 +71,7 @@ std::string FindDataFault(const std::string& folder) {
     const std::string path = folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension);
     switch (Probe(path).state) {
         case Archive::Readable: return {};
-        case Archive::Unknown:
-            return Say("以下のゲームデータの読み込みに失敗しました。起動を中止します。\r\n\r\n %s", path);
+        case Archive::Unknown: return Say(MadeForNewer, path);
         case Archive::Missing:
             if (platform::FolderExists(folder)) return FindFaultInside(folder);
             return Say("以下のゲームデータのフォルダが見つかりませんでした、起動を中止します。\r\n\r\n %s", folder);
@@ -86,9 +84,23 @@ std::string FindDataFault(const std::string& folder) {
 }
 
 bool ReadBasicInfo(GameData& data) {
-    const std::string path = data.folder + "BasicData/Game.dat", beside = GetExeFolderUtf8() + "Game.dat";
-    const bool isBeside = DoRir::GetFileSizeByPath(path) < 0 && DoRir::GetFileSizeByPath(beside) >= 0;
-    return data.basic.LoadFile(isBeside ? beside : path, true) >= 0;
+    const std::string inData = data.folder + "BasicData/Game.dat", beside = GetExeFolderUtf8() + "Game.dat";
+    for (const std::string& path : {inData, beside}) {
+        if (DoRir::GetFileSizeByPath(path) >= 0) return data.basic.LoadFile(path);
+        // A game that has had settings is another one without them, and would take its own saves for somebody else's.
+        for (const std::string& damaged : {path, path + ".broken"})
+            if (platform::FileExists(damaged)) {
+                ReportFile(
+                    Say("ファイル読み込みエラー"),
+                    Say("ファイル %s が改竄されたか、破損している可能性があります。\nロードを中止します。", damaged));
+                return false;
+            }
+    }
+    ReportFile(Say("エラー"), Say("ゲームの基本情報「Game.dat」が見つかりません。標準の設定で始めます。\r\n\r\n"
+                                  "探した場所:\r\n %s\r\n %s",
+                                  inData, beside));
+    data.basic = {};
+    return true;
 }
 
 bool ReadDataFiles(GameData& data) {

@@ -1,6 +1,7 @@
 #include "app/game_ini.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/text.h"
 #include "data/error_report.h"
@@ -8,6 +9,7 @@
 #include "data/text.h"
 #include "files/streams.h"
 #include "messages/messages.h"
+#include "platform/clock.h"
 
 namespace varn {
 namespace {
@@ -69,13 +71,26 @@ GameIni ReadGameIni() {
     return ParseGameIni({reinterpret_cast<const char*>(bytes->data()), bytes->size()});
 }
 
-bool WriteGameIni(const GameIni& ini) {
+bool GameIniFile::Write(const GameIni& ini) {
+    constexpr int64_t second = 1'000'000'000;
+    written = ini;
+    next = platform::NowNanoseconds() + second;
     std::string text = FormatGameIni(ini);
     for (size_t at = text.find('\n'); at != text.npos; at = text.find('\n', at + 2)) text.insert(at, "\r");
-    if (DoRir::WriteWholeFile(GetExeFolderUtf8() + "Game.ini", std::as_bytes(std::span(text))) == 0) return true;
-    ReportFile(TranslateMsg("書き込みエラー"),
-               TranslateMsg("Game.iniに書き込めませんでした。\r\nアクセス権限などをご確認下さい。"));
+    const platform::Folder folder = GameFolder();
+    if (folder.Write("Game.ini", std::as_bytes(std::span(text)))) return true;
+    if (!std::exchange(told, true))
+        ReportFile(
+            TranslateMsg("書き込みエラー"),
+            DoRir::FormatText(TranslateMsg("ゲームのフォルダに書き込めません。\r\n設定とセーブデータは、終了すると失"
+                                           "われます。\r\nゲームをご自分のフォルダにコピーしてください。"
+                                           "\r\n\r\n %s"),
+                              folder.Path()));
     return false;
+}
+
+void GameIniFile::Follow(const GameIni& ini) {
+    if (ini != written && platform::NowNanoseconds() >= next) Write(ini);
 }
 
 }  // namespace varn

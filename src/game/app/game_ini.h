@@ -1,5 +1,6 @@
 // "Game.ini" beside the program: the player's settings, one line each, which a player may edit.
 #pragma once
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -18,12 +19,25 @@ struct GameIni {
     int oldDirectX = 0;
     int clipboard = 1;  // the game may use it
     int messagesToClipboard = 0;
+
+    bool operator==(const GameIni&) const = default;
 };
 
 GameIni ParseGameIni(std::string_view text);
 std::string FormatGameIni(const GameIni& ini);
 
-GameIni ReadGameIni();                  // a missing file gives the defaults
-bool WriteGameIni(const GameIni& ini);  // false: the player was told
+GameIni ReadGameIni();  // a missing file gives the defaults
+
+// The file follows the settings, so that they outlive any end of the program.
+class GameIniFile {
+public:
+    bool Write(const GameIni& ini);   // the player is told once in a run when it fails
+    void Follow(const GameIni& ini);  // writes what has changed, once a second at most: for every frame
+
+private:
+    GameIni written;
+    int64_t next = 0;  // nanoseconds
+    bool told = false;
+};
 
 }  // namespace varn

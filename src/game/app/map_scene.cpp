@@ -71,6 +71,7 @@ void Game_MapScene::RunFrameLoop() {
             game.debugWindow.Update(game);
         }
         status.CountUpdate(game);
+        game.iniFile.Follow(game.ini);
         if (transient.sceneMode != 1) return;
     }
 }

@@ -41,6 +41,11 @@ void ShowStartError(std::string_view caption, std::string_view text) {
     platform::ShowMessageBox(std::string(caption), ReplaceAll(text, "\r", ""));
 }
 
+void TellItRuns() {
+    ShowStartError(Say("エラー"), Say("このゲームはすでに起動しています。開いているウィンドウをお探しください。"
+                                      "\r\n\r\n応答しない場合は、プログラム「varn」を終了させてください。"));
+}
+
 // What the game's data ask for.
 void ApplyBasicData(Game& game) {
     const BasicInfoData& basic = game.data->basic;
@@ -68,12 +73,10 @@ void ApplySettings(Game& game) {
     game.ini = ReadGameIni();
     const bool careful = game.ini.start == 1, windowed = careful || game.ini.windowMode == 1;
     if (careful)
-        ShowStartError(
-            Say("起動中です、初期化処理を行っています"),
-            Say("前回の起動失敗を検知しました。\r\nこのあと起動に失敗した場合は、【ゲームを閉じた後】、以下の"
-                "どちらかをお試しください。\r\n\r\n-「Config」を起動し「グラフィック表示モード」を「ソフトウ"
-                "ェアモード」にする。\r\n\r\n- または「Game.ini」を開き「SoftModeFlag」の行を「SoftModeFlag=1"
-                "」に書き替える。"));
+        ShowStartError(Say("起動中です、初期化処理を行っています"),
+                       Say("前回の起動が途中で終わったため、今回はグラフィックカードを使わず、\r\nウィンドウで表示しま"
+                           "す。\r\n\r\n同じことが続く場合は、「Game.ini」に「SoftModeFlag=1」と書くと、\r\n次からも"
+                           "グラフィックカードを使いません。"));
     const bool wantsDevice = game.ini.oldDirectX == 1;  // whatever there is
     game.start.softMode = careful || game.ini.softMode == 1 || (!wantsDevice && !platform::HasGraphicsCard());
     game.start.windowMode = windowed ? 0 : 1;
@@ -91,7 +94,7 @@ void AddFonts(const std::string& folder) {
 
 void WriteStartMarker(Game& game, int marker) {
     game.ini.start = marker;
-    WriteGameIni(game.ini);
+    game.iniFile.Write(game.ini);
 }
 
 // Reports reach the player of this run: in the game's own window once it is there.
@@ -147,12 +150,14 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     DoRir::SelectWindowStyle(7);
     ShowStartTitle(data.basic, -1);
     if (DoRir::LibraryStartUp() != 0) {
-        ShowStartError(Say("エラー"),
-                       Say("起動に失敗しました。\r\nすでにRunner.exeが実行されている可能性があります。\r\n\r\n"
-                           "※タスクバー上にもRunnerを確認できない場合は、\r\n　Ctrl+Alt+Delの「タスクマネージ"
-                           "ャ」からRunnerプロセスを切ってください。"));
+        const DoRir::LibraryError fault = DoRir::GetLastLibraryError();
+        if (fault.code == DoRir::AlreadyRunning)
+            TellItRuns();
+        else
+            ShowStartError(Say("エラー"), Say("ウィンドウを開けませんでした。\r\n\r\n%s", fault.reason));
         return false;
     }
+    game.start.softMode = !DoRir::IsGpuRenderingActive();  // the device may have failed
     LoadingScreen loading(data, game.start.screenScale);
     ShowStartTitle(data.basic, 0);
     loading.Open(pictures.get());
@@ -184,10 +189,15 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
 int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     const CommandLine line = ReadCommandLine(std::span(arguments).subspan(std::min<size_t>(arguments.size(), 1)));
     DisplayLanguage = platform::IsSystemJapanese() ? 0 : 1;
+    const std::string home = GetExeFolderUtf8();
+    const platform::Folder folder = GameFolder();
+    if (!folder.Claim()) {  // two copies would write the same saves
+        TellItRuns();
+        return 1;
+    }
     DoRir::SetLogFileOutput(line.testPlay);
     SetKeepDamagedFiles(line.testPlay);
 
-    const std::string home = GetExeFolderUtf8();
     GameData data;
     data.folder = home + line.dataFolder;
     const auto game = std::make_unique<Game>();
@@ -197,9 +207,9 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     game->start.posErrorSuppressed = line.testPlay && platform::FileExists(home + "Game_PosErrorStop.txt");
     if (player) game->player = std::move(player);
     ReportsToPlayer reports(*game);
-    platform::DeleteFile(home + "Game_ErrorLog.txt");
+    (void)folder.Delete("Game_ErrorLog.txt");
     ClearNetDownloadFolder();
-    GameFolder().SweepUnfinished();
+    folder.SweepUnfinished();
 
     if (!ReadBasicData(data)) return 1;
     ApplyBasicData(*game);

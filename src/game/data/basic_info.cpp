@@ -84,6 +84,7 @@ static void BasicFields(Archive& a, BasicInfoData& basic) {
     Numbers<int16_t>(a, first);
     Numbers<int16_t>(a, second);
     Numbers<int8_t>(a, settings);
+    if constexpr (Archive::Reading) CharSetIndex = basic.settings[basic.CharacterSet];  // of the texts that follow
     Numbers<int>(a, ints);
     a(strings);
 
@@ -97,31 +98,26 @@ static void BasicFields(Archive& a, BasicInfoData& basic) {
 void Fields(SaveReader& a, BasicInfoData& basic) { BasicFields(a, basic); }
 void Fields(SaveWriter& a, BasicInfoData& basic) { BasicFields(a, basic); }
 
-int BasicInfoData::LoadFile(std::string_view path, bool report) {
-    const FileTexts texts = {"エラー",
-                             "基本情報データ %s が見つかりません。\r\n\r\n以下のどちらかの理由が考えられます。\r\n\r\n"
-                             "・ファイルが存在しない。\r\n・暗号化ファイルとRunner.exeのバージョンが異なる。",
-                             "基本情報データ Game.dat が破損しているか、この実行ファイルが古くて読み込めません"};
-    *this = {};
-    if (DoRir::GetFileSizeByPath(path) < 0) {
-        if (report) ReportFileText(path, texts, texts.missing);
-        return 0;
+bool BasicInfoData::LoadFile(std::string_view path) {
+    const int characterSet = CharSetIndex;
+    auto read =
+        LoadRecord<BasicInfoData>(path, 'G',
+                                  {"エラー", "データファイル %s がありません",
+                                   "基本情報データ Game.dat が破損しているか、この実行ファイルが古くて読み込めません"});
+    if (!read) {
+        CharSetIndex = characterSet;
+        return false;
     }
-    auto read = LoadRecord<BasicInfoData>(path, 'G', texts);
-    if (!read) return -1;
     *this = std::move(*read);
-    CharSetIndex = settings[CharacterSet];
     DisplayLanguage = FirstLanguage();
-    if (report && dataVersion > RuntimeVersion) {
+    if (dataVersion > RuntimeVersion && dataVersion != NoVersion) {
         const auto name = [](int version) { return DoRir::FormatText("%d.%02d", version / 100, version % 100); };
         const auto format = TranslateMsg(
-            "編集されたゲームデータのバージョンよりRunner."
-            "exeのバージョンの方が\r\n古いため、クラッシュする可能性があります。"
-            "\r\nその場合は新しいRunner.exeを使用してください。\r\n\r\nゲームデータのバージョン:%s\r\nRunner.exeの"
-            "バージョン:%s");
+            "このゲームは、このプログラムの新しいバージョン用に作られています。\r\n正しく動かないことがあります。"
+            "\r\n\r\nゲームのバージョン: %s\r\nプログラムのバージョン: %s");
         ReportFile(TranslateMsg("エラー"), DoRir::FormatText(format, name(dataVersion), name(RuntimeVersion)));
     }
-    return 1;
+    return true;
 }
 
 }  // namespace varn

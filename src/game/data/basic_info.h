@@ -11,10 +11,12 @@ namespace varn {
 struct BasicInfoData {
     static constexpr int RuntimeVersion = 306;  // of the game data that this program knows: version x 100
 
+    static constexpr int NoVersion = 10000;  // the file names none: it counts as the newest
+
     int versionWord = 22800;  // of the editor
     int screenWidth = 640, screenHeight = 480;
     int gaugeX = 0, gaugeY = 0;                               // where the loading gauge stands, pixels
-    int dataVersion = 10000;                                  // version x 100; 10000 without a file
+    int dataVersion = NoVersion;                              // version x 100
     std::array<int, 7> partyStep = {1, 2, 4, 8, 16, 32, 64};  // quarter pixels a frame, by speed 0 to 6
     std::array<int, 7> eventStep = {1, 2, 4, 8, 16, 32, 64};  // the same
     bool customTitle = false;                                 // the title templates are used
@@ -67,10 +69,11 @@ struct BasicInfoData {
 
     BasicInfoData();
 
-    // 1: read. 0: there is no such file, and everything keeps its default. -1: it is damaged or made for a newer
-    // program, which has been shown; the game can't run. Sets the language and character set of system texts.
     int FirstLanguage() const { return settings[CharacterSet] >= 2 ? 1 : settings[Language]; }  // a DisplayLanguage
-    int LoadFile(std::string_view path, bool report);
+
+    // False: there is no such file, it is damaged, or it is made for a newer program. That has been shown, and nothing
+    // has changed. Sets the language and character set of system texts.
+    bool LoadFile(std::string_view path);
 };
 void Fields(SaveReader& a, BasicInfoData& basic);
 void Fields(SaveWriter& a, BasicInfoData& basic);

@@ -23,7 +23,7 @@ int CountReports() { return reports; }
 static void Report(const ErrorReport& report) {
     const std::string lines = report.caption.empty() ? report.text : report.caption + "\n" + report.text;
     const std::string log = ReplaceAll(ReplaceAll(lines, "\r", ""), "\n", "\r\n") + "\r\n\r\n";
-    platform::AppendToFile(GetExeFolderUtf8() + "Game_ErrorLog.txt", std::as_bytes(std::span(log)));
+    (void)GameFolder().Append("Game_ErrorLog.txt", std::as_bytes(std::span(log)));
     ++reports;
     if (present)
         present(report);

@@ -86,7 +86,10 @@ std::optional<FileBody> ReadFileBody(std::string_view path, char kind, const Fil
         case Fault::None: return body;
         case Fault::Missing: ReportFileText(path, texts, texts.missing); break;
         case Fault::Damaged: ReportFileText(path, texts, texts.damaged); break;
-        case Fault::Newer: ReportFileText(path, texts, texts.newer); break;
+        case Fault::Newer:
+            if (!texts.damaged.empty())
+                ReportFileText(path, texts, "このプログラムの新しいバージョン用に作られたファイルです。\r\n\r\n %s");
+            break;
         case Fault::WrongSum: {
             const bool renamed = RenameBroken(path);
             const auto text =

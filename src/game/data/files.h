@@ -16,7 +16,6 @@ struct FileTexts {
     std::string_view caption;
     std::string_view missing;
     std::string_view damaged;
-    std::string_view newer = damaged;   // made for a newer program
     std::string_view record = damaged;  // a file of this kind, but its content is none
 };
 

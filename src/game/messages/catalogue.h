@@ -50,6 +50,20 @@ constexpr CatalogueRow Catalogue[] = {
     {"起動中です、初期化処理を行っています <GUAGE>", "Starting up. Initializing. <GUAGE>"},
     {"デバッグ", "Debug Mode"},
 
+    {"前回の起動が途中で終わったため、今回はグラフィックカードを使わず、\r\nウィンドウで表示します。\r\n\r\n同じことが続く場合は、「Game.ini」に「SoftModeFlag=1」と書くと、\r\n次からもグラフィックカードを使いません。",
+     "The last start did not finish. This time the game is drawn\r\nwithout the graphics card, in a window.\r\n\r\nIf it happens again, the line \"SoftModeFlag=1\" in \"Game.ini\"\r\nkeeps it that way."},
+    {"このゲームはすでに起動しています。開いているウィンドウをお探しください。\r\n\r\n応答しない場合は、プログラム「varn」を終了させてください。",
+     "This game is running already. Its window is open.\r\n\r\nIf it doesn't answer, end the program \"varn\"."},
+    {"ウィンドウを開けませんでした。\r\n\r\n%s", "No window could be opened.\r\n\r\n%s"},
+    {"このプログラムの新しいバージョン用に作られたファイルです。\r\n\r\n %s",
+     "This file was made for a newer version of this program.\r\n\r\n %s"},
+    {"このゲームは、このプログラムの新しいバージョン用に作られています。\r\n正しく動かないことがあります。\r\n\r\nゲームのバージョン: %s\r\nプログラムのバージョン: %s",
+     "This game was made for a newer version of this program.\r\nSome of it may not work.\r\n\r\nVersion of the game: %s\r\nVersion of the program: %s"},
+    {"ゲームの基本情報「Game.dat」が見つかりません。標準の設定で始めます。\r\n\r\n探した場所:\r\n %s\r\n %s",
+     "The game's settings, \"Game.dat\", were not found. It starts with those that every new game has.\r\n\r\nPlaces looked at:\r\n %s\r\n %s"},
+    {"ゲームのフォルダに書き込めません。\r\n設定とセーブデータは、終了すると失われます。\r\nゲームをご自分のフォルダにコピーしてください。\r\n\r\n %s",
+     "The game's folder can't be written.\r\nSettings and saved games are lost when the game ends.\r\nPlease copy the game into a folder of your own.\r\n\r\n %s"},
+
     // Data files
     {"ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。",
      "The file %s may have been altered or damaged.\nIt has been renamed."},
@@ -138,6 +152,9 @@ constexpr CatalogueRow Catalogue[] = {
     // Saving and loading
     {"【セーブエラー】", "[Save Error]"},
     {"異なるゲーム「%s」のセーブデータをロードしようとしました。セーブファイル名を変更します", "Attempted to load save data from a different game [%s]"},
+    {"異なるゲーム「%s」のセーブデータです", "This save belongs to another game, [%s]"},
+    {"このプログラムの新しいバージョンで作られたセーブデータです", "This save was made by a newer version of this program"},
+    {"ファイルは「%s」として残してあります", "The file is kept as [%s]"},
     {"ファイル 「%s」 を削除して下さい", "Please delete the file [%s]"},
     {"新しい実行ファイルで生成されたセーブデータをロードしようとしました。\n読み込めないためセーブファイル名を変更します。",
      "Attempted to load save data made by a newer Runner.exe.\nIt cannot be read, so the save file is renamed."},

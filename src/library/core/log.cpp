@@ -75,11 +75,11 @@ int LogWrite(std::string_view text) {
     return std::fflush(log.file) == 0 ? 0 : -1;
 }
 
-int LogWriteError(int code, std::string_view text) {
+int LogWriteError(int code, std::string_view text, std::string_view reason) {
     LogFormat("%s", text);
     Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
-    log.lastError = {code, std::string(text)};
+    log.lastError = {code, std::string(text), std::string(reason)};
     return -1;
 }
 

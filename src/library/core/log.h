@@ -21,11 +21,11 @@ int LogFormat(std::string_view format, const auto&... values) {
     return LogWrite(line);
 }
 
-// Logs, keeps both as the library's last error, returns -1.
-int LogWriteError(int code, std::string_view text);
+// Logs, keeps all as the library's last error, returns -1. `reason` is what the system says, for people.
+int LogWriteError(int code, std::string_view text, std::string_view reason = {});
 struct LibraryError {
     int code = 0;
-    std::string text;
+    std::string text, reason;
 };
 LibraryError GetLastLibraryError();
 

@@ -145,7 +145,7 @@ int StartUpMainWindow() {
     own.name = platform::ClaimName(own.title);
     if (!own.name) {
         own.endRequested = true;
-        return LogWriteError(0x01010002, "二重起動されています、ソフトを終了します\n");
+        return LogWriteError(AlreadyRunning, "二重起動されています、ソフトを終了します\n");
     }
     const int number = own.display >= 0 ? own.display : platform::DisplayUnderMouse();
     const platform::Display display = CurrentDisplay(number);
@@ -168,7 +168,7 @@ int StartUpMainWindow() {
     if (!own.window) {
         own.name.reset();
         own.endRequested = true;
-        return LogWriteError(0x01010003, "ウインドウの作成に失敗しました " + reason + "\n");
+        return LogWriteError(0x01010003, "ウインドウの作成に失敗しました " + reason + "\n", reason);
     }
     own.shownMaximized = own.paused = own.resizing = false;
     if (own.maximized) ApplyLayout();

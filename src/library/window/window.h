@@ -22,7 +22,10 @@ class Window;
 
 namespace DoRir {
 
-int StartUpMainWindow();  // -1, with the reason logged, when there is no display or a copy of this game runs already
+// -1, with the reason logged, when there is no display or a copy of this game runs already: the last error has the code
+// AlreadyRunning then.
+int StartUpMainWindow();
+constexpr int AlreadyRunning = 0x01010002;
 void ShutDownMainWindow();
 platform::Window* GetMainWindow();  // for what draws into it; null before the start
 

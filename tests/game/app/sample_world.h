@@ -10,7 +10,7 @@ class SampleWorld : public testing::Test {
 protected:
     SampleWorld() {
         data.folder = game.start.dataFolder = SAMPLE_GAME "/Data/";
-        EXPECT_EQ(data.basic.LoadFile(data.folder + "BasicData/Game.dat", true), 1);
+        EXPECT_TRUE(data.basic.LoadFile(data.folder + "BasicData/Game.dat"));
         DisplayLanguage = 0;
         game.start.soundMask = 0;
         EXPECT_EQ(LoadDatabases(data, false) + LoadCommonEvents(data) + LoadTileSets(data), 0);

@@ -3,6 +3,7 @@
 #include "app/frame_pacer.h"
 #include "data/files.h"
 #include "data/game_data.h"
+#include "data/paths.h"
 #include "game/data/reports.h"
 
 using namespace varn;
@@ -33,7 +34,7 @@ TEST(DataSource, SaysWhyAGameCantStart) {
     archive("Old.varn", 7, 0);
     EXPECT_NE(fault("Old").find("古すぎる"), std::string::npos);
     archive("New.varn", 8, 301);
-    EXPECT_NE(fault("New").find("読み込みに失敗"), std::string::npos);
+    EXPECT_NE(fault("New").find("新しいバージョン用"), std::string::npos);
 
     support::WriteText(home / "Parts/notes.varn", "no archive");
     archive("Parts/a.varn", 8, 0);
@@ -56,6 +57,32 @@ TEST(DataSource, TheBasicSettingsMayLieBesideTheProgram) {
     EXPECT_TRUE(ReadBasicInfo(data));
     EXPECT_EQ(data.basic.screenWidth, 800);
     EXPECT_EQ(reports.Take(), "");
+}
+
+// Without its settings it would be another game, and take the player's saves for somebody else's.
+TEST(DataSource, AGameWhoseSettingsAreDamagedNeverStartsWithoutThem) {
+    Reports reports;
+    GameData data;
+    data.folder = reports.home / "Data/";
+    for (const std::string& path : {data.folder + "BasicData/Game.dat", reports.home / "Game.dat"}) {
+        SCOPED_TRACE(path);
+        ASSERT_TRUE(GameFolder().MakeFolder("Data/BasicData"));
+        ASSERT_TRUE(SaveRecord(path, 'G', BasicInfoData()));
+        const std::string sound = support::ReadText(path);
+        std::string damaged = sound;
+        damaged.back() ^= 1;
+        support::WriteText(path, damaged);
+        for (int start = 0; start < 3; ++start) {
+            EXPECT_FALSE(ReadBasicInfo(data));
+            EXPECT_NE(reports.Take().find(path), std::string::npos);
+        }
+        EXPECT_EQ(support::ReadText(path + ".broken"), damaged);
+        support::WriteText(path, sound);  // the author's own file again
+        EXPECT_TRUE(ReadBasicInfo(data));
+        EXPECT_EQ(reports.Take(), "");
+        platform::DeleteFile(path);
+        platform::DeleteFile(path + ".broken");
+    }
 }
 
 namespace {

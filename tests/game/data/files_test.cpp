@@ -47,11 +47,14 @@ TEST_F(DataFiles, ThatAreNoneAreRefused) {
     foreign[0] = 'X';
     kind[4] = 'M';
     newer[6] = char(139);
-    for (const auto& bytes : {std::string(), good.substr(0, 15), foreign, kind, newer}) {
+    for (const auto& bytes : {std::string(), good.substr(0, 15), foreign, kind}) {
         support::WriteText(Path("MapTree.dat"), bytes);
         EXPECT_FALSE(LoadMapTree(data));
         EXPECT_EQ(reports.Take(), start);
     }
+    support::WriteText(Path("MapTree.dat"), newer);
+    EXPECT_FALSE(LoadMapTree(data));
+    EXPECT_NE(reports.Take().find("新しいバージョン用"), std::string::npos);
     ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', std::pair{0, 0}.first));  // a list of no places ...
     EXPECT_TRUE(LoadMapTree(data));
     ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', int64_t(0)));  // ... and four bytes more
@@ -124,37 +127,58 @@ TEST_F(DataFiles, OfSingleCommonEventsJoinTheListOnce) {
     EXPECT_EQ(LoadCommonEventFile(data, Path("b.common")), -1);
     ASSERT_EQ(LoadCommonEvents(data), 0);
     EXPECT_EQ(data.commonEvents.size(), 1u);
+
+    // Ids end with 9999: one more event would have no variables of its own, and its saves could not be read.
+    SaveRecord(Path("CommonEvent.dat"), 'C', CommonEventList(10000));
+    ASSERT_EQ(LoadCommonEvents(data), 0);
+    reports.Take();
+    EXPECT_EQ(LoadCommonEventFile(data, Path("a.common")), -1);
+    EXPECT_NE(reports.Take(), "");
+    SaveRecord(Path("CommonEvent.dat"), 'C', CommonEventList(10001));
+    EXPECT_EQ(LoadCommonEvents(data), -1);
 }
 
 TEST_F(DataFiles, OfBasicInfoSetLanguageAndCharacters) {
     BasicInfoData basic;
-    EXPECT_EQ(basic.LoadFile(Path("Game.dat"), false), 0);
-    EXPECT_EQ(basic.dataVersion, 10000);
-    EXPECT_EQ(reports.Take(), "");
-    EXPECT_EQ(basic.LoadFile(Path("Game.dat"), true), 0);
-    EXPECT_TRUE(reports.Take().starts_with("基本情報データ " + Path("Game.dat") + " が見つかりません。"));
-
+    EXPECT_FALSE(basic.LoadFile(Path("Game.dat")));
+    EXPECT_EQ(reports.Take(), "データファイル " + Path("Game.dat") + " がありません");
     const struct {
         int characterSet, language, shown, index;
     } cases[] = {{1, 0, 0, 1}, {1, 1, 1, 1}, {5, 0, 1, 5}, {-3, 0, 0, 1}, {1, 9, 1, 1}};
     for (const auto& c : cases) {
-        basic.dataVersion = 306;
         basic.settings[basic.CharacterSet] = c.characterSet;
         basic.settings[basic.Language] = c.language;
         ASSERT_TRUE(SaveRecord(Path("Game.dat"), 'G', basic));
-        ASSERT_EQ(basic.LoadFile(Path("Game.dat"), true), 1);
+        ASSERT_TRUE(basic.LoadFile(Path("Game.dat")));
         EXPECT_EQ(DisplayLanguage, c.shown);
         EXPECT_EQ(CharSetIndex, c.index);
     }
-    EXPECT_EQ(reports.Take(), "");
+    EXPECT_EQ(reports.Take(), "");  // a file that names no version is no newer one
     basic.dataVersion = 312;
     SaveRecord(Path("Game.dat"), 'G', basic);
     DisplayLanguage = 0;
-    EXPECT_EQ(basic.LoadFile(Path("Game.dat"), true), 1);
-    EXPECT_TRUE(reports.Take().ends_with("3.12\r\nRunner.exe version:3.06"));
+    EXPECT_TRUE(basic.LoadFile(Path("Game.dat")));
+    EXPECT_TRUE(reports.Take().ends_with("Version of the game: 3.12\r\nVersion of the program: 3.06"));
     support::WriteText(Path("Game.dat"), "nonsense");
-    EXPECT_EQ(basic.LoadFile(Path("Game.dat"), false), -1);
+    EXPECT_FALSE(basic.LoadFile(Path("Game.dat")));
     EXPECT_FALSE(reports.Take().empty());
+    EXPECT_EQ(basic.dataVersion, 312);
+}
+
+// However the program has read texts until then, as after a return to the title.
+TEST_F(DataFiles, OfBasicInfoAreReadInTheCharacterSetThatTheyName) {
+    BasicInfoData basic;
+    basic.settings[basic.CharacterSet] = 2;
+    basic.strings[basic.Title] = "\xC7\xD1\xB1\xDB";
+    ASSERT_TRUE(SaveRecord(Path("Game.dat"), 'G', basic));
+    std::string bytes = support::ReadText(Path("Game.dat"));
+    bytes[5] = 0;  // not UTF-8
+    support::WriteText(Path("Game.dat"), bytes);
+    for (const int before : {1, 2, 6}) {
+        CharSetIndex = before;
+        ASSERT_TRUE(basic.LoadFile(Path("Game.dat")));
+        EXPECT_EQ(basic.strings[basic.Title], "한글");
+    }
 }
 
 }  // namespace

@@ -1,0 +1,144 @@
+// The whole program from its start on, in a window that nobody sees.
+#include <cstdlib>
+#include <filesystem>
+#include <random>
+
+#include "app/run_game.h"
+#include "data/files.h"
+#include "data/mix.h"
+#include "data/paths.h"
+#include "game.h"
+#include "game/data/reports.h"
+#include "platform/clock.h"
+#include "platform/window.h"
+
+using namespace varn;
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class Runs : public testing::Test {
+protected:
+    Runs() {
+        setenv("SDL_AUDIODRIVER", "dummy", 1);
+        platform::UseHiddenDisplay();
+        fs::copy(SAMPLE_GAME "/Data", reports.home / "Data", fs::copy_options::recursive);
+    }
+    ~Runs() override {
+        platform::UseHiddenDisplay(false);
+        unsetenv("SDL_AUDIODRIVER");
+    }
+    // Plays so many frames; `frame` is called in each. What is told stands in the log.
+    int Play(int frames, const std::function<void(Game&, InputDevices&)>& frame) {
+        return RunGame({reports.program}, [=, left = frames](Game& game) mutable {
+            InputDevices devices;
+            devices.active = true;
+            frame(game, devices);
+            if (--left <= 0) game.transient.sceneMode = -1;
+            return devices;
+        });
+    }
+    std::string Told() { return support::ReadText(reports.home / "Game_ErrorLog.txt"); }
+
+    Reports reports;
+};
+
+}  // namespace
+
+TEST_F(Runs, OnlyOnceInAFolder) {
+    const platform::Folder other(reports.home.path);
+    ASSERT_TRUE(other.Claim());
+    const std::string log = reports.home / "Game_ErrorLog.txt", download = reports.home / "_NetDownloadData/part.png";
+    support::WriteText(log, "of the first copy");
+    support::WriteText(download, "half of it");
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(Play(1, [](Game&, InputDevices&) { ADD_FAILURE(); }), 1);
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_TRUE(told.find("すでに起動") != told.npos || told.find("running already") != told.npos) << told;
+    EXPECT_EQ(support::ReadText(log), "of the first copy");
+    EXPECT_EQ(support::ReadText(download), "half of it");
+    EXPECT_FALSE(fs::exists(reports.home / "Game.ini"));
+}
+
+// However the program ends, the next start finds what was chosen.
+TEST_F(Runs, KeepingSettingsAsTheyChange) {
+    std::string kept;
+    EXPECT_EQ(Play(100,
+                   [&, frame = 0](Game& game, InputDevices&) mutable {
+                       if (++frame == 5) Game_VariableStore::WriteSystemVariable(game, 33, 2);
+                       if (frame == 100) kept = support::ReadText(reports.home / "Game.ini");
+                   }),
+              0);
+    EXPECT_EQ(ParseGameIni(kept).frameSkip, 2);
+}
+
+TEST_F(Runs, InAFolderThatCantBeWrittenAndSaySoOnce) {
+    fs::create_directories(reports.home / "Game.ini");  // nobody can write that file
+    EXPECT_EQ(Play(3, [](Game& game, InputDevices&) { game.ini.frameSkip = 1; }), 0);
+    const std::string told = Told();
+    const size_t first = told.find(reports.home.path);
+    ASSERT_NE(first, told.npos);
+    EXPECT_EQ(told.find(reports.home.path, first + 1), told.npos);
+}
+
+TEST_F(Runs, InSoftwareWhenTheDeviceFailsAndScriptsKnow) {
+    support::WriteText(reports.home / "Game.ini", "Old_DirectX_Use=1\r\n");  // the device, whatever there is
+    int drawnInSoftware = -1;
+    const auto ask = [&](Game& game, InputDevices&) { drawnInSoftware = Game_VariableStore::GetInt(game, 9000082); };
+    EXPECT_EQ(Play(1, ask), 0);
+    EXPECT_EQ(drawnInSoftware, 0);
+    setenv("SDL_VIDEO_EGL_DRIVER", "/nothing/here.so", 1);
+    EXPECT_EQ(Play(1, ask), 0);
+    unsetenv("SDL_VIDEO_EGL_DRIVER");
+    EXPECT_EQ(drawnInSoftware, 1);
+}
+
+// Files of strangers: any byte behind the check sums may be wrong, in the game and in its saves.
+TEST_F(Runs, WhateverIsWrongInItsFiles) {
+    platform::StepClock();
+    support::WriteText(reports.home / "Game.ini", "SoftModeFlag=1\r\n");
+    const std::string save = reports.home / "Save/Data01.sav";
+    EXPECT_EQ(Play(60, [](Game& game, InputDevices&) { WriteSaveFile(game, 1, "Save/Data"); }), 0);
+    const std::string soundSave = support::ReadText(save);
+    ASSERT_FALSE(soundSave.empty());
+
+    std::minstd_rand random(7);
+    const auto damage = [&](std::span<std::byte> bytes) {
+        for (int i = 0; i < 3 && !bytes.empty(); ++i) bytes[random() % bytes.size()] ^= std::byte(1 << random() % 8);
+    };
+    constexpr struct {
+        const char* name;
+        char kind;
+    } files[] = {{"BasicData/Game.dat", 'G'},        {"BasicData/CommonEvent.dat", 'C'},
+                 {"BasicData/DataBase.dat", 'D'},    {"BasicData/CDataBase.project", 'P'},
+                 {"BasicData/SysDataBase.dat", 'D'}, {"BasicData/TileSetData.dat", 'T'},
+                 {"Maps/Village.map", 'M'}};
+    int played = 0;
+    for (int round = 0; round < 14; ++round) {
+        SCOPED_TRACE(round);
+        const auto& file = files[size_t(round) % std::size(files)];
+        const std::string path = reports.home / "Data/" + file.name, sound = support::ReadText(path);
+        auto body = ReadFileBody(path, file.kind, {});
+        ASSERT_TRUE(body);
+        damage(std::span(body->file).last(body->bytes.size()));
+        ASSERT_TRUE(WriteFileBody(path, file.kind, body->bytes));
+
+        std::string bytes = soundSave;
+        const auto clear = std::as_writable_bytes(std::span(bytes)).subspan(20);
+        ScrambleFileBuffer(clear, {uint8_t(bytes[0]), uint8_t(bytes[3]), uint8_t(bytes[9])});
+        damage(clear.subspan(40));
+        bytes[0] = bytes[3] = bytes[9] = 0;  // neither scrambled nor summed up
+        support::WriteText(save, bytes);
+        const int code = Play(400, [&, frame = 0](Game& game, InputDevices& devices) mutable {
+            constexpr int keys[] = {Key::Enter, Key::Left, Key::Up, Key::Enter, Key::Right, Key::Down, Key::Esc};
+            ++frame;
+            devices.keys[size_t(keys[size_t(frame / 9) % std::size(keys)])] = frame % 3 != 0;
+            if (frame == 200) game.transient.load = {.slot = 1, .name = "Save/Data"};
+            played += frame == 400;
+        });
+        EXPECT_TRUE(code == 0 || code == 1);
+        support::WriteText(path, sound);
+    }
+    EXPECT_GT(played, 5);
+}
