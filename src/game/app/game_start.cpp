@@ -100,10 +100,7 @@ void RestoreRunningGame(Game& game, Game_SaveSnapshot saved, MapData map) {
     GameData& data = *game.data;
     CloseWindows(game);
     if (saved.map.id != game.state.map.id) ReleaseGraphicCache(game);
-    if (game.start.testPlay) {  // as the author has just saved them
-        LoadDatabases(data, true);
-        LoadCommonEvents(data);
-    }
+    if (game.start.testPlay) LoadCommonEvents(data);  // as the author has just saved them
     // What scripts wrote to the databases belongs to the game that ends here.
     data.userDB = *data.loaded[Database::User];
     data.sysDB = *data.loaded[Database::System];

@@ -59,9 +59,11 @@ std::vector<uint8_t> Pack(const Game& game, const Game_SaveSnapshot& saved) {
 
 // What a file holds. Only a sound one has a snapshot.
 struct ReadSave {
-    enum Fault { None, Damaged, Changed, Foreign, Newer } fault = None;
+    enum Fault { None, Missing, Unreadable, Damaged, Changed, Foreign, Newer } fault = None;
     std::string title;
     std::shared_ptr<Game_SaveSnapshot> saved;
+
+    bool IsUseless() const { return fault >= Damaged; }  // nothing will ever make it a save of this game
 };
 ReadSave Unpack(Game& game, std::span<std::byte> file) {
     if (file.size() < HeaderSize) return {ReadSave::Damaged};
@@ -69,26 +71,32 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     const std::array<uint8_t, 3> seeds = {header(SeedsAt[0]), header(SeedsAt[1]), header(SeedsAt[2])};
     const Bytes body = file.subspan(HeaderSize);
     ScrambleFileBuffer(body, seeds);
-    if (seeds != std::array<uint8_t, 3>() && Sum(body) != header(SumAt)) return {ReadSave::Changed};
+    const auto sumsUp = [&](Bytes bytes) { return seeds == std::array<uint8_t, 3>() || Sum(bytes) == header(SumAt); };
+    const bool unchanged = sumsUp(body);  // else some bytes may follow the end, or nothing in it can be trusted
 
     SaveReader a({reinterpret_cast<const uint8_t*>(body.data()), body.size()});
     if (header(Utf8At) != 'U') a.decode = [](std::string text) { return LocaleTokenTextToUtf8(text); };
     ReadSave read;
+    const auto refuse = [&](ReadSave::Fault fault) {
+        read.fault = unchanged ? fault : ReadSave::Changed;
+        return read;
+    };
     uint8_t first = 0, last = 0;
     int16_t version = 0;
     a(first);
     a.Text16(read.title);
     a(version);
-    if (!a.good || first != Marker) return {ReadSave::Damaged};
-    if (read.title != game.data->basic.strings[BasicInfoData::Title]) return read.fault = ReadSave::Foreign, read;
-    if (version > FormatVersion) return read.fault = ReadSave::Newer, read;
+    if (!a.good || first != Marker) return refuse(ReadSave::Damaged);
+    if (read.title != game.data->basic.strings[BasicInfoData::Title]) return refuse(ReadSave::Foreign);
+    if (version > FormatVersion) return refuse(ReadSave::Newer);
     a.version = version;
 
     auto saved = std::make_shared<Game_SaveSnapshot>(NewGameState(game));
     a(saved->map, saved->system, saved->variables, saved->player, saved->pictures);
     const bool sound = ReadVarDBSave(a, saved->varDB);
     a(saved->replay, last);
-    if (!sound || !a.good || last != Marker || a.rest.size() >= SpareBytes) return {ReadSave::Damaged};
+    if (!sound || !a.good || last != Marker || a.rest.size() >= SpareBytes) return refuse(ReadSave::Damaged);
+    if (!unchanged && !sumsUp(body.first(body.size() - a.rest.size()))) return refuse(ReadSave::Changed);
     saved->variables.Fit(*game.data);  // a file has only those places that held something
     saved->variables.selfVariableMapId = saved->map.id;
     saved->system.holdsSave = true;
@@ -97,65 +105,78 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     return read;
 }
 
-// Puts a file that can't be used out of the way, under a name that is free.
-std::string SetAside(const std::string& path, std::string_view ending) {
-    constexpr int tries = 100;
-    std::string name = path + std::string(ending);
-    for (int i = 0; i < tries; ++i, name += 'x')
-        if (platform::RenameNoReplace(path, name)) return name;
-    return path;
+ReadSave ReadSaveFile(Game& game, const std::string& file) {
+    const std::string path = PathOf(file);
+    if (auto bytes = DoRir::LoadWholeFile(path)) return Unpack(game, *bytes);
+    return {platform::FileExists(path) ? ReadSave::Unreadable : ReadSave::Missing};
 }
 
-void Refuse(const ReadSave& read, const std::string& path) {
+// Puts a file that can't be used out of the way, under a name that is free. Gives that name, none when it stays.
+std::string SetAside(const std::string& file, std::string_view ending) {
+    constexpr int tries = 100;
+    const platform::Folder folder = GameFolder();
+    std::string name = file + std::string(ending);
+    for (int i = 0; i < tries; ++i, name += 'x')
+        if (folder.Rename(file, name)) return name;
+    return {};
+}
+
+// For whoever only looks into it: the file keeps its name.
+void Tell(const ReadSave& read, const std::string& file) {
+    const std::string path = PathOf(file);
     switch (read.fault) {
+        case ReadSave::None:
+        case ReadSave::Missing: return;
+        case ReadSave::Unreadable:
+            return ShowErrorBox(Say("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。", path));
         case ReadSave::Damaged:
-            SetAside(path, ".broken");
-            return ShowErrorBox(Say("セーブデータが破損しています、.brokenファイルに置き換えました"), path);
         case ReadSave::Changed:
-            SetAside(path, ".broken");
             return ShowErrorBox(
-                Say("ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。", path));
-        default: break;
+                Say("ファイル %s が改竄されたか、破損している可能性があります。\nロードを中止します。", path));
+        case ReadSave::Foreign:
+            return ShowErrorBox(Say("【セーブエラー】"), Say("異なるゲーム「%s」のセーブデータです", read.title), path);
+        case ReadSave::Newer:
+            return ShowErrorBox(Say("【セーブエラー】"),
+                                Say("このプログラムの新しいバージョンで作られたセーブデータです"), path);
     }
+}
+
+// For whoever needs its place, or needs it at all: a file that is no save of this game gets another name.
+void Refuse(const ReadSave& read, const std::string& file) {
+    if (!read.IsUseless()) return Tell(read, file);
+    const bool broken = read.fault == ReadSave::Damaged || read.fault == ReadSave::Changed;
+    const std::string name = SetAside(file, broken ? ".broken" : ".anotherGame"), path = PathOf(file);
+    if (name.empty()) return Tell(read, file);
+    if (read.fault == ReadSave::Damaged)
+        return ShowErrorBox(Say("セーブデータが破損しています、.brokenファイルに置き換えました"), path);
+    if (read.fault == ReadSave::Changed)
+        return ShowErrorBox(
+            Say("ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。", path));
     const std::string reason =
         read.fault == ReadSave::Foreign
             ? Say("異なるゲーム「%s」のセーブデータをロードしようとしました。セーブファイル名を変更します", read.title)
-            : Say("新しい実行ファイルで生成されたセーブデータをロードしようとしました。\n"
-                  "読み込めないためセーブファイル名を変更します。");
-    ShowErrorBox(Say("【セーブエラー】"), reason,
-                 Say("ファイル 「%s」 を削除して下さい", SetAside(path, ".anotherGame")));
+            : Say("このプログラムの新しいバージョンで作られたセーブデータです");
+    ShowErrorBox(Say("【セーブエラー】"), reason, Say("ファイルは「%s」として残してあります", name));
 }
 
-// Null when there is no such file or it was refused.
-std::shared_ptr<Game_SaveSnapshot> ReadSaveFile(Game& game, const std::string& path) {
-    auto file = DoRir::LoadWholeFile(path);
-    if (!file) {
-        if (platform::FileExists(path))
-            ShowErrorBox(Say("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。", path));
-        return nullptr;
-    }
-    ReadSave read = Unpack(game, *file);
-    if (!read.saved) Refuse(read, path);
-    return read.saved;
+bool MaySave(const Game& game, const std::string& file) {
+    if (MayScriptsWrite(file)) return true;
+    if (game.start.testPlay)
+        ShowErrorBox(Say("[セーブ処理] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
+                     Say("ゲームフォルダ外部にはファイル出力できません。"), GetErrorLocationText());
+    return false;
 }
 
 bool WriteSnapshot(Game& game, int slot, const std::string& file, const Game_SaveSnapshot& saved) {
-    if (!MayScriptsWrite(file)) {
-        if (game.start.testPlay)
-            ShowErrorBox(Say("[セーブ処理] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
-                         Say("ゲームフォルダ外部にはファイル出力できません。"), GetErrorLocationText());
-        return false;
-    }
     const std::vector<uint8_t> bytes = Pack(game, saved);
-    const std::string path = PathOf(file);
-    MakeFolders(file, GetExeFolderUtf8());
-    if (DoRir::WriteWholeFile(path, std::as_bytes(std::span(bytes))) != 0) {
-        if (platform::FreeSpace(GetExeFolderUtf8()) < int64_t(bytes.size()))
+    const platform::Folder folder = GameFolder();
+    if (const auto written = folder.Write(file, std::as_bytes(std::span(bytes))); !written) {
+        if (platform::FreeSpace(folder.Path()) < int64_t(bytes.size()))
             ShowErrorBox(Say("セーブ処理エラー：ハードディスク容量が足りませんでした"),
                          Say("不要なデータを削除して、ファイル容量を増やしてください"));
         else
             ShowErrorBox(Say("エラー：セーブデータが保存できませんでした、ファイルのアクセス権限を確認してください"),
-                         path);
+                         written.Why().text);
         return false;
     }
     game.state.system.saveSlot = slot;
@@ -165,8 +186,13 @@ bool WriteSnapshot(Game& game, int slot, const std::string& file, const Game_Sav
 // What a script may ask of a save in memory; null when there is none.
 Game_SaveSnapshot* FindSaved(Game& game, int slot, std::string_view name) {
     if (slot < 0) return nullptr;
-    const auto [entry, isNew] = game.saves.try_emplace(PathOf(FileName(slot, name)));
-    if (isNew) entry->second = ReadSaveFile(game, entry->first);
+    const std::string file = FileName(slot, name);
+    const auto [entry, isNew] = game.saves.try_emplace(PathOf(file));
+    if (isNew) {
+        const ReadSave read = ReadSaveFile(game, file);
+        Tell(read, file);
+        entry->second = read.saved;
+    }
     return entry->second.get();
 }
 
@@ -178,9 +204,14 @@ bool IsOfRunningScript(VariableId id) {
 void Change(Game& game, int slot, std::string_view name, VariableId id, auto change) {
     if (slot < 0 || IsOfRunningScript(id)) return;
     const std::string file = FileName(slot, name), path = PathOf(file);
+    if (!game.state.replay.playing && !MaySave(game, file)) return;
     auto& entry = game.saves[path];
-    if (!entry) entry = ReadSaveFile(game, path);
-    if (!entry && platform::FileExists(path)) return;  // one that can't be read is not replaced
+    if (!entry) {
+        const ReadSave read = ReadSaveFile(game, file);
+        if (read.fault == ReadSave::Unreadable) return Tell(read, file);  // it may be sound: nothing replaces it
+        if (!game.state.replay.playing) Refuse(read, file);
+        entry = read.saved;
+    }
     if (!entry) {
         entry = std::make_shared<Game_SaveSnapshot>(NewGameState(game));
         entry->map.tilesSaved = false;  // there is no map
@@ -195,6 +226,8 @@ void Change(Game& game, int slot, std::string_view name, VariableId id, auto cha
 bool WriteSaveFile(Game& game, int slot, std::string_view name) {
     if (game.state.replay.playing) return true;
     const std::string file = FileName(slot, name);
+    if (!MaySave(game, file)) return false;
+    if (const ReadSave old = ReadSaveFile(game, file); old.IsUseless()) Refuse(old, file);
     game.state.map.tilesSaved = game.state.map.id != -1 && !game.state.system.saveWithoutTiles;
     const bool written = WriteSnapshot(game, slot, file, game.state);
     if (written) ForgetSaveFile(game, PathOf(file));
@@ -204,8 +237,15 @@ bool WriteSaveFile(Game& game, int slot, std::string_view name) {
 bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
     if (mode == LoadMode::Keep) return FindSaved(game, slot, name) != nullptr;
     if (slot < 0) return false;
-    const auto saved = ReadSaveFile(game, PathOf(FileName(slot, name)));
-    if (!saved) return false;
+    // As the author has just saved them: what is new in them gets its place in the changeable database.
+    if (mode == LoadMode::Play && game.start.testPlay) ReadDatabases(*game.data, false);
+    const std::string file = FileName(slot, name);
+    const ReadSave read = ReadSaveFile(game, file);
+    const auto& saved = read.saved;
+    if (!saved) {
+        Refuse(read, file);
+        return false;
+    }
     if (mode == LoadMode::Replay) {
         game.state.replay = saved->replay;
         game.state.replay.playing = true;

@@ -2,8 +2,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "app/game_ini.h"
 #include "app/save_files.h"
+#include "data/files.h"
 #include "data/mix.h"
 #include "failing_files.h"
 #include "game/app/sample_world.h"
@@ -115,7 +118,7 @@ TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
         {"empty", "", "破損しています", ".broken"},
         {"more behind the end", clear() + std::string(300, 'x'), "破損しています", ".broken"},
         {"another game", with(clear(), 25, '!'), "異なるゲーム", ".anotherGame"},
-        {"a newer program", with(clear(), version, char(200)), "新しい実行ファイル", ".anotherGame"},
+        {"a newer program", with(clear(), version, char(200)), "新しいバージョン", ".anotherGame"},
     };
     Set(2);
     const int map = game.state.map.id;
@@ -123,7 +126,9 @@ TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
         SCOPED_TRACE(c.what);
         support::WriteText(Path(1), c.bytes);
         EXPECT_FALSE(Load(1));
-        EXPECT_NE(reports.Take().find(c.told), std::string::npos);
+        const std::string told = reports.Take();
+        EXPECT_NE(told.find(c.told), std::string::npos);
+        EXPECT_EQ(told.find("削除"), std::string::npos);
         EXPECT_EQ(Get(), 2);
         EXPECT_EQ(game.state.map.id, map);
         EXPECT_FALSE(platform::FileExists(Path(1)));
@@ -132,8 +137,87 @@ TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
     }
     support::WriteText(Path(1), clear());
     EXPECT_TRUE(Load(1));
+    support::WriteText(Path(1), sound + std::string(199, 'x'));  // as some ways to copy files leave them
+    EXPECT_TRUE(Load(1));
     EXPECT_FALSE(WriteSaveFile(game, 0, "../outside.sav"));
     EXPECT_FALSE(WriteSaveFile(game, 1, "../outside"));
+}
+
+// A menu that shows all saves looks into each of them.
+TEST_F(Saves, OfOthersKeepTheirNameUntilTheirPlaceIsNeeded) {
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    const std::string sound = support::ReadText(Path(1));
+    std::string damaged = sound;
+    damaged[100] ^= 1;
+    std::string& title = data.basic.strings[BasicInfoData::Title];
+    const std::string ours = std::exchange(title, "Another");
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));  // over one that is none of its own
+    const std::string foreign = support::ReadText(Path(1));
+    EXPECT_EQ(support::ReadText(Path(1) + ".anotherGame"), sound);
+    platform::DeleteFile(Path(1) + ".anotherGame");
+    title = ours;
+    reports.Take();
+
+    const struct {
+        const std::string& bytes;
+        const char* ending;
+    } cases[] = {{damaged, ".broken"}, {foreign, ".anotherGame"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.ending);
+        support::WriteText(Path(1), c.bytes);
+        game.saves.clear();
+        EXPECT_EQ(ReadSaveFileInt(game, 1, First, "Save/Data"), 0);
+        EXPECT_FALSE(LoadSaveFile(game, 1, "Save/Data", LoadMode::Keep));
+        EXPECT_EQ(reports.all.size(), 1u);
+        EXPECT_EQ(reports.Take().find("変更"), std::string::npos);
+        EXPECT_EQ(support::ReadText(Path(1)), c.bytes);
+
+        WriteSaveFileInt(game, 1, First, 5, "Save/Data");
+        EXPECT_EQ(ReadSaveFileInt(game, 1, First, "Save/Data"), 5);
+        EXPECT_EQ(support::ReadText(Path(1) + c.ending), c.bytes);
+        EXPECT_NE(reports.Take(), "");
+    }
+}
+
+// Entries have been moved, the author has added a field, and an event came from a file of its own.
+TEST_F(Saves, FitTheGameThatLoadsThem) {
+    for (const char* name : {"DataBase", "CDataBase", "SysDataBase", "CommonEvent", "Game", "TileSetData"})
+        for (const char* ending : {".dat", ".project"}) {
+            const std::string file = std::string("BasicData/") + name + ending;
+            if (platform::FileExists(data.folder + file))
+                support::WriteText(reports.home / "Data/" + file, support::ReadText(data.folder + file));
+        }
+    std::filesystem::create_directory_symlink(data.folder + "Maps", reports.home / "Data/Maps");
+    data.folder = game.start.dataFolder = reports.home / "Data/";
+    Database& database = game.state.varDB;
+    const int entries = GetDBDataCount(database, 0);
+    database.defs[0].Edit().naming = DBTypeDef::OwnNames;
+    ASSERT_TRUE(InsertDBData(database, 0, 0, 2));
+    database.types[0].Edit().data[2].name = "moved";
+    support::WriteText(reports.home / "A.common", "");
+    ASSERT_TRUE(SaveRecord(reports.home / "A.common", 'E', CommonEvent{"A", {}, {}}));
+    const int event = LoadCommonEventFile(data, reports.home / "A.common");
+    CompileCommonEvents(game);
+    const VariableId own = CommonSelfIds + 100 * event;
+    Game_VariableStore::SetInt(game, own, 7);
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    EXPECT_EQ(Game_VariableStore::GetInt(game, own), 7);
+
+    Database changed = *data.loaded[Database::Changeable];
+    changed.types[0].Edit().fields.push_back(DBType::NumberField + 1);
+    changed.defs[0].Edit().naming = DBTypeDef::OwnNames;
+    changed.defs[0].Edit().fields.push_back({"New", 9});
+    ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CDataBase.project", 'P', changed.defs));
+    ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CDataBase.dat", 'D', changed.types));
+    game.start.testPlay = false;
+    ASSERT_TRUE(Load(1));
+    EXPECT_EQ(Game_VariableStore::GetInt(game, own), 0);
+    game.start.testPlay = true;
+    ASSERT_TRUE(Load(1));
+    EXPECT_EQ(GetDBDataCount(database, 0), entries + 2);
+    EXPECT_EQ(GetDBInt(database, 0, 2, FindDBField(database, 0, "New")), 9);
+    EXPECT_EQ(FindDBData(data, database, 0, "moved"), 2);
+    EXPECT_EQ(reports.Take(), "");
 }
 
 // Every single step of writing a file fails in turn.
@@ -146,26 +230,23 @@ TEST_F(Saves, AndOtherFilesSurviveFailures) {
         std::function<bool()> write;
     } files[] = {
         {"save", Path(1), [&] { return WriteSaveFile(game, 1, "Save/Data"); }},
-        {"settings", reports.home / "Game.ini", [&] { return WriteGameIni(game.ini); }},
+        {"settings", reports.home / "Game.ini", [&] { return game.iniFile.Write(game.ini); }},
         {"picture", reports.home / "Shot.png",
          [&] { return DoRir::WriteBaseImageAsPNG(reports.home / "Shot.png", picture, 6) == 0; }},
     };
     for (const auto& file : files) {
         SCOPED_TRACE(file.what);
         ASSERT_TRUE(file.write());
-        const std::string old = support::ReadText(file.path);
         int failures = 0;
         for (int step = 1; step < 50; ++step) {
+            const std::string old = support::ReadText(file.path);
             FailFileStep(step);
             const bool written = file.write();
             if (!FailFileStep(0)) break;  // that many steps there are not
-            if (written) continue;        // after the new file took its place
+            if (written) continue;        // it was none that the new file needs
             ++failures;
             EXPECT_EQ(support::ReadText(file.path), old);
-            if (file.path != files[2].path) {
-                EXPECT_NE(reports.Take(), "");
-            }
-            support::WriteText(file.path, old);
+            EXPECT_EQ(reports.Take().empty(), &file == &files[2] || (&file == &files[1] && failures > 1));
         }
         EXPECT_GE(failures, 3);
         EXPECT_TRUE(file.write());
