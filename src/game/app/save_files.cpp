@@ -9,9 +9,9 @@
 
 #include "app/game_start.h"
 #include "data/error_report.h"
+#include "data/files.h"
 #include "data/mix.h"
 #include "data/paths.h"
-#include "data/tokens.h"
 #include "files/streams.h"
 #include "game.h"
 #include "interpreter/places.h"
@@ -75,7 +75,8 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     const bool unchanged = sumsUp(body);  // else some bytes may follow the end, or nothing in it can be trusted
 
     SaveReader a({reinterpret_cast<const uint8_t*>(body.data()), body.size()});
-    if (header(Utf8At) != 'U') a.decode = [](std::string text) { return LocaleTokenTextToUtf8(text); };
+    const bool isUtf8 = header(Utf8At) == 'U';
+    a.decode = FindTextDecoder(FormatVersion, isUtf8);
     ReadSave read;
     const auto refuse = [&](ReadSave::Fault fault) {
         read.fault = unchanged ? fault : ReadSave::Changed;
@@ -90,6 +91,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     if (read.title != game.data->basic.strings[BasicInfoData::Title]) return refuse(ReadSave::Foreign);
     if (version > FormatVersion) return refuse(ReadSave::Newer);
     a.version = version;
+    a.decode = FindTextDecoder(version, isUtf8);
 
     auto saved = std::make_shared<Game_SaveSnapshot>(NewGameState(game));
     a(saved->map, saved->system, saved->variables, saved->player, saved->pictures);

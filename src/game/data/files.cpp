@@ -45,6 +45,15 @@ void ScrambleFileBuffer(std::span<std::byte> bytes, std::array<uint8_t, 3> seeds
 
 static uint32_t CheckSum(std::span<const uint8_t> bytes) { return libdeflate_crc32(0, bytes.data(), bytes.size()); }
 
+TextDecoder FindTextDecoder(int version, bool isUtf8) {
+    constexpr int firstWithLengths = 125;
+    if (version >= firstWithLengths)
+        return isUtf8 ? nullptr : TextDecoder([](std::string text) { return LocaleTokenTextToUtf8(text); });
+    if (isUtf8) return [](std::string text) { return UpgradeOldTextTokens(text); };
+    // Tokens first: the way out of a code page follows their lengths.
+    return [](std::string text) { return LocaleTokenTextToUtf8(UpgradeOldTextTokens(text)); };
+}
+
 void ReportFileText(std::string_view path, const FileTexts& texts, std::string_view text) {
     if (!text.empty()) ReportFile(TranslateMsg(texts.caption), DoRir::FormatText(TranslateMsg(text), path));
 }
@@ -74,7 +83,7 @@ static Fault ReadOnce(std::string_view path, char kind, FileBody& body) {
     body.bytes = {reinterpret_cast<const uint8_t*>(clear.data()), clear.size()};
     if (CheckSum(body.bytes) != header.checkSum) return Fault::WrongSum;
     body.version = header.version;
-    if (header.encoding != 'U') body.decode = [](std::string text) { return LocaleTokenTextToUtf8(text); };
+    body.decode = FindTextDecoder(header.version, header.encoding == 'U');
     return Fault::None;
 }
 

@@ -19,12 +19,17 @@ struct FileTexts {
     std::string_view record = damaged;  // a file of this kind, but its content is none
 };
 
+// Brings the texts of a file or save into today's form: UTF-8, and tokens that tell their length. Null when they have
+// it.
+using TextDecoder = std::string (*)(std::string);
+TextDecoder FindTextDecoder(int version, bool isUtf8);
+
 // The clear body of a data file.
 struct FileBody {
     std::vector<std::byte> file;     // header and body
     std::span<const uint8_t> bytes;  // the body in it
     int version = FormatVersion;
-    std::string (*decode)(std::string) = nullptr;  // for texts that are not UTF-8
+    TextDecoder decode = nullptr;
 };
 std::optional<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts);
 bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes);

@@ -98,6 +98,29 @@ TEST_F(DataFiles, InOtherCodePagesAreConverted) {
     EXPECT_EQ(data.commonEvents[0].name, "日本 \x01\x02\x05");
 }
 
+TEST_F(DataFiles, AndSavesOfOldVersionsKeepTheCodesInTheirTexts) {
+    const std::string now = "\x01\x06\x02\x0E\x0F\x10\x01";  // a colour
+    const std::string old = "\x01\x02\x0E\x0F\x10\x01";      // before tokens told their length
+    const struct {
+        int version;
+        bool isUtf8;
+        std::string stored;
+    } cases[] = {{124, true, old + "日本"},
+                 {124, false, old + "\x93\xFA\x96\x7B"},
+                 {125, true, now + "日本"},
+                 {125, false, now + "\x93\xFA\x96\x7B"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.version);
+        SaveWriter writer;
+        writer.Text16(c.stored);
+        SaveReader reader(writer.bytes, c.version);
+        reader.decode = FindTextDecoder(c.version, c.isUtf8);
+        std::string read;
+        reader.Text16(read);
+        EXPECT_EQ(read, now + "日本");
+    }
+}
+
 TEST_F(DataFiles, OfMapsSayWhatIsWrong) {
     MapData map;
     map.name = "before";
