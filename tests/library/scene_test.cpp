@@ -1,10 +1,12 @@
 // Everything that draws, by the graphics device and by the software renderer: the pictures must agree.
 #include <algorithm>
+#include <climits>
 #include <cmath>
 
 #include "font/font.h"
 #include "graphics/filters.h"
 #include "graphics/graphics_test.h"
+#include "graphics/hardware/textures.h"
 #include "graphics/masks.h"
 #include "image/image_file.h"
 #include "support/support.h"
@@ -146,6 +148,13 @@ const std::vector<Part> Parts = {
          RenderLine(-1000000000, -500000000, 40, 110, Red);
          RenderTriangle({{{100, 70}, {150, 110}, {90, 110}}}, Blue, false);
      }},
+    {"smooth", 0,
+     [](const Pictures& p) {
+         ChangeDrawSampling(1);
+         RenderGraphStretched(4, 4, 4 + 117, 4 + 71, p.opaque, true);
+         RenderGraphRotatedF(120, 80, 1.7, 2, p.opaque, true);
+         ChangeDrawSampling(0);
+     }},
     {"other scales", 0,
      [](const Pictures& p) {
          RenderGraphStretched(4, 4, 4 + 57, 4 + 31, p.opaque, true);
@@ -240,8 +249,9 @@ std::vector<BASEIMAGE> DrawBlends(GraphicsApiType api) {
     return pictures;
 }
 
-std::vector<BASEIMAGE> DrawAll(GraphicsApiType api) {
+std::vector<BASEIMAGE> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX) {
     std::vector<BASEIMAGE> pictures;
+    hardware::LimitTextures(largestTexture);
     if (OpenGraphics(api)) {
         InitFontSystem();
         support::TemporaryFolder folder;
@@ -273,6 +283,7 @@ std::vector<BASEIMAGE> DrawAll(GraphicsApiType api) {
         TerminateFontSystem();
     }
     CloseGraphics();
+    hardware::LimitTextures(INT_MAX);
     return pictures;
 }
 
@@ -340,6 +351,25 @@ TEST(Scene, IsTheSameOnTheDeviceAndInSoftware) {
         double largest = 0;
         for (size_t j = 0; j < a.size(); ++j) largest = std::max(largest, std::abs(a[j] - b[j]));
         EXPECT_LE(largest, 4);
+    }
+}
+
+// Pictures that are too large for the device's textures lie there in pieces. Where the nearest pixel is a matter of
+// rounding, a few may be others.
+TEST(Scene, IsTheSameInPieces) {
+    const auto whole = DrawAll(GraphicsApiType::Direct3D11), inPieces = DrawAll(GraphicsApiType::Direct3D11, 20);
+    ASSERT_EQ(whole.size(), Parts.size());
+    ASSERT_EQ(inPieces.size(), Parts.size());
+    for (size_t i = 0; i < Parts.size(); ++i) {
+        SCOPED_TRACE(Parts[i].name);
+        const bool exact = Parts[i].steps || Parts[i].name == std::string_view("smooth");
+        int different = 0;
+        for (int y = 0; y < Height; ++y)
+            for (int x = 0; x < Width; ++x)
+                for (const int shift : {0, 8, 16})
+                    different += std::abs(Channel(whole[i].Row<uint32_t>(y)[x], shift) -
+                                          Channel(inPieces[i].Row<uint32_t>(y)[x], shift)) > 1;
+        EXPECT_LE(different, exact ? 0 : 300);
     }
 }
 

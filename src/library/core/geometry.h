@@ -1,6 +1,8 @@
 // Places and sizes in pixels. Rectangles exclude their right and bottom side.
 #pragma once
 #include <algorithm>
+#include <cstdint>
+#include <limits>
 
 namespace DoRir {
 
@@ -31,6 +33,17 @@ struct RectOf {
 };
 using Rect = RectOf<int>;
 using RectF = RectOf<float>;
+
+// Numbers of callers can be summed up here: what is too large for an int becomes its largest or lowest.
+constexpr int CutToInt(int64_t value) {
+    return int(std::clamp<int64_t>(value, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
+}
+constexpr Size SizeOf(const Rect& r) {
+    return {CutToInt(int64_t{r.right} - r.left), CutToInt(int64_t{r.bottom} - r.top)};
+}
+constexpr Rect AreaAt(Point corner, Size size) {
+    return {corner.x, corner.y, CutToInt(int64_t{corner.x} + size.width), CutToInt(int64_t{corner.y} + size.height)};
+}
 
 // Collapses reversed sides, then clamps into the bounds; what lies outside becomes empty.
 inline void ClipRectToRect(Rect& area, const Rect& bounds) {

@@ -12,4 +12,10 @@ constexpr int SoundRate = 384000;                       // frames a second; twic
 constexpr int64_t SoundFrames = int64_t{1} << 40;       // a month at that rate; no sum with a length overflows
 constexpr int64_t DecodedSamples = int64_t{128} << 20;  // of a sound in plain memory: half a GiB of floats
 
+// Places in pictures are floats, too, and these count every pixel up to here.
+constexpr int ImageSide = 1 << 24;
+
+// Pixels. A letter above it is larger than any screen, and a wider edge is more edge than letter; both cost seconds.
+constexpr int FontSize = 4096, FontEdge = 256;
+
 }  // namespace DoRir::limits

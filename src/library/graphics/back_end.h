@@ -44,21 +44,22 @@ struct GraphOriginalImage {
 struct GraphHandleData {
     static constexpr HandleType Type = HandleType::Graph;
     std::shared_ptr<GraphOriginalImage> image;
-    RectF part;          // what the graph shows of its image, in pixels
+    Size size;
+    PointF corner;       // where it begins in its image; between pixels only when it was made so
     bool stays = false;  // GraphOptions
     int* lost = nullptr;
-    Size GetSize() const { return {int(part.Width()), int(part.Height())}; }
+    // The whole pixels of the image that belong to it.
+    Rect Pixels() const { return AreaAt({int(corner.x), int(corner.y)}, size); }
     ~GraphHandleData();
 };
 
 // What a draw call draws.
 struct ImageDraw {
-    GraphOriginalImage& image;
-    RectF part;                                   // of the image, in pixels; never more than it has
-    const GraphHandleData* blendGraph = nullptr;  // rule image of the settings; its top left lies on the graph's
+    GraphHandleData& graph;
+    RectF part;                             // of the graph, in its pixels; never more than it has
+    const GraphHandleData* rule = nullptr;  // rule image of the settings; its top left lies on the graph's
     bool trans = true;
-    bool wholePixels = false;  // the positions were whole numbers
-    Flip flip;                 // mirrors within the part; only with the two rotated draws
+    Flip flip;  // mirrors within the part; only with the two rotated draws
 };
 
 struct BackEnd {
@@ -72,12 +73,14 @@ struct BackEnd {
     int (*createGraphTextures)(GraphOriginalImage& image);  // all 0
     int (*releaseGraphTextures)(GraphOriginalImage& image);
     int (*blitImageToGraphTexture)(const ImageView& image, Rect area, GraphHandleData& graph, Point position);
-    // `graph` null: the screen that is drawn on. The view serves until the next call.
+    // Null in place of a graph to read: the draw screen. The view serves until the next call.
     int (*readDrawScreenImage)(Rect area, ImageView& view, GraphHandleData* graph);
-    int (*clearDrawScreen)(const Rect* area);  // to the background colour; null: all of it, whatever the draw area
+    int (*clearDrawScreen)(const Rect* area);  // to transparent black; null: all of it, whatever the draw area
     int (*copyGraphRect)(GraphHandleData* source, Rect area, GraphHandleData& target, Point position);
 
-    int (*filterGraph)(GraphHandleData& source, GraphHandleData& target, const GraphFilter& filter);
+    // Valid sizes. `chroma`: the graph that YuvToRgb names. Null, or 1: filters.cpp has to do it on the processor.
+    int (*filterGraph)(GraphHandleData& source, GraphHandleData& target, const GraphFilter& filter,
+                       GraphHandleData* chroma);
 
     // CurrentDrawSettings() has changed in this respect.
     int (*setDrawScreen)(GraphHandleData* screen);  // null: the draw screen
@@ -114,7 +117,6 @@ extern const BackEnd D3D11BackEnd;     // d3d11/back_end.cpp
 
 // What the operations read.
 const DrawSettings& CurrentDrawSettings();
-uint32_t GetBackgroundColor();  // 0xAARRGGBB
 
 // How the draw screen appears in the window.
 struct Appearance {
@@ -129,5 +131,6 @@ Appearance GetAppearance();
 // Software drawing: the image that draws go into, and the two work images for text; null with a device. For fonts.
 MEMIMG* SoftDrawTarget();
 MEMIMG* SoftTextImage(bool alpha);
+MEMIMG SoftRuleImage();  // that draws obey now, one byte a pixel; for one draw. Empty: none
 
 }  // namespace DoRir

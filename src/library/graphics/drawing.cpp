@@ -41,7 +41,7 @@ int SelectDrawScreen(int screen) {
     if (graphics.settings.screen == FrontScreen) PresentFrame();
     graphics.settings.screen = screen;
     graphics.screenGraph = graph;
-    graphics.targetSize = graph ? graph->GetSize() : graphics.screen;
+    graphics.targetSize = graph ? graph->size : graphics.screen;
     Do(graphics.backEnd->setDrawScreen, graph);
     FitMaskToTarget();
     SetDrawClipRect({0, 0, graphics.targetSize.width, graphics.targetSize.height});
@@ -101,9 +101,9 @@ template <class Draw>
     WaitWhileInactive();
     GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
     if (!data) return -1;
-    ImageDraw image = {.image = *data->image, .part = data->part, .trans = trans};
-    if (graphics.settings.blendGraph > 0)
-        image.blendGraph = LookupHandle<GraphHandleData>(graphics.settings.blendGraph);
+    const Size size = data->size;
+    ImageDraw image = {.graph = *data, .part = {0, 0, float(size.width), float(size.height)}, .trans = trans};
+    if (graphics.settings.blendGraph > 0) image.rule = LookupHandle<GraphHandleData>(graphics.settings.blendGraph);
     if (data->image->movie >= 0 && graphics.movies.update) graphics.movies.update(data->image->movie);
     return draw(image);
 }
@@ -118,58 +118,48 @@ static int DrawShape(const Draw& draw) {
 static PointF ToFloat(Point p) { return {float(p.x), float(p.y)}; }
 static RectF ToFloat(const Rect& r) { return {float(r.left), float(r.top), float(r.right), float(r.bottom)}; }
 
-int RenderGraph(int x, int y, int graph, bool trans) {
-    return DrawGraph(graph, trans, [=](ImageDraw& image) {
-        image.wholePixels = true;
-        return Do(graphics.backEnd->renderGraph, PointF{float(x), float(y)}, image);
-    });
-}
+int RenderGraph(int x, int y, int graph, bool trans) { return RenderGraphF(float(x), float(y), graph, trans); }
 int RenderGraphF(float x, float y, int graph, bool trans) {
     return DrawGraph(graph, trans, [=](ImageDraw& image) {
         return Do(graphics.backEnd->renderGraph, PointF{x, y}, image);
     });
 }
 
-static int DrawStretched(const RectF& place, int graph, bool trans, bool wholePixels) {
+static int DrawStretched(const RectF& place, int graph, bool trans) {
     return DrawGraph(graph, trans, [&](ImageDraw& image) {
-        image.wholePixels = wholePixels;
         if (place.left == place.right || place.top == place.bottom) return -1;
         return Do(graphics.backEnd->renderGraphStretched, place, image);
     });
 }
 int RenderGraphStretched(int x1, int y1, int x2, int y2, int graph, bool trans) {
-    return DrawStretched(ToFloat(Rect{x1, y1, x2, y2}), graph, trans, true);
+    return DrawStretched(ToFloat(Rect{x1, y1, x2, y2}), graph, trans);
 }
 int RenderGraphStretchedF(float x1, float y1, float x2, float y2, int graph, bool trans) {
-    return DrawStretched({x1, y1, x2, y2}, graph, trans, false);
-}
-
-static Rect AreaAt(Point corner, Size size) {
-    return {corner.x, corner.y, corner.x + size.width, corner.y + size.height};
+    return DrawStretched({x1, y1, x2, y2}, graph, trans);
 }
 
 // A part of the graph, as far as the graph has it. False: it has nothing of it.
 static bool TakePart(ImageDraw& image, Rect& source) {
-    const RectF part = image.part;
-    if (source.left < 0 || source.top < 0 || source.right > part.Width() || source.bottom > part.Height()) {
-        ClipRectToRect(source, {0, 0, int(part.Width()), int(part.Height())});
+    const Size size = image.graph.size;
+    if (source.left < 0 || source.top < 0 || source.right > size.width || source.bottom > size.height) {
+        ClipRectToRect(source, {0, 0, size.width, size.height});
         if (source.IsEmpty()) return false;
     }
-    image.part = {part.left + source.left, part.top + source.top, part.left + source.right, part.top + source.bottom};
+    image.part = ToFloat(source);
     return true;
 }
 
 // Draws the area `source` of the graph where the whole area would fill `place`; reversed sides mirror.
-static int DrawRegion(RectF place, const Rect source, int graph, bool trans, bool wholePixels) {
+static int DrawRegion(RectF place, const Rect source, int graph, bool trans) {
     if (source.IsEmpty()) return -1;
     return DrawGraph(graph, trans, [&](ImageDraw& image) {
-        image.wholePixels = wholePixels;
         Rect seen = source;
         if (!TakePart(image, seen) || place.left == place.right || place.top == place.bottom) return 0;
         if (seen != source) {
-            const float x = place.Width() / source.Width(), y = place.Height() / source.Height();
-            place = {place.left + (seen.left - source.left) * x, place.top + (seen.top - source.top) * y,
-                     place.left + (seen.right - source.left) * x, place.top + (seen.bottom - source.top) * y};
+            const RectF all = ToFloat(source), part = image.part;
+            const float x = place.Width() / all.Width(), y = place.Height() / all.Height();
+            place = {place.left + (part.left - all.left) * x, place.top + (part.top - all.top) * y,
+                     place.left + (part.right - all.left) * x, place.top + (part.bottom - all.top) * y};
         }
         return Do(graphics.backEnd->renderGraphStretched, place, image);
     });
@@ -182,30 +172,25 @@ static RectF Mirrored(RectF place, Flip flip) {
 }
 
 // The same at its own size: what tiles and characters do.
-static int DrawPlainRegion(float x, float y, Point source, Size size, int graph, bool trans, Flip flip,
-                           bool wholePixels) {
+[[gnu::flatten]] int RenderGraphRegionF(float x, float y, Point source, Size size, int graph, bool trans, Flip flip) {
     if (flip != Flip{})
-        return DrawRegion(Mirrored({x, y, x + size.width, y + size.height}, flip), AreaAt(source, size), graph, trans,
-                          wholePixels);
+        return DrawRegion(Mirrored({x, y, x + size.width, y + size.height}, flip), AreaAt(source, size), graph, trans);
     if (size.width <= 0 || size.height <= 0) return -1;
     return DrawGraph(graph, trans, [&](ImageDraw& image) {
-        image.wholePixels = wholePixels;
         Rect seen = AreaAt(source, size);
         if (!TakePart(image, seen)) return 0;
-        return Do(graphics.backEnd->renderGraph, PointF{x + (seen.left - source.x), y + (seen.top - source.y)}, image);
+        const float right = image.part.left - float(source.x), down = image.part.top - float(source.y);
+        return Do(graphics.backEnd->renderGraph, PointF{x + right, y + down}, image);
     });
 }
-[[gnu::flatten]] int RenderGraphRegion(int x, int y, Point source, Size size, int graph, bool trans, Flip flip) {
-    return DrawPlainRegion(float(x), float(y), source, size, graph, trans, flip, true);
-}
-[[gnu::flatten]] int RenderGraphRegionF(float x, float y, Point source, Size size, int graph, bool trans, Flip flip) {
-    return DrawPlainRegion(x, y, source, size, graph, trans, flip, false);
+int RenderGraphRegion(int x, int y, Point source, Size size, int graph, bool trans, Flip flip) {
+    return RenderGraphRegionF(float(x), float(y), source, size, graph, trans, flip);
 }
 int RenderGraphRegionStretched(Rect place, Point source, Size size, int graph, bool trans) {
-    return DrawRegion(ToFloat(place), AreaAt(source, size), graph, trans, true);
+    return DrawRegion(ToFloat(place), AreaAt(source, size), graph, trans);
 }
 int RenderGraphRegionStretchedF(RectF place, Point source, Size size, int graph, bool trans) {
-    return DrawRegion(place, AreaAt(source, size), graph, trans, false);
+    return DrawRegion(place, AreaAt(source, size), graph, trans);
 }
 
 int RenderGraphQuadF(const std::array<PointF, 4>& corners, int graph, bool trans) {
@@ -226,14 +211,19 @@ int RenderGraphRotatedF(float x, float y, double scale, double angle, int graph,
 
 // Only what is both turned and scaled unevenly needs free corners.
 static int DrawAroundPivot(PointF position, PointF pivot, PointF scale, double angle, int graph, bool trans, Flip flip,
-                           bool wholePixels, bool fast) {
+                           bool fast) {
     Size size;
     if (GetGraphDimensions(graph, size)) return -1;
     const float width = float(size.width), height = float(size.height);
     if (angle == 0) {
-        const float x = position.x - pivot.x * scale.x, y = position.y - pivot.y * scale.y;
+        // Between two pixels the nearest one is a matter of rounding: some would be seen twice, others never.
+        const bool exact = scale == PointF{1, 1} && graphics.settings.sampling == 0;
+        const auto whole = [exact](float side) {
+            return exact && std::abs(side - std::floor(side) - .5f) < .001f ? std::trunc(side) : side;
+        };
+        const float x = whole(position.x - pivot.x * scale.x), y = whole(position.y - pivot.y * scale.y);
         return DrawRegion(Mirrored({x, y, x + width * scale.x, y + height * scale.y}, flip),
-                          {0, 0, size.width, size.height}, graph, trans, wholePixels && scale == PointF{1, 1});
+                          {0, 0, size.width, size.height}, graph, trans);
     }
     float sine, cosine;
     if (fast)
@@ -256,19 +246,19 @@ static int DrawAroundPivot(PointF position, PointF pivot, PointF scale, double a
 
 int RenderGraphRotatedScaledXY(Point position, Point pivot, PointF scale, double angle, int graph, bool trans,
                                Flip flip) {
-    return DrawAroundPivot(ToFloat(position), ToFloat(pivot), scale, angle, graph, trans, flip, true, false);
+    return DrawAroundPivot(ToFloat(position), ToFloat(pivot), scale, angle, graph, trans, flip, false);
 }
 int RenderGraphRotatedScaledXYF(PointF position, PointF pivot, PointF scale, double angle, int graph, bool trans,
                                 Flip flip) {
-    return DrawAroundPivot(position, pivot, scale, angle, graph, trans, flip, false, false);
+    return DrawAroundPivot(position, pivot, scale, angle, graph, trans, flip, false);
 }
 int RenderGraphRotatedScaledXYFast(Point position, Point pivot, PointF scale, double angle, int graph, bool trans,
                                    Flip flip) {
-    return DrawAroundPivot(ToFloat(position), ToFloat(pivot), scale, angle, graph, trans, flip, true, true);
+    return DrawAroundPivot(ToFloat(position), ToFloat(pivot), scale, angle, graph, trans, flip, true);
 }
 int RenderGraphRotatedScaledXYFastF(PointF position, PointF pivot, PointF scale, double angle, int graph, bool trans,
                                     Flip flip) {
-    return DrawAroundPivot(position, pivot, scale, angle, graph, trans, flip, false, true);
+    return DrawAroundPivot(position, pivot, scale, angle, graph, trans, flip, true);
 }
 
 // One copy of the graph has its middle in the middle of the area, moved by the offset; the others join it.
@@ -282,7 +272,7 @@ int RenderGraphTiledRotated(Rect area, Point offset, double scale, double angle,
 
     const double sine = std::sin(angle), cosine = std::cos(angle);
     const double width = size.width * scale, height = size.height * scale;
-    const double centreX = (area.left + area.right) * .5, centreY = (area.top + area.bottom) * .5;
+    const double centreX = (double(area.left) + area.right) / 2, centreY = (double(area.top) + area.bottom) / 2;
     const double startX = offset.x % size.width * scale - width / 2,
                  startY = offset.y % size.height * scale - height / 2;
     const DrawSettings settings = SaveDrawSettings();
@@ -340,8 +330,11 @@ int RenderBaseImage(int x, int y, const ImageView& image) {
 }
 
 int RenderBox(int x1, int y1, int x2, int y2, int color, bool fill) {
+    // A side so far out is never seen, and the sizes of what is left fit an int.
+    const auto near = [](int side) { return std::clamp(side, -1 << 29, 1 << 29); };
     return DrawShape([=] {
-        return Do(fill ? graphics.backEnd->renderFilledBox : graphics.backEnd->renderBoxFrame, x1, y1, x2, y2, color);
+        return Do(fill ? graphics.backEnd->renderFilledBox : graphics.backEnd->renderBoxFrame, near(x1), near(y1),
+                  near(x2), near(y2), color);
     });
 }
 
@@ -349,11 +342,14 @@ int RenderLine(int x1, int y1, int x2, int y2, int color, int thickness) {
     if (thickness <= 1) return DrawShape([=] { return Do(graphics.backEnd->renderLine, x1, y1, x2, y2, color); });
     if (x1 == x2 && y1 == y2) return 0;
     // Odd lines along an axis are boxes around their pixels.
-    const int side = thickness / 2;
-    if (thickness % 2 && x1 == x2) return RenderBox(x1 - side, y1, x1 - side + thickness, y2, color, true);
-    if (thickness % 2 && y1 == y2) return RenderBox(x1, y1 - side, x2, y1 - side + thickness, color, true);
+    const int64_t side = thickness / 2;
+    const int left = CutToInt(x1 - side), right = CutToInt(x1 - side + thickness);
+    const int top = CutToInt(y1 - side), bottom = CutToInt(y1 - side + thickness);
+    if (thickness % 2 && x1 == x2) return RenderBox(left, y1, right, y2, color, true);
+    if (thickness % 2 && y1 == y2) return RenderBox(x1, top, x2, bottom, color, true);
     return DrawShape([=] {
-        const float dx = float(x2 - x1), dy = float(y2 - y1), k = thickness * .5f / std::sqrt(dx * dx + dy * dy);
+        const float dx = float(int64_t{x2} - x1), dy = float(int64_t{y2} - y1);
+        const float k = thickness * .5f / std::sqrt(dx * dx + dy * dy);
         const float ax = dy * k, ay = -dx * k;
         const std::array<PointF, 4> corners = {
             {{x1 + ax, y1 + ay}, {x2 + ax, y2 + ay}, {x2 - ax, y2 - ay}, {x1 - ax, y1 - ay}}};

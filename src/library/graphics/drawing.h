@@ -89,6 +89,7 @@ struct TexturedCorner {
 struct TexturedQuad {
     std::array<TexturedCorner, 4> corners;
     uint32_t color = 0xFFFFFFFF;  // 0xAARRGGBB, multiplied with the graph's pixels
+    PointF toRule;                // from a pixel of the graph to the one of the rule image that lies on it
 };
 struct TexturedQuadList {
     std::span<const TexturedQuad> quads;

@@ -1,36 +1,67 @@
 #include "graphics/filters.h"
 
+#include <algorithm>
+
 #include "graphics/state.h"
+#include "image/filter_rules.h"
 
 namespace DoRir {
 
 // The pixels themselves; with 32 bits each, as if all had alpha.
 static ImageView PixelsOf(GraphHandleData& graph) {
-    const Size size = graph.GetSize();
+    const Size size = graph.size;
     ImageView pixels;
     graphics.backEnd->readDrawScreenImage({0, 0, size.width, size.height}, pixels, &graph);
     if (pixels.format.bytesPerPixel == 4) pixels.format = ARGB32;
     return pixels;
 }
 
+static int FilterOnProcessor(GraphHandleData& from, GraphHandleData& to, const GraphFilter& filter,
+                             GraphHandleData* chroma) {
+    // In software drawing the pixels are worked on where they lie, unless the target's lie among them.
+    const bool inMemory = graphics.api == GraphicsApiType::Software;
+    const auto read = [&](GraphHandleData& graph, BASEIMAGE& copy) -> ImageView {
+        const ImageView pixels = PixelsOf(graph);
+        if (inMemory && (graph.image != to.image || graph.Pixels() == to.Pixels())) return pixels;
+        return copy = CopyBaseImage(pixels);
+    };
+    BASEIMAGE copy, chromaCopy, opaque;
+    ImageView source = read(from, copy);
+    const ImageView second = chroma ? read(*chroma, chromaCopy) : ImageView();
+    if (!source.pixels || (chroma && !second.pixels)) return -1;
+    if (!chroma) source = source.Part({0, 0, to.size.width, to.size.height});  // a blur goes on beyond its edges
+    if (to.image->HasAlpha() && !from.image->HasAlpha() && !chroma) {
+        source.format = XRGB32;
+        opaque = MakeBaseImage(source.width, source.height, ARGB32);
+        if (!opaque || BltWholeBaseImage(source, opaque)) return -1;
+        source = opaque;
+    }
+    if (inMemory && to.size.width >= source.width && to.size.height >= source.height) {
+        ImageView result = PixelsOf(to);
+        return FilterBaseImage(source, result, filter, chroma ? &second : nullptr);
+    }
+    BASEIMAGE result = MakeBaseImage(source.width, source.height, ARGB32);
+    if (!result || FilterBaseImage(source, result, filter, chroma ? &second : nullptr)) return -1;
+    const YuvToRgb* yuv = std::get_if<YuvToRgb>(&filter);
+    const Rect area = {0, 0, std::min(yuv && yuv->rightAlpha ? source.width / 2 : source.width, to.size.width),
+                       std::min(source.height, to.size.height)};
+    return graphics.backEnd->blitImageToGraphTexture(result, area, to, {});
+}
+
 int ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter) {
     GraphHandleData *from = LookupHandle<GraphHandleData>(source), *to = LookupHandle<GraphHandleData>(target);
     if (!from || !to) return -1;
+    const auto hasColors = [](const GraphHandleData& graph) { return graph.image->format <= GraphFormat::XRGB8; };
     const YuvToRgb* yuv = std::get_if<YuvToRgb>(&filter);
-    if (yuv && !LookupHandle<GraphHandleData>(yuv->chromaGraph)) return -1;
+    GraphHandleData* chroma = yuv ? LookupHandle<GraphHandleData>(yuv->chromaGraph) : nullptr;
+    if (!hasColors(*to) || (yuv ? !chroma : !hasColors(*from))) return -1;
+    if (chroma && (chroma->image->format == GraphFormat::R8 ||  // it needs two values for a pixel
+                   CountHalvings(from->size.width, chroma->size.width) < 0 ||
+                   CountHalvings(from->size.height, chroma->size.height) < 0))
+        return -1;
     if (from->image->movie >= 0 && graphics.movies.update) graphics.movies.update(from->image->movie);
-    if (graphics.backEnd->filterGraph) return graphics.backEnd->filterGraph(*from, *to, filter);
-
-    ImageView pixels = PixelsOf(*from), result = PixelsOf(*to);
-    const ImageView second = yuv ? PixelsOf(*LookupHandle<GraphHandleData>(yuv->chromaGraph)) : ImageView();
-    BASEIMAGE opaque;
-    if (to->image->HasAlpha() && !from->image->HasAlpha() && !yuv) {
-        pixels.format = XRGB32;
-        opaque = MakeBaseImage(pixels.width, pixels.height, ARGB32);
-        if (!opaque || BltWholeBaseImage(pixels, opaque)) return -1;
-        pixels = opaque;
-    }
-    return FilterBaseImage(pixels, result, filter, yuv ? &second : nullptr);
+    const int result = graphics.backEnd->filterGraph ? graphics.backEnd->filterGraph(*from, *to, filter, chroma) : 1;
+    return result > 0 ? FilterOnProcessor(*from, *to, filter, chroma) : result;
 }
 
 int ApplyGraphFilter(int graph, const GraphFilter& filter) { return ApplyGraphFilterToGraph(graph, graph, filter); }

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "core/limits.h"
 #include "core/log.h"
 #include "files/streams.h"
 #include "graphics/state.h"
@@ -34,12 +35,15 @@ GraphHandleData::~GraphHandleData() {
 
 int CreateGraph(std::shared_ptr<GraphOriginalImage> image, bool stays) {
     WaitWhileInactive();
-    if (!graphics.backEnd || image->size.width <= 0 || image->size.height <= 0) return -1;
+    const auto [width, height] = image->size;
+    if (!graphics.backEnd || width <= 0 || height <= 0 || std::max(width, height) > limits::ImageSide ||
+        int64_t{width} * height > limits::ImagePixels)
+        return -1;
     if (Do(graphics.backEnd->createGraphTextures, *image)) return -1;
     const int graph = AllocateHandle(HandleType::Graph);
     if (graph < 0) return -1;
     GraphHandleData& data = *LookupHandle<GraphHandleData>(graph);
-    data.part = {0, 0, float(image->size.width), float(image->size.height)};
+    data.size = image->size;
     data.image = std::move(image);
     data.stays = stays;
     return graph;
@@ -127,7 +131,7 @@ static int LoadMovieGraph(const MovieHooks::OpenFile& openFile) {
     // The frames are converted on the device, which draws them into the graph.
     image->rewritten = image->target = true;
     GraphHandleData& data = *LookupHandle<GraphHandleData>(graph);
-    data.part = {0, 0, float(image->size.width), float(image->size.height)};
+    data.size = image->size;
     data.image = std::move(image);
     if (!Do(graphics.backEnd->createGraphTextures, *data.image)) return graph;
     DeleteHandle(graph);
@@ -180,13 +184,12 @@ int CreateSheetFromMemoryFile(std::span<const std::byte> file, const SheetLayout
     if (cell == Size{}) cell = {size.width / layout.columns, size.height / layout.rows};
     const size_t count = std::min(graphs.size(), size_t(layout.columns) * layout.rows);
     size_t made = 0;
-    if (cell.width > 0 && cell.height > 0 && cell.width <= size.width / layout.columns &&
-        cell.height <= size.height / layout.rows) {
-        for (; made < count; ++made) {
-            const int column = int(made) % layout.columns, row = int(made) / layout.columns;
-            graphs[made] = DeriveSubGraph(column * cell.width, row * cell.height, cell.width, cell.height, sheet);
-            if (graphs[made] < 0) break;
-        }
+    for (; made < count; ++made) {
+        const int64_t column = int64_t(made) % layout.columns, row = int64_t(made) / layout.columns;
+        const int64_t left = column * cell.width, top = row * cell.height;
+        if (left + cell.width > size.width || top + cell.height > size.height) break;
+        graphs[made] = DeriveSubGraph(int(left), int(top), cell.width, cell.height, sheet);
+        if (graphs[made] < 0) break;
     }
     DeleteHandle(sheet);  // its pixels live on in the cells
     if (made == count && count) return 0;
@@ -199,16 +202,21 @@ int CreateSheetFromMemoryFile(std::span<const std::byte> file, const SheetLayout
 
 int DeriveSubGraphF(float x, float y, float width, float height, int source) {
     const GraphHandleData* from = LookupHandle<GraphHandleData>(source);
-    if (!from || x < 0 || y < 0 || x >= from->part.Width() || y >= from->part.Height() || width <= 0 || height <= 0)
-        return -1;
+    if (!from) return -1;
+    // Whole pixels that are left from the start on; none for what is no number.
+    const auto cut = [](float start, float length, int room) {
+        return start >= 0 && length >= 1 && start < float(room) ? int(std::min(length, float(room) - start)) : 0;
+    };
+    const Size size = {cut(x, width, from->size.width), cut(y, height, from->size.height)};
+    if (!size.width || !size.height) return -1;
     const int graph = AllocateHandle(HandleType::Graph);
     if (graph < 0) return -1;
     from = LookupHandle<GraphHandleData>(source);
     GraphHandleData& data = *LookupHandle<GraphHandleData>(graph);
     data.image = from->image;
     data.stays = from->stays;
-    const float left = from->part.left + x, top = from->part.top + y;
-    data.part = {left, top, std::min(left + width, from->part.right), std::min(top + height, from->part.bottom)};
+    data.size = size;
+    data.corner = {from->corner.x + x, from->corner.y + y};
     return graph;
 }
 int DeriveSubGraph(int x, int y, int width, int height, int source) {
@@ -229,7 +237,7 @@ int GetGraphDimensions(int graph, Size& size) {
     if (graph == BackScreen || graph == FrontScreen) return size = graphics.screen, 0;
     const GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
     if (!data || !data->image) return -1;
-    size = data->GetSize();
+    size = data->size;
     return 0;
 }
 int GetGraphTextureDimensions(int graph, Size& size) {
@@ -249,38 +257,32 @@ int SetGraphLostFlagPointer(int graph, int* lost) {
 
 // Cuts a transfer at the edges of its source and its target; false when nothing is left.
 static bool CutTransfer(Rect& area, Size source, Point& position, Size target) {
-    area = {std::max({area.left, 0, area.left - position.x}), std::max({area.top, 0, area.top - position.y}),
-            std::min({area.right, source.width, area.left - position.x + target.width}),
-            std::min({area.bottom, source.height, area.top - position.y + target.height})};
-    return !area.IsEmpty();
+    const int64_t x = int64_t{area.left} - position.x, y = int64_t{area.top} - position.y;  // of the target's corner
+    area = {CutToInt(std::max<int64_t>({area.left, 0, x})), CutToInt(std::max<int64_t>({area.top, 0, y})),
+            CutToInt(std::min<int64_t>({area.right, source.width, x + target.width})),
+            CutToInt(std::min<int64_t>({area.bottom, source.height, y + target.height}))};
+    if (area.IsEmpty()) return false;
+    position = {int(area.left - x), int(area.top - y)};
+    return true;
 }
 
 int TransferBaseImageToGraph(const ImageView& image, Rect area, int graph, Point position) {
     GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
     if (!data) return -1;
-    const Rect wanted = area;
-    if (!CutTransfer(area, {image.width, image.height}, position, data->GetSize())) return 0;
-    position = {position.x + area.left - wanted.left, position.y + area.top - wanted.top};
+    if (!CutTransfer(area, {image.width, image.height}, position, data->size)) return 0;
     return Do(graphics.backEnd->blitImageToGraphTexture, image, area, *data, position);
 }
 
 int CaptureDrawScreenToGraph(Rect area, int graph) {
     GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
-    const Size size = graphics.targetSize;
-    if (!data || Size{area.Width(), area.Height()} != data->GetSize() || area.left < 0 || area.top < 0 ||
-        area.right > size.width || area.bottom > size.height)
-        return -1;
-    return Do(graphics.backEnd->copyGraphRect, nullptr, area, *data, Point{});
+    if (!data || SizeOf(area) != data->size || !Contains(graphics.targetSize, area)) return -1;
+    return Do(graphics.backEnd->copyGraphRect, graphics.screenGraph, area, *data, Point{});
 }
 
 int CopyGraphRect(int source, Rect area, int target, Point position) {
     GraphHandleData *from = LookupHandle<GraphHandleData>(source), *to = LookupHandle<GraphHandleData>(target);
     if (!from || !to) return -1;
-    const Size size = from->GetSize(), room = to->GetSize();
-    if (area.IsEmpty() || area.left < 0 || area.top < 0 || area.right > size.width || area.bottom > size.height ||
-        position.x < 0 || position.y < 0 || position.x + area.Width() > room.width ||
-        position.y + area.Height() > room.height)
-        return -1;
+    if (!Contains(from->size, area) || !Contains(to->size, AreaAt(position, SizeOf(area)))) return -1;
     return Do(graphics.backEnd->copyGraphRect, from, area, *to, position);
 }
 

@@ -38,9 +38,12 @@ int LoadBlendImageGraph(std::string_view path);  // rule image for SetBlendGraph
 int CreateSheetFromMemoryFile(std::span<const std::byte> file, const SheetLayout& layout, std::span<int> graphs);
 
 int CreateGraphOfSize(int width, int height, const GraphOptions& options = {});  // transparent black
-int CreateScreenGraph(int width, int height, bool alpha);                        // can be drawn into
+// Can be drawn into, also in a part of it. With a graphics device it can't be drawn onto itself, and is no larger than
+// the device's textures; other graphs may be.
+int CreateScreenGraph(int width, int height, bool alpha);
 int CreateGraphFromBaseImage(const ImageView& image);
-int DeriveSubGraph(int x, int y, int width, int height, int source);  // shows a part of the source
+// Shows a part of the source, cut at its edges; -1 when nothing is left.
+int DeriveSubGraph(int x, int y, int width, int height, int source);
 int DeriveSubGraphF(float x, float y, float width, float height, int source);
 
 void ReleaseAllGraphs();  // all but those marked to stay

@@ -101,12 +101,12 @@ int DrawMaskToScreen(int x, int y, int handle, int mode) {
     const MaskHandleData* data = LookupHandle<MaskHandleData>(handle);
     if (!data) return -1;
     if (!mask.image) return 0;
-    Rect area = {x, y, x + data->image.width, y + data->image.height};
+    Rect area = AreaAt({x, y}, {data->image.width, data->image.height});
     ClipRectToRect(area, graphics.settings.area);
     ClipRectToRect(area, mask.image.Bounds());
     if (area.IsEmpty()) return 0;
     for (int row = area.top; row < area.bottom; ++row) {
-        const uint8_t* from = data->image.Row(row - y) + area.left - x;
+        const uint8_t* from = data->image.Row(row - y) + (area.left - x);
         uint8_t* to = mask.image.Row(row) + area.left;
         for (int i = 0; i < area.Width(); ++i)
             to[i] = mode == 0 ? to[i] & from[i] : mode == 1 ? to[i] | from[i] : mode == 2 ? from[i] : to[i];

@@ -22,7 +22,6 @@ static struct {
 } service;
 
 const DrawSettings& CurrentDrawSettings() { return graphics.settings; }
-uint32_t GetBackgroundColor() { return 0xFF000000; }
 Appearance GetAppearance() {
     const Rect place = GetLetterboxRect();
     const Size size = graphics.screen;
@@ -134,15 +133,14 @@ int RefreshWindowScreen() {
 static int ViewPixels(Rect area, ImageView& view, int graph = -1) {
     GraphHandleData* data = graph < 0 ? graphics.screenGraph : LookupHandle<GraphHandleData>(graph);
     if (!graphics.backEnd || (graph >= 0 && !data)) return -1;
-    const Size size = data ? data->GetSize() : graphics.screen;
-    if (area.IsEmpty() || area.left < 0 || area.top < 0 || area.right > size.width || area.bottom > size.height)
-        return -1;
+    if (!Contains(data ? data->size : graphics.screen, area)) return -1;
     return Do(graphics.backEnd->readDrawScreenImage, area, view, data);
 }
 
 int ReadDrawScreenToBaseImage(Rect area, ImageView& image) {
     ImageView pixels;
-    if (area.Width() > image.width || area.Height() > image.height || ViewPixels(area, pixels)) return -1;
+    const Size size = SizeOf(area);
+    if (size.width > image.width || size.height > image.height || ViewPixels(area, pixels)) return -1;
     return BltWholeBaseImage(pixels, image);
 }
 

@@ -23,7 +23,8 @@ Size QueryScreenSize();                                                   // 640
 void SetPresentFilter(int filter);  // 1: the picture is scaled to the window by nearest pixel, else smoothly
 void SetGraphicsRestoreCallback(void (*restore)());  // makes again what depends on the screen's size
 
-// Shows the draw screen. A frame that equals the last one is not drawn or shown again.
+// Shows the draw screen. A frame that equals the last one is not drawn or shown again: the call then returns at once,
+// so that it is no clock. Whoever wants an even pace waits by himself.
 int PresentFrame();
 int RefreshWindowScreen();  // the last picture once more; happens by itself when the window was covered or resized
 

@@ -14,8 +14,11 @@ namespace DoRir {
 
 static struct {
     MEMIMG screen;
-    MEMIMG* target = nullptr;  // this, or a screen graph's
+    MEMIMG graph;              // the part of a screen graph that is drawn on
+    MEMIMG* target = nullptr;  // one of these
     MEMIMG texts[2];
+
+    MEMIMG strengths;  // the rule image's, when it is an ordinary graph: one byte a pixel
 
     const ImageView* mask = nullptr;
     MEMIMG covered;  // what a masked draw must not change
@@ -82,26 +85,32 @@ static int Soft_ReleaseGraphTextures(GraphOriginalImage& image) {
     return 0;
 }
 
-static Rect ToWhole(const RectF& r) { return {int(r.left), int(r.top), int(r.right), int(r.bottom)}; }
-static MEMIMG PixelsOf(const GraphHandleData& graph) { return BorrowMemImg(graph.image->memory, ToWhole(graph.part)); }
+static MEMIMG PixelsOf(const GraphHandleData& graph) { return BorrowMemImg(graph.image->memory, graph.Pixels()); }
+
+static int Soft_ReadDrawScreenImage(Rect area, ImageView& view, GraphHandleData* graph) {
+    view = ViewOfMemImg(BorrowMemImg(graph ? PixelsOf(*graph) : state.screen, area));
+    if (graph && graph->image->format == GraphFormat::RG8)
+        view.format = RG8;  // the renderer knows one value of 16 bits
+    return view.pixels ? 0 : -1;
+}
 
 static int Soft_BlitImageToGraphTexture(const ImageView& image, Rect area, GraphHandleData& graph, Point position) {
+    if (graph.image->format == GraphFormat::RG8) {
+        ImageView pixels;
+        Soft_ReadDrawScreenImage({0, 0, graph.size.width, graph.size.height}, pixels, &graph);
+        return BltBaseImage(image, area, pixels, position);
+    }
     MEMIMG target = PixelsOf(graph);
     return TransferBaseImageToMemImg(image, area, target, position);
 }
 
-static int Soft_ReadDrawScreenImage(Rect area, ImageView& view, GraphHandleData* graph) {
-    view = ViewOfMemImg(BorrowMemImg(graph ? PixelsOf(*graph) : *state.target, area));
-    return view.pixels ? 0 : -1;
-}
-
 static int Soft_ClearDrawScreen(const Rect* area) {
-    FillMemImg(*state.target, area ? *area : state.target->Bounds(), GetBackgroundColor());
+    FillMemImg(*state.target, area ? *area : state.target->Bounds(), 0);
     return 0;
 }
 
 static int Soft_CopyGraphRect(GraphHandleData* source, Rect area, GraphHandleData& target, Point position) {
-    const MEMIMG from = BorrowMemImg(source ? PixelsOf(*source) : *state.target, area);
+    const MEMIMG from = BorrowMemImg(source ? PixelsOf(*source) : state.screen, area);
     MEMIMG to = PixelsOf(target);
     if (!from.data || !to.data) return -1;
     if (from.data.get() != to.data.get()) return CopyMemImgRect(to, from, from.Bounds(), position);
@@ -125,117 +134,118 @@ static int Soft_UpdateVertexColor() {
 }
 
 static int Soft_SetDrawScreen(GraphHandleData* screen) {
-    state.target = screen ? &screen->image->memory : &state.screen;
+    state.graph = screen ? DeriveMemImg(screen->image->memory, screen->Pixels()) : MEMIMG();
+    state.target = screen ? &state.graph : &state.screen;
     return Soft_UpdateVertexColor();
 }
 
 static int Soft_SetBlendGraph() {
     const DrawSettings& settings = CurrentDrawSettings();
     BuildMemImgBlendBorderTable(settings.border, settings.range);
+    state.strengths = {};
+    GraphHandleData* rule = settings.blendGraph > 0 ? LookupHandle<GraphHandleData>(settings.blendGraph) : nullptr;
+    if (!rule || rule->image->format == GraphFormat::R8) return 0;
+    ImageView pixels;
+    if (Soft_ReadDrawScreenImage({0, 0, rule->size.width, rule->size.height}, pixels, rule) ||
+        MakeImage(state.strengths, rule->size, 2, false))
+        return -1;
+    // Its alpha counts, or the red of one without.
+    const int channel = pixels.format.bytesPerPixel < 4 ? 0 : rule->image->HasAlpha() ? 3 : 2;
+    for (int y = 0; y < pixels.height; ++y)
+        for (int x = 0; x < pixels.width; ++x) *state.strengths.At(x, y) = pixels.At(x, y)[channel];
     return 0;
+}
+
+MEMIMG SoftRuleImage() {
+    const int graph = CurrentDrawSettings().blendGraph;
+    const GraphHandleData* rule = graph > 0 ? LookupHandle<GraphHandleData>(graph) : nullptr;
+    return !rule ? MEMIMG() : state.strengths.data ? state.strengths : PixelsOf(*rule);
 }
 
 // ---- draws ----
 
-// The pixels that lie in a box around the points, each a little more than touched.
-template <class Points>
-static Rect BoxAround(const Points& points) {
-    const auto [left, right] = std::ranges::minmax(points, {}, [](const auto& p) { return p.x; });
-    const auto [top, bottom] = std::ranges::minmax(points, {}, [](const auto& p) { return p.y; });
-    return {TruncateToInt(left.x) - 1, TruncateToInt(top.y) - 1, TruncateToInt(right.x) + 2,
-            TruncateToInt(bottom.y) + 2};
-}
+static Point ToWhole(PointF p) { return {TruncateToInt(p.x), TruncateToInt(p.y)}; }
 
-// `box` gives what the draw can reach; only masks ask for it.
-template <class Box, class Draw>
-static int DrawMasked(const Box& box, const Draw& draw) {
+// Draws behind the mask, if there is one. Nothing that the draw touches lies outside of the points.
+template <class Draw>
+static int DrawMasked(std::span<const Point> reach, const Draw& draw) {
     if (!state.mask) return draw(*state.target), 0;
-    const Rect area = box();
+    const auto [left, right] = std::ranges::minmax(reach, {}, &Point::x);
+    const auto [top, bottom] = std::ranges::minmax(reach, {}, &Point::y);
+    const Rect area = {CutToInt(left.x - int64_t{2}), CutToInt(top.y - int64_t{2}), CutToInt(right.x + int64_t{3}),
+                       CutToInt(bottom.y + int64_t{3})};
     BeginMaskedDraw(area);
     draw(*state.target);
     EndMaskedDraw(area);
     return 0;
 }
+static std::array<Point, 2> Around(Point centre, int64_t x, int64_t y) {
+    return {{{CutToInt(centre.x - x), CutToInt(centre.y - y)}, {CutToInt(centre.x + x), CutToInt(centre.y + y)}}};
+}
 
-template <class Box, class Draw>
-static int DrawImage(const ImageDraw& image, const Box& box, const Draw& draw) {
-    const MEMIMG pixels = BorrowMemImg(image.image.memory, ToWhole(image.part));
-    if (!image.blendGraph)
-        return DrawMasked(box, [&](MEMIMG& target) { draw(target, pixels, static_cast<const MEMIMG*>(nullptr)); });
-    const MEMIMG rule = PixelsOf(*image.blendGraph);
-    if (rule.width < pixels.width || rule.height < pixels.height) return -1;
-    return DrawMasked(box, [&](MEMIMG& target) { draw(target, pixels, &rule); });
+template <class Draw>
+static int DrawImage(const ImageDraw& image, std::span<const Point> reach, const Draw& draw) {
+    const RectF& p = image.part;
+    const Rect part = {int(p.left), int(p.top), int(p.right), int(p.bottom)};
+    const MEMIMG pixels = BorrowMemImg(PixelsOf(image.graph), part);
+    if (!image.rule)
+        return DrawMasked(reach, [&](MEMIMG& target) { draw(target, pixels, static_cast<const MEMIMG*>(nullptr)); });
+    const MEMIMG rule = BorrowMemImg(SoftRuleImage(), part);
+    if (!rule.data) return -1;  // it has to cover the picture
+    return DrawMasked(reach, [&](MEMIMG& target) { draw(target, pixels, &rule); });
 }
 
 static int Soft_RenderGraph(PointF position, const ImageDraw& image) {
-    const int x = TruncateToInt(position.x), y = TruncateToInt(position.y);
-    return DrawImage(
-        image,
-        [&] {
-            return Rect{x, y, x + int(image.part.Width()), y + int(image.part.Height())};
-        },
-        [&](MEMIMG& target, const MEMIMG& pixels, const MEMIMG* rule) {
-            MemImgBlit(target, pixels, x, y, image.trans, rule);
-        });
+    const Point corner = ToWhole(position);
+    const Rect place = AreaAt(corner, {int(image.part.Width()), int(image.part.Height())});
+    return DrawImage(image, std::array<Point, 2>{{corner, {place.right, place.bottom}}},
+                     [&](MEMIMG& target, const MEMIMG& pixels, const MEMIMG* rule) {
+                         MemImgBlit(target, pixels, corner.x, corner.y, image.trans, rule);
+                     });
 }
 
 static int Soft_RenderGraphStretched(RectF place, const ImageDraw& image) {
-    const Rect whole = {TruncateToInt(place.left), TruncateToInt(place.top), TruncateToInt(place.right),
-                        TruncateToInt(place.bottom)};
-    return DrawImage(
-        image,
-        [&] {
-            return BoxAround(std::array<Point, 2>{{{whole.left, whole.top}, {whole.right, whole.bottom}}});
-        },
-        [&](MEMIMG& target, const MEMIMG& pixels, const MEMIMG* rule) {
-            MemImgBlitScaled(target, pixels, whole, image.trans, rule);
-        });
+    const std::array corners = {ToWhole({place.left, place.top}), ToWhole({place.right, place.bottom})};
+    return DrawImage(image, corners, [&](MEMIMG& target, const MEMIMG& pixels, const MEMIMG* rule) {
+        MemImgBlitScaled(target, pixels, {corners[0].x, corners[0].y, corners[1].x, corners[1].y}, image.trans, rule);
+    });
 }
 
 static int Soft_RenderGraphQuad(const std::array<PointF, 4>& corners, const ImageDraw& image) {
     std::array<Point, 4> whole;
-    std::ranges::transform(corners, whole.begin(), [](PointF p) {
-        return Point{TruncateToInt(p.x), TruncateToInt(p.y)};
+    std::ranges::transform(corners, whole.begin(), ToWhole);
+    return DrawImage(image, whole, [&](MEMIMG& target, const MEMIMG& pixels, const MEMIMG* rule) {
+        MemImgBlitQuad(target, pixels, whole, image.trans, rule);
     });
-    return DrawImage(
-        image, [&] { return BoxAround(whole); },
-        [&](MEMIMG& target, const MEMIMG& pixels, const MEMIMG* rule) {
-            MemImgBlitQuad(target, pixels, whole, image.trans, rule);
-        });
 }
 
 static int Soft_RenderGraphRotated(PointF centre, double scale, double angle, const ImageDraw& image) {
-    const int x = TruncateToInt(centre.x), y = TruncateToInt(centre.y);
-    const MemImgRotation rotation = {
-        .centre = {x, y}, .angle = float(angle), .scaleX = float(scale), .scaleY = float(scale), .flip = image.flip};
-    return DrawImage(
-        image,
-        [&] {
-            const int reach = TruncateToInt((image.part.Width() + image.part.Height()) * std::abs(scale)) + 5;
-            return Rect{x - reach, y - reach, x + reach, y + reach};
-        },
-        [&](MEMIMG& target, const MEMIMG& pixels, const MEMIMG* rule) {
-            MemImgBlitRotated(target, pixels, rotation, image.trans, rule);
-        });
+    const MemImgRotation rotation = {.centre = ToWhole(centre),
+                                     .angle = float(angle),
+                                     .scaleX = float(scale),
+                                     .scaleY = float(scale),
+                                     .flip = image.flip};
+    const int64_t reach = int64_t(std::min(1e10, (image.part.Width() + image.part.Height()) * std::abs(scale))) + 5;
+    return DrawImage(image, Around(rotation.centre, reach, reach),
+                     [&](MEMIMG& target, const MEMIMG& pixels, const MEMIMG* rule) {
+                         MemImgBlitRotated(target, pixels, rotation, image.trans, rule);
+                     });
 }
 
 static int Soft_RenderFilledBox(int x1, int y1, int x2, int y2, int color) {
-    const std::array<Point, 2> corners = {{{x1, y1}, {x2, y2}}};
-    return DrawMasked([&] { return BoxAround(corners); },
-                      [&](MEMIMG& target) {
-                          MemImgFillBox(target, {x1, y1, x2, y2}, uint32_t(color));
-                      });
+    return DrawMasked(std::array<Point, 2>{{{x1, y1}, {x2, y2}}}, [&](MEMIMG& target) {
+        MemImgFillBox(target, {x1, y1, x2, y2}, uint32_t(color));
+    });
 }
 
 // Lines leave their second end out, so a closed shape has every corner once.
 static int DrawOutline(std::span<const Point> corners, int color) {
-    return DrawMasked([&] { return BoxAround(corners); },
-                      [&](MEMIMG& target) {
-                          for (size_t i = 0; i < corners.size(); ++i) {
-                              const Point from = corners[i], to = corners[(i + 1) % corners.size()];
-                              MemImgDrawLine(target, from.x, from.y, to.x, to.y, uint32_t(color));
-                          }
-                      });
+    return DrawMasked(corners, [&](MEMIMG& target) {
+        for (size_t i = 0; i < corners.size(); ++i) {
+            const Point from = corners[i], to = corners[(i + 1) % corners.size()];
+            MemImgDrawLine(target, from.x, from.y, to.x, to.y, uint32_t(color));
+        }
+    });
 }
 
 static int Soft_RenderBoxFrame(int x1, int y1, int x2, int y2, int color) {
@@ -247,11 +257,8 @@ static int Soft_RenderBoxFrame(int x1, int y1, int x2, int y2, int color) {
 }
 
 static int Soft_RenderLine(int x1, int y1, int x2, int y2, int color) {
-    return DrawMasked(
-        [&] {
-            return BoxAround(std::array<Point, 2>{{{x1, y1}, {x2, y2}}});
-        },
-        [&](MEMIMG& target) { MemImgDrawLine(target, x1, y1, x2, y2, uint32_t(color)); });
+    return DrawMasked(std::array<Point, 2>{{{x1, y1}, {x2, y2}}},
+                      [&](MEMIMG& target) { MemImgDrawLine(target, x1, y1, x2, y2, uint32_t(color)); });
 }
 
 static void FillTriangle(MEMIMG& target, Point a, Point b, Point c, int color) {
@@ -261,33 +268,25 @@ static void FillTriangle(MEMIMG& target, Point a, Point b, Point c, int color) {
 
 static int Soft_RenderTriangle(const std::array<Point, 3>& p, int color, bool fill) {
     if (!fill) return DrawOutline(p, color);
-    return DrawMasked([&] { return BoxAround(p); },
-                      [&](MEMIMG& target) { FillTriangle(target, p[0], p[1], p[2], color); });
+    return DrawMasked(p, [&](MEMIMG& target) { FillTriangle(target, p[0], p[1], p[2], color); });
 }
 
 static int Soft_RenderQuad(const std::array<PointF, 4>& corners, int color) {
-    const auto at = [&](int i) { return Point{TruncateToInt(corners[i].x), TruncateToInt(corners[i].y)}; };
-    return DrawMasked([&] { return BoxAround(corners); },
-                      [&](MEMIMG& target) {
-                          FillTriangle(target, at(0), at(1), at(3), color);
-                          FillTriangle(target, at(2), at(3), at(1), color);
-                      });
+    const std::array p = {ToWhole(corners[0]), ToWhole(corners[1]), ToWhole(corners[2]), ToWhole(corners[3])};
+    return DrawMasked(p, [&](MEMIMG& target) {
+        FillTriangle(target, p[0], p[1], p[3], color);
+        FillTriangle(target, p[2], p[3], p[1], color);
+    });
 }
 
 static int Soft_RenderOval(int x, int y, int rx, int ry, int color, bool fill) {
-    return DrawMasked(
-        [&] {
-            return Rect{x - rx - 1, y - ry - 1, x + rx + 2, y + ry + 2};
-        },
-        [&](MEMIMG& target) { MemImgDrawOval(target, x, y, rx, ry, fill, uint32_t(color)); });
+    return DrawMasked(Around({x, y}, rx, ry),
+                      [&](MEMIMG& target) { MemImgDrawOval(target, x, y, rx, ry, fill, uint32_t(color)); });
 }
 
 static int Soft_RenderCircle(int x, int y, int radius, int color, bool fill) {
-    return DrawMasked(
-        [&] {
-            return Rect{x - radius - 1, y - radius - 1, x + radius + 2, y + radius + 2};
-        },
-        [&](MEMIMG& target) { MemImgDrawCircle(target, x, y, radius, fill, uint32_t(color)); });
+    return DrawMasked(Around({x, y}, radius, radius),
+                      [&](MEMIMG& target) { MemImgDrawCircle(target, x, y, radius, fill, uint32_t(color)); });
 }
 
 // ---- mask ----

@@ -23,6 +23,11 @@ int Do(int (*operation)(Parameters...), Arguments&&... arguments) {
     return operation ? operation(std::forward<Arguments>(arguments)...) : 0;
 }
 
+// Whether a picture of this size has the whole area; nothing has an empty one.
+inline bool Contains(Size size, const Rect& area) {
+    return !area.IsEmpty() && area.left >= 0 && area.top >= 0 && area.right <= size.width && area.bottom <= size.height;
+}
+
 // A graph of this image; its pixels are all 0.
 int CreateGraph(std::shared_ptr<GraphOriginalImage> image, bool stays);
 

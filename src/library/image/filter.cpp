@@ -67,13 +67,6 @@ int Filter(const ImageView& source, ImageView target, const Gauss& filter) {
 
 // ---- YuvToRgb ----
 
-// How often the second size halves the first, odd rests rounded up; -1 when it doesn't.
-int CountHalvings(int full, int part) {
-    for (int shift = 0; shift <= 2; ++shift)
-        if ((full + (1 << shift) - 1) >> shift == part) return shift;
-    return -1;
-}
-
 int Filter(const ImageView&, const ImageView&, const YuvToRgb&) { return -1; }  // needs a second image
 
 int JoinPlanes(const ImageView& source, ImageView& target, const YuvToRgb& filter, const ImageView* chroma) {
@@ -104,6 +97,12 @@ int JoinPlanes(const ImageView& source, ImageView& target, const YuvToRgb& filte
 }
 
 }  // namespace
+
+int CountHalvings(int full, int part) {
+    for (int shift = 0; shift <= 2; ++shift)
+        if ((full + (1 << shift) - 1) >> shift == part) return shift;
+    return -1;
+}
 
 std::array<uint8_t, 256> MakeLevelTable(const Level& level) {
     const auto step = [](int value) { return std::clamp(value, 0, 255); };

@@ -16,6 +16,10 @@ struct FilterPixel {
     bool operator==(const FilterPixel&) const = default;
 };
 
+// How often the second size halves the first, odd rests rounded up: what the colour planes of YuvToRgb may do up to
+// twice. -1 when it doesn't.
+int CountHalvings(int full, int part);
+
 constexpr FilterPixel InvertPixel(FilterPixel p) { return {255 - p.red, 255 - p.green, 255 - p.blue, p.alpha}; }
 
 // ---- Level ----

@@ -52,6 +52,15 @@ TEST_F(DeviceCallsTest, ALayerOfTilesIsOneDraw) {
     EXPECT_EQ(ShowAndCount(), std::vector{302});
 }
 
+TEST_F(DeviceCallsTest, DeletedPicturesDoNotPileUp) {
+    for (int i = 0; i < 100; ++i) {
+        const int graph = MakeGraph(1000, 1000, Orange);
+        RenderGraph(i, 0, graph, true);
+        DeleteHandle(graph);
+    }
+    EXPECT_GE(platform::gpu::GetRecordingDevice()->Count(RecordedCall::Draw), 60) << "before any frame is shown";
+}
+
 TEST_F(DeviceCallsTest, AFullBatchIsSentInParts) {
     hardware::SetBatchCapacity(4);
     const int graph = MakeGraph(8, 8, Orange);

@@ -1,6 +1,15 @@
 // Graphs: where their pixels come from, and what can be done with them. Each on both ways to draw.
+#include <climits>
+#include <functional>
+#include <limits>
+#include <numbers>
+#include <set>
+
+#include "graphics/filters.h"
 #include "graphics/hooks.h"
+#include "graphics/masks.h"
 #include "graphics_test.h"
+#include "image/image_file.h"
 #include "support/support.h"
 
 using namespace DoRir;
@@ -42,4 +51,302 @@ TEST_P(Graphs, TakeNoDamagedImageForAMovie) {
         EXPECT_EQ(asked, c.mayBeMovie ? 2 : 0);
     }
     SetMovieHooks({});
+}
+
+static uint32_t Noise(int x, int y) {
+    return 0xFF000100 | ((uint32_t(x * 7919 + y * 104729) * 2654435761u) >> 8 & 0xFFFFFF);
+}
+
+// The graph's pixels as they lie on the screen, which is black elsewhere.
+static BASEIMAGE Draw(int graph) {
+    ClearWholeDrawScreen();
+    RenderGraph(0, 0, graph, true);
+    return ReadScreen();
+}
+
+TEST_P(Graphs, ShowPartsOfTheSizeThatWasAskedFor) {
+    constexpr float nan = std::numeric_limits<float>::quiet_NaN(), infinity = std::numeric_limits<float>::infinity();
+    const int whole = MakeGraph(40, 30, Noise), part = DeriveSubGraph(10, 10, 20, 15, whole);
+    const struct {
+        RectF area;  // left, top, width, height
+        int source;
+        Size size;  // 0: refused
+    } cases[] = {{{.1f, .3f, 10, 10}, whole, {10, 10}},
+                 {{5.7f, 0, 7, 9}, part, {7, 9}},
+                 {{15, 10, 20, 20}, part, {5, 5}},
+                 {{0, 0, infinity, 1}, whole, {40, 1}},
+                 {{39.5f, 0, 5, 5}, whole, {}},
+                 {{40, 0, 1, 1}, whole, {}},
+                 {{nan, 0, 5, 5}, whole, {}},
+                 {{0, 0, 5, nan}, whole, {}},
+                 {{-1, 0, 5, 5}, whole, {}},
+                 {{0, 0, 0, 5}, whole, {}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const auto& [left, top, width, height] = c.area;
+        const int graph = DeriveSubGraphF(left, top, width, height, c.source);
+        Size size;
+        EXPECT_EQ(GetGraphDimensions(graph, size), c.size == Size{} ? -1 : 0);
+        EXPECT_EQ(size, c.size);
+    }
+}
+
+TEST_P(Graphs, AreDrawnOnInTheirOwnPart) {
+    const int whole = CreateScreenGraph(60, 50, false), part = DeriveSubGraph(20, 10, 30, 25, whole);
+    SelectDrawScreen(whole);
+    RenderBox(0, 0, 60, 50, MakeColorCode(0, 0, 200), true);
+    CreateFullScreenMask();
+    SetMaskScreenEnabled(false);
+    SelectDrawScreen(part);
+    ClearWholeDrawScreen();
+    RenderBox(-5, -5, 8, 8, MakeColorCode(200, 0, 0), true);
+    RenderBox(25, 20, 99, 99, MakeColorCode(0, 200, 0), true);
+    ClearDrawScreenArea({0, 0, 2, 2});
+    const int capture = CreateGraphOfSize(5, 5);
+    EXPECT_EQ(CaptureDrawScreenToGraph({5, 5, 10, 10}, capture), 0);
+    const BASEIMAGE read = ReadScreen({30, 25});
+    SelectDrawScreen(BackScreen);
+    const BASEIMAGE image = Draw(whole);
+    const auto colorAt = [](const BASEIMAGE& i, int x, int y) { return i.Row<uint32_t>(y)[x] & 0xFFFFFF; };
+    for (int y = 0; y < 50; ++y)
+        for (int x = 0; x < 60; ++x) {
+            const int u = x - 20, v = y - 10;
+            const bool inside = u >= 0 && v >= 0 && u < 30 && v < 25;
+            const uint32_t color = !inside                          ? 0x0000C8
+                                   : (u < 2 && v < 2)               ? 0
+                                   : (u < 8 && v < 8)               ? 0xC80000
+                                   : (u >= 25 && v >= 20 && inside) ? 0x00C800
+                                                                    : 0;
+            ASSERT_EQ(colorAt(image, x, y), color) << x << ", " << y;
+            if (!inside) continue;
+            ASSERT_EQ(colorAt(read, u, v), color) << u << ", " << v;
+        }
+    EXPECT_EQ(colorAt(Draw(capture), 2, 2), 0xC80000u);
+    EXPECT_EQ(colorAt(Draw(capture), 3, 3), 0u);
+}
+
+TEST_P(Graphs, AreDrawnOnBehindAMaskThatBeginsWithTheirPart) {
+    support::TemporaryFolder folder;
+    WriteBaseImageAsBMP(folder / "mask.bmp", MakePicture(4, 4, [](int, int) { return 0xFFFFFFFF; }));
+    const int whole = CreateScreenGraph(60, 50, false), mask = LoadMaskFromFile(folder / "mask.bmp");
+    SelectDrawScreen(DeriveSubGraph(20, 10, 30, 25, whole));
+    CreateFullScreenMask();
+    DrawMaskToScreen(0, 0, mask, 2);
+    RenderBox(0, 0, 30, 25, MakeColorCode(200, 0, 0), true);
+    DeleteFullScreenMask();
+    SelectDrawScreen(BackScreen);
+    const BASEIMAGE image = Draw(whole);
+    for (int y = 0; y < 50; ++y)
+        for (int x = 0; x < 60; ++x) {
+            const bool drawn = x >= 20 && y >= 10 && x < 50 && y < 35 && (x >= 24 || y >= 14);
+            ASSERT_EQ(image.Row<uint32_t>(y)[x] & 0xFFFFFF, drawn ? 0xC80000u : 0u) << x << ", " << y;
+        }
+}
+
+TEST_P(Graphs, AreTransparentOnceTheyAreCleared) {
+    const int screen = CreateScreenGraph(20, 20, true);
+    EXPECT_EQ(screen >= 0, GetParam() != GraphicsApiType::Software) << "which has none with alpha";
+    if (screen < 0) return;
+    SelectDrawScreen(screen);
+    ClearWholeDrawScreen();
+    SelectDrawScreen(BackScreen);
+    RenderBox(0, 0, 20, 20, MakeColorCode(10, 20, 30), true);
+    RenderGraph(0, 0, screen, true);
+    EXPECT_EQ(PixelAt(5, 5), 0x0A141Eu);
+}
+
+TEST_P(Graphs, BecomeColorsOfTwoPlanes) {
+    // Brightness 180, and colours that differ for each of four pixels.
+    const auto plane = [](int width, int height, GraphFormat format, int value) {
+        const int graph = CreateGraphOfSize(width, height, {.format = format});
+        BASEIMAGE image = MakeBaseImage(width, height, format == GraphFormat::R8 ? R8 : RG8);
+        for (int y = 0; y < height; ++y)
+            for (int i = 0; i < width * image.format.bytesPerPixel; ++i)
+                image.Row(y)[i] = uint8_t(value + 20 * (i % 2));
+        TransferBaseImageToGraph(image, image.Bounds(), graph, {});
+        return graph;
+    };
+    const int luma = plane(8, 8, GraphFormat::R8, 180), chroma = plane(4, 4, GraphFormat::RG8, 128);
+    const int odd = plane(6, 8, GraphFormat::RG8, 128), target = MakeGraph(8, 8, Noise);
+    EXPECT_EQ(ApplyGraphFilterToGraph(luma, target, YuvToRgb{.chromaGraph = odd}), -1);
+    EXPECT_EQ(ApplyGraphFilterToGraph(luma, target, Invert{}), -1);
+    EXPECT_EQ(ApplyGraphFilterToGraph(target, luma, Invert{}), -1);
+    EXPECT_EQ(Draw(target).Row<uint32_t>(3)[3], Noise(3, 3)) << "untouched";
+    ASSERT_EQ(ApplyGraphFilterToGraph(luma, target, YuvToRgb{.chromaGraph = chroma, .fullRange = true}), 0);
+    const Color color = FromARGB(Draw(target).Row<uint32_t>(2)[2]);
+    EXPECT_NEAR(color.red, 180 + 1.402 * 20, 2);
+    EXPECT_NEAR(color.green, 180 - .714 * 20, 2);
+    EXPECT_NEAR(color.blue, 180, 2);
+}
+
+TEST_P(Graphs, FilterPartsThatShareTheirPixels) {
+    const int whole = MakeGraph(60, 20, Noise);
+    const int from = DeriveSubGraph(0, 0, 40, 20, whole), to = DeriveSubGraph(5, 1, 40, 19, whole);
+    ASSERT_EQ(ApplyGraphFilterToGraph(from, to, Invert{}), 0);
+    const BASEIMAGE image = Draw(to);
+    for (int y = 0; y < 19; ++y)
+        for (int x = 0; x < 40; ++x) ASSERT_EQ(image.Row<uint32_t>(y)[x], Noise(x, y) ^ 0xFFFFFF) << x << ", " << y;
+}
+
+TEST_P(Graphs, HaveOneWhiteWhateverTheirSize) {
+    uint32_t white = 0;
+    for (const Size size : {Size{8, 8}, {100, 90}, {600, 600}}) {
+        BASEIMAGE image = MakeBaseImage(size.width, size.height, R5G6B5);
+        for (int y = 0; y < size.height; ++y) std::fill_n(image.Row<uint16_t>(y), size.width, uint16_t(0xFFFF));
+        const uint32_t pixel = Draw(CreateGraphFromBaseImage(image)).Row<uint32_t>(4)[4];
+        if (!white) white = pixel;
+        EXPECT_EQ(pixel, white) << size.width;
+    }
+    EXPECT_EQ(white, 0xFFF8FCF8);
+}
+
+TEST_P(Graphs, AreCutFromASheetAsFarAsTheyAreWanted) {
+    support::TemporaryFolder folder;
+    WriteBaseImageAsBMP(folder / "sheet.bmp", MakePicture(30, 20, Noise));
+    const std::string file = support::ReadText(folder / "sheet.bmp");
+    const struct {
+        SheetLayout layout;
+        size_t wanted;
+        int result;
+    } cases[] = {{{3, 2, {10, 10}}, 6, 0}, {{3, 5, {10, 10}}, 6, 0},     {{3, 5, {10, 10}}, 7, -1},
+                 {{4, 2, {10, 10}}, 3, 0}, {{4, 2, {10, 10}}, 4, -1},    {{3, 2, {}}, 9, 0},
+                 {{99, 1, {}}, 1, -1},     {{2, 2, {INT_MAX, 1}}, 2, -1}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        std::vector<int> graphs(c.wanted);
+        EXPECT_EQ(CreateSheetFromMemoryFile(support::Bytes(file), c.layout, graphs), c.result);
+        EXPECT_EQ(graphs[0] >= 0, c.result == 0);
+        for (const int graph : graphs) DeleteHandle(graph);
+        EXPECT_EQ(GetGraphHandleCount(), 0);
+    }
+}
+
+TEST_P(Graphs, ShowEachPixelOnceWhenTurnedByQuarters) {
+    for (const Size size : {Size{8, 6}, {7, 5}, {8, 5}, {7, 6}}) {
+        const int graph = MakeGraph(size.width, size.height, Noise);
+        for (int quarter = 0; quarter < 8; ++quarter)
+            for (const PointF centre : {PointF{40, 40}, {40.5f, 40.5f}, {40.5f, 40}, {40.25f, 40.75f}})
+                for (const bool exact : {true, false}) {
+                    SCOPED_TRACE(testing::Message() << size.width << " x " << size.height << ", quarter " << quarter
+                                                    << ", at " << centre.x << ", " << centre.y << exact);
+                    ClearWholeDrawScreen();
+                    const double angle = (quarter - 4) * std::numbers::pi / 2;
+                    if (exact)
+                        RenderGraphRotatedF(centre.x, centre.y, 1, angle, graph, true);
+                    else
+                        RenderGraphRotatedScaledXYF(centre, {size.width / 2.f, size.height / 2.f}, {1, 1}, angle, graph,
+                                                    true);
+                    const BASEIMAGE image = ReadScreen();
+                    std::set<uint32_t> colors;
+                    int count = 0;
+                    for (int y = 0; y < Height; ++y)
+                        for (int x = 0; x < Width; ++x)
+                            if (const uint32_t pixel = image.Row<uint32_t>(y)[x]; pixel & 0xFFFFFF)
+                                ++count, colors.insert(pixel);
+                    EXPECT_EQ(count, size.width * size.height);
+                    EXPECT_EQ(int(colors.size()), size.width * size.height);
+                }
+    }
+}
+
+// A gradient from the left to the right, as a rule image or as the alpha of an ordinary graph.
+static int MakeRule(int width, int height, bool ordinary) {
+    const BASEIMAGE image = MakePicture(width, height, [=](int x, int) {
+        const uint32_t value = uint32_t(x * 255 / (width - 1));
+        return ordinary ? value << 24 | 0x102030 : 0xFF000000 | value * 0x010101;
+    });
+    if (ordinary) return CreateGraphFromBaseImage(image);
+    support::TemporaryFolder folder;
+    WriteBaseImageAsBMP(folder / "rule.bmp", image);
+    return LoadBlendImageGraph(folder / "rule.bmp");
+}
+
+static void ExpectEqual(const BASEIMAGE& a, const BASEIMAGE& b, int steps = 0) {
+    for (int y = 0; y < a.height; ++y)
+        for (int x = 0; x < a.width; ++x)
+            for (const int shift : {0, 8, 16})
+                ASSERT_NEAR(int(a.Row<uint32_t>(y)[x] >> shift & 255), int(b.Row<uint32_t>(y)[x] >> shift & 255), steps)
+                    << x << ", " << y;
+}
+
+TEST_P(Graphs, LieUnderOneRuleImageAlsoInParts) {
+    const int graph = MakeGraph(40, 24, Noise);
+    const auto draw = [&](int rule, const std::function<void()>& draws) {
+        ClearWholeDrawScreen();
+        EXPECT_EQ(SetBlendGraph(rule, 128, 64), 0);
+        draws();
+        SetBlendGraph(0);
+        return ReadScreen();
+    };
+    const int rule = MakeRule(40, 24, false);
+    const BASEIMAGE plain = draw(rule, [&] { RenderGraph(10, 10, graph, true); });
+    EXPECT_NE(plain.Row<uint32_t>(20)[12], plain.Row<uint32_t>(20)[47]);
+    ExpectEqual(draw(MakeRule(40, 24, true), [&] { RenderGraph(10, 10, graph, true); }), plain);
+    ExpectEqual(draw(rule,
+                     [&] {
+                         RenderGraphRegion(10, 10, {0, 0}, {15, 24}, graph, true);
+                         RenderGraphRegionF(25, 10, {15, 0}, {10, 24}, graph, true);
+                         RenderGraphRegionStretched({35, 10, 45, 34}, {25, 0}, {10, 24}, graph, true);
+                         RenderGraphRegionStretchedF({45, 10, 50, 34}, {35, 0}, {5, 24}, graph, true);
+                     }),
+                plain);
+    const BASEIMAGE mirrored = draw(rule, [&] {
+        RenderGraphRegion(10, 10, {0, 0}, {40, 24}, graph, true, {.x = true});
+    });
+    EXPECT_EQ(mirrored.Row<uint32_t>(20)[10], plain.Row<uint32_t>(20)[49]);
+    ExpectEqual(draw(rule,
+                     [&] {
+                         RenderGraphRegion(35, 10, {0, 0}, {15, 24}, graph, true, {.x = true});
+                         RenderGraphRegion(10, 10, {15, 0}, {25, 24}, graph, true, {.x = true});
+                     }),
+                mirrored);
+}
+
+TEST_P(Graphs, AreCoveredByTheMaskHoweverFarTheyReach) {
+    const int graph = MakeGraph(40, 24, Noise);
+    CreateFullScreenMask();
+    FillFullScreenMask(1);
+    constexpr int far = 2000000000;
+    RenderGraphStretched(-far, -far, far, far, graph, true);
+    RenderBox(-far, -far, far, far, MakeColorCode(255, 0, 0), true);
+    RenderBox(-far, 5, far, far, MakeColorCode(255, 0, 0), false);
+    RenderLine(-far, -far, far, far, MakeColorCode(255, 0, 0));
+    RenderLine(-far, 3, far, 3, MakeColorCode(255, 0, 0), 5);
+    RenderTriangle({{{-far, -far}, {far, -far}, {0, far}}}, MakeColorCode(255, 0, 0), false);
+    RenderGraphRotatedF(50, 50, 1e8, .5, graph, true);
+    DeleteFullScreenMask();
+    const BASEIMAGE screen = ReadScreen();
+    for (int y = 0; y < Height; ++y)
+        for (int x = 0; x < Width; ++x) ASSERT_EQ(screen.Row<uint32_t>(y)[x] & 0xFFFFFF, 0u) << x << ", " << y;
+}
+
+TEST_P(Graphs, MayBeLargerThanTheTexturesOfTheDevice) {
+    const int graph = MakeGraph(20000, 5, Noise);
+    ASSERT_GE(graph, 0);
+    const auto expect = [](const BASEIMAGE& image, int left) {
+        for (int y = 0; y < 5; ++y)
+            for (int x = 0; x < Width; ++x)
+                ASSERT_EQ(image.Row<uint32_t>(y)[x], Noise(left + x, y)) << left + x << ", " << y;
+    };
+    for (const int left : {0, 1850, 3800, 19840}) {
+        ClearWholeDrawScreen();
+        RenderGraph(-left, 0, graph, true);
+        expect(ReadScreen(), left);
+        RenderGraphRegion(0, 0, {left, 0}, {Width, 5}, graph, true);
+        expect(ReadScreen(), left);
+        const int part = DeriveSubGraph(left, 0, Width, 5, graph), copy = CreateGraphOfSize(Width, 5);
+        expect(Draw(part), left);
+        EXPECT_EQ(CopyGraphRect(graph, {left, 0, left + Width, 5}, copy, {}), 0);
+        expect(Draw(copy), left);
+    }
+    // Written across a cut, from an image, a graph and the screen.
+    const BASEIMAGE patch = MakePicture(20, 5, [](int x, int y) { return Noise(x, y + 50); });
+    TransferBaseImageToGraph(patch, patch.Bounds(), graph, {1910, 0});
+    EXPECT_EQ(CopyGraphRect(graph, {1900, 0, 1940, 5}, graph, {5750, 0}), 0);
+    ClearWholeDrawScreen();
+    RenderGraph(-5740, 0, graph, true);
+    const BASEIMAGE seen = ReadScreen();
+    for (int x = 0; x < 40; ++x)
+        EXPECT_EQ(seen.Row<uint32_t>(2)[x + 10], x < 10 || x >= 30 ? Noise(1900 + x, 2) : Noise(x - 10, 52)) << x;
+    EXPECT_EQ(CreateScreenGraph(20000, 5, false) >= 0, GetParam() == GraphicsApiType::Software);
 }

@@ -83,7 +83,8 @@ void DrawQuads(gpu::Texture& target, const Paint& paint, int first, int count) {
     }
     const gpu::Surface surface{&target};
     device.SetTargets({&surface, 1});
-    device.SetViewport({0, 0, width, height});
+    const auto [left, top] = paint.corner;
+    device.SetViewport({left, top, left + width, top + height});
     device.SetBlend(paint.blend ? *paint.blend : gpu::BlendState{});
     device.SetProgram(paint.program);
     const gpu::Sampler sampler{.filter = paint.smooth ? gpu::Filter::Linear : gpu::Filter::Point};

@@ -8,6 +8,7 @@
 #include <memory>
 #include <string_view>
 
+#include "core/geometry.h"
 #include "platform/gpu/device.h"
 
 namespace DoRir::hardware {
@@ -22,6 +23,7 @@ struct Paint {
     gpu::Texture* mask = nullptr;
     const gpu::BlendState* blend = nullptr;  // one of a table; null: the result is written as it is
     bool smooth = false;                     // sampling of both textures
+    Point corner;                            // of the target, from where its pixels are counted
     std::array<float, 24> values = {};       // the program's own, six times four
     bool operator==(const Paint&) const = default;
 };

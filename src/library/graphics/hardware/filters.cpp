@@ -22,7 +22,7 @@ void ReleaseFilterTextures() {
 static gpu::Texture* GetTextureBetween(Size size) {
     const gpu::TextureDesc old = between ? between->desc : gpu::TextureDesc{};
     if (old.width >= size.width && old.height >= size.height) return between.get();
-    KeepUntilDrawn(between);
+    KeepUntilDrawn(between, {old.width, old.height});
     between = MakeTexture({std::max(size.width, old.width), std::max(size.height, old.height)}, gpu::Format::BGRA8);
     return between.get();
 }
@@ -49,9 +49,9 @@ static void Run(const Pass& pass, const Place& source, const Place& target, Size
     AddQuad() = {{{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
 }
 
-static Pass MakePass(const Invert&, Size) { return {"invert"}; }
+static Pass MakePass(const Invert&, Size, GraphHandleData*) { return {"invert"}; }
 
-static Pass MakePass(const Level& filter, Size) {
+static Pass MakePass(const Level& filter, Size, GraphHandleData*) {
     const auto table = MakeLevelTable(filter);
     if (!level.texture) level.texture = MakeTexture({256, 1}, gpu::Format::R8);
     if (level.texture && table != level.table) {
@@ -62,7 +62,7 @@ static Pass MakePass(const Level& filter, Size) {
     return {.program = "level", .second = level.texture.get()};
 }
 
-static Pass MakePass(const Hsb& filter, Size) {
+static Pass MakePass(const Hsb& filter, Size, GraphHandleData*) {
     const HsbValues values = MakeHsbValues(filter);
     return {"hsb", {float(values.ownHue), float(values.hue), float(values.saturation), float(values.brightness)}};
 }
@@ -73,9 +73,8 @@ static Pass MakeBlurPass(const GaussWeights& gauss, Size size, bool alongRows) {
     return pass;
 }
 
-static Pass MakePass(const YuvToRgb& filter, Size luma) {
-    const GraphHandleData* chroma = LookupHandle<GraphHandleData>(filter.chromaGraph);
-    const Size size = chroma->GetSize();
+static Pass MakePass(const YuvToRgb& filter, Size luma, GraphHandleData* chroma) {
+    const Size size = chroma->size;
     const YuvWeights& w = filter.fullRange ? FullRange : StudioRange;
     const auto share = [](int full, int part) { return float((full + part - 1) / part); };
     const int half = filter.rightAlpha ? luma.width / 2 : 0;
@@ -86,14 +85,17 @@ static Pass MakePass(const YuvToRgb& filter, Size luma) {
             .second = TakeOwnTexture(*chroma->image)};
 }
 
-int FilterGraph(GraphHandleData& source, GraphHandleData& target, const GraphFilter& filter) {
+int FilterGraph(GraphHandleData& source, GraphHandleData& target, const GraphFilter& filter, GraphHandleData* chroma) {
+    for (const GraphHandleData* graph : {&source, &target, chroma})
+        if (graph && IsInPieces(*graph->image)) return 1;
     gpu::Texture* own = TakeOwnTexture(*target.image);
     const GraphTexture* picture = TextureToDraw(*source.image);
     if (!own || !picture) return -1;
-    const Place from = {picture->texture.get(), int(picture->left + source.part.left),
-                        int(picture->top + source.part.top)};
-    const Place to = {own, int(target.part.left), int(target.part.top)};
-    const Size full = source.GetSize(), room = target.GetSize();
+    const Rect sourcePixels = source.Pixels(), targetPixels = target.Pixels();
+    const Place from = {picture->texture.get(), int(picture->left) + sourcePixels.left,
+                        int(picture->top) + sourcePixels.top};
+    const Place to = {own, targetPixels.left, targetPixels.top};
+    const Size full = source.size, room = target.size;
     const YuvToRgb* yuv = std::get_if<YuvToRgb>(&filter);
     const Size size = {std::min(yuv && yuv->rightAlpha ? full.width / 2 : full.width, room.width),
                        std::min(full.height, room.height)};
@@ -121,7 +123,7 @@ int FilterGraph(GraphHandleData& source, GraphHandleData& target, const GraphFil
             if constexpr (std::is_same_v<std::decay_t<decltype(f)>, Gauss>)
                 return {};
             else
-                return MakePass(f, full);
+                return MakePass(f, full, chroma);
         },
         filter);
     if (from.texture != own) {

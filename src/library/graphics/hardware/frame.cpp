@@ -29,7 +29,9 @@ struct Frame {
 static struct {
     Frame waiting, last;
     std::vector<std::shared_ptr<const void>> kept;
+    int64_t keptPixels = 0;
 } state;
+constexpr int64_t MostKeptPixels = 32 << 20;  // eight screens of the largest kind
 QuadSpace quadSpace;
 
 static size_t CountQuads() { return quadSpace.next - state.waiting.quads.data(); }
@@ -46,6 +48,7 @@ static void Restart(Frame& frame) {
     frame.interrupted = false;
     quadSpace = {frame.quads.data(), frame.quads.data() + frame.quads.size()};
     state.kept.clear();
+    state.keptPixels = 0;
 }
 
 static void Add(Command command) {
@@ -124,8 +127,11 @@ void BeforeTextureChange(const gpu::Texture* inUse) {
     state.waiting.interrupted = true;
 }
 
-void KeepUntilDrawn(std::shared_ptr<const void> object) {
-    if (!state.waiting.commands.empty()) state.kept.push_back(std::move(object));
+void KeepUntilDrawn(std::shared_ptr<const void> picture, Size size) {
+    if (state.waiting.commands.empty()) return;
+    state.kept.push_back(std::move(picture));
+    state.keptPixels += int64_t{size.width} * size.height;
+    if (state.keptPixels > MostKeptPixels) Flush();
 }
 
 static bool AreEqual(const Frame& a, const Frame& b) {

@@ -37,8 +37,9 @@ void Flush();  // draws what waits
 // wait may need the old ones, so they are drawn first.
 void BeforeTextureChange(const gpu::Texture* inUse = nullptr);
 
-// Holds on to something that waiting commands name.
-void KeepUntilDrawn(std::shared_ptr<const void> object);
+// Holds on to a picture that waiting commands may name; none does from now on. When many have come together, what waits
+// is drawn, so that they don't fill the memory.
+void KeepUntilDrawn(std::shared_ptr<const void> picture, Size size);
 
 // Draws what waits and shows the picture in the window; does neither when the last frame looked the same.
 void ShowFrame(gpu::Texture& picture, const Appearance& appearance);

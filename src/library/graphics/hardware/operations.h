@@ -14,7 +14,7 @@ int ClearDrawScreen(const Rect* area);
 int CopyGraphRect(GraphHandleData* source, Rect area, GraphHandleData& target, Point position);
 int SetDrawScreen(GraphHandleData* screen);
 int UpdateMask(const ImageView* mask, Rect changed);
-int FilterGraph(GraphHandleData& source, GraphHandleData& target, const GraphFilter& filter);
+int FilterGraph(GraphHandleData& source, GraphHandleData& target, const GraphFilter& filter, GraphHandleData* chroma);
 void ReleaseFilterTextures();
 
 int ApplyDrawArea();

@@ -62,7 +62,7 @@ int ApplyDrawArea() {
 // Where the rule image lies over the picture, and what its border makes of it.
 static void SetRule(Paint& paint, const GraphTexture& picture, const ImageDraw& draw) {
     const DrawSettings& settings = CurrentDrawSettings();
-    const GraphHandleData& rule = *draw.blendGraph;
+    const GraphHandleData& rule = *draw.rule;
     gpu::Texture* texture = TakeOwnTexture(*rule.image);
     if (!texture) return;
     const float width = texture->desc.width, height = texture->desc.height;
@@ -76,8 +76,8 @@ static void SetRule(Paint& paint, const GraphTexture& picture, const ImageDraw& 
     paint.second = texture;
     paint.values = {1 / (picture.pixelWidth * width),
                     1 / (picture.pixelHeight * height),
-                    (rule.part.left - picture.left - draw.part.left) / width,
-                    (rule.part.top - picture.top - draw.part.top) / height,
+                    (rule.corner.x - picture.left - draw.graph.corner.x) / width,
+                    (rule.corner.y - picture.top - draw.graph.corner.y) / height,
                     strength,
                     0,
                     0,
@@ -91,8 +91,10 @@ static void BeginRun(gpu::Texture* texture, bool opaque, const GraphTexture* pic
     Paint paint = {.texture = texture,
                    .mask = GetMaskTexture(),
                    .blend = &blend->state,
-                   .smooth = CurrentDrawSettings().sampling != 0};
-    if (draw && draw->blendGraph) SetRule(paint, *picture, *draw);
+                   .smooth = CurrentDrawSettings().sampling != 0,
+                   .corner = GetDrawCorner()};
+    if (draw && draw->rule) SetRule(paint, *picture, *draw);
+    if (paint.mask) paint.values[12] = float(paint.corner.x), paint.values[13] = float(paint.corner.y);
     // How draw.glsl counts opacities; not where they become the target's own alpha.
     paint.values.back() = GetDrawTarget()->desc.format == gpu::Format::BGRX8 ? 255 / 256.f : 1;
     std::string keys = blend->key;
@@ -108,9 +110,11 @@ static void BeginRun(gpu::Texture* texture, bool opaque, const GraphTexture* pic
 }
 
 const GraphTexture* BeginRun(const ImageDraw& draw) {
-    const GraphTexture* picture = TextureToDraw(draw.image);
+    GraphOriginalImage& image = *draw.graph.image;
+    const GraphTexture* picture = TextureToDraw(image);
     if (!picture || picture->texture.get() == GetDrawTarget()) return nullptr;  // nothing is drawn onto itself
-    BeginRun(picture->texture.get(), !draw.trans && draw.image.HasAlpha(), picture, &draw);
+    if (draw.rule && IsInPieces(*draw.rule->image)) return nullptr;
+    BeginRun(picture->texture.get(), !draw.trans && image.HasAlpha(), picture, &draw);
     return picture;
 }
 
@@ -135,7 +139,7 @@ bool CutRectangle(RectF& place, RectF& texture) {
     const RectF& area = painting.area;
     const RectF cut = {std::max(place.left, area.left), std::max(place.top, area.top),
                        std::min(place.right, area.right), std::min(place.bottom, area.bottom)};
-    if (cut.IsEmpty()) return false;
+    if (!(cut.left < cut.right && cut.top < cut.bottom)) return false;  // nor what is no number
     const float x = texture.Width() / place.Width(), y = texture.Height() / place.Height();
     texture = {texture.left + (cut.left - place.left) * x, texture.top + (cut.top - place.top) * y,
                texture.right + (cut.right - place.right) * x, texture.bottom + (cut.bottom - place.bottom) * y};
@@ -143,17 +147,19 @@ bool CutRectangle(RectF& place, RectF& texture) {
     return true;
 }
 
-// The part of a polygon on one side of a line: where `distance` isn't negative. Returns the new number of corners.
-template <class Distance>
-static int CutPolygon(Vertex* corners, int count, Distance distance) {
-    std::array<Vertex, 8> kept;
+// The part of a polygon on one side of a line: where the corners' number isn't below it, or not above. Returns the new
+// number of corners.
+static int CutPolygon(Vertex* corners, int count, float Vertex::*number, float line, bool above) {
+    std::array<Vertex, 12> kept;
     int keptCount = 0;
     for (int i = 0; i < count; ++i) {
         const Vertex &a = corners[i], &b = corners[(i + 1) % count];
-        const float da = distance(a), db = distance(b);
-        if (da >= 0) kept[keptCount++] = a;
-        if ((da >= 0) == (db >= 0)) continue;
-        // Neighbours share the side in opposite directions and must find the same point on it.
+        const float da = a.*number - line, db = b.*number - line;
+        const bool hasA = above ? da >= 0 : da <= 0, hasB = above ? db >= 0 : db <= 0;
+        if (hasA) kept[keptCount++] = a;
+        if (hasA == hasB) continue;
+        // Neighbours share the side in opposite directions, or lie on both sides of the line, and must find the same
+        // point on it.
         const bool forward = da < db;
         const Vertex &low = forward ? a : b, &high = forward ? b : a;
         const float dl = forward ? da : db, dh = forward ? db : da, t = dl / (dl - dh);
@@ -164,25 +170,29 @@ static int CutPolygon(Vertex* corners, int count, Distance distance) {
     return keptCount;
 }
 
+void CutQuadrangle(const Quad& quad, const RectF& area, float Vertex::*x, float Vertex::*y,
+                   const std::function<void(const Quad&)>& add) {
+    // Each triangle alone, since the texture doesn't run evenly over the whole.
+    for (const int first : {0, 1}) {
+        std::array<Vertex, 12> corners = {quad[first], quad[first + 1], quad[3]};
+        int count = CutPolygon(corners.data(), 3, x, area.left, true);
+        count = CutPolygon(corners.data(), count, x, area.right, false);
+        count = CutPolygon(corners.data(), count, y, area.top, true);
+        count = CutPolygon(corners.data(), count, y, area.bottom, false);
+        for (int i = 1; i + 1 < count; i += 2)
+            add({corners[0], corners[i], corners[i + 1], corners[std::min(i + 2, count - 1)]});
+    }
+}
+
 void AddQuadrangle(const Quad& quad) {
     const RectF area = painting.area;
     const auto inside = [&area](const Vertex& v) {
         return v.x >= area.left && v.x <= area.right && v.y >= area.top && v.y <= area.bottom;
     };
-    if (std::ranges::all_of(quad, inside)) {
+    if (std::ranges::all_of(quad, inside))
         AddQuad() = quad;
-        return;
-    }
-    // Each triangle alone, since the texture doesn't run evenly over the whole.
-    for (const int first : {0, 1}) {
-        std::array<Vertex, 8> corners = {quad[first], quad[first + 1], quad[3]};
-        int count = CutPolygon(corners.data(), 3, [&](const Vertex& v) { return v.x - area.left; });
-        count = CutPolygon(corners.data(), count, [&](const Vertex& v) { return area.right - v.x; });
-        count = CutPolygon(corners.data(), count, [&](const Vertex& v) { return v.y - area.top; });
-        count = CutPolygon(corners.data(), count, [&](const Vertex& v) { return area.bottom - v.y; });
-        for (int i = 1; i + 1 < count; i += 2)
-            AddQuad() = {corners[0], corners[i], corners[i + 1], corners[std::min(i + 2, count - 1)]};
-    }
+    else
+        CutQuadrangle(quad, area, &Vertex::x, &Vertex::y, [](const Quad& part) { AddQuad() = part; });
 }
 
 }  // namespace DoRir::hardware

@@ -1,13 +1,16 @@
 // From the draw settings to quads: what pictures and flat shapes have in common.
 #pragma once
+#include <functional>
+
 #include "graphics/back_end.h"
 #include "graphics/hardware/frame.h"
 #include "graphics/hardware/textures.h"
 
 namespace DoRir::hardware {
 
-// Where draws go: set by screen.cpp, null without a device.
+// Where draws go: set by screen.cpp, null without a device. What is drawn on may be a part of a screen graph.
 gpu::Texture* GetDrawTarget();
+Point GetDrawCorner();
 gpu::Texture* GetMaskTexture();  // null while nothing is masked
 
 // What the settings come to. Draws are many, so that what each of them needs stands here.
@@ -17,11 +20,12 @@ struct Painting {
 };
 extern Painting painting;
 
-// Following quads show the picture under the settings. Null: there is nothing to draw.
+// Following quads show the picture under the settings. Null: there is nothing to draw, or the picture or its rule image
+// lies in pieces.
 const GraphTexture* BeginRun(const ImageDraw& draw);
 inline const GraphTexture* BeginPicture(const ImageDraw& draw) {
-    const GraphTexture* picture = draw.image.texture.get();
-    const bool plain = (draw.trans || !draw.image.HasAlpha()) && !draw.blendGraph;
+    const GraphTexture* picture = draw.graph.image->texture.get();
+    const bool plain = (draw.trans || !draw.graph.image->HasAlpha()) && !draw.rule;
     return plain && picture->texture && picture->texture.get() == quadSpace.texture ? picture : BeginRun(draw);
 }
 
@@ -46,5 +50,9 @@ inline void AddRectangle(RectF place, RectF texture, uint32_t color) {
                   {place.left, place.bottom, texture.left, texture.bottom, color}}};
 }
 void AddQuadrangle(const Quad& quad);
+
+// Gives the parts of a quad whose corners have these two numbers inside the area.
+void CutQuadrangle(const Quad& quad, const RectF& area, float Vertex::*x, float Vertex::*y,
+                   const std::function<void(const Quad&)>& add);
 
 }  // namespace DoRir::hardware

@@ -7,10 +7,39 @@
 
 namespace DoRir::hardware {
 
-// The part of the picture that a draw shows, in its texture.
-static RectF PlaceInTexture(const GraphTexture& t, const RectF& part) {
-    return {(t.left + part.left) * t.pixelWidth, (t.top + part.top) * t.pixelHeight,
-            (t.left + part.right) * t.pixelWidth, (t.top + part.bottom) * t.pixelHeight};
+// A part of the graph in its texture.
+static RectF PlaceInTexture(const GraphTexture& t, const GraphHandleData& graph, const RectF& part) {
+    const float u = t.left + graph.corner.x, v = t.top + graph.corner.y;
+    return {(u + part.left) * t.pixelWidth, (v + part.top) * t.pixelHeight, (u + part.right) * t.pixelWidth,
+            (v + part.bottom) * t.pixelHeight};
+}
+
+static bool IsInPieces(const ImageDraw& draw) {
+    return IsInPieces(*draw.graph.image) || (draw.rule && IsInPieces(*draw.rule->image));
+}
+
+// Does a draw of a picture in pieces, or under such a rule image, for each of them: `render` gets the piece as if it
+// were the same graph, and what it shows as the part. Both may lie in pieces: then a draw of a piece comes here again.
+template <class Render>
+static void RenderPieces(const ImageDraw& draw, const Render& render) {
+    const bool cutsRule = !IsInPieces(*draw.graph.image);
+    const GraphHandleData& whole = cutsRule ? *draw.rule : draw.graph;
+    const auto [x, y] = whole.corner;
+    for (const Piece& piece : whole.image->texture->pieces) {
+        const RectF &part = draw.part, area = {float(piece.area.left) - x, float(piece.area.top) - y,
+                                               float(piece.area.right) - x, float(piece.area.bottom) - y};
+        const RectF seen = {std::max(part.left, area.left), std::max(part.top, area.top),
+                            std::min(part.right, area.right), std::min(part.bottom, area.bottom)};
+        if (seen.IsEmpty()) continue;
+        GraphHandleData own = {.image = piece.image,
+                               .size = whole.size,
+                               .corner = {x - float(piece.held.left), y - float(piece.held.top)}};
+        render(ImageDraw{.graph = cutsRule ? draw.graph : own,
+                         .part = seen,
+                         .rule = cutsRule ? &own : draw.rule,
+                         .trans = draw.trans,
+                         .flip = draw.flip});
+    }
 }
 
 int RenderGraph(PointF position, const ImageDraw& draw) {
@@ -19,18 +48,43 @@ int RenderGraph(PointF position, const ImageDraw& draw) {
 }
 
 int RenderGraphStretched(RectF place, const ImageDraw& draw) {
-    if (const GraphTexture* picture = BeginPicture(draw))
-        AddRectangle(place, PlaceInTexture(*picture, draw.part), painting.color);
+    if (const GraphTexture* picture = BeginPicture(draw)) {
+        AddRectangle(place, PlaceInTexture(*picture, draw.graph, draw.part), painting.color);
+    } else if (IsInPieces(draw)) {
+        const RectF& all = draw.part;
+        const float x = place.Width() / all.Width(), y = place.Height() / all.Height();
+        RenderPieces(draw, [&](const ImageDraw& piece) {
+            const RectF& part = piece.part;
+            RenderGraphStretched({place.left + (part.left - all.left) * x, place.top + (part.top - all.top) * y,
+                                  place.left + (part.right - all.left) * x, place.top + (part.bottom - all.top) * y},
+                                 piece);
+        });
+    }
     return 0;
+}
+
+// A quad whose u and v are pixels of the graph. `picture`: what BeginPicture gave for the draw.
+static void AddPart(const ImageDraw& draw, const GraphTexture* picture, Quad quad) {
+    if (picture) [[likely]] {
+        const float u = picture->left + draw.graph.corner.x, v = picture->top + draw.graph.corner.y;
+        for (Vertex& corner : quad) {
+            corner.u = (corner.u + u) * picture->pixelWidth;
+            corner.v = (corner.v + v) * picture->pixelHeight;
+        }
+        return AddQuadrangle(quad);
+    }
+    if (!IsInPieces(draw)) return;
+    RenderPieces(draw, [&](const ImageDraw& piece) {
+        const GraphTexture* own = BeginPicture(piece);
+        CutQuadrangle(quad, piece.part, &Vertex::u, &Vertex::v, [&](const Quad& part) { AddPart(piece, own, part); });
+    });
 }
 
 int RenderGraphQuad(const std::array<PointF, 4>& p, const ImageDraw& draw) {
     const GraphTexture* picture = BeginPicture(draw);
-    if (!picture) return 0;
     // A sixteenth of a pixel stays out on each side, so that rounding never shows what lies next to the picture.
-    RectF texture = PlaceInTexture(*picture, draw.part);
-    const float x = picture->pixelWidth / 16, y = picture->pixelHeight / 16;
-    texture = {texture.left + x, texture.top + y, texture.right - x, texture.bottom - y};
+    constexpr float side = 1 / 16.f;
+    const RectF part = {draw.part.left + side, draw.part.top + side, draw.part.right - side, draw.part.bottom - side};
 
     const auto near = [](float a, float b) { return std::abs(a - b) < 1; };
     const bool parallelogram = near(p[1].x - p[0].x, p[2].x - p[3].x) && near(p[1].y - p[0].y, p[2].y - p[3].y);
@@ -43,12 +97,13 @@ int RenderGraphQuad(const std::array<PointF, 4>& p, const ImageDraw& draw) {
             const float left = a + (d - a) * t, right = b + (c - b) * t;
             return left + (right - left) * s;
         };
-        return {at(p[0].x, p[1].x, p[2].x, p[3].x), at(p[0].y, p[1].y, p[2].y, p[3].y),
-                texture.left + texture.Width() * s, texture.top + texture.Height() * t, color};
+        return {at(p[0].x, p[1].x, p[2].x, p[3].x), at(p[0].y, p[1].y, p[2].y, p[3].y), part.left + part.Width() * s,
+                part.top + part.Height() * t, color};
     };
     for (int row = 0; row < cells; ++row)
         for (int column = 0; column < cells; ++column)
-            AddQuadrangle(
+            AddPart(
+                draw, picture,
                 {corner(column, row), corner(column + 1, row), corner(column + 1, row + 1), corner(column, row + 1)});
     return 0;
 }
@@ -56,25 +111,24 @@ int RenderGraphQuad(const std::array<PointF, 4>& p, const ImageDraw& draw) {
 static void AddRotated(PointF centre, PointF half, double scale, float sine, float cosine, const ImageDraw& draw,
                        bool align = false) {
     const GraphTexture* picture = BeginPicture(draw);
-    if (!picture) return;
-    const RectF texture = PlaceInTexture(*picture, draw.part);
-    const float width = draw.part.Width(), height = draw.part.Height();
+    const RectF& part = draw.part;
+    const float width = part.Width(), height = part.Height();
     const float scaleX = float(draw.flip.x ? -scale : scale), scaleY = float(draw.flip.y ? -scale : scale);
     const auto corner = [&](float x, float y, float u, float v) -> Vertex {
         const float dx = (x - half.x) * scaleX, dy = (y - half.y) * scaleY;
         return {dx * cosine - dy * sine + centre.x, dy * cosine + dx * sine + centre.y, u, v, painting.color};
     };
-    Quad quad = {corner(0, 0, texture.left, texture.top), corner(width, 0, texture.right, texture.top),
-                 corner(width, height, texture.right, texture.bottom), corner(0, height, texture.left, texture.bottom)};
+    Quad quad = {corner(0, 0, part.left, part.top), corner(width, 0, part.right, part.top),
+                 corner(width, height, part.right, part.bottom), corner(0, height, part.left, part.bottom)};
     if (align) {
-        // Turned by quarters, sides that lie on whole pixels move half a pixel back.
-        const auto isWhole = [](float value) { return std::abs(value - std::round(value)) < .001f; };
+        // Turned by quarters, sides that lie in the middle of pixels move half a pixel back.
+        const auto isHalf = [](float value) { return std::abs(value - std::floor(value) - .5f) < .001f; };
         const auto equal = [](float a, float b) { return std::abs(a - b) < .01f; };
-        const bool x = isWhole(quad[0].x) && (equal(quad[0].x, quad[3].x) || equal(quad[0].x, quad[1].x));
-        const bool y = isWhole(quad[0].y) && (equal(quad[0].y, quad[3].y) || equal(quad[0].y, quad[1].y));
+        const bool x = isHalf(quad[0].x) && (equal(quad[0].x, quad[3].x) || equal(quad[0].x, quad[1].x));
+        const bool y = isHalf(quad[0].y) && (equal(quad[0].y, quad[3].y) || equal(quad[0].y, quad[1].y));
         for (Vertex& v : quad) v.x -= x ? .5f : 0, v.y -= y ? .5f : 0;
     }
-    AddQuadrangle(quad);
+    AddPart(draw, picture, quad);
 }
 
 int RenderGraphRotated(PointF centre, double scale, double angle, const ImageDraw& draw) {
@@ -110,22 +164,30 @@ int RenderGraphRotatedFast(PointF centre, double scale, double angle, const Imag
     return 0;
 }
 
+// Under a rule image each quad begins a run of its own: the image lies elsewhere over every letter.
+static void AddUnderRule(const TexturedQuad& quad, const ImageDraw& draw, const Quad& corners) {
+    GraphHandleData rule = {.image = draw.rule->image,
+                            .size = draw.rule->size,
+                            .corner = {draw.rule->corner.x + quad.toRule.x, draw.rule->corner.y + quad.toRule.y}};
+    const ImageDraw own = {.graph = draw.graph, .part = draw.part, .rule = &rule, .trans = draw.trans};
+    AddPart(own, BeginPicture(own), corners);
+}
+
 int RenderTexturedQuadList(const TexturedQuadList& list, const ImageDraw& draw) {
     const GraphTexture* picture = BeginPicture(draw);
-    if (!picture) return 0;
-    const float left = picture->left + draw.part.left, top = picture->top + draw.part.top;
-    const float pixelWidth = picture->pixelWidth, pixelHeight = picture->pixelHeight;
+    if (!picture && !IsInPieces(draw)) return 0;
     for (const TexturedQuad& quad : list.quads) {
         const auto& c = quad.corners;
         const uint32_t color = quad.color == 0xFFFFFFFF ? painting.color : MultiplyColors(quad.color, painting.color);
-        const auto corner = [&](const TexturedCorner& c) -> Vertex {
-            return {c.x, c.y, (c.u + left) * pixelWidth, (c.v + top) * pixelHeight, color};
-        };
-        const Quad q = {corner(c[0]), corner(c[1]), corner(c[2]), corner(c[3])};
-        if (c[0].x == c[3].x && c[1].x == c[2].x && c[0].y == c[1].y && c[2].y == c[3].y)
-            AddRectangle({q[0].x, q[0].y, q[2].x, q[2].y}, {q[0].u, q[0].v, q[2].u, q[2].v}, color);
+        const auto corner = [&](const TexturedCorner& c) -> Vertex { return {c.x, c.y, c.u, c.v, color}; };
+        const Quad corners = {corner(c[0]), corner(c[1]), corner(c[2]), corner(c[3])};
+        if (draw.rule)
+            AddUnderRule(quad, draw, corners);
+        else if (picture && c[0].x == c[3].x && c[1].x == c[2].x && c[0].y == c[1].y && c[2].y == c[3].y)
+            AddRectangle({c[0].x, c[0].y, c[2].x, c[2].y},
+                         PlaceInTexture(*picture, draw.graph, {c[0].u, c[0].v, c[2].u, c[2].v}), color);
         else
-            AddQuadrangle(q);
+            AddPart(draw, picture, corners);
     }
     return 0;
 }

@@ -10,23 +10,24 @@ namespace DoRir::hardware {
 static struct {
     std::shared_ptr<gpu::Texture> screen;  // as large as the game wants it, whatever the window measures
     gpu::Texture* target = nullptr;        // this, or a screen graph's
+    Rect part;                             // of the target: all that is drawn on
     std::shared_ptr<gpu::Texture> mask;
     bool masked = false;
     std::vector<uint8_t> pixels;  // what was read last
 } state;
 
 gpu::Texture* GetDrawTarget() { return state.target; }
+Point GetDrawCorner() { return {state.part.left, state.part.top}; }
 gpu::Texture* GetMaskTexture() { return state.masked ? state.mask.get() : nullptr; }
-
-static Rect PlaceAt(Point position, const Rect& area) {
-    return {position.x, position.y, position.x + area.Width(), position.y + area.Height()};
-}
 
 int ResizeScreen() {
     auto screen = MakeTexture(QueryScreenSize(), gpu::Format::BGRX8);
     if (!screen) return -1;
     Flush();
-    if (!state.target || state.target == state.screen.get()) state.target = screen.get();
+    if (!state.target || state.target == state.screen.get()) {
+        state.target = screen.get();
+        state.part = AreaAt({}, QueryScreenSize());
+    }
     state.screen = std::move(screen);
     return 0;
 }
@@ -35,60 +36,81 @@ void CloseScreen() { state = {}; }
 
 int SetDrawScreen(GraphHandleData* screen) {
     state.target = screen ? TakeOwnTexture(*screen->image) : state.screen.get();
+    state.part = screen ? screen->Pixels() : AreaAt({}, QueryScreenSize());
     UpdateVertexColor();
     return ChangePaint();
 }
 
 int ClearDrawScreen(const Rect* area) {
-    const Color color = FromARGB(GetBackgroundColor());
-    const std::array<float, 4> rgba = {color.red / 255.f, color.green / 255.f, color.blue / 255.f, color.alpha / 255.f};
-    const gpu::Box box = area ? ToBox(*area) : gpu::Box{};
-    ClearTarget(*state.target, rgba, area ? &box : nullptr);
+    const gpu::Texture& target = *state.target;
+    const gpu::Box box = area ? ToBox(*area, state.part.left, state.part.top) : ToBox(state.part);
+    const bool whole = box == gpu::Box{0, 0, target.desc.width, target.desc.height};
+    ClearTarget(*state.target, {}, whole ? nullptr : &box);
     return 0;
 }
 
-// A graph's texture, or the screen that is drawn on; `x`, `y`: where the graph starts in it.
-struct Source {
-    gpu::Texture* texture;
-    int x = 0, y = 0;
-};
-static Source FindSource(GraphHandleData* graph) {
-    if (!graph) return {state.target};
-    const GraphTexture* texture = TextureToDraw(*graph->image);
-    if (!texture) return {};
-    return {texture->texture.get(), int(texture->left + graph->part.left), int(texture->top + graph->part.top)};
-}
-
-int ReadDrawScreenImage(Rect area, ImageView& view, GraphHandleData* graph) {
-    const Source source = FindSource(graph);
-    if (!source.texture) return -1;
-    Flush();
-    const gpu::Format format = source.texture->desc.format;
-    view.format = format == gpu::Format::R8 ? R8 : format == gpu::Format::RG8 ? RG8 : ARGB32;
-    if (format == gpu::Format::BGRX8 || (graph && !graph->image->HasAlpha() && view.format.alpha.width))
-        view.format = XRGB32;
-    view.width = area.Width(), view.height = area.Height();
+static ImageView ViewRead(Size size, GraphFormat format) {
+    ImageView view = {.format = format == GraphFormat::R8      ? R8
+                                : format == GraphFormat::RG8   ? RG8
+                                : format == GraphFormat::ARGB8 ? ARGB32
+                                                               : XRGB32,
+                      .width = size.width,
+                      .height = size.height};
     view.pitch = view.width * view.format.bytesPerPixel;
     state.pixels.resize(size_t(view.pitch) * view.height);
     view.pixels = state.pixels.data();
-    return GetDevice()->Read({source.texture}, ToBox(area, source.x, source.y), view.pixels, view.pitch) ? 0 : -1;
+    return view;
+}
+
+// The area of the image, into the view.
+static bool Read(GraphOriginalImage& image, const Rect& area, const ImageView& view) {
+    for (const Piece& piece : image.texture->pieces) {
+        Rect part = area;
+        ClipRectToRect(part, piece.area);
+        if (part.IsEmpty()) continue;
+        const auto moved = [&part](const Rect& from) -> Rect {
+            return {part.left - from.left, part.top - from.top, part.right - from.left, part.bottom - from.top};
+        };
+        if (!Read(*piece.image, moved(piece.held), view.Part(moved(area)))) return false;
+    }
+    if (IsInPieces(image)) return true;
+    const GraphTexture* texture = TextureToDraw(image);
+    return texture && GetDevice()->Read({texture->texture.get()}, ToBox(area, int(texture->left), int(texture->top)),
+                                        view.pixels, view.pitch);
+}
+
+int ReadDrawScreenImage(Rect area, ImageView& view, GraphHandleData* graph) {
+    Flush();
+    view = ViewRead(SizeOf(area), graph ? graph->image->format : GraphFormat::XRGB8);
+    if (!graph) return GetDevice()->Read({state.screen.get()}, ToBox(area), view.pixels, view.pitch) ? 0 : -1;
+    const Rect pixels = graph->Pixels();
+    const Rect part = AreaAt({area.left + pixels.left, area.top + pixels.top}, SizeOf(area));
+    return Read(*graph->image, part, view) ? 0 : -1;
 }
 
 int CopyGraphRect(GraphHandleData* source, Rect area, GraphHandleData& target, Point position) {
-    gpu::Texture* to = TakeOwnTexture(*target.image);
-    Source from = FindSource(source);
-    if (!to || !from.texture) return -1;
-    gpu::Box box = ToBox(area, from.x, from.y);
-    if (from.texture == to) {
-        // Areas of one texture may overlap.
-        const std::shared_ptr<gpu::Texture> between = MakeTexture({area.Width(), area.Height()}, to->desc.format);
-        if (!between) return -1;
-        const gpu::Box whole = {0, 0, area.Width(), area.Height()};
-        CopyArea(*from.texture, box, *between, whole);
-        KeepUntilDrawn(between);
-        from.texture = between.get(), box = whole;
+    if (IsInPieces(*target.image) || (source && IsInPieces(*source->image))) {
+        ImageView pixels;
+        if (ReadDrawScreenImage(area, pixels, source)) return -1;
+        return BlitImageToGraphTexture(pixels, pixels.Bounds(), target, position);
     }
-    CopyArea(*from.texture, box, *to, ToBox(PlaceAt(position, area), int(target.part.left), int(target.part.top)));
+    gpu::Texture* to = TakeOwnTexture(*target.image);
+    const GraphTexture* texture = source ? TextureToDraw(*source->image) : nullptr;
+    if (!to || (source && !texture)) return -1;
+    gpu::Texture* from = source ? texture->texture.get() : state.screen.get();
+    const Rect pixels = source ? source->Pixels() : Rect{}, targetPixels = target.Pixels();
+    const gpu::Box box =
+        source ? ToBox(area, int(texture->left) + pixels.left, int(texture->top) + pixels.top) : ToBox(area);
+    const gpu::Box place = ToBox(AreaAt(position, SizeOf(area)), targetPixels.left, targetPixels.top);
+    if (from != to) return CopyArea(*from, box, *to, place), 0;
+    // Areas of one texture may overlap.
+    const Size size = SizeOf(area);
+    const std::shared_ptr<gpu::Texture> between = MakeTexture(size, to->desc.format);
+    if (!between) return -1;
+    const gpu::Box whole = {0, 0, size.width, size.height};
+    CopyArea(*from, box, *between, whole);
+    CopyArea(*between, whole, *to, place);
+    KeepUntilDrawn(between, size);
     return 0;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <vector>
 
 #include "core/log.h"
@@ -13,6 +14,8 @@ namespace DoRir::hardware {
 constexpr int SheetSide = 2048;
 // Of a picture's sides: tilesets are narrow and long, and belong on one sheet with the autotiles beside them.
 constexpr int LongestShared = 1982, NarrowestOwn = 513;
+// Of pieces: tiles of all sizes fit into it without a rest, and with the pixels of the neighbours it may share a sheet.
+constexpr int PieceSide = 1920;
 // The first place of every sheet holds a white and a black pixel, each with its border.
 constexpr Size FlatPlace = {6, 3};
 
@@ -100,24 +103,50 @@ static void LeaveSheet(GraphTexture& texture) {
 
 GraphTexture::~GraphTexture() { LeaveSheet(*this); }
 
+static int sideLimit = std::numeric_limits<int>::max();
+void LimitTextures(int side) { sideLimit = side; }
+
+static int CreatePieces(GraphOriginalImage& image, int side) {
+    const auto [width, height] = image.size;
+    for (int top = 0; top < height; top += side)
+        for (int left = 0; left < width; left += side) {
+            const Rect area = {left, top, std::min(left + side, width), std::min(top + side, height)};
+            const Rect held = {std::max(left - 1, 0), std::max(top - 1, 0), std::min(area.right + 1, width),
+                               std::min(area.bottom + 1, height)};
+            auto piece = std::make_shared<GraphOriginalImage>();
+            piece->size = SizeOf(held);
+            piece->format = image.format;
+            piece->rewritten = image.rewritten;
+            piece->blendImage = image.blendImage;
+            if (CreateGraphTextures(*piece)) return -1;
+            image.texture->pieces.push_back({area, held, std::move(piece)});
+        }
+    return 0;
+}
+
 int CreateGraphTextures(GraphOriginalImage& image) {
-    const int largest = GetDevice()->MaxTextureSize();
-    if (image.size.width > largest || image.size.height > largest) {
+    const int largest = GetDevice()->MaxTextureSize(), side = std::max(image.size.width, image.size.height);
+    image.texture = std::make_shared<GraphTexture>();
+    image.texture->size = image.size;
+    if (image.target) {
+        if (side <= largest) return TakeOwnTexture(image) ? 0 : -1;
         LogFormat("テクスチャの作成に失敗しました  SizeX:%d  SizeY:%d", image.size.width, image.size.height);
         return -1;
     }
-    image.texture = std::make_shared<GraphTexture>();
-    image.texture->size = image.size;
-    return image.target && !TakeOwnTexture(image) ? -1 : 0;
+    const int limit = std::min(largest, sideLimit);
+    return side > limit ? CreatePieces(image, std::min(PieceSide, limit - 2)) : 0;
 }
 
 int ReleaseGraphTextures(GraphOriginalImage& image) {
-    if (image.texture) KeepUntilDrawn(std::move(image.texture));
+    if (!image.texture) return 0;
+    image.texture->pieces.clear();  // each comes here, too
+    KeepUntilDrawn(std::move(image.texture), image.size);
     image.texture = nullptr;
     return 0;
 }
 
 gpu::Texture* TakeOwnTexture(GraphOriginalImage& image) {
+    if (IsInPieces(image)) return nullptr;
     GraphTexture& texture = *image.texture;
     if (texture.texture && !texture.sheet) return texture.texture.get();
     auto own = MakeTexture(image.size, GetTextureFormat(image.format));
@@ -135,12 +164,14 @@ gpu::Texture* TakeOwnTexture(GraphOriginalImage& image) {
 }
 
 // Pixels of the area with one more on each side: the outermost ones again.
-static BASEIMAGE CopyWithBorder(const ImageView& image, Rect area) {
+static BASEIMAGE CopyWithBorder(const ImageView& image, Rect area, const COLORFORMAT& format) {
     const Size size = WithBorder({area.Width(), area.Height()});
-    BASEIMAGE result = MakeBaseImage(size.width, size.height, ARGB32);
+    BASEIMAGE result = MakeBaseImage(size.width, size.height, format);
     if (!result || BltBaseImage(image, area, result, {1, 1})) return {};
+    const uint32_t opaque = format.HasAlpha() ? 0 : 0xFF000000;  // sheets have an alpha
     for (int y = 1; y <= area.Height(); ++y) {
         uint32_t* row = result.Row<uint32_t>(y);
+        for (int x = 1; x <= area.Width(); ++x) row[x] |= opaque;
         row[0] = row[1], row[size.width - 1] = row[size.width - 2];
     }
     std::memcpy(result.Row(0), result.Row(1), size.width * 4);
@@ -148,11 +179,20 @@ static BASEIMAGE CopyWithBorder(const ImageView& image, Rect area) {
     return result;
 }
 
-int BlitImageToGraphTexture(const ImageView& image, Rect area, GraphHandleData& graph, Point position) {
-    GraphOriginalImage& original = *graph.image;
+static int Write(const ImageView& image, Rect area, GraphOriginalImage& original, Point position) {
     GraphTexture& texture = *original.texture;
-    const int left = position.x + int(graph.part.left), top = position.y + int(graph.part.top);
-    const Rect place = {left, top, left + area.Width(), top + area.Height()};
+    const Rect place = AreaAt(position, SizeOf(area));
+    for (const Piece& piece : texture.pieces) {
+        Rect part = place;
+        ClipRectToRect(part, piece.held);
+        if (part.IsEmpty()) continue;
+        const int x = area.left - place.left, y = area.top - place.top;
+        if (Write(image, {part.left + x, part.top + y, part.right + x, part.bottom + y}, *piece.image,
+                  {part.left - piece.held.left, part.top - piece.held.top}))
+            return -1;
+    }
+    if (!texture.pieces.empty()) return 0;
+
     const bool whole = place == Rect{0, 0, original.size.width, original.size.height};
     const bool color = original.format == GraphFormat::ARGB8 || original.format == GraphFormat::XRGB8;
     const bool mayShare = whole && color && !original.rewritten && !original.target && !original.blendImage &&
@@ -161,7 +201,7 @@ int BlitImageToGraphTexture(const ImageView& image, Rect area, GraphHandleData& 
 
     const bool fresh = !texture.texture;  // then no draw can name the place yet
     if (mayShare && (texture.sheet || (fresh && MoveIntoSheet(texture)))) {
-        const BASEIMAGE pixels = CopyWithBorder(image, area);
+        const BASEIMAGE pixels = CopyWithBorder(image, area, GetPixelFormat(original.format));
         if (!pixels) return -1;
         BeforeTextureChange(fresh ? nullptr : texture.texture.get());
         const int x = int(texture.left) - 1, y = int(texture.top) - 1;
@@ -182,6 +222,11 @@ int BlitImageToGraphTexture(const ImageView& image, Rect area, GraphHandleData& 
     BeforeTextureChange(texture.texture.get());
     GetDevice()->Update({texture.texture.get()}, ToBox(place), pixels.pixels, pixels.pitch);
     return 0;
+}
+
+int BlitImageToGraphTexture(const ImageView& image, Rect area, GraphHandleData& graph, Point position) {
+    const Rect pixels = graph.Pixels();
+    return Write(image, area, *graph.image, {position.x + pixels.left, position.y + pixels.top});
 }
 
 }  // namespace DoRir::hardware

@@ -3,7 +3,12 @@
 // Small pictures share sheets, plain textures of 2048 x 2048, so that draws of different ones make one draw call. Each
 // has a border that repeats its outermost pixels: smooth sampling finds there what clamping gives a texture of its own.
 // A picture moves to a texture of its own, under the same handle, when it is first used for more than drawing.
+//
+// A picture larger than any texture lies there in pieces, each an image of its own. Whoever asks for one texture gets
+// null, and asks IsInPieces.
 #pragma once
+#include <vector>
+
 #include "graphics/back_end.h"
 #include "graphics/hardware/device_state.h"
 
@@ -11,23 +16,33 @@ namespace DoRir::hardware {
 
 struct Sheet;
 
+struct Piece {
+    Rect area;  // of the picture: what the piece shows of it
+    Rect held;  // and what it has: its neighbours' nearest pixels, too, so that no seam is seen between them
+    std::shared_ptr<GraphOriginalImage> image;
+};
+
 struct GraphTexture {
     std::shared_ptr<gpu::Texture> texture;  // null until pixels arrive
     float left = 0, top = 0;                // the picture's place in it
     float pixelWidth = 0, pixelHeight = 0;  // 1 / the texture's size
     std::shared_ptr<Sheet> sheet;           // null: a texture of its own
     Size size;                              // of the picture
+    std::vector<Piece> pieces;              // then there is no texture
 
     GraphTexture() = default;
     GraphTexture(const GraphTexture&) = delete;
     ~GraphTexture();
 };
 
+inline bool IsInPieces(const GraphOriginalImage& image) { return !image.texture->pieces.empty(); }
+void LimitTextures(int side);  // for tests: larger pictures lie in pieces that are no larger
+
 int CreateGraphTextures(GraphOriginalImage& image);
 int ReleaseGraphTextures(GraphOriginalImage& image);
 int BlitImageToGraphTexture(const ImageView& image, Rect area, GraphHandleData& graph, Point position);
 
-// The image's own texture; it moves out of its sheet for that. Null when the device has no room.
+// The image's own texture; it moves out of its sheet for that. Null when the device has no room, or not in one piece.
 gpu::Texture* TakeOwnTexture(GraphOriginalImage& image);
 // The texture to draw from; makes it when no pixels have come yet.
 inline const GraphTexture* TextureToDraw(GraphOriginalImage& image) {

@@ -14,7 +14,7 @@ layout(location = 0, index = 1) out vec4 factorOfTarget;
 
 void main() {
 #ifdef MASKED
-    if (texelFetch(texture2, ivec2(gl_FragCoord.xy), 0).r > 0.0) discard;
+    if (texelFetch(texture2, ivec2(gl_FragCoord.xy) - ivec2(value[3].xy), 0).r > 0.0) discard;
 #endif
     vec4 pixel = texture(texture0, place);
 #ifdef OPAQUE
