@@ -21,7 +21,8 @@ struct FaceMetrics {  // in units of the face, `unitsPerEm` to the side of its s
     int unitsPerEm = 1;
     int ascent = 0;  // of a line, above and below the base line
     int descent = 0;
-    int lineGap = 0;  // more room that the face asks for between lines
+    int lineGap = 0;    // more room that the face asks for between lines
+    int fixedSize = 0;  // pixels, of a face whose pictures have but one size; 0: any
 };
 
 // Sizes are counted in steps, a whole number of them to the pixel: a glyph's left side and the base line lie on steps.

@@ -111,7 +111,7 @@ constexpr uint8_t Characters[][Rows] = {
 
 class BuiltInFace : public platform::FontFace {
 public:
-    BuiltInFace() : FontFace("", false, {.unitsPerEm = 16, .ascent = 13, .descent = 3}) {}
+    BuiltInFace() : FontFace("", false, {.unitsPerEm = 16, .ascent = 13, .descent = 3, .fixedSize = 16}) {}
 
     bool Render(char32_t code, char32_t, const platform::GlyphSize& size, platform::GlyphPicture& picture) override {
         if (code < ' ' || code - ' ' >= std::size(Characters)) return false;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/handles.h"
+#include "core/limits.h"
 #include "core/log.h"
 #include "font/layout.h"
 #include "graphics/drawing.h"
@@ -23,12 +24,17 @@ struct FontSystem {
 };
 FontSystem fonts;
 
-FontSettings WithoutNegatives(FontSettings font) {
+// Negative numbers become defaults, and what is beyond all measure the largest.
+FontSettings Resolved(FontSettings font) {
     const FontSettings defaults;
-    if (font.size < 0) font.size = defaults.size;
-    if (font.thickness < 0) font.thickness = defaults.thickness;
+    const auto resolve = [](int value, int standard, int highest) {
+        return value < 0 ? standard : std::min(value, highest);
+    };
+    font.size = resolve(font.size, defaults.size, limits::FontSize);
+    font.thickness = resolve(font.thickness, defaults.thickness, 9);
+    font.edge = resolve(font.edge, defaults.edge, limits::FontEdge);
     if (font.type < 0) font.type = defaults.type;
-    if (font.edge < 0) font.edge = defaults.edge;
+    font.space = std::clamp(font.space, -limits::FontSize, limits::FontSize);
     return font;
 }
 
@@ -94,11 +100,13 @@ int DrawTextQuads(const FontHandleData& font, std::string_view text, const TextC
             u -= margin, v -= margin;
             quads.push_back({{corner(left, top, u, v), corner(right, top, uRight, v),
                               corner(right, bottom, uRight, vBottom), corner(left, bottom, u, vBottom)},
-                             uint32_t(color) | 0xFF000000});
+                             uint32_t(color) | 0xFF000000,
+                             {float(left - u), float(top - v)}});
         };
         const Point inPage = {glyph.place.position.x + 1, glyph.place.position.y + 1};
         if (font.glyphs->HasEdge()) add(inPage.x + glyph.width + 2, inPage.y, colors.edge);
         add(inPage.x, inPage.y, colors.text);
+        if (IsAlone(glyph.place)) flush();
     });
     flush();
     return result;
@@ -134,7 +142,7 @@ int TerminateFontSystem() {
 int CreateFontToHandle(const FontSettings& font, int wanted) {
     const int handle = AllocateHandle(HandleType::Font, wanted);
     if (FontHandleData* record = LookupHandle<FontHandleData>(handle)) {
-        record->settings = WithoutNegatives(font);
+        record->settings = Resolved(font);
         record->glyphs = FindGlyphSet(record->settings);
     }
     return handle;
@@ -162,7 +170,7 @@ int GetFontHandleSize(int font) {
 FontSettings GetDefaultFont() { return fonts.defaultFont.settings; }
 
 void SetDefaultFont(const FontSettings& font) {
-    const FontSettings settings = WithoutNegatives(font);
+    const FontSettings settings = Resolved(font);
     if (settings != fonts.defaultFont.settings) fonts.defaultFont = {settings, nullptr};
 }
 

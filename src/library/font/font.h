@@ -20,10 +20,10 @@ constexpr int DefaultFont = -2;
 
 struct FontSettings {   // a negative number means its default
     std::string face;   // empty: the default face
-    int size = 16;      // height of a character in pixels
+    int size = 16;      // height of a character in pixels, up to 4096
     int thickness = 6;  // 0 to 9; bold from 7 on
     int type = 0;       // 0 hard pixels, 2 grey, 0x12, 0x22 and 0x32 finer grey; one more: with an edge
-    int edge = 1;       // pixels around each glyph, for types with an edge
+    int edge = 1;       // pixels around each glyph, for types with an edge; up to 256
     bool italic = false;
     int space = 0;  // more pixels after each character
     bool operator==(const FontSettings&) const = default;

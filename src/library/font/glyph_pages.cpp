@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "core/handles.h"
@@ -13,7 +14,10 @@ namespace DoRir {
 namespace {
 
 constexpr int Side = 1024;  // pixels
-constexpr int MaximumPages = 8;
+constexpr int SharedPages = 8;
+// A letter too large for them has a page of its own. One is always kept, others as long as they are few and small.
+constexpr int OwnPages = 8;
+constexpr int64_t MostOwnPixels = 32 << 20;
 
 // Glyphs stand on shelves, each on one about as high as itself.
 struct Shelf {
@@ -23,14 +27,15 @@ struct Shelf {
 
 struct Page {
     int graph = -1;
+    Size size;
     int lost = 0;          // set when the graph's pixels are gone
     unsigned filling = 0;  // counts up with every new start
     uint64_t lastUse = 0;
     std::vector<Shelf> shelves;
 };
 
-std::array<Page, MaximumPages> pages;
-int current = 0;  // the page that new glyphs go to
+std::array<Page, SharedPages + OwnPages> pages;
+int current = 0;  // the shared page that new glyphs go to
 uint64_t uses = 0;
 
 void StartAnew(Page& page) {
@@ -55,32 +60,71 @@ bool FindRoom(Page& page, Size size, Point& position) {
     return true;
 }
 
+bool MakeGraph(Page& page, Size size, bool rewritten) {
+    page.graph = CreateGraphOfSize(size.width, size.height, {.stays = true, .rewritten = rewritten});
+    if (page.graph == -1) return false;
+    page.size = size;
+    SetHandleDeleteNotify(page.graph, &page.graph);
+    SetGraphLostFlagPointer(page.graph, &page.lost);
+    return true;
+}
+
+void Delete(Page& page) {
+    StartAnew(page);
+    if (page.graph != -1) DeleteHandle(page.graph);
+    page.lastUse = 0;
+}
+
+// The page that has room for the picture now; -1 when there is no memory.
+int FindSharedPage(Size size, Point& position) {
+    if (pages[current].graph != -1 && !pages[current].lost && FindRoom(pages[current], size, position)) return current;
+    // Pages that were never used come first.
+    current = int(std::min_element(pages.begin(), pages.begin() + SharedPages,
+                                   [](const Page& a, const Page& b) { return a.lastUse < b.lastUse; }) -
+                  pages.begin());
+    StartAnew(pages[current]);
+    if (pages[current].graph == -1 && !MakeGraph(pages[current], {Side, Side}, true)) return -1;
+    FindRoom(pages[current], size, position);
+    return current;
+}
+
+int MakeOwnPage(Size size) {
+    const auto pixels = [](Size s) { return int64_t{s.width} * s.height; };
+    for (;;) {
+        Page *free = nullptr, *oldest = nullptr;
+        int64_t sum = pixels(size);
+        for (Page& page : std::span(pages).subspan(SharedPages)) {
+            if (page.graph == -1) {
+                free = &page;
+                continue;
+            }
+            sum += pixels(page.size);
+            if (!oldest || page.lastUse < oldest->lastUse) oldest = &page;
+        }
+        if (free && (sum <= MostOwnPixels || !oldest)) {
+            StartAnew(*free);
+            return MakeGraph(*free, size, false) ? int(free - pages.data()) : -1;
+        }
+        Delete(*oldest);
+    }
+}
+
 }  // namespace
 
 bool GlyphFitsPage(Size size) { return size.width <= Side && size.height <= Side; }
 
 GlyphPlace PlaceGlyph(const ImageView& image) {
     const Size size = {image.width, image.height};
-    if (!GlyphFitsPage(size)) return {};
     Point position;
-    if (pages[current].graph == -1 || pages[current].lost || !FindRoom(pages[current], size, position)) {
-        // Pages that were never used come first.
-        current = int(std::ranges::min_element(pages, {}, &Page::lastUse) - pages.begin());
-        Page& page = pages[current];
-        StartAnew(page);
-        if (page.graph == -1) {
-            page.graph = CreateGraphOfSize(Side, Side, {.stays = true, .rewritten = true});
-            if (page.graph == -1) return {};
-            SetHandleDeleteNotify(page.graph, &page.graph);
-            SetGraphLostFlagPointer(page.graph, &page.lost);
-        }
-        FindRoom(page, size, position);
-    }
-    Page& page = pages[current];
+    const int number = GlyphFitsPage(size) ? FindSharedPage(size, position) : MakeOwnPage(size);
+    if (number < 0) return {};
+    Page& page = pages[number];
     page.lastUse = ++uses;
     TransferBaseImageToGraph(image, image.Bounds(), page.graph, position);
-    return {current, page.filling, position};
+    return {number, page.filling, position};
 }
+
+bool IsAlone(const GlyphPlace& place) { return place.page >= SharedPages; }
 
 int GetGlyphGraph(const GlyphPlace& place) {
     Page& page = pages[place.page];
@@ -94,10 +138,7 @@ void ClearGlyphPages() {
 }
 
 void DeleteGlyphPages() {
-    for (Page& page : pages) {
-        StartAnew(page);
-        if (page.graph != -1) DeleteHandle(page.graph);
-    }
+    for (Page& page : pages) Delete(page);
 }
 
 }  // namespace DoRir

@@ -54,19 +54,28 @@ Plane ConvertCoverage(const platform::GlyphPicture& picture, int edge, Convert c
     return plane;
 }
 
-// Each pixel of the glyph is combined with what the edge has at every place that the stamp covers around it.
+// Each pixel of the glyph is combined with what the edge has at every place that the stamp covers around it. `full`:
+// the highest value, which nothing changes any more, so that a run of such pixels fills its surroundings at once.
 template <class Combine>
-Plane StampEdge(Plane& glyph, const std::vector<int>& stamp, Combine combine) {
+Plane StampEdge(Plane& glyph, const std::vector<int>& stamp, uint8_t full, Combine combine) {
     Plane result(glyph.width, glyph.height);
     const int edge = int(stamp.size()) / 2;
-    const int width = glyph.width - 2 * edge;
-    for (int y = edge; y < glyph.height - edge; ++y)
-        for (int dy = -edge; dy <= edge; ++dy)
-            for (int dx = -stamp[dy + edge]; dx <= stamp[dy + edge]; ++dx) {
-                const uint8_t* from = glyph.Row(y) + edge;
-                uint8_t* to = result.Row(y + dy) + edge + dx;
-                for (int x = 0; x < width; ++x) to[x] = uint8_t(combine(to[x], from[x]));
+    for (int y = edge; y < glyph.height - edge; ++y) {
+        const uint8_t* from = glyph.Row(y);
+        for (int right = glyph.width - edge, left; right > edge; right = left) {
+            const uint8_t value = from[right - 1];
+            for (left = right - 1; value == full && left > edge && from[left - 1] == full;) --left;
+            if (!value) continue;
+            for (int dy = -edge; dy <= edge; ++dy) {
+                const int reach = stamp[dy + edge], length = right - left + 2 * reach;
+                uint8_t* to = result.Row(y + dy) + left - reach;
+                if (value == full)
+                    std::fill_n(to, length, full);
+                else
+                    for (int i = 0; i < length; ++i) to[i] = uint8_t(combine(to[i], value));
             }
+        }
+    }
     return result;
 }
 
@@ -86,7 +95,7 @@ std::shared_ptr<platform::FontFace> OpenFace(const FontSettings& look) {
 LineMeasures MeasureLine(const platform::FaceMetrics& face, int size, int stepsPerPixel) {
     // The whole line takes the size, unless the face keeps room in it beside the characters: then the line grows until
     // they have the size for themselves.
-    const double steps = double(size) * stepsPerPixel;
+    const double steps = double(std::max(size, face.fixedSize)) * stepsPerPixel;
     const double line = std::max(face.ascent + face.descent, 1);
     const bool grows = line + face.lineGap > face.unitsPerEm && face.lineGap < face.unitsPerEm;
     const double scale = steps / (grows ? face.unitsPerEm - face.lineGap : line);
@@ -159,7 +168,8 @@ void GlyphSet::MakeTexture(const platform::GlyphPicture& picture, Glyph& glyph) 
                 pixels[size_t(y + 1) * width + left + 1 + x] = uint32_t(alpha(x, y)) << 24 | 0xFFFFFF;
     };
     if (HasEdge()) {
-        Plane edge = StampEdge(levels, stamp, [](int e, int v) { return e + (FullLevel - e) * v / FullLevel; });
+        Plane edge =
+            StampEdge(levels, stamp, FullLevel, [](int e, int v) { return e + (FullLevel - e) * v / FullLevel; });
         const auto alpha = [](int level) { return level ? 4 * level - 1 : 0; };
         write(0, levels, [&](int x, int y) { return alpha(levels.Row(y)[x]); });
         write(halfWidth, edge, [&](int x, int y) { return levels.Row(y)[x] == FullLevel ? 0 : alpha(edge.Row(y)[x]); });
@@ -179,7 +189,7 @@ void GlyphSet::MakeLevels(const platform::GlyphPicture& picture, Glyph& glyph) {
     };
     Plane levels = ConvertCoverage(picture, int(stamp.size()) / 2, level);
     if (HasEdge()) {
-        Plane edge = StampEdge(levels, stamp, [](int e, int v) { return std::max(e, v); });
+        Plane edge = StampEdge(levels, stamp, IsSmooth() ? 15 : 1, [](int e, int v) { return std::max(e, v); });
         std::ranges::transform(levels.values, edge.values, levels.values.begin(), [&](int v, int e) {
             return uint8_t(IsSmooth() ? v | e << 4 : v ? 1 : 2 * e);
         });

@@ -15,7 +15,7 @@ namespace DoRir {
 
 struct FontHandleData {
     static constexpr HandleType Type = HandleType::Font;
-    FontSettings settings;  // without negative numbers
+    FontSettings settings;  // resolved
     std::shared_ptr<GlyphSet> glyphs;
 };
 
@@ -33,6 +33,9 @@ inline TextCharacter ReadCharacter(std::string_view text, size_t& position) {
     return character;
 }
 
+// Pixels. Characters beyond it lie on each other; nobody sees them.
+constexpr int LongestText = 1 << 28;
+
 // Calls visit(glyph, position) for each character that has a picture; the position is that of the picture's first
 // pixel, from the top left of the text. Returns the size of the text.
 template <class Visit>
@@ -46,14 +49,15 @@ Size LayoutText(const FontHandleData& font, std::string_view text, Visit visit) 
         const TextCharacter character = next;
         next = ReadCharacter(text, position);
         if (character.code == '\n') {
-            pen = {0, pen.y + glyphs.LineAdvance()};
-            size.height += glyphs.LineAdvance();
+            pen = {0, std::min(pen.y + glyphs.LineAdvance(), LongestText)};
+            size.height = std::min(size.height + glyphs.LineAdvance(), LongestText);
             continue;
         }
         const Glyph& glyph = glyphs.Find(character.code, character.selector);
         if (glyph.width) visit(glyph, Point{pen.x + glyph.x, pen.y + glyph.y});
         pen.x += glyph.advance + font.settings.space;
         if (next.code) pen.x += glyphs.Kerning(character.code, next.code);
+        pen.x = std::clamp(pen.x, -LongestText, LongestText);
         size.width = std::max(size.width, pen.x);
     }
     return size;

@@ -1,6 +1,7 @@
 // Text without a graphics device: glyphs are written into an image in memory, straight into the screen's where that
 // gives the same picture, else into one of their own that is then drawn like any other.
 #include <algorithm>
+#include <array>
 
 #include "font/layout.h"
 #include "graphics/back_end.h"
@@ -44,7 +45,7 @@ private:
 };
 
 void WriteGlyph(MEMIMG& image, Rect clip, const Glyph& glyph, Point position, const PixelTable& table) {
-    Rect area = {position.x, position.y, position.x + glyph.width, position.y + glyph.height};
+    Rect area = AreaAt(position, {glyph.width, glyph.height});
     ClipRectToRect(area, clip);
     for (int y = area.top; y < area.bottom; ++y) {
         const uint8_t* from = &glyph.levels[size_t(y - position.y) * glyph.width];
@@ -63,6 +64,20 @@ Rect FindInk(const FontHandleData& font, std::string_view text) {
                std::max(ink.bottom, at.y + glyph.height)};
     });
     return ink;
+}
+
+// What no place can be lies far outside.
+int ToWhole(float place) { return place > -1e9f && place < 1e9f ? int(place) : 1 << 30; }
+
+// A part of the rule image as if its outermost pixels went on beyond its sides: texts may reach over it.
+MEMIMG CopyRule(const MEMIMG& rule, Rect part) {
+    MEMIMG copy;
+    if (SetupMemImg(copy, part.Width(), part.Height(), 2, false)) return {};
+    for (int y = 0; y < copy.height; ++y)
+        for (int x = 0; x < copy.width; ++x)
+            *copy.At(x, y) =
+                *rule.At(std::clamp(part.left + x, 0, rule.width - 1), std::clamp(part.top + y, 0, rule.height - 1));
+    return copy;
 }
 
 int Brightened(int color, const std::array<uint8_t, 3>& bright) {
@@ -89,34 +104,46 @@ int DrawTextInMemory(const FontHandleData& font, std::string_view text, const Te
     };
 
     const TextAxes axes(placement);
+    const MEMIMG rule = SoftRuleImage();
+    const auto isSeen = [&](Rect ink) {
+        const auto [left, top, right, bottom] =
+            RectF{float(ink.left), float(ink.top), float(ink.right), float(ink.bottom)};
+        const std::array corners = {axes.Place(left, top), axes.Place(right, top), axes.Place(right, bottom),
+                                    axes.Place(left, bottom)};
+        const auto [lowX, highX] = std::ranges::minmax(corners, {}, &PointF::x);
+        const auto [lowY, highY] = std::ranges::minmax(corners, {}, &PointF::y);
+        constexpr float near = 2;  // pixels that rounding may move it
+        return lowX.x <= float(settings.area.right) + near && highX.x >= float(settings.area.left) - near &&
+               lowY.y <= float(settings.area.bottom) + near && highY.y >= float(settings.area.top) - near;
+    };
     const auto drawPart = [&](Rect ink) {
+        if (!isSeen(ink)) return;
         const PointF first = axes.Place(float(ink.left), float(ink.top));
         const PointF last = axes.Place(float(ink.right), float(ink.bottom));
         const TextTurn& turn = placement.turn;
-        if (turn.angle == 0 && (std::max(first.x, last.x) < float(settings.area.left) ||
-                                std::min(first.x, last.x) > float(settings.area.right)))
-            return;
         const Rect area = {0, 0, ink.Width(), ink.Height()};
         FillMemImg(*work, area, 0);
         write(*work, area, {-ink.left, -ink.top});
-        const MEMIMG image = DeriveMemImg(*work, area);
+        const MEMIMG image = DeriveMemImg(*work, area), partOfRule = rule.data ? CopyRule(rule, ink) : MEMIMG();
+        const MEMIMG* strengths = partOfRule.data ? &partOfRule : nullptr;
         if (turn.angle != 0)
             MemImgBlitRotated(*screen, image,
-                              {.centre = {int(first.x + last.x) / 2, int(first.y + last.y) / 2},
+                              {.centre = {ToWhole(first.x + last.x) / 2, ToWhole(first.y + last.y) / 2},
                                .angle = float(turn.angle),
                                .scaleX = turn.scale.x,
                                .scaleY = turn.scale.y},
-                              true, nullptr);
+                              true, strengths);
         else if (turn.scale != PointF{1, 1})
-            MemImgBlitScaled(*screen, image, {int(first.x), int(first.y), int(last.x), int(last.y)}, true, nullptr);
+            MemImgBlitScaled(*screen, image, {ToWhole(first.x), ToWhole(first.y), ToWhole(last.x), ToWhole(last.y)},
+                             true, strengths);
         else
-            MemImgBlit(*screen, image, int(first.x), int(first.y), true, nullptr);
+            MemImgBlit(*screen, image, ToWhole(first.x), ToWhole(first.y), true, strengths);
     };
 
     BeginMaskedDraw(settings.area);
     const bool isCopy = settings.blend.mode == 0 || settings.blend == DrawBlendMode{1, 255};
-    if (placement.wholePixels && !font.glyphs->IsSmooth() && isCopy) {
-        write(*screen, settings.area, {int(axes.origin.x), int(axes.origin.y)});
+    if (placement.wholePixels && !font.glyphs->IsSmooth() && isCopy && !rule.data) {
+        write(*screen, settings.area, {ToWhole(axes.origin.x), ToWhole(axes.origin.y)});
     } else {
         SetMemImgDrawBright(0xFFFFFF);         // the colours have it already
         const Rect ink = FindInk(font, text);  // a text may be larger than the work image

@@ -1,14 +1,17 @@
 #include "font/font.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <map>
 #include <numbers>
 
 #include "core/handles.h"
 #include "core/log.h"
+#include "font/built_in_face.h"
 #include "font/glyphs.h"
 #include "graphics/drawing.h"
+#include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "image/base_image.h"
 #include "platform/window.h"
@@ -176,6 +179,45 @@ TEST_P(Text, ShowsTheEndOfALongLine) {
     const TextTurn half = {.scale = {1, 1}, .angle = std::numbers::pi};
     const Rect turned = InkBox(Picture([&] { DrawRotatedTextWithFont(1000, 150, half, line, White, font); }));
     ExpectNear(turned, {200 - bar.right, 200 - bar.bottom, 200 - bar.left, 200 - bar.top}, 2);
+}
+
+TEST_P(Text, MayBeOfAnySize) {
+    const int large = CreateFontToHandle({.face = "IPAGothic", .size = 700, .thickness = 9, .type = SmoothEdged});
+    const BASEIMAGE image = Picture([&] { DrawTextWithFont(-190, -230, "一一", Red, large, Green); });
+    const Rect bar = InkBox(image, [](Color c) { return c.red > 100; });
+    EXPECT_GE(bar.Width(), 300);
+    EXPECT_NEAR(bar.Height(), 50, 30);
+    EXPECT_EQ(InkBox(image, [](Color c) { return c.green > 100; }).Height(), bar.Height() + 2);
+
+    const int wide = CreateFontToHandle({.size = 20, .type = 1, .edge = INT_MAX});
+    EXPECT_EQ(GetTextWidthWithFont("一", wide), 20 + 2 * 256);
+    EXPECT_EQ(InkBox(Picture([&] { DrawTextWithFont(-100, -100, "一", Red, wide, Green); })),
+              (Rect{0, 0, Width, Height}));
+    const int absurd =
+        CreateFontToHandle({.face = "IPAGothic", .size = INT_MAX, .thickness = INT_MAX, .space = INT_MIN});
+    EXPECT_EQ(GetFontHandleSize(absurd), 4096);
+    DrawTextWithFont(INT_MIN, INT_MAX, "一一", Red, absurd);
+}
+
+TEST_P(Text, LiesUnderOneRuleImage) {
+    BASEIMAGE image = MakeBaseImage(200, 40, ARGB32);
+    for (int y = 0; y < 40; ++y)
+        for (int x = 0; x < 200; ++x) image.Row<uint32_t>(y)[x] = uint32_t(x) << 24;
+    const int rule = CreateGraphFromBaseImage(image);
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth});
+    const auto draw = [&] { DrawTextWithFont(50, 20, "一一一一一", White, font); };
+    const Rect all = InkBox(Picture(draw));
+    ASSERT_EQ(SetBlendGraph(rule, 100, 1), 0);
+    const Rect seen = InkBox(Picture(draw));
+    SetBlendGraph(0);
+    // The border runs through the middle letter.
+    const bool left = seen.left == all.left;
+    ExpectNear(seen, left ? Rect{all.left, all.top, 150, all.bottom} : Rect{150, all.top, all.right, all.bottom}, 2);
+}
+
+TEST(Lines, AreAsHighAsTheLettersOfAFixedFace) {
+    EXPECT_GE(MeasureLine(MakeBuiltInFace()->metrics, 8, 1).height, 15);
+    EXPECT_EQ(MeasureLine(MakeBuiltInFace()->metrics, 30, 1).height, 31);
 }
 
 // All pages of the texture are filled several times over; what is drawn must stay what it says.
