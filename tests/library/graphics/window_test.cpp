@@ -61,6 +61,24 @@ TEST_P(ShownPicture, HasSquarePixelsAndStaysWhenTheWindowChanges) {
     }
 }
 
+TEST_P(ShownPicture, IsSmoothWhereItIsSmaller) {
+    SetPresentFilter(1);  // where it is larger, pixels stay sharp
+    RenderGraph(0, 0, MakeGraph(Width, Height, [](int x, int) { return x % 2 ? 0xFFFFFFFF : 0xFF000000; }), true);
+    PresentFrame();
+    SetWindowScaleRate(0.75, 0.75);
+    EXPECT_TRUE(support::Eventually([&] {
+        PumpMessages();
+        const platform::Box& inside = GetMainWindow()->State().inside;
+        int greys = 0;
+        for (int x = 8; x < 40; ++x) {
+            const uint32_t shown = desktop->PixelAt(inside.left + x, inside.top + 8) & 0xFF;
+            greys += shown > 20 && shown < 235;
+        }
+        return inside.Width() == Width * 3 / 4 && greys > 5;
+    }));
+    SetPresentFilter(0);
+}
+
 TEST_P(ShownPicture, IsSavedAsItWasDrawn) {
     SetWindowScaleRate(1.5, 1.5);
     PresentFrame();
