@@ -134,6 +134,7 @@ void Start(MovieHandleData& movie) {
 }
 
 void Stop(MovieHandleData& movie) {
+    Advance(movie);  // it has played since the last draw
     StopSoundHandle(movie.sound);
     movie.stopped = true;
 }
