@@ -79,14 +79,14 @@ struct World {
     }
     ~World() {
         view.Reset();
-        game.graphics.clear();
+        game.graphics = {};
         DoRir::TerminateGraphics();
         DoRir::ShutDownMainWindow();
     }
     void AddImage(const char* name, int width, int height) {
         auto pixels = Pixels(width, height);
         DoRir::ImageView image{DoRir::ARGB32, width, height, width * 4, reinterpret_cast<uint8_t*>(pixels.data())};
-        game.graphics[name] = std::make_shared<const Graphic>(
+        game.graphics.images[name] = std::make_shared<const Graphic>(
             Graphic{OwnedHandle(DoRir::CreateGraphFromBaseImage(image)), {width, height}});
     }
     void Update() {

@@ -2,8 +2,11 @@
 #pragma once
 #include <span>
 #include <string>
+#include <string_view>
 
 namespace varn {
+
+inline constexpr std::string_view CommandLineWords[] = {"Test_Of_Main", "Use_Debug_Window", "-f"};
 
 struct CommandLine {
     bool testPlay = false;

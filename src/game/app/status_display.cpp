@@ -106,7 +106,7 @@ void StatusDisplay::UpdateTitle(Game& game) {
     int& mode = game.transient.infoDisplayMode;
     const Game_SystemState& system = game.state.system;
     if (mode == Anew || (mode == GameTitle && shown.mode != GameTitle)) {
-        DoRir::SetMainWindowTitle(GameWindowTitle(game.data->basic) + system.titleAddition);
+        DoRir::SetMainWindowTitle(GameWindowTitle(game.data->basic) + RestoreEscapeCodes(system.titleAddition));
         mode = GameTitle;
     } else if (mode == Rates && game.start.testPlay) {
         if (drawn % 5) return;

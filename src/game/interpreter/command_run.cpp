@@ -1,5 +1,6 @@
 #include "interpreter/command_run.h"
 
+#include "data/tokens.h"
 #include "interpreter/script_text.h"
 
 namespace varn {
@@ -13,7 +14,9 @@ int CommandRun::Int(size_t i) const {
 std::string CommandRun::Text(size_t i) const {
     const char kind = info.textParameters[i].kind;
     const std::string_view text = command.Text(i);
-    return kind == 'C' ? std::string(text) : ExpandText(game, Call(), text, kind == 'P');
+    if (kind == 'C') return std::string(text);
+    const std::string expanded = ExpandText(game, Call(), text, kind == 'P');
+    return kind == 'O' ? RestoreEscapeCodes(expanded) : expanded;
 }
 
 Next CommandRun::WaitFrames(int frames) const {

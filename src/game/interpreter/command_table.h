@@ -22,7 +22,8 @@ enum class Next : uint8_t {
 
 // How the arguments are read, written as "v x=1, n kind, d to": a letter, a name, and what a missing one counts as.
 //   ints:  v a value: a number or a VariableId; n a plain number; d the VariableId of a destination, 0 none
-//   texts: T text with its codes worked out; P a name, file or address; C as it is
+//   texts: T text with its codes worked out; P a name, file or address; C as it is; O worked out, then written as plain
+//          text for others to read
 // What stands behind "then" may come again and again. "cell", "look" and "changed look" stand for the arguments that
 // name a database cell and those that say how a picture looks, when it is shown and when it changes.
 struct Parameters {

@@ -38,6 +38,13 @@ const OldDistances& FindOldDistances(const Game& game) {
 }
 int OldMargin(const Game& game) { return game.start.tileSize * 4 / 10; }
 
+// Scripts may write any place: what lies far outside stays there.
+int Near(int place) { return std::clamp(place, -100'000, 100'000); }
+DoRir::Point Margin(const Game& game) {
+    const auto [x, y] = game.state.system.choiceMargin;
+    return {Near(x), Near(y)};
+}
+
 bool HasOldPlace(const Game& game) { return game.data->basic.dataVersion < 230; }
 
 // Draws one picture of a sheet of equal ones.
@@ -85,13 +92,13 @@ void ChoiceWindow::Open(Game& game) {
     const int room = HasOldPlace(game) ? OldRoom : 0, zoom = game.start.screenScale;
     const DoRir::Size size = text.MeasureText(game);
     const int width = size.width + room, height = size.height + room;
-    area.left = (system.choiceX == -1 ? 10 * game.start.tileSize : system.choiceX) - width / 2;
-    area.top = system.choiceY == -1 ? std::max(170 / zoom - height / 2, 0) : system.choiceY;
+    area.left = (system.choiceX == -1 ? 10 * game.start.tileSize : Near(system.choiceX)) - width / 2;
+    area.top = system.choiceY == -1 ? std::max(170 / zoom - height / 2, 0) : Near(system.choiceY);
     area.right = area.left + width;
     area.bottom = area.top + height;
     const DoRir::Point place = HasOldPlace(game)
                                    ? DoRir::Point{area.left + OldMargin(game) + 2, area.top + OldMargin(game) + 2}
-                                   : DoRir::Point{area.left, area.top + system.choiceMargin[1]};
+                                   : DoRir::Point{area.left, area.top + Margin(game).y};
     text.position = {float(place.x * zoom), float(place.y * zoom)};
 
     open = true;
@@ -119,6 +126,7 @@ void ChoiceWindow::Update(Game& game) {
         if (!transient.choiceTexts.empty()) Open(game);
         return;
     }
+    transient.windowHasKeys = true;
     if (delay > 0) {
         --delay;
         return;
@@ -190,7 +198,7 @@ DoRir::Rect ChoiceWindow::FrameArea(const Game& game) const {
         const int below = game.data->basic.dataVersion < 228 ? old.oldestFrameBottom : old.frameBottom;
         return {area.left + old.frameLeft, area.top, area.right + old.frameRight, area.bottom + below};
     }
-    const auto [x, y] = game.state.system.choiceMargin;
+    const auto [x, y] = Margin(game);
     return {area.left - x, area.top, area.right + x, area.bottom + 2 * y};
 }
 
@@ -203,7 +211,7 @@ DoRir::Rect ChoiceWindow::CursorArea(const Game& game, int choice) const {
         return {area.left + old.cursorLeft, top + margin + old.cursorTop, area.right + old.cursorRight,
                 bottom + margin + old.cursorBottom};
     }
-    const auto [x, y] = game.state.system.choiceMargin;
+    const auto [x, y] = Margin(game);
     const int zoom = game.start.screenScale, aside = std::min(x, 4) / zoom, above = 3 / zoom;
     return {area.left - aside, top + y - above, area.right + aside, bottom + y + above};
 }
@@ -217,7 +225,7 @@ void ChoiceWindow::Draw(Game& game) {
         DrawFrame(*frame, 1, 0, FrameArea(game), zoom);
     }
     if (cursor && (!system.choiceFrame || frameAlpha == Opaque)) {
-        DoRir::ChangeBlendMode(system.choiceCursorBlend + 1, std::abs(pulse - 70) + 185);
+        DoRir::ChangeBlendMode(Near(system.choiceCursorBlend) + 1, std::abs(pulse - 70) + 185);
         DrawFrame(*cursor, cursorFrames, cursorTick / TicksPerFrame, CursorArea(game, line), zoom);
     }
     DoRir::ChangeBlendMode(0, 255);

@@ -84,12 +84,4 @@ void SetFontSlotFace(Game& game, int slot, std::string_view face) {
     ClearFontCache(game);
 }
 
-GraphicPtr GetTextIcon(Game& game, int icon) {
-    for (const char* digits : {"%03d", "%02d", "%d", "%04d"}) {
-        const std::string name = "BasicData/icon" + DoRir::FormatText(digits, icon) + ".png";
-        if (DoRir::GetFileSizeByPath(game.start.dataFolder + name) >= 0) return LoadGraphic(game, name);
-    }
-    return {};
-}
-
 }  // namespace varn

@@ -6,7 +6,6 @@
 #include <string>
 #include <string_view>
 
-#include "presentation/graphic_cache.h"
 #include "presentation/owned_handle.h"
 
 namespace varn {
@@ -40,8 +39,5 @@ int AcquireFontHandle(Game& game, const FontLook& look);
 
 // Slots 0 to 3, and 4, the face of texts that the program itself shows. An empty or missing face gives the game's own.
 void SetFontSlotFace(Game& game, int slot, std::string_view face);
-
-// "icon001.png" to "icon9999.png" beside the basic data; null when there is none of that number.
-GraphicPtr GetTextIcon(Game& game, int icon);
 
 }  // namespace varn

@@ -3,6 +3,8 @@
 #include "core/text.h"
 #include "data/error_report.h"
 #include "data/paths.h"
+#include "data/text.h"
+#include "data/tokens.h"
 #include "files/streams.h"
 #include "game.h"
 #include "graphics/graphs.h"
@@ -39,10 +41,42 @@ static GraphicPtr ReadGraphic(const std::string& path, std::string_view name) {
 
 GraphicPtr LoadGraphic(Game& game, std::string_view name) {
     if (name.empty()) return {};
-    if (const auto known = game.graphics.find(name); known != game.graphics.end()) return known->second;
-    return game.graphics[std::string(name)] = ReadGraphic(game.start.dataFolder + std::string(name), name);
+    if (name.find(TokenMark) != name.npos) return LoadGraphic(game, RestoreEscapeCodes(name));  // from a text
+    auto& images = game.graphics.images;
+    if (const auto known = images.find(name); known != images.end()) return known->second;
+    return images[std::string(name)] = ReadGraphic(game.start.dataFolder + std::string(name), name);
 }
 
-void ReleaseGraphicCache(Game& game) { game.graphics.clear(); }
+static std::string FindTextIcon(const Game& game, int icon) {
+    const std::string &data = game.start.dataFolder, folder = "BasicData/";
+    if (const auto list = DoRir::LoadWholeFile(data + folder + "EncodedIconList.xxxxx")) {
+        const std::string_view text(reinterpret_cast<const char*>(list->data()), list->size());
+        std::string file;
+        for (const std::string_view line : Lines(text))  // "icon012.png"; the last one of a number counts
+            if (line.size() > 4 && ReadNumber(line.substr(4, 4)) == icon) file = folder + std::string(line);
+        return DoRir::GetFileSizeByPath(data + file) > 0 ? file : "";
+    }
+    for (const char* digits : {"%03d", "%02d", "%d", "%04d"}) {
+        const std::string file = folder + "icon" + DoRir::FormatText(digits, icon) + ".png";
+        if (DoRir::GetFileSizeByPath(data + file) >= 0) return file;
+    }
+    return {};
+}
+
+GraphicPtr GetTextIcon(Game& game, int icon) {
+    auto& icons = game.graphics.icons;
+    if (const auto known = icons.find(icon); known != icons.end()) return known->second;
+    return icons[icon] = LoadGraphic(game, FindTextIcon(game, icon));
+}
+
+void ReleaseGraphicCache(Game& game) { game.graphics = {}; }
+
+void ReloadGraphicFile(Game& game, std::string_view name) {
+    game.graphics.icons.clear();
+    ++game.fonts.changes;  // texts are laid out anew
+    const auto isIt = [name](const auto& image) { return IsSameFile(image.first, name); };
+    if (!std::erase_if(game.graphics.images, isIt)) return;
+    game.transient.reloadTiles = game.transient.reloadEventGraphics = game.transient.reloadBackdrops = true;
+}
 
 }  // namespace varn

@@ -21,11 +21,20 @@ struct Graphic {
 };
 using GraphicPtr = std::shared_ptr<const Graphic>;
 
-using GraphicCache = std::map<std::string, GraphicPtr, std::less<>>;  // by name; null: there is no such image
+struct GraphicCache {
+    std::map<std::string, GraphicPtr, std::less<>> images;  // by name; null: there is no such image
+    std::map<int, GraphicPtr> icons;                        // of texts, by number; the same images
+};
 
 // Null for an empty name and for a file that is missing or no image: the player is told once.
 GraphicPtr LoadGraphic(Game& game, std::string_view name);
 
+// The icon of a text; null when there is none of that number. The images lie beside the basic data: "icon001.png" to
+// "icon9999.png", or as "EncodedIconList.xxxxx" lists them.
+GraphicPtr GetTextIcon(Game& game, int icon);
+
 void ReleaseGraphicCache(Game& game);
+// A file has changed, or is there now: whoever shows it asks for it anew.
+void ReloadGraphicFile(Game& game, std::string_view name);
 
 }  // namespace varn

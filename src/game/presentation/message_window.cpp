@@ -9,6 +9,9 @@ namespace varn {
 
 constexpr int TicksPerFrame = 5;  // of the cursor
 
+// Scripts may write any place: what lies far outside stays there.
+static int Near(int place) { return std::clamp(place, -100'000, 100'000); }
+
 void MessageWindow::LoadGraphics(Game& game) {
     const Database& database = game.data->sysDB;
     skin = LoadGraphic(game, TextOr(database, sys::WindowImages, 0, 0));
@@ -23,8 +26,9 @@ void MessageWindow::Open(Game& game) {
     open = true;
     delay = system.messageDelay;
     text.speed = system.messageSpeed;
-    text.position = {float(system.messageX == -1 ? start.screenWidth / 40 : system.messageX * start.screenScale),
-                     float(system.messageY == -1 ? start.screenHeight * 19 / 30 : system.messageY * start.screenScale)};
+    text.position = {
+        float(system.messageX == -1 ? start.screenWidth / 40 : Near(system.messageX) * start.screenScale),
+        float(system.messageY == -1 ? start.screenHeight * 19 / 30 : Near(system.messageY) * start.screenScale)};
     text.SetText(game.transient.messageText);
 }
 
@@ -36,6 +40,7 @@ void MessageWindow::Update(Game& game) {
         if (!transient.messageText.empty()) Open(game);
         return;
     }
+    game.transient.windowHasKeys = true;
     if (transient.closeMessage && !transient.messageHeld) return Reset(game);
     if (delay > 0) {
         --delay;
@@ -67,9 +72,9 @@ void MessageWindow::DrawCursor(const Game& game) const {
     const int zoom = game.start.screenScale, screenHeight = game.start.screenHeight;
     const DoRir::Size size = {skin->size.width, skin->size.height / cursorFrames};
     const int left = zoom * (system.waitCursorX - size.width / 2);
-    const int top = system.messageY == -1
-                        ? screenHeight * 71 / 75
-                        : zoom * std::clamp(system.messageY + system.waitCursorY, 0, screenHeight / zoom * 29 / 30);
+    const int top = system.messageY == -1 ? screenHeight * 71 / 75
+                                          : zoom * std::clamp(Near(system.messageY) + system.waitCursorY, 0,
+                                                              screenHeight / zoom * 29 / 30);
     DoRir::RenderGraphRegionStretched({left, top, left + zoom * size.width, top + zoom * size.height},
                                       {0, cursorTick / TicksPerFrame * size.height}, size, skin->handle, true);
 }

@@ -15,7 +15,11 @@ namespace varn {
 
 using DoRir::Point;
 
-static int ToBrightness(int percent) { return (percent - 100) * 255 / 100; }
+// Scripts may write any number: what is too much stays so.
+static int Within(int64_t value, int most) { return int(std::clamp<int64_t>(value, -most, most)); }
+constexpr int BeyondSight = 100'000'000;
+
+static int ToBrightness(int percent) { return (Within(percent, 100'000) - 100) * 255 / 100; }
 
 PictureShape FindShape(std::string_view name) {
     using enum PictureShape::Kind;
@@ -212,7 +216,7 @@ void PictureRecord::StartChange(Game& game, int frames) {
                       Say("ｴﾗｰ【ピクチャ】パターン番号が大きすぎます！ >ID%d パターン%d(Max%d)", number, pattern,
                           int(image->cells.size())),
                       Say("※ディレイが設定されていた場合は、↓の位置とは異なります"));
-    moveLeft = moveTotal = frames;
+    moveLeft = moveTotal = std::max(frames, -1);
 }
 
 // Tied to the map or untied, the picture stays where it is on the screen. New places follow the new rule.
@@ -224,7 +228,8 @@ void PictureRecord::TieToMap(const Game_CurrentMap& map, bool tied, PictureMove&
     mapLinked = tied;
     x.loopShift = y.loopShift = 0;
     if (tied && !look.relative)
-        for (Point& place : look.places) place = {place.x + view.x, place.y + view.y};
+        for (Point& place : look.places)
+            place = {Within(place.x, BeyondSight) + view.x, Within(place.y, BeyondSight) + view.y};
 }
 
 // What was not there fades in at its new place.
@@ -443,7 +448,7 @@ void PictureRecord::UpdateMovie(Game& game) {
 void PictureRecord::Update(Game& game) {
     if (!delayed.empty()) UpdateDelayed(game);
     if (kind == PictureKind::Text) {
-        if (game.input.decide.pressed) text->waitsForKey = false;
+        if (game.input.decide.pressed && !game.transient.windowHasKeys) text->waitsForKey = false;
         text->Type(game);
     }
     if (effects) {
@@ -484,14 +489,15 @@ static bool IsUnderMouse(const Game& game, const PictureRecord& picture) {
         return Covers({corner(0), corner(3), corner(2)}, mouse) || Covers({corner(0), corner(1), corner(3)}, mouse);
     }
     double mouseX = mouse.x, mouseY = mouse.y;
-    const int turned = picture.angle.At(picture.Motion()) + (picture.effects ? picture.effects->Now().angle : 0);
+    const int64_t turned =
+        int64_t{picture.angle.At(picture.Motion())} + (picture.effects ? picture.effects->Now().angle : 0);
     if (turned && exact && (picture.kind == PictureKind::Image || picture.kind == PictureKind::Text)) {
         // The box stays straight, and the mouse is turned back: about the centre, of a text about the anchor.
         const auto pivot = [&](const PictureAxis& axis, bool vertical) {
             const double share = picture.kind == PictureKind::Text ? PictureSpan(picture, vertical).share : .5;
             return axis.from + (axis.to - axis.from) * share;
         };
-        const double angle = -turned * 3.1415926535 / 1800, sine = std::sin(angle), cosine = std::cos(angle);
+        const double angle = double(-turned) * 3.1415926535 / 1800, sine = std::sin(angle), cosine = std::cos(angle);
         const double pivotX = pivot(x, false), pivotY = pivot(y, true);
         const double dx = mouse.x - pivotX, dy = mouse.y - pivotY;
         mouseX = pivotX + dx * cosine - dy * sine;

@@ -155,7 +155,10 @@ struct PictureRecord {
     Progress Fade() const { return {moveLeft, moveTotal}; }
     Progress Motion() const { return erasing ? Progress() : Fade(); }
     int OpacityNow(int added = 0) const {  // by effects
-        return erasing ? Tween<int>{0, opacity.target + added}.At(Fade()) : opacity.At(Fade()) + added;
+        const auto sum = [added](int value) {
+            return int(std::clamp<int64_t>(int64_t{value} + added, INT32_MIN, INT32_MAX));
+        };
+        return erasing ? Tween<int>{0, sum(opacity.target)}.At(Fade()) : sum(opacity.At(Fade()));
     }
 
     bool NeedsImage() const { return kind != PictureKind::Text && kind != PictureKind::Shape; }

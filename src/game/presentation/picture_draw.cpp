@@ -16,8 +16,10 @@ namespace {
 using DoRir::Point;
 using DoRir::PointF;
 
-// Whole pixels, whatever the last digits say; what lies far outside stays there.
-int Floor(double place) { return int(std::floor(std::clamp(place, -1e8, 1e8) + 1e-6)); }
+// What lies far outside stays there: scripts may write any number.
+constexpr double BeyondSight = 1e8;
+double Within(double place) { return std::clamp(place, -BeyondSight, BeyondSight); }
+int Floor(double place) { return int(std::floor(Within(place) + 1e-6)); }  // whatever the last digits say
 
 // One direction of the picture in this frame. All numbers are pixels of the base size.
 struct Side {
@@ -29,8 +31,10 @@ struct Side {
     int orbit = 0;
 
     // Shifted, and zoomed about the effect's point.
-    int OnScreen(int at) const { return int(int64_t{at - focus} * (focusZoom - 100) / 100) + at + shift; }
-    double OnScreen(double at) const { return (at - focus) * (focusZoom - 100) / 100 + at + shift; }
+    int OnScreen(int at) const {
+        return int(Within(double(int64_t{at - focus} * (focusZoom - 100) / 100 + at + shift)));
+    }
+    double OnScreen(double at) const { return Within((at - focus) * (focusZoom - 100) / 100 + at + shift); }
     float Scale(Progress time) const { return float(span.zoom.At(time) * focusZoom / 10000); }
 };
 
@@ -96,8 +100,8 @@ Drawing::Drawing(Game& game, PictureRecord& picture)
 
 void Drawing::AddOrbit(double sine, double cosine) {
     const double across = effects.orbit.x * x.span.zoom.At(motion), down = effects.orbit.y * y.span.zoom.At(motion);
-    x.orbit = int((cosine * across - sine * down) / 100);
-    y.orbit = int((sine * across + cosine * down) / 100);
+    x.orbit = int(Within((cosine * across - sine * down) / 100));
+    y.orbit = int(Within((sine * across + cosine * down) / 100));
     for (Side* side : {&x, &y}) {
         side->span.place.target += side->orbit;
         side->span.place.start += side->orbit;
@@ -161,8 +165,7 @@ void Drawing::PlaceCorners(double sine, double cosine) {
     std::array<int, 4> cornersX, cornersY;
     int centreX = 0, centreY = 0;
     const auto corner = [this](const Side& side, size_t i) {
-        constexpr double beyondSight = 1e8;
-        return int(std::clamp(side.axis.corners[i].At(motion) + side.orbit, -beyondSight, beyondSight));
+        return int(Within(side.axis.corners[i].At(motion) + side.orbit));
     };
     for (size_t i = 0; i < 4; ++i) {
         centreX += cornersX[i] = corner(x, i);
@@ -176,14 +179,14 @@ void Drawing::PlaceCorners(double sine, double cosine) {
         const int across = cornersX[i] - centreX, down = cornersY[i] - centreY;
         const double turnedX = std::trunc(cosine * across - sine * down + centreX) - centreX;
         const double turnedY = std::trunc(sine * across + cosine * down + centreY) - centreY;
-        x.axis.drawnCorners[i] = float(x.OnScreen(int(turnedX * zoomX + centreX) + shiftX));
-        y.axis.drawnCorners[i] = float(y.OnScreen(int(turnedY * zoomY + centreY) + shiftY));
+        x.axis.drawnCorners[i] = float(x.OnScreen(int(Within(turnedX * zoomX + centreX)) + shiftX));
+        y.axis.drawnCorners[i] = float(y.OnScreen(int(Within(turnedY * zoomY + centreY)) + shiftY));
     }
 }
 
 bool Drawing::Place() {
-    const int tenths = picture.angle.At(motion) + effects.angle;
-    angle = tenths * (3.1415926535 / 1800);
+    const int64_t tenths = int64_t{picture.angle.At(motion)} + effects.angle;
+    angle = double(tenths) * (3.1415926535 / 1800);
     const double sine = tenths ? std::sin(angle) : 0, cosine = tenths ? std::cos(angle) : 1;
     if (effects.orbit != Point{}) AddOrbit(sine, cosine);
     turned = picture.kind == PictureKind::Image && tenths % 3600;
@@ -263,7 +266,8 @@ static void PaintGradient(int digits, int scale, Point from, Point to, bool vert
     const int length = std::abs(end - start) / scale, strip = end < start ? -scale : scale;
     const auto paint = [&](int first, int last, int step) {
         const auto channel = [&](size_t i) {
-            return length ? colors[i] - step * (colors[i] - colors[i + 3]) / length : colors[i + 3];
+            const int64_t way = colors[i] - colors[i + 3];
+            return length ? colors[i] - int(step * way / length) : colors[i + 3];
         };
         const int color = DoRir::MakeColorCode(channel(0), channel(1), channel(2));
         if (vertical)
@@ -271,7 +275,12 @@ static void PaintGradient(int digits, int scale, Point from, Point to, bool vert
         else
             DoRir::RenderBox(first, from.y, last, to.y, color, true);
     };
-    for (int i = 0; i < length; ++i) paint(start + i * strip, start + (i + 1) * strip, i);
+    // Of strips without end only those that are seen.
+    const DoRir::Rect seen = DoRir::GetDrawClipRect();
+    const int near = vertical ? seen.top : seen.left, far = vertical ? seen.bottom : seen.right;
+    const int first = std::clamp((strip > 0 ? near - start : start - far) / scale - 1, 0, length);
+    const int last = std::clamp((strip > 0 ? far - start : start - near) / scale + 1, 0, length);
+    for (int i = first; i < last; ++i) paint(start + i * strip, start + (i + 1) * strip, i);
     paint(start + length * strip, end, length);
 }
 

@@ -112,17 +112,17 @@ PictureEffects::Sum PictureEffects::Now() const {
 
     sum.shift = {shift.x.At(shift.time), shift.y.At(shift.time)};
     if (shake.swings > 0 && shake.period > 0) {
-        const int away = shake.period - std::abs(shake.countdown - shake.period);
+        const int64_t away = shake.period - std::abs(shake.countdown - shake.period);
         const int sign = shake.swings % 2 ? 1 : -1;
-        sum.shift.x += sign * (shake.x * away / shake.period);
-        sum.shift.y += sign * (shake.y * away / shake.period);
+        sum.shift.x += sign * int(shake.x * away / shake.period);
+        sum.shift.y += sign * int(shake.y * away / shake.period);
     }
     sum.focus = {focus.x.At(focus.time), focus.y.At(focus.time)};
     sum.focusZoom = focus.zoom.At(focus.time);
     sum.zoom = {zoom.x.At(zoom.time), zoom.y.At(zoom.time)};
     if (zoomPulse.period > 0 && zoomPulse.countdown >= 0) {
-        const int strength = zoomPulse.period - std::abs(zoomPulse.countdown - zoomPulse.period);
-        sum.moreZoom = {zoomPulse.x * strength / zoomPulse.period, zoomPulse.y * strength / zoomPulse.period};
+        const int64_t strength = zoomPulse.period - std::abs(zoomPulse.countdown - zoomPulse.period);
+        sum.moreZoom = {int(zoomPulse.x * strength / zoomPulse.period), int(zoomPulse.y * strength / zoomPulse.period)};
     }
     sum.angle = turn.value.At(turn.time);
     sum.opacity = fade.value.At(fade.time);

@@ -26,6 +26,7 @@ std::span<PictureRecord> PictureList::Range(int first, int last) {
 
 void PictureList::UpdateAll(Game& game) {
     for (PictureRecord& picture : pictures) picture.Update(game);
+    game.transient.windowHasKeys = false;
     std::erase_if(pictures, &PictureRecord::IsGone);
 }
 
@@ -120,6 +121,7 @@ std::string GetPictureText(Game& game, int number) {
 }
 
 void ReloadPictureFile(Game& game, std::string_view name) {
+    ReloadGraphicFile(game, name);
     game.transient.pictureImages.Forget(name);
     for (PictureRecord& picture : game.state.pictures.pictures)
         if (picture.image && IsSameFile(picture.fileName, name)) picture.LoadImage(game);

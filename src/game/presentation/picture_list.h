@@ -33,6 +33,6 @@ void CopyPictureRange(Game& game, int first, int last, int source, bool move);
 
 std::string GetPictureText(Game& game, int number);  // of others the file name; "<<NotFound>>" without such a picture
 
-void ReloadPictureFile(Game& game, std::string_view name);  // it has changed: pictures that show it load it again
+void ReloadPictureFile(Game& game, std::string_view name);  // it has changed: all that show it load it again
 
 }  // namespace varn

@@ -157,7 +157,7 @@ void FinishMap(Game& game) {
 }
 
 static void DrawOldPicture(const ScreenTransition& transition) {
-    const int gone = 255 - transition.remaining * 255 / std::max(transition.total, 1);
+    const int gone = 255 - int(int64_t{transition.remaining} * 255 / std::max(transition.total, 1));
     if (transition.rule >= 0) {
         DoRir::ChangeBlendMode(1, 255);
         DoRir::RenderGraphWithBlendGraph(0, 0, transition.old, false, transition.rule, gone, 64);

@@ -46,7 +46,7 @@ SoundManager::Entry SoundManager::Find(const Game& game, int kind, int number) {
     const bool spare = number >= FirstSpare(game, kind);
     return {.number = number,
             .spare = spare,
-            .file = std::string(TextOr(game.data->sysDB, TypeOf(kind), number, 0)),
+            .file = RestoreEscapeCodes(TextOr(game.data->sysDB, TypeOf(kind), number, 0)),
             // In the list 0 counts as 100; a script that plays a file with 0 means silence.
             .volume = spare ? NumberOr(game.data->sysDB, TypeOf(kind), number, 1, 100) : value(1, 100),
             .tempo = value(2, 100),

@@ -71,8 +71,19 @@ private:
         AddStep(units);
     }
 
+    // Icons in front of letters that are higher than the line so far stand on their ground.
+    void RaiseLine() {
+        const int more = fontSize - lineHeight;
+        if (more <= 0) return;
+        lineHeight = fontSize;
+        for (auto piece = out.pieces.rbegin(); piece != out.pieces.rend(); ++piece) {
+            if (!piece->image || piece->line != int(lineIndex)) break;
+            piece->y += more * lineScale / 2;
+        }
+    }
+
     void AddGlyph(std::string_view character) {
-        lineHeight = std::max(lineHeight, fontSize);
+        RaiseLine();
         if (!SelectFont(fontSize, character)) return;
         const int width = Place(character, GlyphTop());
         const bool edgedSpace = look.font.edge && character == " ";
@@ -253,21 +264,17 @@ private:
         lineHeight = std::max(lineHeight, height);
         piece.line = int(lineIndex);
         piece.x = pen.x;
-        if (game.fonts.renderPercent == 200) {
-            const int zoom = game.start.screenScale;
-            piece.y = pen.y + (lineHeight - 2 * height / lineScale) * lineScale / 2;
-            piece.size = {width * lineScale / zoom, pen.y + lineHeight * lineScale / 2 - piece.y};
-            pen.x += width;
-        } else {
-            piece.y = pen.y + lineHeight - height;
-            piece.size = {scale * width / 2, height + (scale - 2) * height / 2};
-            pen.x += piece.size.width;
-        }
+        if (game.fonts.renderPercent == 200)
+            piece.size = {width * lineScale / game.start.screenScale, height};
+        else
+            piece.size = {scale * width / 2, scale * height / 2};
+        piece.y = GlyphTop() + scale * fontSize / 2 - piece.size.height;  // it ends where the letters do
+        pen.x += game.fonts.renderPercent == 200 ? width : piece.size.width;
         pen.x -= scale * letterSpacing / 2;
         piece.begin = int(out.characters.size());
         out.characters += ' ';
         piece.end = int(out.characters.size());
-        out.pieces.push_back(piece);
+        out.pieces.push_back(std::move(piece));
         lastEnd = {};
         hasGlyphs = true;
         Measure();
@@ -277,7 +284,7 @@ private:
     // and the ruby appears with its end; before, both appear at once.
     void AddRuby() {
         const bool typed = version >= 230;
-        lineHeight = std::max(lineHeight, fontSize);
+        RaiseLine();
         Measure();
         const int start = pen.x, unitsBefore = units, top = GlyphTop();
         const std::string base = TakeCharactersUntil(',');

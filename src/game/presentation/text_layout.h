@@ -10,6 +10,7 @@
 #include "core/geometry.h"
 #include "data/tokens.h"
 #include "presentation/game_fonts.h"
+#include "presentation/graphic_cache.h"
 
 namespace varn {
 

@@ -64,6 +64,7 @@ struct Game_TransientState {
     int choiceOptions = 0;                           // 1 left key, 2 right key, 4 forced end
     int choiceLine = -1;                             // under the cursor, -1 none open
     bool closeMessage = false, closeChoice = false;  // scripts ask the open window to go
+    bool windowHasKeys = false;                      // in this frame: not for the text pictures below
 
     ScreenTransition transition;
     OwnedHandle filterScreen;               // where filtered frames are drawn
@@ -75,6 +76,7 @@ struct Game_TransientState {
     bool masksObjects = false;         // each character, picture and the map say whether the mask cuts them
     bool reloadTiles = false;          // the tiles' graphics and flags changed
     bool reloadEventGraphics = false;  // the characters' images changed
+    bool reloadBackdrops = false;      // so did those of panorama or fog
     bool mouseLockAllowed = false;     // (143) the player may keep the mouse inside the window
     bool mouseLocked = true;           // and has it so; acts in full screen
     bool mouseInArea = false;          // it is kept there now

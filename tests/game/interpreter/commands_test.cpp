@@ -364,6 +364,8 @@ TEST_F(Files, TextsGoOutAndComeBack) {
     EXPECT_EQ(support::ReadText(folder / "notes/a.txt"), "one\r\ntwo3");
     EXPECT_EQ(GetText(S + 1), "one\ntwo3");
     EXPECT_EQ(GetText(S + 2), "AP8=");
+    Run({Line(0, {181}, {"d.txt", "C:\\\\Town\\Square <C>"})});
+    EXPECT_EQ(support::ReadText(folder / "d.txt"), "C:\\Town\\Square <C>");
     Game_VariableStore::SetString(game, S + 5, "a\r\nb");  // from elsewhere
     Run({Line(0, {181}, {"c.txt", "\\s[5]"})});
     EXPECT_EQ(support::ReadText(folder / "c.txt"), "a\r\nb");

@@ -44,7 +44,7 @@ protected:
         DoRir::BASEIMAGE image = DoRir::MakeBaseImage(size.width, size.height, DoRir::ARGB32);
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) image.Row<uint32_t>(y)[x] = color(x / cell.width, y / cell.height);
-        game.graphics[name] =
+        game.graphics.images[name] =
             std::make_shared<const Graphic>(Graphic{OwnedHandle(DoRir::CreateGraphFromBaseImage(image)), size});
     }
     void Show() {

@@ -1,3 +1,5 @@
+#include <limits>
+
 #include "game/presentation/kept_picture.h"
 #include "game/presentation/text_world.h"
 #include "graphics/graphs.h"
@@ -447,6 +449,38 @@ TEST_F(Pictures, MapsThatGoRoundShowThemWhereTheScreenIs) {
     map.display = 0;
     Show(1, wide);
     EXPECT_EQ(Draw().box, (DoRir::Rect{0, 0, 60, 10})) << "it reaches over the map's end";
+}
+
+// Numbers that only a script can think of: nothing overflows, and a gradient without end is drawn at once.
+TEST_F(Pictures, MayLieAndLookAnyhow) {
+    constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
+    const std::pair<PictureKind, const char*> kinds[] = {{PictureKind::Image, "Red.png"},
+                                                         {PictureKind::Quad, "Red.png"},
+                                                         {PictureKind::Window, "Cells.png"},
+                                                         {PictureKind::Shape, "<SQUARE>"},
+                                                         {PictureKind::Shape, "<GRADX-900-009>"},
+                                                         {PictureKind::Shape, "<GRADY-900-009>"},
+                                                         {PictureKind::Text, "Text"}};
+    for (const auto& [kind, source] : kinds)
+        for (const int n : {least, most})
+            for (const int effect : {-1, 2, 3, 4, 7, 11, 12, 13, 14}) {
+                SCOPED_TRACE(testing::Message() << source << ' ' << n << " effect " << effect);
+                const bool isFrame = kind == PictureKind::Window || kind == PictureKind::Shape;
+                PictureShow show = {.kind = kind, .source = source, .mapLinked = n > 0};
+                if (isFrame) show.columns = show.rows = n;
+                show.look = {.places = {{{n, n}, {n, 0}, {0, n}, {n, n}}},
+                             .opacity = n,
+                             .blend = 0,
+                             .zoom = {{n, n}},
+                             .angle = n,
+                             .color = {{n, n, n}},
+                             .frames = n};
+                Show(1, Image("Red.png", 0, 0));
+                PictureRecord& picture = Show(1, show);
+                if (effect >= 0) picture.ApplyEffect(game, effect, {n, n, n, most});
+                for (int i = 0; i < 2; ++i) Frames(1), Draw();
+                for (int property = 0; property <= 20; ++property) picture.GetProperty(game, property);
+            }
 }
 
 TEST_F(Pictures, SaysWhatIsWrong) {

@@ -1,3 +1,5 @@
+#include <limits>
+
 #include "presentation/screen_effects.h"
 
 #include "game/presentation/text_world.h"
@@ -89,6 +91,15 @@ TEST_F(Screen, TheOldPictureGivesWayToTheNewOne) {
     EXPECT_EQ(After(5), (Colors{0, 0x808080}));
     After(1);
     EXPECT_FALSE(game.transient.transition.Running());
+}
+
+TEST_F(Screen, ATransitionMayTakeForEver) {
+    HoldScreen(game);
+    Draw();
+    game.state.system.transitionFrames = std::numeric_limits<int>::max();
+    ShowScreen(game);
+    map = 0;
+    EXPECT_TRUE(Near(After(1).map, 0x808080));
 }
 
 // A rule image that grows brighter to the right: dark parts change first.

@@ -137,6 +137,16 @@ TEST_F(Sounds, FilesTakeSpareEntries) {
     EXPECT_EQ(reports.size(), 2u);
 }
 
+// A script has put the name into the list; its backslash is a code there.
+TEST_F(Sounds, AreFoundByTheNameOfAText) {
+    std::filesystem::create_directory(folder / "Town");
+    std::filesystem::copy(folder / "2.wav", folder / "Town/Square.wav");
+    SetDBString(data.sysDB, sys::Music, 0, 0, "Town\1\2\1Square.wav");
+    game.sound.PlayListed(game, Music, 0);
+    EXPECT_EQ(Lengths(), "2 ");
+    EXPECT_TRUE(reports.empty());
+}
+
 TEST_F(Sounds, EffectsWaitAndStopByTheirTag) {
     game.sound.PlayListed(game, Effect, 2, 0, 0, 7);
     game.sound.PlayListed(game, Effect, 1, 3, 0, 8);

@@ -95,6 +95,42 @@ TEST_F(TextStates, GiveIconsTheirRoomInPixelFonts) {
     }
 }
 
+TEST_F(TextStates, LetIconsEndWhereTheLettersDo) {
+    for (const char* written : {"\\i[12]a", "\\isize[50]\\i[12]a", "\\isize[200]\\i[12]a"})
+        for (const int percent : {100, 200})
+            for (const int scale : {1, 2, 3})
+                for (const int version : {200, 300}) {
+                    SCOPED_TRACE(testing::Message() << written << ' ' << percent << ' ' << scale << ' ' << version);
+                    game.fonts.renderPercent = percent;
+                    game.start.screenScale = scale;
+                    data.basic.dataVersion = version;
+                    const auto& pieces = Layout(written).pieces;
+                    ASSERT_EQ(pieces.size(), 2u);
+                    EXPECT_EQ(pieces[0].y + pieces[0].size.height, pieces[1].y + pieces[1].font.size);
+                }
+}
+
+TEST_F(TextStates, ShowIconsThatTheGameLists) {
+    support::WriteText(folder / "BasicData/EncodedIconList.xxxxx", "icon0012.png\r\nicon007.png\r\nicon0008.png\r\n");
+    SaveImage("BasicData/icon0008.png", {30, 30}, 0xFF00FF00);
+    EXPECT_EQ(Layout("\\i[8]").size, (DoRir::Size{30, 30}));
+    EXPECT_EQ(Layout("\\i[7]").size, (DoRir::Size{0, 0})) << "listed, but missing";
+    EXPECT_EQ(Layout("\\i[12]").size, (DoRir::Size{0, 0})) << "there, but listed with another name";
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(TextStates, ShowWhatFilesHoldNow) {
+    Show("\\i[13]\\img[Picture\\Flag.png]");
+    EXPECT_EQ(text.MeasureText(game), (DoRir::Size{24, 12}));
+    SaveImage("Picture/Flag.png", {40, 12}, 0xFF00FF00);
+    ReloadPictureFile(game, "picture/flag.png");
+    EXPECT_EQ(text.MeasureText(game).width, 40);
+    SaveImage("BasicData/icon013.png", {10, 12}, 0xFF00FF00);  // there was none
+    EXPECT_EQ(MeasureMessage(game, ExpandEscapeCodes(game, "\\i[13]")).width, 0) << "the disk is asked once";
+    ReloadPictureFile(game, "BasicData/icon013.png");
+    EXPECT_EQ(text.MeasureText(game).width, 50);
+}
+
 TEST_F(TextStates, AreTypedAtTheirSpeed) {
     const struct {
         std::string text;

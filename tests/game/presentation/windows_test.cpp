@@ -1,3 +1,5 @@
+#include <limits>
+
 #include "game/presentation/text_world.h"
 #include "presentation/text_codes.h"
 
@@ -11,6 +13,7 @@ protected:
         for (; count > 0; --count) {
             game.choiceWindow.Update(game);
             game.messageWindow.Update(game);
+            game.state.pictures.UpdateAll(game);
             game.input = {};
         }
     }
@@ -66,6 +69,45 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
     game.transient.closeMessage = true;
     Frames(1);
     EXPECT_FALSE(MessageOpen());
+}
+
+TEST_F(Windows, KeepTheirKeysFromTheTextsBelow) {
+    ShowPictureCommand(game, 1, 1, {.kind = PictureKind::Text, .source = ExpandEscapeCodes(game, "a\\!b")});
+    const auto isTyped = [&] { return game.state.pictures.Find(1)->GetProperty(game, 10); };
+    Say("Hello");
+    Frames(60);
+    Press(game.input.decide);
+    EXPECT_FALSE(MessageOpen());
+    Frames(60);
+    EXPECT_FALSE(isTyped());
+    Ask({"Yes", "No"});
+    Frames(60);
+    Press(game.input.decide);
+    EXPECT_FALSE(ChoiceOpen());
+    Frames(60);
+    EXPECT_FALSE(isTyped());
+    Press(game.input.decide);
+    Frames(60);
+    EXPECT_TRUE(isTyped());
+}
+
+// Numbers that only a script can think of: nothing overflows.
+TEST_F(Windows, MayLieAnywhere) {
+    for (const int place : {std::numeric_limits<int>::min(), std::numeric_limits<int>::max()}) {
+        Game_SystemState& system = game.state.system;
+        system.messageX = system.messageY = system.choiceX = system.choiceY = system.choiceCursorBlend = place;
+        system.choiceMargin = {place, place};
+        Say("Hello");
+        Ask({"Yes", "No"});
+        game.transient.messageHeld = true;
+        for (int i = 0; i < 60; ++i) {
+            Frames(1);
+            game.messageWindow.Draw(game);
+            game.choiceWindow.Draw(game);
+        }
+        Press(game.input.decide);
+        EXPECT_FALSE(ChoiceOpen());
+    }
 }
 
 TEST_F(Windows, PutTheWaitCursorToItsUsualPlace) {
