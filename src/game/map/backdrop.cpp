@@ -37,7 +37,8 @@ BackdropSettings& Backdrop::Settings(Game& game) const {
 
 void Backdrop::LoadImage(Game& game) {
     BackdropSettings& settings = Settings(game);
-    if (settings.number >= 0 && settings.image.empty()) ChooseBackdrop(game, settings, settings.number);
+    const bool isMissing = !missing.empty() && settings.number == missingNumber;  // as the player has been told
+    if (settings.number >= 0 && settings.image.empty() && !isMissing) ChooseBackdrop(game, settings, settings.number);
     const std::string_view wanted = settings.number == -1 ? std::string_view() : settings.image;
     if (wanted == name) return;
     Reset();
@@ -54,6 +55,9 @@ void Backdrop::LoadImage(Game& game) {
                                                             : "遠景画像%d番に変更されましたが、画像がありません！"),
                                            settings.number),
                          name);
+        missing = std::exchange(name, {});
+        missingNumber = settings.number;
+        settings.image.clear();
         return;
     }
     const int width = game.start.ViewWidth(), height = game.start.ViewHeight();
@@ -68,6 +72,14 @@ void Backdrop::LoadImage(Game& game) {
             TranslateMsg("このままでは正常に表示されません、画像のサイズを１画面分に増やしてください"), name);
 }
 
+void Backdrop::Reload(Game& game) {
+    if (!name.empty()) image = LoadGraphic(game, name);
+    if (missing.empty() || !LoadGraphic(game, missing)) return;
+    if (BackdropSettings& settings = Settings(game); settings.number == missingNumber && settings.image.empty())
+        settings.image = missing;
+    missing.clear();
+}
+
 void Backdrop::UpdateScroll(Game& game) {
     LoadImage(game);
     if (!image) return;
@@ -75,7 +87,7 @@ void Backdrop::UpdateScroll(Game& game) {
     const int frameStep = game.start.frameStep;
     const auto scroll = [&](int& moved, int& place, int speed, int pixels, const MapAxis& axis) {
         const int size = 8 * pixels;
-        moved = Wrap(moved + (fog ? speed / frameStep : speed * frameStep) % size, size);
+        moved = Wrap(moved + int((fog ? speed / frameStep : int64_t{speed} * frameStep) % size), size);
         const int follow = settings.follow ? -2 * axis.display / settings.follow : 0;
         place = Wrap(moved + follow % size + axis.shakePixels, size);
     };

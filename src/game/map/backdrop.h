@@ -14,10 +14,13 @@ public:
     void Reset() { *this = Backdrop(fog); }
     void UpdateScroll(Game& game);  // one frame
     void Draw(Game& game);
+    void Reload(Game& game);  // a file has changed; what has drifted stays
 
 private:
     bool fog;
     std::string name;
+    std::string missing;         // the image that was wanted and is not there
+    int missingNumber = 0;       // of its entry
     GraphicPtr image;            // null: nothing shows
     DoRir::Point drift, offset;  // 1/8 pixel; the offset is where the image begins on the screen
 

@@ -48,9 +48,11 @@ DoRir::Point Game_Character::DrawPlace(const Game& game) const {
         column = Wrap(column, size);
         if (column > view.right + std::max((size - view.Width()) / 2, 0)) column -= size;
     }
-    const int fromTop = std::abs(jumpLeft - jumpHalf);
-    const int arc = jumpLeft ? 3 * (fromTop * fromTop - jumpHalf * jumpHalf) / (160 / tileSize) : 0;
-    const int row = arc + ToScreen(fineY, game.state.map.y) - height + tileSize;
+    const int64_t fromTop = jumpLeft - jumpHalf, most = int64_t{jumpHalf} * jumpHalf;
+    const int arc =
+        jumpLeft ? int(std::max<int64_t>(3 * (fromTop * fromTop - most) / (160 / tileSize), -BeyondAnyMap)) : 0;
+    const int row =
+        arc + ToScreen(fineY, game.state.map.y) - std::clamp(height, -BeyondAnyMap, BeyondAnyMap) + tileSize;
     return {column + shake.nowX, GoRoundUpright(game, row) + shake.nowY};
 }
 

@@ -127,9 +127,9 @@ std::vector<CharacterSprite::Layer> CharacterSprite::FindLayers(Game& game, cons
         add(sheet);
     } else if (const GraphicPtr tiles = LoadGraphic(game, game.state.map.tileImages[0])) {
         constexpr int columns = 8;
-        const int size = game.start.tileSize, left = character.tile % columns * size;
-        const int top = character.tile / columns * size;
-        if (top < tiles->size.height) layers.push_back({tiles, {left, top}, {size, size}});
+        const int size = game.start.tileSize, row = character.tile / columns;
+        if (row <= (tiles->size.height - 1) / size)
+            layers.push_back({tiles, {character.tile % columns * size, row * size}, {size, size}});
     }
     for (const CharacterSheet& overlay : overlays) add(overlay);
     return layers;
@@ -153,13 +153,14 @@ void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScal
     const auto layers = FindLayers(game, character, moves);
     const auto& shift = character.opacityShift;
     const int64_t shifting = (int64_t{shift.target} - shift.start) * shift.left / std::max(1, shift.frames);
-    const int strength = int(std::clamp<int64_t>(character.opacity + shift.target - shifting, 0, 255));
+    const int strength = int(std::clamp<int64_t>(int64_t{character.opacity} + shift.target - shifting, 0, 255));
     if (layers.empty()) return;
     character.frameSize = layers[0].size;
     if (strength == 0) return;
 
     const Game_CurrentMap& map = game.state.map;
-    const int tileSize = game.start.tileSize, lower = map.y.shakePixels + game.state.system.characterShiftY;
+    const int tileSize = game.start.tileSize,
+              lower = map.y.shakePixels + std::clamp(game.state.system.characterShiftY, -BeyondAnyMap, BeyondAnyMap);
     Point feet = character.DrawPlace(game);
     feet.x += map.x.shakePixels;
     feet.y += lower;

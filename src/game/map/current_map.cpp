@@ -54,6 +54,12 @@ void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama) {
     }
 }
 
+// How far the hero stands off the screen's middle.
+DoRir::Point CameraOffset(const Game& game) {
+    const auto [x, y] = game.state.system.cameraOffset;
+    return {std::clamp(x, -BeyondAnyMap, BeyondAnyMap), std::clamp(y, -BeyondAnyMap, BeyondAnyMap)};
+}
+
 }  // namespace
 
 int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels) {
@@ -120,6 +126,7 @@ void Game_CurrentMap::MakeEvents(Game& game, const MapData& file) {
         events.emplace_back(game, event);
         refreshAlways |= std::ranges::any_of(event->pages, changes);
     }
+    for (Game_Event& event : events) event.Begin(game);
 }
 
 void Game_CurrentMap::Restore(Game& game, MapData file) {
@@ -204,8 +211,7 @@ void Game_CurrentMap::StartScroll(int dx, int dy, int speed) {
 }
 
 void Game_CurrentMap::FollowHero(const Game& game, DoRir::Point before) {
-    const Game_SystemState& system = game.state.system;
-    if (system.scrollLocked) return;
+    if (game.state.system.scrollLocked) return;
     const Game_Player& hero = game.state.player;
     const int tileSize = game.start.tileSize;
     const auto follow = [&](MapAxis& axis, int from, int to, int pixels, int offset) {
@@ -215,8 +221,9 @@ void Game_CurrentMap::FollowHero(const Game& game, DoRir::Point before) {
         if ((to > from && offMiddle > 0) || (to < from && offMiddle < 0))
             axis.display = KeepOnMap(axis, axis.display + to - from, tileSize, pixels);
     };
-    follow(x, before.x, hero.fineX, game.start.ViewWidth(), system.cameraOffset.x);
-    follow(y, before.y, hero.fineY, game.start.ViewHeight(), system.cameraOffset.y);
+    const DoRir::Point offset = CameraOffset(game);
+    follow(x, before.x, hero.fineX, game.start.ViewWidth(), offset.x);
+    follow(y, before.y, hero.fineY, game.start.ViewHeight(), offset.y);
 }
 
 Game_Event* Game_CurrentMap::FindEvent(int event) {
@@ -251,7 +258,7 @@ DoRir::Point DisplayAround(const Game& game, DoRir::Point halfTile) {
     const auto around = [&](const MapAxis& axis, int place, int pixels, int offset) {
         return KeepOnMap(axis, (2 * place + 2) * tileSize - 2 * pixels - 4 * offset, tileSize, pixels);
     };
-    const DoRir::Point offset = game.state.system.cameraOffset;
+    const DoRir::Point offset = CameraOffset(game);
     return {around(game.state.map.x, halfTile.x, game.start.ViewWidth(), offset.x),
             around(game.state.map.y, halfTile.y, game.start.ViewHeight(), offset.y)};
 }
@@ -267,6 +274,7 @@ bool ChangeMap(Game& game) {
         map.PlayMapSound(game);
     }
     hero.MoveTo(game, target.x, target.y, Game_Character::HalfTiles);
+    for (Game_Event& event : map.events) event.startRequested = false;  // by the hero where he was before
     if (target.direction) hero.Face(target.direction);
     if (hero.walks || hero.steps) hero.pattern = hero.restPattern;
     hero.animationTime = 0;

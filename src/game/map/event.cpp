@@ -16,6 +16,9 @@ Game_Event::Game_Event(Game& game, std::shared_ptr<const MapEvent> from)
     id = source->id;
     through = true;
     MoveTo(game, source->x, source->y, Cells);
+}
+
+void Game_Event::Begin(Game& game) {
     if (source->pages.empty()) return;
     const int options = source->pages[size_t(std::max(0, FindPage(game, *source)))].route.options;
     if (options & MoveRoute::HalfTileUp) --y;

@@ -21,6 +21,7 @@ struct Game_Event : Game_Character {
     Game_Event() = default;
     Game_Event(Game& game, std::shared_ptr<const MapEvent> source);
 
+    void Begin(Game& game);    // once all events are there: its page may ask for any of them
     void Refresh(Game& game);  // looks for its page again
     void Update(Game& game);   // one frame
     void RequestStart();       // unless it has no script or fades out

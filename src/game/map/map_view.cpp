@@ -32,6 +32,10 @@ MapView::~MapView() = default;
 void MapView::Reset() { parts = std::make_unique<Parts>(); }
 
 void MapView::UpdateScroll(Game& game) {
+    if (std::exchange(game.transient.reloadBackdrops, false)) {
+        parts->panorama.Reload(game);
+        parts->fog.Reload(game);
+    }
     parts->panorama.UpdateScroll(game);
     parts->fog.UpdateScroll(game);
 }

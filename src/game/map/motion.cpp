@@ -12,8 +12,9 @@ void Game_Character::Update(Game& game) {
     if (jumpLeft > 0) {
         jumpLeft = std::max(0, jumpLeft - frameStep);
         const int halfTile = 2 * game.start.tileSize;
-        fineX = (fineX * jumpLeft + x * halfTile + shiftX * 4) / (jumpLeft + 1);
-        fineY = (fineY * jumpLeft + y * halfTile + shiftY * 4) / (jumpLeft + 1);
+        const auto glide = [this](int fine, int to) { return int((int64_t{fine} * jumpLeft + to) / (jumpLeft + 1)); };
+        fineX = glide(fineX, x * halfTile + shiftX * 4);
+        fineY = glide(fineY, y * halfTile + shiftY * 4);
     } else if (slide.x || slide.y || IsMoving(game)) {
         Glide(game);
     } else {
@@ -86,10 +87,12 @@ void Game_Character::UpdateShake() {
         shake.nowX = shake.nowY = 0;
         return;
     }
-    const int half = std::max(1, shake.half), side = shake.swings % 2 ? 1 : -1;
-    const auto place = [&](int widest) {
-        return side * (shake.countdown >= half ? widest - widest * (shake.countdown - half) / half
-                                               : widest * shake.countdown / half);
+    constexpr int longest = 1 << 29;  // can be doubled
+    if (shake.swings > Endless) shake.swings = Endless + shake.swings % 2;
+    const int half = std::clamp(shake.half, 1, longest), side = shake.swings % 2 ? 1 : -1;
+    const auto place = [&](int64_t widest) {
+        return side * int(shake.countdown >= half ? widest - widest * (shake.countdown - half) / half
+                                                  : widest * shake.countdown / half);
     };
     shake.nowX = place(shake.x);
     shake.nowY = place(shake.y);

@@ -1,4 +1,6 @@
 // What the player sees of a map. Every tile and every frame of a character has a colour of its own.
+#include <limits>
+
 #include "core/handles.h"
 #include "graphics/drawing.h"
 #include "graphics/graphs.h"
@@ -259,6 +261,50 @@ TEST_F(MapDrawing, BackdropsDriftAndFollow) {
     EXPECT_NEAR(At(79, 5) & 0xFF, 0xFF, 2);
     EXPECT_NEAR(At(79, 5) >> 8 & 0xFF, 0x40, 2);
     EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
+    Draw(Sketch(3, "....."));
+    auto& images = data.sysDB.types[sys::Backdrops].Edit();
+    images.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1};
+    images.data = {{{0, 0}, {"Mist.png"}}};
+    for (const int number : {-2, 0}) {
+        game.state.system.fog = {.number = number, .image = "Mist.png"};
+        for (int i = 0; i < 3; ++i) Show();
+        EXPECT_EQ(GetText(9900029), "");
+        EXPECT_EQ(reports.size(), number ? 2u : 1u) << "the file itself is named once";
+        reports.clear();
+    }
+    AddImage("Mist.png", 1, 1, {160, 96}, [](int, int) { return 0xFF00FF00u; });
+    game.transient.reloadBackdrops = true;
+    game.state.system.fog.opacity = 255;
+    Show();
+    EXPECT_EQ(At(5, 5), 0x00FF00u);
+    EXPECT_EQ(GetText(9900029), "Mist.png");
+}
+
+// Numbers that only a script can think of: nothing overflows.
+TEST_F(MapDrawing, NothingIsTooFarAway) {
+    Draw(Sketch(3, ".a..."), {}, 3);
+    constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
+    Event(0).through = true;
+    for (const int number : {least, most}) {
+        SCOPED_TRACE(number);
+        Game_SystemState& system = game.state.system;
+        system.fog = {.number = -2, .x = number, .y = number, .follow = 1, .image = "Sky.png"};
+        system.panorama = system.fog;
+        system.cameraOffset = {number, number};
+        system.characterShiftY = number;
+        Event(0).Jump(game, number, number);
+        Event(0).shake = {.x = BeyondAnyMap, .y = BeyondAnyMap, .swings = most, .half = most, .countdown = most};
+        Event(0).opacityShift = {.target = number, .start = -1, .left = 1, .frames = 2};
+        Event(0).height = number;
+        for (int i = 0; i < 3; ++i) Frame(6), Show();
+        Event(0).tile = most;
+        Show();
+        Event(0).tile = -1;
+        DisplayAround(game, {1, 1});
+    }
 }
 
 }  // namespace

@@ -69,6 +69,15 @@ TEST_F(Triggers, NotWhereTheHeroIsPut) {
     EXPECT_EQ(Started(), "");
 }
 
+// The first cell is where he was before the map was there.
+TEST_F(Triggers, NotWhereTheHeroWasBeforeHeCame) {
+    Draw({"a..@b"}, {{Plate(Start::EventTouch)}, {Person(Start::Auto)}});
+    ASSERT_TRUE(Event(0).startRequested);
+    game.transient.transferTarget = {.map = 1, .x = 6, .y = 0};
+    EXPECT_FALSE(ChangeMap(game));
+    EXPECT_EQ(Started(), "b");
+}
+
 TEST_F(Triggers, WholeStepsReachOnlyStraightAcrossCounters) {
     data.basic.settings[BasicInfoData::WholeTileSteps] = 1;
     for (const auto& [rows, started] : {std::pair{Sketch{".@", ".C", ".a"}, "a"}, {Sketch{".@", "C.", ".a"}, ""}}) {
@@ -114,6 +123,17 @@ TEST_F(Triggers, ForbiddenKeysHoldTheHero) {
     game.input.allowed.hero[5] = false;  // left
     Walk(1);
     EXPECT_EQ(Place(Hero()), (Point{1, 2}));
+}
+
+TEST_F(Events, MayAskForLaterOnes) {
+    EventPage open = Person();
+    open.graphic = "Open.png";
+    open.start.all = {{9100010, Compare::Equal, 2}};  // x of the second event
+    open.route.options |= MoveRoute::HalfTileLeft;
+    Draw({"@ab"}, {{Person(), open}});
+    EXPECT_EQ(Event(0).graphic, "Open.png");
+    EXPECT_EQ(Event(0).x, 1);
+    EXPECT_TRUE(reports.empty());
 }
 
 TEST_F(Events, ShowTheLastPageThatMay) {
