@@ -22,7 +22,7 @@ struct Download {
     DownloadRequest request;
     std::string fileName;
     platform::HttpRequest http;
-    int startMs = DoRir::GetMillisecondTime();
+    int64_t startMs = DoRir::GetMillisecondTime();
     platform::HttpProgress progress;
 
     bool succeeded = false;
@@ -162,7 +162,7 @@ void PollDownload(Game& game) {
     DownloadProgress& progress = downloads.progress;
     progress.received = int(received);
     progress.total = int(total);
-    progress.elapsed = (DoRir::GetMillisecondTime() - download->startMs) / 1000;
+    progress.elapsed = int((DoRir::GetMillisecondTime() - download->startMs) / 1000);
     progress.bytesPerSecond = int(received / std::max(progress.elapsed, 1));
     if (total >= 0) progress.remaining = int((total - received) / std::max(progress.bytesPerSecond, 1));
     if (!ended) return;

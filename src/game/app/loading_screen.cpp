@@ -91,12 +91,12 @@ void LoadingScreen::Show(int progress) {
 void LoadingScreen::Fade(std::initializer_list<int> steps) {
     // What was loaded since the last fade has taken some of this one's time; enough of it is left to be seen.
     constexpr int most = 2 * FrameMs;
-    const int now = DoRir::GetMillisecondTime();
+    const int64_t now = DoRir::GetMillisecondTime();
     if (now - next > most) next = now - most;
     for (const int step : steps) {
         Show(step);
         next += FrameMs;
-        DoRir::WaitMilliseconds(std::max(next - DoRir::GetMillisecondTime(), 0));
+        DoRir::WaitMilliseconds(int(std::max<int64_t>(next - DoRir::GetMillisecondTime(), 0)));
     }
 }
 

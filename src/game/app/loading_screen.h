@@ -37,7 +37,7 @@ private:
     const GameData& data;
     const int scale;
     int background = -1, gauge = -1;  // graphs
-    int next = 0;                     // when the next step of a fade is due, in milliseconds
+    int64_t next = 0;                 // when the next step of a fade is due, in milliseconds
 };
 
 // The title of the window when the game starts (step -1), and while it loads: four cells, `step` of them filled.

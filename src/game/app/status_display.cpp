@@ -69,8 +69,8 @@ void DrawReplayClock(int frames) {
 
 void StatusDisplay::CountUpdate(Game& game) {
     Game_SystemState& system = game.state.system;
-    const int now = DoRir::GetMillisecondTime();
-    int& second = game.transient.playSecondStartMs;
+    const int64_t now = DoRir::GetMillisecondTime();
+    int64_t& second = game.transient.playSecondStartMs;
     if (halfSecondStart < 0) halfSecondStart = now;
     if (!second) second = now;
     ++updates;
@@ -79,15 +79,15 @@ void StatusDisplay::CountUpdate(Game& game) {
         updates = 0;
         halfSecondStart = now;
     }
-    const int passed = (now - second) / 1000;
+    const int passed = int((now - second) / 1000);
     system.playSeconds += passed;
     second += passed * 1000;
-    system.playSecondMs = now - second;
+    system.playSecondMs = int(now - second);
     system.measuredFps = halfSeconds[0] + halfSeconds[1];
 }
 
 void StatusDisplay::DrawFrame(Game& game) {
-    const int now = DoRir::GetMillisecondTime();
+    const int64_t now = DoRir::GetMillisecondTime();
     if (secondStart < 0) secondStart = now;
     ++drawn;
     if (now - secondStart >= 1000) {

@@ -3,6 +3,7 @@
 #pragma once
 #include <array>
 #include <cstddef>
+#include <cstdint>
 
 namespace varn {
 
@@ -14,10 +15,11 @@ public:
     void DrawFrame(Game& game);    // once for every drawn frame, behind everything else
 
 private:
-    int updates = 0, halfSecondStart = -1;
-    std::array<int, 2> halfSeconds{};  // updates in the last two
+    int updates = 0;
+    int64_t halfSecondStart = -1, secondStart = -1;  // milliseconds
+    std::array<int, 2> halfSeconds{};                // updates in the last two
     size_t half = 0;
-    int drawn = 0, secondStart = -1;  // frames in this second
+    int drawn = 0;  // frames in this second
 
     // What the title showed last: writing it costs a way to the desktop and back.
     struct Shown {

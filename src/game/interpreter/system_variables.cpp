@@ -180,7 +180,7 @@ constexpr SystemVariable Table[] = {
     ReadOnly<&State::playSeconds>(29, "play time: seconds"),
     {30, "play time: milliseconds",
      [](Game& game, Saved&) {
-         return std::clamp(DoRir::GetMillisecondTime() - game.transient.playSecondStartMs, 0, 1999);
+         return int(std::clamp<int64_t>(DoRir::GetMillisecondTime() - game.transient.playSecondStartMs, 0, 1999));
      },
      nullptr},
     ReadOnly<&State::measuredFps>(31, "updates per second"),

@@ -49,7 +49,7 @@ struct Game_TransientState {
     bool mustDraw = false;      // this frame, however late it is: a script waits for its picture
     int extraWaitMs = 0;        // the whole game stands still so long
     int infoDisplayMode = -10;  // what the window title tells; -10: write it anew
-    int playSecondStartMs = 0;
+    int64_t playSecondStartMs = 0;
     int64_t reloadToldUntilMs = 0;             // an author reads meanwhile what was loaded again
     int64_t drawTimeUs = 0;                    // of the last drawn frame
     std::array<int64_t, 5> frameStartTimes{};  // microseconds

@@ -6,7 +6,7 @@ namespace DoRir {
 
 static const int64_t start = platform::NowNanoseconds();
 
-int GetMillisecondTime() { return int((platform::NowNanoseconds() - start) / 1'000'000 & 0x7FFFFFFF); }
+int64_t GetMillisecondTime() { return (platform::NowNanoseconds() - start) / 1'000'000; }
 int64_t GetMicrosecondTime() { return (platform::NowNanoseconds() - start) / 1000; }
 
 }  // namespace DoRir

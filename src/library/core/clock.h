@@ -4,7 +4,8 @@
 
 namespace DoRir {
 
-int GetMillisecondTime();  // since the program started, 31 bits: compare differences
+// Since the program started.
+int64_t GetMillisecondTime();
 int64_t GetMicrosecondTime();
 
 }  // namespace DoRir

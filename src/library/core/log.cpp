@@ -67,7 +67,8 @@ int LogWrite(std::string_view text) {
     if (!log.Open()) return -1;
     while (!text.empty()) {
         const size_t end = std::min(text.find('\n'), text.size() - 1) + 1;
-        if (log.atLineStart) std::fprintf(log.file, "%8d: %*s", GetMillisecondTime(), log.indent * 4, "");
+        if (log.atLineStart)
+            std::fprintf(log.file, "%8lld: %*s", static_cast<long long>(GetMillisecondTime()), log.indent * 4, "");
         std::fwrite(text.data(), 1, end, log.file);
         log.atLineStart = text[end - 1] == '\n';
         text.remove_prefix(end);

@@ -17,7 +17,7 @@ static struct {
     bool softwareWanted = false;
     int presentFilter = 0;
     void (*restore)() = nullptr;
-    int shownAt = 0;       // milliseconds
+    int64_t shownAt = 0;   // milliseconds
     unsigned exposed = 0;  // of the window, when it was shown last
 } service;
 

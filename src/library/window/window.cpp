@@ -51,7 +51,7 @@ struct MainWindow {
     platform::Box frame;          // as far as the window's place takes it into account
     Size size;                    // that the window was given in window mode
     Size inside;                  // that it had last
-    int resizedAt = 0;
+    int64_t resizedAt = 0;
     bool resizing = false;
     bool cursor = true;
     bool pumping = false, endRequested = false;

@@ -1,10 +1,12 @@
 #include <cmath>
 #include <numbers>
 
+#include "core/clock.h"
 #include "core/handles.h"
 #include "core/log.h"
 #include "core/math.h"
 #include "core/text.h"
+#include "platform/clock.h"
 #include "support/support.h"
 
 using namespace DoRir;
@@ -99,6 +101,16 @@ TEST(Text, BrokenBytesAreOneCharacterEach) {
     constexpr std::string_view text = "a\x80\xE3\x81z\xC0\xAF\xED\xA0\x80";
     for (size_t at = 0; at < text.size();) codes += ReadCharCode(text, at);
     EXPECT_EQ(codes, U"a\uFFFD\uFFFD\uFFFDz\uFFFD\uFFFD\uFFFD\uFFFD\uFFFD");
+}
+
+TEST(Clock, CountsOnForMonths) {
+    constexpr int64_t month = int64_t{31} * 24 * 3600 * 1000;
+    const auto sleep = [] {  // in a process of its own
+        platform::StepClock();
+        platform::SleepFor(month * 1'000'000);
+        std::exit(GetMillisecondTime() >= month ? 0 : 1);
+    };
+    EXPECT_EXIT(sleep(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Log, StampsAndIndentsItsLines) {
