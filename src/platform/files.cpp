@@ -4,7 +4,6 @@
 #include <fcntl.h>
 #include <locale.h>
 #include <sys/file.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -298,7 +297,8 @@ std::string ResolvePath(std::string_view asked) {
 std::string_view CutPathEnd(std::string_view path) { return path.substr(0, path.find_last_not_of(" .") + 1); }
 
 std::optional<FolderEntry> FindEntry(std::string_view path) {
-    const std::string real = ResolveToRead(path);
+    std::string real = ResolveToRead(path);
+    while (real.size() > 1 && real.ends_with('/')) real.pop_back();
     struct stat status;
     if (stat(real.c_str(), &status) != 0 || !IsFileOrFolder(status)) return std::nullopt;
     return FolderEntry{real.substr(real.rfind('/') + 1), S_ISDIR(status.st_mode), status.st_size,
@@ -327,9 +327,11 @@ std::shared_ptr<File> File::Take(int descriptor) {
     return std::shared_ptr<File>(new File(file.Release(), status.st_size));
 }
 
-File::~File() {
-    if (!mapped.empty()) munmap(const_cast<std::byte*>(mapped.data()), mapped.size());
-    close(descriptor);
+File::~File() { close(descriptor); }
+
+bool File::HasChanged() const {
+    struct stat status;
+    return fstat(descriptor, &status) != 0 || status.st_size != size;
 }
 
 size_t File::ReadAt(int64_t position, std::span<std::byte> bytes) const {
@@ -341,16 +343,6 @@ size_t File::ReadAt(int64_t position, std::span<std::byte> bytes) const {
         done += size_t(count);
     }
     return done;
-}
-
-std::span<const std::byte> File::Map() const {
-    static std::mutex mutex;
-    const std::lock_guard lock(mutex);
-    if (mapped.empty() && size > 0) {
-        void* memory = mmap(nullptr, size_t(size), PROT_READ, MAP_PRIVATE, descriptor, 0);
-        if (memory != MAP_FAILED) mapped = {static_cast<const std::byte*>(memory), size_t(size)};
-    }
-    return mapped;
 }
 
 Folder::Folder(std::string_view path) : path(path), descriptor(open(ResolvePath(path).c_str(), FolderFlags)) {

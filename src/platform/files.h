@@ -53,9 +53,7 @@ public:
     ~File();
     int64_t Size() const { return size; }
     size_t ReadAt(int64_t position, std::span<std::byte> bytes) const;  // less than asked at the end or after an error
-    // The whole file as memory, empty when it can't be mapped. A file that shrinks while it is mapped can't be read
-    // this way: map only what the game ships.
-    std::span<const std::byte> Map() const;
+    bool HasChanged() const;                                            // its size is another one by now
 
 private:
     friend class Folder;
@@ -63,7 +61,6 @@ private:
     File(int descriptor, int64_t size) : descriptor(descriptor), size(size) {}
     int descriptor;
     int64_t size;
-    mutable std::span<const std::byte> mapped;
 };
 
 // A folder that nothing leads out of: each step of a path is opened in the one before, links are not followed and count

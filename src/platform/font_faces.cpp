@@ -3,6 +3,9 @@
 #include <fontconfig/fontconfig.h>
 #include <ft2build.h>
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -307,11 +310,23 @@ std::string PlainName(std::string_view name) { return std::string(name.substr(na
 
 }  // namespace
 
-void AddFontFile(std::string_view path) {
+void AddFont(std::span<const std::byte> file) {
+    // A file without a name, for fontconfig and FreeType to open; it lasts as long as the program.
+    const int memory = memfd_create("font", MFD_CLOEXEC);
+    if (memory < 0) return;
+    while (!file.empty()) {
+        const ssize_t written = write(memory, file.data(), file.size());
+        if (written <= 0) {
+            close(memory);
+            return;
+        }
+        file = file.subspan(size_t(written));
+    }
+    const std::string path = "/proc/self/fd/" + std::to_string(memory);
     if (installed)
-        installed->AddFile(ResolvePath(path));
+        installed->AddFile(path);
     else
-        addedFiles.push_back(ResolvePath(path));
+        addedFiles.push_back(path);
 }
 
 bool IsFaceInstalled(std::string_view asked) {

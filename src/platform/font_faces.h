@@ -7,13 +7,15 @@
 #pragma once
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 namespace platform {
 
-void AddFontFile(std::string_view path);  // a game's own font; its faces win over the system's
+// A game's own font, the bytes of its file: it may come out of an archive. Its faces win over the system's.
+void AddFont(std::span<const std::byte> file);
 
 bool IsFaceInstalled(std::string_view name);  // the face itself, or one that looks like it
 

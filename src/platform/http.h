@@ -17,7 +17,7 @@ struct HttpRequest {
         form;           // sent by POST as "application/x-www-form-urlencoded"; without it the request is GET
     std::string agent;  // how the program names itself
     std::string proxy;  // empty: as the system is set up; "NO": none; else host:port
-    int64_t maximumSize = 1 << 30;  // bytes; a longer answer fails
+    int64_t maximumSize = INT64_MAX;  // bytes; a longer answer fails
 };
 
 struct HttpProgress {                   // may be read while the transfer runs

@@ -26,9 +26,10 @@ HttpResponse FetchHttp(const HttpRequest& request, HttpProgress& progress, std::
     return media ? media->fetchHttp(request, progress, stop) : HttpResponse{.error = "varn_media.so can't be loaded"};
 }
 
-std::optional<std::vector<ZipEntry>> ReadZip(std::span<const std::byte> file, int64_t maximumSize) {
+std::optional<std::vector<ZipEntry>> ReadZip(std::span<const std::byte> file, int64_t maximumSize,
+                                             std::stop_token stop) {
     const MediaLibrary* media = GetMediaLibrary();
-    return media ? media->readZip(file, maximumSize) : std::nullopt;
+    return media ? media->readZip(file, maximumSize, stop) : std::nullopt;
 }
 
 }  // namespace platform

@@ -152,6 +152,16 @@ TEST(Folders, KeepTheOldFileWhenTheDiskIsFull) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
 }
 
+TEST(Folders, SweepAwayWhatACrashLeftBehind) {
+    TemporaryFolder folder;
+    const Folder game(folder.path);
+    support::WriteText(folder / "Save/one.sav", "whole");
+    support::WriteText(folder / "Save/.unfinished-0123456789abcdef", "par");
+    EXPECT_EQ(game.List("Save").size(), 1U);  // nobody sees it
+    game.SweepUnfinished();
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "Save"), {}), 1);
+}
+
 TEST(Folders, BelongToOneProgramAtATime) {
     TemporaryFolder folder;
     std::optional<Folder> first(folder.path);

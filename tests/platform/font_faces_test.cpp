@@ -112,11 +112,8 @@ TEST(FontFaces, OfTheGameItselfComeFromItsFiles) {
          {std::pair{std::string("IPAGothic"), std::string("OwnGothic")},
           {std::string("\0I\0P\0A\0G\0o\0t\0h\0i\0c", 18), std::string("\0O\0w\0n\0G\0o\0t\0h\0i\0c", 18)}})
         for (size_t at = 0; (at = font.find(from, at)) != std::string::npos;) font.replace(at, from.size(), to);
-    support::TemporaryFolder folder;
-    support::WriteText(folder / "Data/Own.ttf", font);
-
     EXPECT_FALSE(IsFaceInstalled("OwnGothic"));
-    AddFontFile(folder / "data\\own.TTF");
+    AddFont(support::Bytes(font));
     EXPECT_TRUE(IsFaceInstalled("OwnGothic"));
     auto face = OpenFontFace("OwnGothic");
     EXPECT_EQ(face->name, "OwnGothic");

@@ -130,9 +130,9 @@ void DebugWindow::Update(Game& game) {
 }
 
 void DebugWindow::SaveLog(Game& game) {
-    const std::string path = GetExeFolderUtf8() + "DebugLog.txt";
-    if (!WriteTextFile(path, ReplaceAll(text, "\r\n", "\n"))) return;  // the player was told
-    platform::OpenWithDesktop(path);
+    constexpr std::string_view name = "DebugLog.txt";
+    if (!WriteTextFile(name, ReplaceAll(text, "\r\n", "\n"))) return;  // the player was told
+    platform::OpenWithDesktop(GetExeFolderUtf8() + std::string(name));
     ShowNotice(game, Say("デバッグウィンドウの内容をDebugLog.txtにセーブしました"));
 }
 

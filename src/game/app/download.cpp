@@ -7,11 +7,12 @@
 #include "core/clock.h"
 #include "core/log.h"
 #include "data/error_report.h"
+#include "data/limits.h"
 #include "data/paths.h"
 #include "data/text.h"
+#include "files/streams.h"
 #include "game.h"
 #include "interpreter/report.h"
-#include "platform/files.h"
 #include "platform/http.h"
 #include "platform/zip.h"
 
@@ -36,8 +37,8 @@ struct Download {
 
 private:
     bool Fetch(std::stop_token stop, std::vector<std::byte>& body);
-    bool Store(std::string target, std::span<const std::byte> bytes);
-    bool Unzip(std::span<const std::byte> file);
+    bool Store(const std::string& target, std::span<const std::byte> bytes);
+    bool Unzip(std::stop_token stop, std::span<const std::byte> file);
 };
 
 namespace {
@@ -67,7 +68,7 @@ void Download::Run(std::stop_token stop) {
         if (request.gameCharacters) text = LocaleTextToUtf8(text);
     }
     if (succeeded && request.unzips)
-        succeeded = Unzip(body);
+        succeeded = Unzip(stop, body);
     else if (succeeded && request.keepsFile)
         succeeded = Store(request.target, body);
     ended = true;
@@ -85,13 +86,12 @@ bool Download::Fetch(std::stop_token stop, std::vector<std::byte>& body) {
     return false;
 }
 
-bool Download::Store(std::string target, std::span<const std::byte> bytes) {
+bool Download::Store(const std::string& target, std::span<const std::byte> bytes) {
     if (!MayScriptsWrite(target)) {
         report = {OutsideText(), target};
         return false;
     }
-    MakeFolders(target, GetExeFolderUtf8());
-    if (platform::WriteFile(GetExeFolderUtf8() + target, bytes)) return true;
+    if (DoRir::WriteWholeFile(GameFolder(), target, bytes)) return true;
     report = {Say("[ダウンロード] "
                   "ファイルがダウンロードできませんでした。以下のファイルが読み取り専用になっていないかご確認下さい。"),
               GetExeFolderUtf8() + target};
@@ -99,8 +99,8 @@ bool Download::Store(std::string target, std::span<const std::byte> bytes) {
 }
 
 // All or nothing: an entry that must not be written refuses the archive before anything is.
-bool Download::Unzip(std::span<const std::byte> file) {
-    auto entries = platform::ReadZip(file);
+bool Download::Unzip(std::stop_token stop, std::span<const std::byte> file) {
+    auto entries = platform::ReadZip(file, limits::Unpacked, stop);
     if (!entries) {
         report = {Say("ファイル %s のダウンロードに失敗しました", fileName), http.url};
         return false;
@@ -113,9 +113,8 @@ bool Download::Unzip(std::span<const std::byte> file) {
         return false;
     }
     return std::ranges::all_of(*entries, [&](const platform::ZipEntry& entry) {
-        if (!isFolder(entry)) return Store(entry.name, entry.bytes);
-        MakeFolders(entry.name, GetExeFolderUtf8());
-        return true;
+        if (stop.stop_requested()) return false;
+        return isFolder(entry) ? bool(GameFolder().MakeFolder(entry.name)) : Store(entry.name, entry.bytes);
     });
 }
 
@@ -144,7 +143,11 @@ bool StartDownload(Game& game, DownloadRequest request) {
     const auto download = std::make_shared<Download>();
     std::string proxy = game.ini.proxy;
     if (!proxy.empty() && proxy != "NO" && !game.ini.proxyPort.empty()) proxy += ":" + game.ini.proxyPort;
-    download->http = {.url = request.url, .form = request.form, .agent = "VARN RPG EDITOR", .proxy = proxy};
+    download->http = {.url = request.url,
+                      .form = request.form,
+                      .agent = "VARN RPG EDITOR",
+                      .proxy = proxy,
+                      .maximumSize = limits::Download};
     download->request = std::move(request);
     download->fileName = fileName;
     download->thread = std::jthread([&work = *download](std::stop_token stop) { work.Run(stop); });
@@ -169,6 +172,7 @@ void PollDownload(Game& game) {
 
     downloads.running = nullptr;
     progress.status = download->succeeded ? DownloadProgress::Done : DownloadProgress::Failed;
+    if (!download->succeeded) progress.received = progress.total = -1;  // it may have been the server's error page
     game.state.system.httpStatus = download->httpStatus;
     if (download->succeeded && download->request.text)
         Game_VariableStore::SetString(game, download->request.text, download->text);

@@ -12,6 +12,7 @@
 #include "data/paths.h"
 #include "game.h"
 #include "graphics/screens.h"
+#include "interpreter/commands/files.h"
 #include "interpreter/report.h"
 #include "platform/clock.h"
 #include "presentation/screen_effects.h"
@@ -47,13 +48,10 @@ void TakeScreenshot(Game& game) {
     const auto now = platform::GetLocalTime();
     const std::string name = DoRir::FormatText("ScreenShot_%d_%02d%02d_%02d_%02d_%02d.png", now.year, now.month,
                                                now.day, now.hour, now.minute, now.second);
-    const std::string path = GetExeFolderUtf8() + name;
-    const bool saved =
-        DoRir::SaveDrawScreenRegionAsPng({0, 0, game.start.screenWidth, game.start.screenHeight}, path, 6) == 0;
-    if (saved)
+    if (commands::SaveScreen({0, 0, game.start.screenWidth, game.start.screenHeight}, name))
         ShowNotice(game, Say("スクリーンショットを撮影しました") + "\n" + name);
     else
-        ShowErrorBox(Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", path));
+        ShowErrorBox(Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", GetExeFolderUtf8() + name));
     game.transient.infoDisplayMode = -10;
 }
 

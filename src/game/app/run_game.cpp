@@ -88,8 +88,11 @@ void ApplySettings(Game& game) {
 
 // Faces that the game brings along.
 void AddFonts(const std::string& folder) {
-    for (const std::string_view ending : {".ttf", ".ttc"})
-        for (const auto& file : platform::ListFiles(folder, ending)) platform::AddFontFile(folder + file.name);
+    const auto files = DoRir::ListFolder(folder);
+    for (const std::u32string_view ending : {U".TTF", U".TTC"})
+        for (const auto& file : files)
+            if (!file.isFolder && platform::FoldName(file.name).ends_with(ending))
+                if (const auto bytes = DoRir::LoadWholeFile(folder + file.name)) platform::AddFont(*bytes);
 }
 
 void WriteStartMarker(Game& game, int marker) {

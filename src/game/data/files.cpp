@@ -67,6 +67,13 @@ static bool RenameBroken(std::string_view path) {
     return false;
 }
 
+bool BeginsLikeDataFile(std::span<const std::byte> file) {
+    DataFileHeader header;
+    if (file.size() < sizeof header) return false;
+    std::memcpy(&header, file.data(), sizeof header);
+    return header.word == ProductWord;
+}
+
 enum class Fault { None, Missing, Damaged, Newer, WrongSum };
 
 static Fault ReadOnce(std::string_view path, char kind, FileBody& body) {

@@ -31,6 +31,7 @@ struct FileBody {
     int version = FormatVersion;
     TextDecoder decode = nullptr;
 };
+bool BeginsLikeDataFile(std::span<const std::byte> file);
 std::optional<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts);
 bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes);
 void ReportFileText(std::string_view path, const FileTexts& texts, std::string_view text);

@@ -3,6 +3,7 @@
 #pragma once
 #include <algorithm>
 #include <cstddef>
+#include <cstdint>
 
 namespace varn::limits {
 
@@ -12,6 +13,8 @@ constexpr size_t Reserved = 10000;   // common events that wait for their turn; 
 constexpr size_t Pictures = 100000;  // at once; each takes about a kilobyte, and a command may name 2^32 of them
 constexpr size_t DelayedCommands = 1000;  // of one picture; a loop could add them without end
 constexpr int Places = 1000000;           // that one command writes in a row: so many string variables there are
+constexpr int64_t Download = 1 << 30;     // bytes of one; it lies in memory until it is written
+constexpr int64_t Unpacked = 1 << 30;     // bytes of all that an archive from the network holds; so do they
 
 // Numbers of scripts are cut to these where they enter, so that whoever sums them up finds room.
 constexpr int Number = 1 << 29;    // of any kind; can be doubled

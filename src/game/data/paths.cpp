@@ -1,11 +1,14 @@
 #include "data/paths.h"
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
+#include <span>
 #include <vector>
 
 #include "core/text.h"
 #include "data/error_report.h"
+#include "data/files.h"
 #include "data/text.h"
 #include "files/streams.h"
 #include "messages/messages.h"
@@ -63,18 +66,30 @@ bool IsSafeRelativePath(std::string_view path) {
     return !error && std::ranges::mismatch(folder, target).in1 == folder.end();
 }
 
+// Maps may have any name: they are known by their content. Names are compared as the disk finds them.
+static bool IsDataFile(std::string_view path, std::span<const std::string_view> parts) {
+    const std::u32string name = platform::FoldName(parts.back());
+    if (name.ends_with(U".VARN") || (parts.size() == 1 && name == U"GAME.DAT")) return true;
+    const auto isBasicData = [](auto folder) { return platform::FoldName(folder) == U"BASICDATA"; };
+    if ((name.ends_with(U".DAT") || name.ends_with(U".PROJECT")) &&
+        std::ranges::any_of(parts.first(parts.size() - 1), isBasicData))
+        return true;
+    std::array<std::byte, 16> head;
+    const auto old = GameFolder().OpenFile(path);
+    return old && BeginsLikeDataFile(std::span(head).first(old->ReadAt(0, head)));
+}
+
 WriteFault FindWriteFault(std::string_view path) {
     static constexpr std::string_view dangerous[] = {
         "exe", "com",  "scr", "pif", "bat", "cmd",     "msi",      "msp", "reg", "lnk", "url", "hta",
         "cpl", "jar",  "dll", "sys", "drv", "ocx",     "vbs",      "vbe", "js",  "jse", "wsf", "wsh",
         "ps1", "psm1", "sh",  "so",  "run", "desktop", "appimage", "py",  "pl",  "rb"};
     if (!IsSafeRelativePath(path)) return WriteFault::Outside;
-    auto parts = Components(path);
+    const auto parts = Components(path);
     const std::string extension = Lower(Extension(parts.back()));
-    parts.pop_back();
-    const bool inData = std::ranges::any_of(parts, [](auto part) { return Lower(part) == "basicdata"; });
-    if (inData && (extension == "dat" || extension == "project")) return WriteFault::DataFile;
-    return std::ranges::find(dangerous, extension) != std::end(dangerous) ? WriteFault::Dangerous : WriteFault::None;
+    return IsDataFile(path, parts)                                          ? WriteFault::DataFile
+           : std::ranges::find(dangerous, extension) != std::end(dangerous) ? WriteFault::Dangerous
+                                                                            : WriteFault::None;
 }
 
 std::string MakeFolders(std::string_view name, std::string_view base) {
@@ -87,30 +102,25 @@ std::string MakeFolders(std::string_view name, std::string_view base) {
     return std::string(name.substr(end + 1));
 }
 
-void ClearNetDownloadFolder() {
-    const fs::path folder = GetExeFolderUtf8() + "_NetDownloadData";
-    std::error_code error;
-    if (!fs::is_directory(fs::symlink_status(folder, error))) return;  // a link leads to files of somebody else
-    for (const auto& entry : fs::directory_iterator(folder, error)) fs::remove_all(entry, error);
-}
+void ClearNetDownloadFolder() { GameFolder().Clear("_NetDownloadData"); }
 
-bool WriteTextFile(std::string_view path, std::string_view text) {
+bool WriteTextFile(std::string_view name, std::string_view text) {
     const std::string lines = ReplaceAll(ReplaceAll(text, "\r\n", "\n"), "\n", "\r\n");
-    if (platform::WriteFile(path, std::as_bytes(std::span(lines)))) return true;
+    if (DoRir::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(lines)))) return true;
     const auto format = TranslateMsg("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。");
-    ReportFile(TranslateMsg("書き込みエラー"), DoRir::FormatText(format, path));
+    ReportFile(TranslateMsg("書き込みエラー"), DoRir::FormatText(format, GetExeFolderUtf8() + std::string(name)));
     return false;
 }
 
-std::optional<std::string> ReadTextFile(std::string_view path) {
-    if (const auto bytes = DoRir::LoadWholeFile(path)) {
+std::optional<std::string> ReadTextFile(std::string_view name) {
+    if (const auto bytes = DoRir::LoadWholeFile(GameFolder(), name)) {
         std::string_view text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
         if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
         return ReplaceAll(text, "\r\n", "\n");
     }
     const auto format =
         TranslateMsg("VARN_FileReadText処理 \r\n%sを読み込めませんでした。\r\nアクセス権限などをご確認下さい。");
-    ReportFile(TranslateMsg("読み込みエラー"), DoRir::FormatText(format, path));
+    ReportFile(TranslateMsg("読み込みエラー"), DoRir::FormatText(format, GetExeFolderUtf8() + std::string(name)));
     return {};
 }
 

@@ -24,7 +24,7 @@ bool IsSafeRelativePath(std::string_view path);
 enum class WriteFault {
     None,
     Outside,    // not a safe relative path
-    DataFile,   // a data file of the game
+    DataFile,   // a data file of the game, or an archive that would hide some
     Dangerous,  // something that a desktop would run
 };
 WriteFault FindWriteFault(std::string_view path);
@@ -34,8 +34,9 @@ inline bool MayScriptsWrite(std::string_view path) { return FindWriteFault(path)
 std::string MakeFolders(std::string_view name, std::string_view base);
 void ClearNetDownloadFolder();  // "_NetDownloadData" beside the program
 
-// Text files: UTF-8, with CR LF on disk and "\n" in memory. A failure has been shown when false or nothing comes back.
-bool WriteTextFile(std::string_view path, std::string_view text);
-std::optional<std::string> ReadTextFile(std::string_view path);
+// Text files of the game's folder: UTF-8, with CR LF on disk and "\n" in memory. A failure has been shown when false or
+// nothing comes back.
+bool WriteTextFile(std::string_view name, std::string_view text);
+std::optional<std::string> ReadTextFile(std::string_view name);
 
 }  // namespace varn

@@ -70,7 +70,7 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     if (name.starts_with('<') && !isCapture) return nullptr;
     if (isCapture) CaptureScreen(game, name == Map);
     const auto fileTime = [&]() -> int64_t {
-        const auto file = isCapture ? std::nullopt : platform::FindEntry(game.start.dataFolder + name);
+        const auto file = isCapture ? std::nullopt : DoRir::FindEntry(game.start.dataFolder + name);
         return file ? file->modified : 0;
     };
 

@@ -15,7 +15,7 @@
 namespace DoRir {
 namespace {
 
-constexpr size_t HeadSize = 64, PageSize = 4096;
+constexpr size_t HeadSize = 64;
 constexpr uint16_t Version = 8;
 constexpr uint64_t HighestRatio = 1032;  // zlib never shrinks by more
 
@@ -119,37 +119,43 @@ Archives& TheArchives() {
 
 std::shared_ptr<const PackArchive> PackArchive::Open(std::string_view path) {
     auto archive = std::make_shared<PackArchive>();
+    archive->path = path;
     archive->file = platform::File::Open(path);
     if (!archive->file) return nullptr;
-    archive->bytes = archive->file->Map();
     if (archive->ReadIndex()) return archive;
     LogFormat("%s is no archive of this program, or it is damaged.", path);
     return nullptr;
 }
 
+std::optional<std::vector<std::byte>> PackArchive::ReadStored(uint64_t offset, uint64_t size) const {
+    const auto whole = uint64_t(file->Size());
+    if (offset > whole || size > whole - offset) return std::nullopt;
+    std::vector<std::byte> bytes(size);
+    if (file->ReadAt(int64_t(offset), bytes) < size) return std::nullopt;
+    return bytes;
+}
+
 bool PackArchive::ReadIndex() {
-    if (bytes.size() < HeadSize || std::memcmp(bytes.data(), "DX", 2) != 0 ||
-        ReadNumberAt<uint16_t>(bytes, 2) != Version || std::memcmp(&bytes[4], "VARN", 4) != 0)
+    const auto head = ReadStored(0, HeadSize);
+    if (!head || std::memcmp(head->data(), "DX", 2) != 0 || ReadNumberAt<uint16_t>(*head, 2) != Version ||
+        std::memcmp(&(*head)[4], "VARN", 4) != 0)
         return false;
-    const auto isInside = [&](uint64_t offset, uint64_t size) {
-        return offset <= bytes.size() && size <= bytes.size() - offset;
-    };
-    const auto offset = ReadNumberAt<uint64_t>(bytes, 8), storedSize = ReadNumberAt<uint64_t>(bytes, 16);
-    if (!isInside(offset, storedSize)) return false;
-    const auto index = Unpack(bytes.subspan(offset, storedSize), ReadNumberAt<uint64_t>(bytes, 24));
+    const auto packed = ReadStored(ReadNumberAt<uint64_t>(*head, 8), ReadNumberAt<uint64_t>(*head, 16));
+    const auto index = packed ? Unpack(*packed, ReadNumberAt<uint64_t>(*head, 24)) : std::nullopt;
     if (!index) return false;
+    const auto whole = uint64_t(file->Size());
     for (std::span<const std::byte> rest = *index; !rest.empty();) {
         constexpr size_t Numbers = 32;
         if (rest.size() < 4) return false;
         const size_t length = ReadNumberAt<uint32_t>(rest, 0);
         if (rest.size() - 4 < length || rest.size() - 4 - length < Numbers) return false;
-        const std::string_view path(reinterpret_cast<const char*>(&rest[4]), length);
+        const std::string name(reinterpret_cast<const char*>(&rest[4]), length);
         rest = rest.subspan(4 + length);
-        const Member member = {ReadNumberAt<uint64_t>(rest, 0), ReadNumberAt<uint64_t>(rest, 8),
+        const Member member = {name, ReadNumberAt<uint64_t>(rest, 0), ReadNumberAt<uint64_t>(rest, 8),
                                ReadNumberAt<uint64_t>(rest, 16), ReadNumberAt<int64_t>(rest, 24)};
         rest = rest.subspan(Numbers);
-        if (!isInside(member.offset, member.storedSize)) return false;
-        members.emplace(platform::FoldName(path), member);
+        if (member.offset > whole || member.storedSize > whole - member.offset) return false;
+        members.emplace(platform::FoldName(name), member);
     }
     return true;
 }
@@ -194,21 +200,44 @@ const PackArchive::Member* PackArchive::Find(std::string_view path) const {
     return nullptr;
 }
 
-std::span<const std::byte> PackArchive::Stored(const Member& member) const {
-    return bytes.subspan(member.offset, member.storedSize);
+std::vector<platform::FolderEntry> PackArchive::List(std::string_view folder) const {
+    std::u32string start = platform::FoldName(Normalize(folder));
+    if (!start.empty()) start += U'/';
+    const auto depth = std::ranges::count(start, U'/');
+    std::vector<platform::FolderEntry> entries;
+    for (auto at = members.lower_bound(start); at != members.end() && at->first.starts_with(start); ++at) {
+        const Member& member = at->second;
+        std::string_view name = member.path;
+        for (auto i = depth; i > 0; --i) name.remove_prefix(name.find('/') + 1);
+        const size_t slash = name.find('/');
+        name = name.substr(0, slash);
+        if (slash == name.npos)
+            entries.push_back({std::string(name), false, int64_t(member.size), member.modified});
+        else if (entries.empty() || !entries.back().isFolder || entries.back().name != name)
+            entries.push_back({std::string(name), true, 0, member.modified});
+        else
+            entries.back().modified = std::max(entries.back().modified, member.modified);
+    }
+    return entries;
+}
+
+std::shared_ptr<platform::File> PackArchive::OpenFile() const {
+    if (!file->HasChanged()) return file;
+    LogFormat("%s has changed while the program runs, and can't be read any more.", path);
+    return nullptr;
 }
 
 std::optional<std::vector<std::byte>> PackArchive::Load(const Member& member) const {
-    const auto stored = Stored(member);
-    if (member.Compressed()) return Unpack(stored, member.size);
-    return std::vector(stored.begin(), stored.end());
+    if (!OpenFile()) return std::nullopt;
+    auto bytes = ReadStored(member.offset, member.storedSize);
+    if (bytes && member.Compressed()) bytes = Unpack(*bytes, member.size);
+    if (!bytes) LogFormat("%s in %s can't be read.", member.path, path);
+    return bytes;
 }
 
 void PackArchive::ReadAhead() const {
-    uint8_t sum = 0;
-    for (size_t at = 0; at < bytes.size(); at += PageSize) sum ^= uint8_t(bytes[at]);
-    static std::atomic<uint8_t> sink;  // so that the reads happen
-    sink = sum;
+    std::vector<std::byte> piece(1 << 20);
+    for (int64_t at = 0; file->ReadAt(at, piece) == piece.size();) at += int64_t(piece.size());
 }
 
 void EnableArchiveLookup(bool on) {
@@ -253,20 +282,59 @@ void DropArchiveReference(std::string_view path) {
     archives.ahead.erase(std::string(path));
 }
 
-std::optional<ArchivePlace> FindInArchives(std::string_view path) {
+// Calls `look` with each archive that stands for a folder above the path, outermost first, and with the path in it,
+// until it finds something.
+static void LookInArchives(std::string_view path, auto look) {
     Archives& archives = TheArchives();
     {
         const std::lock_guard lock(archives.mutex);
-        if (!archives.on || (archives.diskFirst && platform::FileExists(path))) return std::nullopt;
+        if (!archives.on) return;
     }
     const std::string whole = Normalize(path);
     for (size_t slash = whole.find('/', 1); slash != whole.npos; slash = whole.find('/', slash + 1)) {
         const auto archive = archives.OfFolder(whole.substr(0, slash));
-        if (!archive) continue;
-        if (const auto* member = archive->Find(std::string_view(whole).substr(slash + 1)))
-            return ArchivePlace{archive, member};
+        if (archive && look(archive, std::string_view(whole).substr(slash + 1))) return;
     }
-    return std::nullopt;
+}
+
+static bool AreDiskFilesFirst() {
+    Archives& archives = TheArchives();
+    const std::lock_guard lock(archives.mutex);
+    return archives.diskFirst;
+}
+
+std::optional<ArchivePlace> FindInArchives(std::string_view path) {
+    std::optional<ArchivePlace> place;
+    if (AreDiskFilesFirst() && platform::FileExists(path)) return place;
+    LookInArchives(path, [&](const auto& archive, std::string_view rest) {
+        if (const auto* member = archive->Find(rest)) place = {archive, member};
+        return place.has_value();
+    });
+    return place;
+}
+
+bool IsHiddenByArchive(std::string_view path) { return !AreDiskFilesFirst() && FindInArchives(path); }
+
+std::vector<platform::FolderEntry> ListInArchives(std::string_view folder) {
+    std::vector<platform::FolderEntry> found;
+    const auto take = [&](const auto& archive, std::string_view rest) {
+        std::ranges::move(archive->List(rest.substr(0, rest.rfind('/') + 1)), std::back_inserter(found));
+        return false;
+    };
+    LookInArchives(std::string(folder) + "/*", take);
+    return found;
+}
+
+std::string FolderOfArchive(std::string_view path) {
+    Archives& archives = TheArchives();
+    std::u32string ending;
+    {
+        const std::lock_guard lock(archives.mutex);
+        if (!archives.on) return {};
+        ending = platform::FoldName("." + archives.extension);
+    }
+    const std::string folder(path.substr(0, path.rfind('.')));
+    return platform::FoldName(path).ends_with(ending) && archives.OfFolder(Normalize(folder)) ? folder : std::string();
 }
 
 }  // namespace DoRir

@@ -11,25 +11,22 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "files/streams.h"
-
-namespace platform {
-class File;
-}
 
 namespace DoRir {
 
 class PackArchive {
 public:
     struct Member {
+        std::string path;  // within the archive, as it was packed
         uint64_t offset = 0, storedSize = 0, size = 0;
         int64_t modified = 0;  // seconds since 1970
         bool Compressed() const { return storedSize != size; }
@@ -40,18 +37,23 @@ public:
     // Packs all files below a folder, those that gain by it compressed. The same files give the same archive.
     static int Write(std::string_view folder, std::string_view path);
 
-    const Member* Find(std::string_view path) const;                // whatever its letter case; null when absent
-    std::span<const std::byte> Stored(const Member& member) const;  // in place
-    std::optional<std::vector<std::byte>> Load(const Member& member) const;
+    const Member* Find(std::string_view path) const;  // whatever its letter case; null when absent
+    // The files and folders in a folder of the archive; "" is the whole. Nothing when there is no such folder.
+    std::vector<platform::FolderEntry> List(std::string_view folder) const;
 
-    // Brings the whole file into memory; another thread may read meanwhile.
+    // Nothing, and a line in the log, when the archive has changed since it was opened or its disk is gone.
+    std::optional<std::vector<std::byte>> Load(const Member& member) const;
+    std::shared_ptr<platform::File> OpenFile() const;  // itself; a member that isn't compressed lies there as it is
+
+    // Lets the system read the whole file into its memory; another thread may read meanwhile.
     void ReadAhead() const;
 
 private:
+    std::string path;
     std::shared_ptr<platform::File> file;
-    std::span<const std::byte> bytes;
-    std::unordered_map<std::u32string, Member> members;  // by folded path
+    std::map<std::u32string, Member> members;  // by folded path
     bool ReadIndex();
+    std::optional<std::vector<std::byte>> ReadStored(uint64_t offset, uint64_t size) const;
 };
 
 void EnableArchiveLookup(bool on);                     // off at first: only the disk
@@ -69,5 +71,9 @@ struct ArchivePlace {
     const PackArchive::Member* member = nullptr;
 };
 std::optional<ArchivePlace> FindInArchives(std::string_view path);
+std::vector<platform::FolderEntry> ListInArchives(std::string_view folder);  // unsorted; a name may come twice
+std::string FolderOfArchive(
+    std::string_view path);                     // the folder that this file stands for; empty when it is no archive
+bool IsHiddenByArchive(std::string_view path);  // what is written there would not be found
 
 }  // namespace DoRir

@@ -8,76 +8,113 @@
 namespace DoRir {
 namespace {
 
-class MemoryStream : public StreamSource {
+// What all streams share: a place that never leaves them.
+class SizedStream : public StreamSource {
 public:
-    explicit MemoryStream(std::span<const std::byte> bytes) : bytes(bytes) {}
-    int64_t Tell() const override { return int64_t(position); }
-    int Seek(int64_t offset, int origin) override {
-        const int64_t base = origin == 0 ? 0 : origin == 1 ? Tell() : Size();
-        position = size_t(std::clamp<int64_t>(base + offset, 0, Size()));
-        return 0;
-    }
-    size_t Read(std::span<std::byte> target) override {
-        const size_t count = std::min(target.size(), bytes.size() - position);
-        std::copy_n(bytes.begin() + ptrdiff_t(position), count, target.begin());
-        position += count;
-        return count;
-    }
-    bool AtEnd() const override { return position == bytes.size(); }
-    int64_t Size() const override { return int64_t(bytes.size()); }
-
-private:
-    std::span<const std::byte> bytes;
-    size_t position = 0;
-};
-
-class DiskStream final : public StreamSource {
-public:
-    explicit DiskStream(std::shared_ptr<platform::File> file) : file(std::move(file)) {}
+    explicit SizedStream(int64_t size) : size(size) {}
     int64_t Tell() const override { return position; }
     int Seek(int64_t offset, int origin) override {
-        const int64_t base = origin == 0 ? 0 : origin == 1 ? position : Size();
-        position = std::clamp<int64_t>(base + offset, 0, Size());
+        const int64_t base = origin == 0 ? 0 : origin == 1 ? position : size;
+        position = base + std::clamp(offset, -base, size - base);
         return 0;
     }
-    size_t Read(std::span<std::byte> target) override {
-        const size_t count = file->ReadAt(position, target);
-        position += int64_t(count);
-        return count;
-    }
-    bool AtEnd() const override { return position >= Size(); }
-    int64_t Size() const override { return file->Size(); }
+    bool AtEnd() const override { return position == size; }
+    int64_t Size() const override { return size; }
 
-private:
-    std::shared_ptr<platform::File> file;
+protected:
+    std::span<std::byte> Cut(std::span<std::byte> target) const {
+        return target.first(size_t(std::min(int64_t(target.size()), size - position)));
+    }
+    const int64_t size;
     int64_t position = 0;
 };
 
-class OwnedStream final : public MemoryStream {
+class MemoryStream final : public SizedStream {
 public:
-    explicit OwnedStream(std::shared_ptr<const std::vector<std::byte>> bytes)
-        : MemoryStream(*bytes), bytes(std::move(bytes)) {}
+    explicit MemoryStream(std::span<const std::byte> bytes) : SizedStream(int64_t(bytes.size())), bytes(bytes) {}
+    explicit MemoryStream(std::shared_ptr<const std::vector<std::byte>> content)
+        : SizedStream(int64_t(content->size())), own(std::move(content)), bytes(*own) {}
+    size_t Read(std::span<std::byte> target) override {
+        target = Cut(target);
+        std::copy_n(bytes.begin() + position, target.size(), target.begin());
+        position += int64_t(target.size());
+        return target.size();
+    }
 
 private:
-    std::shared_ptr<const std::vector<std::byte>> bytes;
+    const std::shared_ptr<const std::vector<std::byte>> own;
+    const std::span<const std::byte> bytes;
 };
 
-// A member of an archive: in place when it is stored as it is, else unpacked once.
-class MemberStream final : public MemoryStream {
+// A file, or a part of one.
+class DiskStream final : public SizedStream {
 public:
-    explicit MemberStream(ArchivePlace place) : MemoryStream(place.archive->Stored(*place.member)), place(place) {}
-    MemberStream(ArchivePlace place, std::vector<std::byte> content)
-        : MemoryStream(content), place(place), unpacked(std::move(content)) {}
+    DiskStream(std::shared_ptr<platform::File> file, int64_t start, int64_t size)
+        : SizedStream(size), file(std::move(file)), start(start) {}
+    size_t Read(std::span<std::byte> target) override {
+        const size_t count = file->ReadAt(start + position, Cut(target));
+        position += int64_t(count);
+        return count;
+    }
 
 private:
-    ArchivePlace place;
-    std::vector<std::byte> unpacked;
+    const std::shared_ptr<platform::File> file;
+    const int64_t start;
 };
 
 std::unique_ptr<StreamSource> OpenMember(const ArchivePlace& place) {
-    if (!place.member->Compressed()) return std::make_unique<MemberStream>(place);
-    auto content = place.archive->Load(*place.member);
-    return content ? std::make_unique<MemberStream>(place, std::move(*content)) : nullptr;
+    const auto& [archive, member] = place;
+    if (member->Compressed()) {
+        auto content = archive->Load(*member);
+        return content ? OpenMemoryStream(std::make_shared<const std::vector<std::byte>>(std::move(*content)))
+                       : nullptr;
+    }
+    auto file = archive->OpenFile();
+    if (!file) return nullptr;
+    return std::make_unique<DiskStream>(std::move(file), int64_t(member->offset), int64_t(member->size));
+}
+
+std::optional<std::vector<std::byte>> ReadAll(const std::shared_ptr<platform::File>& file) {
+    if (!file) return std::nullopt;
+    std::vector<std::byte> bytes(size_t(file->Size()));
+    if (file->ReadAt(0, bytes) < bytes.size()) return std::nullopt;  // the disk fails: half a file is none
+    return bytes;
+}
+
+std::string NameOf(std::string_view path) { return std::string(path.substr(path.find_last_of("/\\") + 1)); }
+
+std::optional<platform::FolderEntry> FindArchived(const std::string& path) {
+    const auto place = FindInArchives(path);
+    if (!place) return std::nullopt;
+    const auto& member = *place->member;
+    return platform::FolderEntry{NameOf(member.path), false, int64_t(member.size), member.modified};
+}
+
+std::optional<platform::FolderEntry> FindArchivedFolder(std::string path) {
+    while (path.ends_with('/') || path.ends_with('\\')) path.pop_back();
+    const auto inside = ListInArchives(path);
+    if (inside.empty()) return std::nullopt;
+    return platform::FolderEntry{NameOf(path), true, 0,
+                                 std::ranges::max(inside, {}, &platform::FolderEntry::modified).modified};
+}
+
+// The entries of a folder on the disk, with those that archives hold of it.
+std::vector<platform::FolderEntry> JoinArchived(const std::string& path, std::vector<platform::FolderEntry> onDisk) {
+    auto found = ListInArchives(path);
+    for (const auto& entry : onDisk)
+        if (const std::string folder = FolderOfArchive(path + "/" + entry.name); !folder.empty())
+            found.push_back({NameOf(folder), true, 0, entry.modified});
+    if (found.empty()) return onDisk;
+    std::ranges::move(onDisk, std::back_inserter(found));
+    const auto name = [](const platform::FolderEntry& entry) { return platform::FoldName(entry.name); };
+    std::ranges::stable_sort(found, {}, name);
+    const auto twice = std::ranges::unique(found, {}, name);
+    found.erase(twice.begin(), twice.end());
+    return found;
+}
+
+platform::Fault HiddenFault(std::string_view path) {
+    return {std::string(path) + ": an archive holds this file, and goes before the disk"};
 }
 
 }  // namespace
@@ -85,23 +122,27 @@ std::unique_ptr<StreamSource> OpenMember(const ArchivePlace& place) {
 std::unique_ptr<StreamSource> OpenFileStream(std::string_view path) {
     if (const auto place = FindInArchives(path)) return OpenMember(*place);
     auto file = platform::File::Open(path);
-    return file ? std::make_unique<DiskStream>(std::move(file)) : nullptr;
+    if (!file) return nullptr;
+    const int64_t size = file->Size();
+    return std::make_unique<DiskStream>(std::move(file), 0, size);
 }
 
 std::unique_ptr<StreamSource> OpenMemoryStream(std::span<const std::byte> bytes) {
     return std::make_unique<MemoryStream>(bytes);
 }
 std::unique_ptr<StreamSource> OpenMemoryStream(std::shared_ptr<const std::vector<std::byte>> bytes) {
-    return std::make_unique<OwnedStream>(std::move(bytes));
+    return std::make_unique<MemoryStream>(std::move(bytes));
 }
 
 std::optional<std::vector<std::byte>> LoadWholeFile(std::string_view path) {
     if (const auto place = FindInArchives(path)) return place->archive->Load(*place->member);
-    const auto file = platform::File::Open(path);
-    if (!file) return std::nullopt;
-    std::vector<std::byte> bytes(size_t(file->Size()));
-    if (file->ReadAt(0, bytes) < bytes.size()) return std::nullopt;  // the disk fails: half a file is none
-    return bytes;
+    return ReadAll(platform::File::Open(path));
+}
+
+std::optional<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std::string_view path) {
+    if (const auto place = FindInArchives(folder.Path() + std::string(path)))
+        return place->archive->Load(*place->member);
+    return ReadAll(folder.OpenFile(path));
 }
 
 int64_t GetFileSizeByPath(std::string_view path) {
@@ -110,8 +151,41 @@ int64_t GetFileSizeByPath(std::string_view path) {
     return entry && !entry->isFolder ? entry->size : -1;
 }
 
+std::optional<platform::FolderEntry> FindEntry(std::string_view path) {
+    if (auto entry = FindArchived(std::string(path))) return entry;
+    if (auto entry = platform::FindEntry(path)) return entry;
+    return FindArchivedFolder(std::string(path));
+}
+
+std::optional<platform::FolderEntry> FindEntry(const platform::Folder& folder, std::string_view path) {
+    const std::string whole = folder.Path() + std::string(path);
+    if (auto entry = FindArchived(whole)) return entry;
+    if (auto entry = folder.Find(path)) return entry;
+    return FindArchivedFolder(whole);
+}
+
+std::vector<platform::FolderEntry> ListFolder(std::string_view path) {
+    return JoinArchived(std::string(path), platform::ListFolder(path));
+}
+
+std::vector<platform::FolderEntry> ListFolder(const platform::Folder& folder, std::string_view path) {
+    return JoinArchived(folder.Path() + std::string(path), folder.List(path));
+}
+
+platform::Result<void> WriteWholeFile(const platform::Folder& folder, std::string_view path,
+                                      std::span<const std::byte> bytes) {
+    if (IsHiddenByArchive(folder.Path() + std::string(path))) return HiddenFault(path);
+    return folder.Write(path, bytes);
+}
+
+platform::Result<void> AppendToFile(const platform::Folder& folder, std::string_view path,
+                                    std::span<const std::byte> bytes) {
+    if (IsHiddenByArchive(folder.Path() + std::string(path))) return HiddenFault(path);
+    return folder.Append(path, bytes);
+}
+
 int WriteWholeFile(std::string_view path, std::span<const std::byte> bytes) {
-    return platform::WriteFile(path, bytes) ? 0 : -1;
+    return !IsHiddenByArchive(path) && platform::WriteFile(path, bytes) ? 0 : -1;
 }
 
 }  // namespace DoRir

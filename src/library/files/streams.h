@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/byte_source.h"
+#include "platform/files.h"
 
 namespace DoRir {
 
@@ -27,7 +28,21 @@ std::unique_ptr<StreamSource> OpenMemoryStream(std::shared_ptr<const std::vector
 std::optional<std::vector<std::byte>> LoadWholeFile(std::string_view path);
 int64_t GetFileSizeByPath(std::string_view path);  // bytes, -1 when it can't be opened
 
-// Writes a temporary file, checks it, renames it over the old one: whatever fails, the old file is whole.
-int WriteWholeFile(std::string_view path, std::span<const std::byte> bytes);
+// What archives and the disk hold, each name once, sorted. A folder that lies in an archive is one like any other.
+std::optional<platform::FolderEntry> FindEntry(std::string_view path);
+std::vector<platform::FolderEntry> ListFolder(std::string_view path);
+
+// The same for paths that come from outside: on the disk, nothing leads them out of the folder.
+std::optional<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std::string_view path);
+std::optional<platform::FolderEntry> FindEntry(const platform::Folder& folder, std::string_view path);
+std::vector<platform::FolderEntry> ListFolder(const platform::Folder& folder, std::string_view path);
+
+// Writing is whole or not at all. It fails also where an archive goes before the disk and holds the file: nobody would
+// find what was written.
+platform::Result<void> WriteWholeFile(const platform::Folder& folder, std::string_view path,
+                                      std::span<const std::byte> bytes);
+platform::Result<void> AppendToFile(const platform::Folder& folder, std::string_view path,
+                                    std::span<const std::byte> bytes);
+int WriteWholeFile(std::string_view path, std::span<const std::byte> bytes);  // anywhere; 0, or -1
 
 }  // namespace DoRir

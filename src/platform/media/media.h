@@ -25,7 +25,8 @@ struct MediaLibrary {
     // With the first of the sound fonts that can be read; null without any.
     std::unique_ptr<Synth> (*makeSynth)(int rate, std::span<const std::string> fonts);
     HttpResponse (*fetchHttp)(const HttpRequest& request, HttpProgress& progress, std::stop_token stop);
-    std::optional<std::vector<ZipEntry>> (*readZip)(std::span<const std::byte> file, int64_t maximumSize);
+    std::optional<std::vector<ZipEntry>> (*readZip)(std::span<const std::byte> file, int64_t maximumSize,
+                                                    std::stop_token stop);
 };
 
 extern "C" const MediaLibrary varnMedia;

@@ -39,7 +39,8 @@ struct CloseZip {
 
 }  // namespace
 
-std::optional<std::vector<ZipEntry>> ReadZipFile(std::span<const std::byte> file, int64_t maximumSize) {
+std::optional<std::vector<ZipEntry>> ReadZipFile(std::span<const std::byte> file, int64_t maximumSize,
+                                                 std::stop_token stop) {
     constexpr unsigned long Utf8Flag = 0x800, EncryptedFlag = 1;
     Memory memory{file};
     zlib_filefunc64_def functions{};
@@ -66,7 +67,8 @@ std::optional<std::vector<ZipEntry>> ReadZipFile(std::span<const std::byte> file
         ZipEntry entry{name, (info.flag & Utf8Flag) != 0, std::vector<std::byte>(info.uncompressed_size)};
         size_t done = 0;
         while (done < entry.bytes.size()) {
-            const size_t piece = std::min<size_t>(entry.bytes.size() - done, 1 << 30);
+            if (stop.stop_requested()) return {};
+            const size_t piece = std::min<size_t>(entry.bytes.size() - done, 1 << 20);
             const int count = unzReadCurrentFile(zip.get(), &entry.bytes[done], unsigned(piece));
             if (count <= 0) break;
             done += size_t(count);

@@ -6,6 +6,7 @@
 #include "game/app/sample_world.h"
 #include "interpreter/places.h"
 #include "platform/files.h"
+#include "platform/zip.h"
 #include "support/server.h"
 
 using namespace varn;
@@ -57,7 +58,7 @@ protected:
         : server([this](const std::string& request) {
               const size_t start = request.find('/'), end = request.find_first_of(" ?", start);
               const auto page = pages.find(request.substr(start, end - start));
-              if (page == pages.end()) return std::string("HTTP/1.0 404 Not Found\r\nContent-Length: 0\r\n\r\n");
+              if (page == pages.end()) return std::string("HTTP/1.0 404 Not Found\r\nContent-Length: 4\r\n\r\ngone");
               return "HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(page->second.size()) + "\r\n\r\n" +
                      page->second;
           }) {}
@@ -115,10 +116,29 @@ TEST_F(Downloading, FailuresLeaveEveryFileAlone) {
         SCOPED_TRACE(c.request.url + " " + c.request.target);
         EXPECT_EQ(Fetch(c.request), DownloadProgress::Failed);
         EXPECT_EQ(!reports.Take().empty(), c.told);
+        EXPECT_EQ(game.downloads.progress.received, -1);
+        EXPECT_EQ(game.downloads.progress.total, -1);
     }
     EXPECT_EQ(Read("old.txt"), "old");
     EXPECT_FALSE(platform::FolderExists(reports.home / "Pack"));
     EXPECT_FALSE(platform::FileExists(reports.home / "run.sh"));
+}
+
+TEST_F(Downloading, NobodyWaitsForALargeArchive) {
+    std::vector<std::pair<std::string, std::string>> entries;
+    for (int i = 0; i < 5000; ++i) entries.push_back({std::to_string(i) + ".txt", "text"});
+    pages["/large.zip"] = Zip(entries);
+    ASSERT_TRUE(
+        StartDownload(game, {.url = "http://" + server.Address() + "/large.zip", .target = "Pack/", .unzips = true}));
+    while (!platform::FileExists(reports.home / "Pack/0.txt")) std::this_thread::yield();
+    AbortDownload(game);
+    EXPECT_LT(platform::ListFolder(reports.home / "Pack").size(), entries.size());
+}
+
+TEST_F(Downloading, ArchivesUnpackToSoMuchOnly) {
+    const auto file = support::Bytes(pages["/good.zip"]);
+    EXPECT_TRUE(platform::ReadZip(file, 11));
+    EXPECT_FALSE(platform::ReadZip(file, 10));
 }
 
 // Every single step of writing the file fails in turn.

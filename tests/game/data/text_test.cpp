@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "data/files.h"
 #include "data/paths.h"
 #include "reports.h"
 #include "support/support.h"
@@ -51,6 +52,8 @@ protected:
 
 TEST_F(Paths, StayWithinTheGame) {
     std::filesystem::create_symlink("/tmp", folder / "out");
+    std::filesystem::create_directories(folder / "Data/Map");
+    ASSERT_TRUE(SaveRecord(folder / "Data/Map/Town.mps", 'M', int32_t()));
     const std::pair<std::string_view, WriteFault> cases[] = {
         {"Save/a..b/notes.txt", WriteFault::None},
         {"Save\\notes", WriteFault::None},
@@ -67,6 +70,13 @@ TEST_F(Paths, StayWithinTheGame) {
         {"Data/BasicData/DataBase.project", WriteFault::DataFile},
         {"Data/BasicData/notes.txt", WriteFault::None},
         {"Save/scores.dat", WriteFault::None},
+        {"Data/BaſicData/New.dat", WriteFault::DataFile},  // the disk finds "BasicData"
+        {"data/map/TOWN.mps", WriteFault::DataFile},
+        {"Data/Map/Town.txt", WriteFault::None},
+        {"Data.Varn", WriteFault::DataFile},
+        {"Data/Picture.varn", WriteFault::DataFile},
+        {"game.DAT", WriteFault::DataFile},
+        {"Save/Game.dat", WriteFault::None},
         {"Save/run.SH", WriteFault::Dangerous},
     };
     for (const auto& [path, fault] : cases) EXPECT_EQ(FindWriteFault(path), fault) << path;
@@ -79,14 +89,14 @@ TEST_F(Paths, MakeFoldersForNewFiles) {
 }
 
 TEST_F(Paths, TextFilesKeepTheirLines) {
-    ASSERT_TRUE(WriteTextFile(folder / "a.txt", "one\ntwo\r\n"));
+    ASSERT_TRUE(WriteTextFile("a.txt", "one\ntwo\r\n"));
     EXPECT_EQ(support::ReadText(folder / "a.txt"), "one\r\ntwo\r\n");
-    EXPECT_EQ(ReadTextFile(folder / "a.txt"), "one\ntwo\n");
+    EXPECT_EQ(ReadTextFile("a.txt"), "one\ntwo\n");
     support::WriteText(folder / "a.txt", "\xEF\xBB\xBFmarked");
-    EXPECT_EQ(ReadTextFile(folder / "a.txt"), "marked");
+    EXPECT_EQ(ReadTextFile("a.txt"), "marked");
     EXPECT_EQ(reports.Take(), "");
-    EXPECT_FALSE(WriteTextFile(folder / "a.txt/b.txt", ""));
-    EXPECT_FALSE(ReadTextFile(folder / "b.txt"));
+    EXPECT_FALSE(WriteTextFile("a.txt/b.txt", ""));
+    EXPECT_FALSE(ReadTextFile("b.txt"));
     EXPECT_EQ(reports.all.size(), 2u);
 }
 

@@ -1,4 +1,7 @@
 // Commands that work on texts, databases, windows, input and files.
+#include <filesystem>
+
+#include "files/archive.h"
 #include "interpreter/command_table.h"
 #include "interpreter/parallel_common_event.h"
 #include "platform/system.h"
@@ -417,6 +420,45 @@ TEST_F(Files, ScriptsStayInTheirFolder) {
         EXPECT_EQ(reports.size(), 1u);
         EXPECT_EQ(Get(V + 1), 0);
     }
+}
+
+TEST_F(Files, NoLinkLeadsScriptsOut) {
+    const support::TemporaryFolder outside;
+    support::WriteText(outside / "secret.txt", "secret");
+    for (const char* name : {"link.txt", "notes.txt.new", "shot.png.new", "_NetDownloadData"})
+        std::filesystem::create_symlink(outside / "secret.txt", folder / name);
+    std::filesystem::create_hard_link(outside / "secret.txt", folder / "hard.txt");
+    Run({Line(0, {181, 0, 0, V + 1}, {"notes.txt", "x"}), Line(0, {181, 0, 1, V + 2}, {"hard.txt", "x"}),
+         Line(0, {181, 0, 1, V + 3}, {"link.txt", "x"}), Line(0, {183, V + 4}, {"notes.txt", "link.txt"}),
+         Line(0, {180, S + 1, 0, V + 5}, {"link.txt"}), Line(0, {79, 1, 0, 0}, {"link.txt"})});
+    const int expected[] = {1, 1, 0, 0, 0};
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
+    EXPECT_EQ(support::ReadText(outside / "secret.txt"), "secret");
+    EXPECT_EQ(support::ReadText(folder / "hard.txt"), "secretx");
+}
+
+TEST_F(Files, PackedOnesAnswerLikeLooseOnes) {
+    support::WriteText(folder / "Data/Picture/a.png", "12345");
+    const auto ask = [&] {
+        Run({Line(0, {182, S + 1, 0, V + 1}, {"Data/picture/*.PNG"}), Line(0, {182, S + 2, 1}, {"Data/"}),
+             Line(0, {186, V + 2, 0}, {"data/Picture/A.png"}), Line(0, {186, V + 3, 1}, {"Data/Picture/a.png"}),
+             Line(0, {186, V + 4, 2}, {"Data/Picture/a.png"})});
+        EXPECT_EQ(GetText(S + 1) + GetText(S + 2), "a.pngPicture");
+        EXPECT_EQ(Get(V + 1) * 100 + Get(V + 2) * 10 + Get(V + 3), 115);
+        EXPECT_TRUE(Get(V + 4) >= 0 && Get(V + 4) < 600) << Get(V + 4);  // seconds
+        EXPECT_TRUE(reports.empty());
+    };
+    ask();
+    ASSERT_EQ(DoRir::PackArchive::Write(folder / "Data", folder / "Data.varn"), 0);
+    std::filesystem::remove_all(folder / "Data");
+    DoRir::EnableArchiveLookup(true);
+    ask();
+    Run({Line(0, {181, 0, 0, V + 1}, {"Data/Picture/a.png", "new"}),
+         Line(0, {181, 0, 1, V + 2}, {"Data/Picture/a.png", "new"})});
+    EXPECT_EQ(Get(V + 1) + Get(V + 2), 0);
+    EXPECT_EQ(reports.size(), 2u);
+    EXPECT_FALSE(std::filesystem::exists(folder / "Data"));
+    DoRir::EnableArchiveLookup(false);
 }
 
 // The main interpreter and its queue.

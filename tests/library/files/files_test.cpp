@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <thread>
 
 #include "files/archive.h"
@@ -52,6 +54,61 @@ TEST_F(PackedGame, ReadsLikeItsFolder) {
     EXPECT_TRUE(stream->AtEnd());
 }
 
+TEST_F(PackedGame, IsListedLikeItsFolder) {
+    const platform::Folder game(folder.path);
+    const auto tell = [](const platform::FolderEntry& entry) {
+        return entry.name +
+               (entry.isFolder ? "/" : " " + std::to_string(entry.size) + " " + std::to_string(entry.modified));
+    };
+    const auto answers = [&] {
+        std::string all;
+        for (const char* path : {"Data", "Data/", "Data/Sound", "Data/BasicData/Game.dat", "Data/none"}) {
+            const auto entry = FindEntry(folder / path);
+            all += std::string(path) + ": " + (entry ? tell(*entry) : "none") + "\n";
+            EXPECT_EQ(entry.has_value(), FindEntry(game, path).has_value());
+            for (const auto& inside : ListFolder(folder / path)) all += "  " + tell(inside) + "\n";
+            EXPECT_EQ(ListFolder(folder / path).size(), ListFolder(game, path).size());
+        }
+        return all;
+    };
+    EnableArchiveLookup(false);
+    const std::string loose = answers();
+    EXPECT_NE(loose.find("町.ogg 500"), loose.npos);
+    EnableArchiveLookup(true);
+    EXPECT_EQ(answers(), loose);  // both are there
+    ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
+    EXPECT_EQ(answers(), loose);
+    std::string top;
+    for (const auto& entry : ListFolder(game, "")) top += entry.name + (entry.isFolder ? "/ " : " ");
+    EXPECT_EQ(top, "Away/ Data/ Data.varn ");
+}
+
+TEST_F(PackedGame, IsNotWrittenWhereNobodyWouldLook) {
+    const platform::Folder game(folder.path);
+    const auto text = support::Bytes("new");
+    EXPECT_FALSE(WriteWholeFile(game, "data/EMPTY.txt", text));
+    EXPECT_FALSE(AppendToFile(game, "Data/empty.txt", text));
+    EXPECT_EQ(WriteWholeFile(folder / "Data/empty.txt", text), -1);
+    EXPECT_EQ(support::ReadText(folder / "Data/empty.txt"), "");
+    EXPECT_TRUE(AppendToFile(game, "Data/other.txt", text));
+    EXPECT_EQ(AsText(LoadWholeFile(game, "Data/other.txt")), "new");
+    SetDiskFilesFirst(true);
+    EXPECT_TRUE(WriteWholeFile(game, "Data/empty.txt", text));
+    EXPECT_EQ(AsText(LoadWholeFile(game, "Data/empty.txt")), "new");
+}
+
+// Somebody copies another file over the archive, or takes the disk away.
+TEST_F(PackedGame, LosesOnlyTheFilesOfAnArchiveThatIsCutOff) {
+    ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
+    const auto music = OpenFileStream(folder / "Data/Sound/町.ogg");
+    ASSERT_TRUE(music);
+    ASSERT_EQ(truncate((folder / "Data.varn").c_str(), 80), 0);
+    std::vector<std::byte> bytes(500);
+    EXPECT_LT(music->Read(bytes), bytes.size());
+    EXPECT_FALSE(OpenFileStream(folder / "Data/Sound/町.ogg"));
+    EXPECT_FALSE(LoadWholeFile(folder / "Data/BasicData/Game.dat"));
+}
+
 TEST_F(PackedGame, IsAskedBeforeTheDiskUnlessToldOtherwise) {
     support::WriteText(folder / "Data/BasicData/Game.dat", "newer");
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), flat);
@@ -64,6 +121,20 @@ TEST_F(PackedGame, IsAskedBeforeTheDiskUnlessToldOtherwise) {
     support::WriteText(folder / "Data/Sound/町.ogg", "newer");
     EnableArchiveLookup(true);
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/Sound/町.ogg")), noisy);
+}
+
+TEST_F(PackedGame, AndAllStreamsAreNeverLeft) {
+    constexpr int64_t far = std::numeric_limits<int64_t>::max();
+    support::WriteText(folder / "loose.txt", "0123456789");
+    const std::string text = "0123456789";
+    for (const auto& stream : {OpenFileStream(folder / "loose.txt"), OpenMemoryStream(support::Bytes(text))})
+        for (const int origin : {0, 1, 2}) {
+            stream->Seek(5, 0);
+            stream->Seek(far, origin);
+            EXPECT_EQ(stream->Tell(), 10);
+            stream->Seek(-far - 1, origin);
+            EXPECT_EQ(stream->Tell(), 0);
+        }
 }
 
 TEST_F(PackedGame, ComesIntoMemoryAhead) {

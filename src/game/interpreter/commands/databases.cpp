@@ -322,11 +322,10 @@ Next DbCsv(CommandRun& run) {
                                                               : std::to_string(GetDBInt(*database, type, data, field));
                 text += field + 1 < fields ? ',' : '\n';
             }
-        MakeFolders(file, GetExeFolderUtf8());
-        WriteTextFile(GameFile(file), text);
+        WriteTextFile(file, text);
         return Next::GoOn;
     }
-    const auto text = ReadTextFile(GameFile(file));
+    const auto text = ReadTextFile(file);
     if (!text) return Next::GoOn;
     const auto lines = ReadCsv(*text);
     const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));

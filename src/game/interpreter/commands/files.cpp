@@ -10,12 +10,12 @@
 #include "data/text.h"
 #include "files/streams.h"
 #include "graphics/screens.h"
+#include "image/readers.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
 #include "interpreter/commands/values.h"
 #include "interpreter/script_text.h"
-#include "platform/files.h"
 
 namespace varn::commands {
 namespace {
@@ -24,12 +24,12 @@ enum Form { Utf8, GameCharacters, Bytes };  // of a file's contents
 
 std::span<const std::byte> AsBytes(std::string_view text) { return std::as_bytes(std::span(text)); }
 
-std::optional<std::string> ReadForm(const std::string& path, int form) {
+std::optional<std::string> ReadForm(const std::string& name, int form) {
     if (form == Bytes) {
-        const auto bytes = DoRir::LoadWholeFile(path);
+        const auto bytes = DoRir::LoadWholeFile(GameFolder(), name);
         return bytes ? std::optional(ToBase64(*bytes)) : std::nullopt;
     }
-    auto text = ReadTextFile(path);
+    auto text = ReadTextFile(name);
     if (text && form == GameCharacters) text = LocaleTextToUtf8(*text);
     return text;
 }
@@ -99,10 +99,20 @@ bool MayUseFile(Game& game, std::string_view name, bool write) {
 
 std::string GameFile(std::string_view name) { return GetExeFolderUtf8() + std::string(name); }
 
+platform::Result<void> SaveScreen(const DoRir::Rect& area, std::string_view name) {
+    constexpr int compression = 6;
+    DoRir::BASEIMAGE image = DoRir::MakeBaseImage(area.Width(), area.Height(), DoRir::XRGB32);
+    if (!image || DoRir::ReadDrawScreenToBaseImage(area, image) != 0)
+        return platform::Fault{"There is no such part of the screen"};
+    const std::vector<uint8_t> file = DoRir::EncodePNG(image, compression);
+    if (file.empty()) return platform::Fault{"The picture can't be made"};
+    return DoRir::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(file)));
+}
+
 Next ReadFile(CommandRun& run) {
     const auto [to, form, ok] = run.Ints<3>();
     const std::string file = run.Text(0);
-    const auto text = MayUseFile(run.game, file, false) ? ReadForm(GameFile(file), form) : std::nullopt;
+    const auto text = MayUseFile(run.game, file, false) ? ReadForm(file, form) : std::nullopt;
     const bool readable = text && IsUtf8(*text);
     if (text && !readable)
         Report(run.game, Say("【文字列操作】処理に失敗しました。ファイル読み込み時の文字コードが違う可能性があります("
@@ -122,12 +132,14 @@ Next WriteFile(CommandRun& run) {
             Report(run.game, Say("Base64文字列を正しく復元できませんでした。"));
             return false;
         }
-        MakeFolders(file, GetExeFolderUtf8());
-        const auto writeBytes = append ? platform::AppendToFile : platform::WriteFile;
         ForgetSaveFile(run.game, GameFile(file));
-        if (writeBytes(GameFile(file), AsBytes(*bytes))) return true;
-        Report(run.game, Say(form == Bytes ? "【Base64ファイル出力】 ファイルを出力できませんでした。"
-                                           : "【テキスト出力】 ファイルを出力できませんでした。"));
+        const auto written = append ? DoRir::AppendToFile(GameFolder(), file, AsBytes(*bytes))
+                                    : DoRir::WriteWholeFile(GameFolder(), file, AsBytes(*bytes));
+        if (written) return true;
+        Report(run.game,
+               Say(form == Bytes ? "【Base64ファイル出力】 ファイルを出力できませんでした。"
+                                 : "【テキスト出力】 ファイルを出力できませんでした。"),
+               written.Why().text);
         return false;
     };
     run.Store(ok, write());
@@ -143,16 +155,16 @@ Next ListFiles(CommandRun& run) {
                          Say("先頭に「/」を入れても機能しません。"));
     if (path.starts_with('/') || !MayUseFile(run.game, path, false)) return Next::GoOn;
     const size_t end = path.find_last_of("/\\") + 1;  // 0 without one
-    const std::string folder = GameFile(std::string_view(path).substr(0, end));
+    const std::string folder = path.substr(0, end);
     const std::string pattern = end < path.size() ? path.substr(end) : "*";
-    if (!platform::FolderExists(folder)) {
+    if (const auto entry = DoRir::FindEntry(GameFolder(), folder); !entry || !entry->isFolder) {
         Report(run.game, Say("【文字列操作】指定されたフォルダが存在しません。"),
                Say("フォルダが存在しないか、アクセス制限されている可能性があります"));
         return Next::GoOn;
     }
     std::string names;
     int found = 0;
-    for (const auto& entry : platform::ListFolder(folder)) {
+    for (const auto& entry : DoRir::ListFolder(GameFolder(), folder)) {
         if (entry.isFolder != (folders != 0) || !MatchesPattern(entry.name, pattern)) continue;
         if (found++) names += '\n';
         names += entry.name;
@@ -168,10 +180,8 @@ Next CopyFile(CommandRun& run) {
                             FindWriteFault(from) == WriteFault::Outside || FindWriteFault(to) == WriteFault::Outside;
     const auto copy = [&] {
         if (outOfReach || FindWriteFault(to) != WriteFault::None) return false;
-        const auto bytes = DoRir::LoadWholeFile(GameFile(from));
-        if (!bytes) return false;
-        MakeFolders(to, GetExeFolderUtf8());
-        return platform::WriteFile(GameFile(to), *bytes);
+        const auto bytes = DoRir::LoadWholeFile(GameFolder(), from);
+        return bytes && DoRir::WriteWholeFile(GameFolder(), to, *bytes);
     };
     const bool copied = copy();
     if (!copied)
@@ -189,7 +199,7 @@ Next CopyFile(CommandRun& run) {
 Next DeleteFile(CommandRun& run) {
     const std::string file = run.Text(0);
     const WriteFault fault = FindWriteFault(file);
-    const bool deleted = fault == WriteFault::None && platform::DeleteFile(GameFile(file));
+    const bool deleted = fault == WriteFault::None && GameFolder().Delete(file);
     if (deleted)
         ForgetSaveFile(run.game, GameFile(file));
     else
@@ -207,14 +217,11 @@ Next FileInfo(CommandRun& run) {
         run.Store(to, what == Exists ? 0 : -1);  // as of a missing file
         return Next::GoOn;
     }
-    const std::string path = GameFile(file);
-    const int64_t size = DoRir::GetFileSizeByPath(path);
-    int64_t answer = size >= 0;
-    if (what == Size) answer = size;
-    if (what == Age) {
-        const auto entry = platform::FindEntry(path);
-        answer = entry ? int64_t(std::time(nullptr)) - entry->modified : -1;
-    }
+    const auto entry = DoRir::FindEntry(GameFolder(), file);
+    const bool isFile = entry && !entry->isFolder;
+    int64_t answer = isFile;
+    if (what == Size) answer = isFile ? entry->size : -1;
+    if (what == Age) answer = entry ? int64_t(std::time(nullptr)) - entry->modified : -1;
     run.Store(to, Saturate(answer));
     return Next::GoOn;
 }
@@ -232,10 +239,9 @@ Next Screenshot(CommandRun& run) {
     DoRir::ClipRectToRect(area, screen);
     const auto save = [&] {
         if (!MayUseFile(run.game, file, true)) return false;
-        MakeFolders(file, GetExeFolderUtf8());
-        constexpr int compression = 6;
-        if (DoRir::SaveDrawScreenRegionAsPng(area, GameFile(file), compression) == 0) return true;
-        Report(run.game, Say("スクリーンショットの保存に失敗しました."));
+        const auto saved = SaveScreen(area, file);
+        if (saved) return true;
+        Report(run.game, Say("スクリーンショットの保存に失敗しました."), saved.Why().text);
         return false;
     };
     const bool saved = save();

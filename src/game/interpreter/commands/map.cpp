@@ -83,7 +83,7 @@ Next LoadTiles(CommandRun& run) {
         Report(run.game, Say("以下のダンジョンデータが見つかりませんでした"), file);
         return Next::GoOn;
     }
-    const auto text = ReadTextFile(GameFile(file));
+    const auto text = ReadTextFile(file);
     if (!text) return Next::GoOn;  // has been reported
     const int left = std::clamp(x, -BeyondAnyMap, BeyondAnyMap);
     int row = std::clamp(y, -BeyondAnyMap, BeyondAnyMap);
