@@ -276,7 +276,7 @@ void PictureRecord::Show(Game& game, const PictureShow& show) {
     else  // the new anchor begins where it lies now
         for (PictureAxis* axis : {&x, &y}) {
             const PictureSpan span(*this, axis == &y);
-            axis->place.start += int((span.share - span.startShare) * span.size * axis->zoom.start / 100);
+            axis->place.start += std::trunc((span.share - span.startShare) * span.size * axis->zoom.start / 100);
         }
     startAnchor = anchor;
     StartChange(game, look.frames);
@@ -507,6 +507,8 @@ static bool IsUnderMouse(const Game& game, const PictureRecord& picture) {
            mouseY <= std::max(y.from, y.to);
 }
 
+static int ToInt(double value) { return int(std::clamp<double>(value, INT32_MIN, INT32_MAX)); }
+
 int PictureRecord::GetProperty(Game& game, int property) const {
     const bool isQuad = kind == PictureKind::Quad, isFrame = kind == PictureKind::Window || kind == PictureKind::Shape;
     const auto place = [&](const PictureAxis& axis, const MapAxis& map) {
@@ -515,10 +517,10 @@ int PictureRecord::GetProperty(Game& game, int property) const {
             at = 0;
             for (const auto& corner : axis.corners) at += corner.At(Motion()) / 4;
         }
-        return int(at - (mapLinked ? map.display / 4 : 0) + axis.loopShift);
+        return ToInt(at - (mapLinked ? map.display / 4 : 0) + axis.loopShift);
     };
     const auto length = [&](const PictureAxis& axis, int size) {
-        return isFrame ? int(size * axis.zoom.target / 100) : axis.size;
+        return isFrame ? ToInt(size * axis.zoom.target / 100) : axis.size;
     };
     const int graph = image ? int(image->graph) : -1;
     const auto movieLength = [graph] {
@@ -536,13 +538,13 @@ int PictureRecord::GetProperty(Game& game, int property) const {
         case 6: return angle.At(Motion());
         case 7: {
             const double zoom = x.zoom.At(Motion());
-            return int(zoom == 100 ? y.zoom.At(Motion()) : zoom);
+            return ToInt(zoom == 100 ? y.zoom.At(Motion()) : zoom);
         }
         case 8: return IsUnderMouse(game, *this);
         case 9: return !erased && (!erasing || moveLeft > 0);
         case 10: return kind == PictureKind::Text ? int(text->IsTyped()) : -1;
-        case 11: return int(x.zoom.At(Motion()));
-        case 12: return int(y.zoom.At(Motion()));
+        case 11: return ToInt(x.zoom.At(Motion()));
+        case 12: return ToInt(y.zoom.At(Motion()));
         case 21: {
             const int time = DoRir::GetGraphMovieTime(graph), end = movieLength();
             return movie.playing == 0 && end > 0 && end - time <= 24 ? end : time;  // its last frame counts as the end
@@ -554,7 +556,7 @@ int PictureRecord::GetProperty(Game& game, int property) const {
     const bool vertical = property % 2 == 0;
     const PictureAxis& axis = vertical ? y : x;
     const int shift = mapLinked ? (vertical ? map.y : map.x).display / 4 : 0;
-    return int(axis.corners[size_t(property - 13) / 2].At(Motion()) - shift);
+    return ToInt(axis.corners[size_t(property - 13) / 2].At(Motion()) - shift);
 }
 
 }  // namespace varn
