@@ -22,18 +22,18 @@
 #include "data/files.h"
 #include "data/mix.h"
 #include "game.h"
-#include "platform/clock.h"
+#include "game/sweep/odd_commands.h"
 #include "platform/system.h"
 #include "platform/window.h"
-#include "sample/odd_commands.h"
 #include "support/support.h"
 
 using namespace varn;
 namespace fs = std::filesystem;
 
-static constexpr int Frames = 600;
+static constexpr int Frames = 400;  // in real time: scripts without end let the window answer by the clock
 static constexpr int64_t MostPages = int64_t{3} << 30 >> 12;  // with the sanitizers
-static constexpr auto Patience = std::chrono::seconds(120);
+static constexpr auto Patience = std::chrono::seconds(30);    // then the game is asked to end ...
+static constexpr auto Grace = std::chrono::seconds(15);       // ... and has to, also on a busy machine
 
 class Damage {
 public:
@@ -101,7 +101,6 @@ static int Play(unsigned seed, const std::string& home) {
     for (int times = damage.UpTo(2); times > 0; --times)
         damage.DataFile(files[size_t(damage.UpTo(int(files.size()) - 1))]);
 
-    platform::StepClock();
     platform::UseHiddenDisplay();
     int frame = 0;
     const auto list = [&] {
@@ -140,6 +139,7 @@ struct Running {
     unsigned seed;
     std::string folder;
     std::chrono::steady_clock::time_point start;
+    bool asked = false;  // to end
 };
 
 static int64_t PagesOf(pid_t process) {
@@ -177,8 +177,10 @@ int main(int count, char** words) {
             running[child] = {seed++, folder, std::chrono::steady_clock::now()};
         }
         const char* fault = nullptr;
-        for (const auto& [child, game] : running) {
-            const bool stands = std::chrono::steady_clock::now() - game.start > Patience;
+        for (auto& [child, game] : running) {
+            const auto time = std::chrono::steady_clock::now() - game.start;
+            if (time > Patience && !std::exchange(game.asked, true)) kill(child, SIGTERM);
+            const bool stands = time > Patience + Grace;
             if (!stands && PagesOf(child) < MostPages) continue;
             std::ofstream(game.folder + "/said", std::ios::app)
                 << (stands ? "It stands still.\n" : "It takes all memory.\n");

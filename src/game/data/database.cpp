@@ -198,7 +198,7 @@ bool CopyDBData(const Database& from, int fromType, int fromData, Database& to, 
     if (!TypeAt(from, fromType) || !TypeAt(to, toType) || fromData < 0 || toData < 0) return false;
     const Shared<DBType> source = from.types[size_t(fromType)];  // stays as it is, should it be the target too
     const int64_t end = std::min<int64_t>(int64_t(fromData) + count, std::ssize(source->data));
-    for (int data = fromData; data < end; ++data, ++toData)
+    for (int data = fromData; data < end && toData < Database::MaxData; ++data, ++toData)
         for (int field = 0; field < int(source->fields.size()); ++field) {
             if (const int* number = NumberAt(&*source, data, field)) SetDBInt(to, toType, toData, field, *number);
             if (const auto* text = TextAt(&*source, data, field)) SetDBString(to, toType, toData, field, *text);

@@ -69,7 +69,9 @@ bool MapGoesOn(const Game& game) { return game.transient.sceneMode == 1 && !game
 class Runner {
 public:
     Runner(Game& game, Game_EventInterpreter& interpreter)
-        : game(game), store(game.state.variables), interpreter(interpreter), calls(interpreter.calls) {}
+        : game(game), store(game.state.variables), interpreter(interpreter), calls(interpreter.calls) {
+        if (game.transient.eventCommandCounter == 0) game.scripts.answeredMs = startMs;  // the frame begins
+    }
 
     void Run();
 
@@ -96,7 +98,6 @@ private:
 bool Runner::MayGoOn() {
     const int64_t now = DoRir::GetMillisecondTime();
     if (std::exchange(reports, CountReports()) != CountReports()) startMs = now;
-    if (game.transient.eventCommandCounter == 0) game.scripts.answeredMs = now;  // the frame begins
     if (now - game.scripts.answeredMs > AnswerMs) {
         DoRir::PumpMessages();
         game.scripts.answeredMs = now;
@@ -161,6 +162,12 @@ void Runner::Run() {
         given = left = StepsToGo();
         ++at;
         return left == 0;
+    };
+    // Steps that work with texts, or on places that have to be looked up, may be slow, too: some of them are one look.
+    int slow = 0;
+    const auto look = [&] {
+        constexpr int together = 32;
+        if (++slow % together == 0 && !MayGoOn()) left = -1;  // rests at the next jump
     };
     const auto leaveCall = [&] { call->position = int(at - script->steps.data()); };
     const auto value = [&](Operand place) -> int { return block[place.space][place.index]; };
@@ -243,6 +250,7 @@ void Runner::Run() {
                 const std::string_view a = text(step.a, game.scripts.leftText);
                 const std::string_view b = text(step.b, game.scripts.rightText);
                 if (Holds(a, TextCompare(step.extra), b) != (step.what == Do::IfText)) jump(step.target);
+                look();
                 break;
             }
             case Do::Switch: jump(script->cases[step.target].Find(value(step.a))); break;
@@ -275,6 +283,7 @@ void Runner::Run() {
                 if (size_t(step.more) >= store.texts.size()) store.texts.resize(size_t(step.more) + 1);
                 const std::string_view from = text(step.b, game.scripts.rightText);
                 PutText(store.texts[size_t(step.more)], TextPlacement(step.extra), from);
+                look();
                 break;
             }
             case Do::Load:
@@ -285,6 +294,7 @@ void Runner::Run() {
             case Do::Store:
                 leaveCall();
                 Game_VariableStore::SetInt(game, step.more, value(step.a));
+                look();
                 break;
 
             case Do::Call: {

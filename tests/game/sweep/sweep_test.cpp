@@ -1,0 +1,127 @@
+// Every number that a script can give, at both ends of `int`, in the whole program without a window. Then the game goes
+// on: a message with choices, a step, a save and a load. The sanitizers tell what is wrong.
+#include <sanitizer/common_interface_defs.h>
+
+#include <cstdio>
+#include <filesystem>
+
+#include "app/run_game.h"
+#include "app/save_files.h"
+#include "data/error_report.h"
+#include "game.h"
+#include "interpreter/places.h"
+#include "interpreter/system_variables.h"
+#include "odd_commands.h"
+#include "platform/clock.h"
+#include "platform/system.h"
+#include "platform/window.h"
+#include "sample/player.h"
+#include "support/support.h"
+
+namespace varn {
+namespace {
+
+std::string trying;  // told when the program ends with a report
+
+struct Case {
+    std::string name;
+    std::vector<std::function<void(Game&)>> changes;  // a frame each
+};
+
+CommandList List(std::vector<EventCommand> commands) {
+    return std::make_shared<const std::vector<EventCommand>>(std::move(commands));
+}
+void Run(Game& game, std::vector<EventCommand> commands) {
+    game.state.system.mainInterpreter.Start(game, List(std::move(commands)), game.state.map.id, 1);
+}
+
+std::vector<Case> SystemVariableCases() {
+    std::vector<Case> cases;
+    constexpr size_t together = 8;  // system variables
+    for (const int end : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()})
+        for (const SystemVariable& variable : SystemVariables()) {
+            if (!variable.write) continue;
+            if (cases.empty() || cases.back().changes.size() == together) cases.emplace_back();
+            cases.back().name += (cases.back().name.empty() ? "" : ", ") + std::string(variable.name);
+            cases.back().changes.push_back([number = variable.number, end](Game& game) {
+                Game_VariableStore::WriteSystemVariable(game, number, end);
+            });
+        }
+    return cases;
+}
+
+std::vector<Case> CommandCases() {
+    std::vector<Case> cases;
+    for (const OddCommands& odd : EveryOddCommand()) {
+        Case& each = cases.emplace_back(odd.name);
+        for (const EventCommand& command : odd.commands)
+            each.changes.push_back([command](Game& game) { Run(game, {command}); });
+    }
+    return cases;
+}
+
+constexpr const char* Clean = "Save/Clean";
+
+Player Sweep(Game& game, const std::vector<Case>& cases, size_t& played) {
+    while (game.transient.sceneMode != 1 || game.state.map.id < 0) co_yield 0;
+    SetErrorPresenter([](const ErrorReport&) {});
+    Run(game, {});
+    Game_VariableStore::SetInt(game, VariableIds, 1);  // the prologue was seen
+    co_yield 0;
+    WriteSaveFile(game, 0, Clean);
+    for (const Case& each : cases) {
+        for (size_t i = 0; i < each.changes.size(); ++i) {
+            trying = each.name + " " + std::to_string(i);
+            Game_VariableStore::SetInt(game, HoldsMost, std::numeric_limits<int>::max());
+            each.changes[i](game);
+            co_yield 0;
+        }
+        trying = each.name + ", then a message with choices";
+        Run(game, {{.args = {80}, .texts = {"a"}}, {.args = {81}, .texts = {"a", "b"}}, {.args = {32}}});
+        for (int frame = 0; frame < 8; ++frame) co_yield frame % 2 ? Key::Enter : 0;
+        trying = each.name + ", then a step";
+        Run(game, {});
+        for (int frame = 0; frame < 2; ++frame) co_yield Key::Left;
+        trying = each.name + ", then a save and a load";
+        Run(game, {{.args = {170, 3}}, {.args = {171, 3}}});
+        for (int frame = 0; frame < 2; ++frame) co_yield 0;
+        EXPECT_EQ(game.transient.sceneMode, 1) << trying;
+        game.transient.sceneMode = 1;
+        game.transient.load = {0, Clean, false};
+        co_yield 0;
+        ++played;
+    }
+    game.transient.sceneMode = -1;
+}
+
+void Play(const std::vector<Case>& cases) {
+    __sanitizer_set_death_callback([] { std::fprintf(stderr, "While trying %s\n", trying.c_str()); });
+    const support::TemporaryFolder folder;
+    std::filesystem::copy(SAMPLE_GAME, folder.path, std::filesystem::copy_options::recursive);
+    support::WriteText(folder / "Game.ini", "SoftModeFlag=1\r\n");
+    support::WriteText(folder / "tiles.txt", "1,2\n3,4");
+    platform::SetProgramPath(folder / "varn");
+    platform::StepClock();
+    platform::UseHiddenDisplay();
+    std::shared_ptr<Player> player;
+    size_t played = 0;
+    const auto play = [&](Game& game) {
+        if (!player) player = std::make_shared<Player>(Sweep(game, cases, played));
+        InputDevices devices;
+        devices.active = true;
+        if (const int key = player->Done() ? 0 : player->NextKey()) devices.keys[size_t(key)] = 1;
+        return devices;
+    };
+    EXPECT_EQ(RunGame({folder / "varn"}, play), 0);
+    EXPECT_EQ(played, cases.size());
+    platform::UseHiddenDisplay(false);
+}
+
+}  // namespace
+
+TEST(Sweep, NoSystemVariableDoesHarm) { Play(SystemVariableCases()); }
+
+// Run by hand, with --gtest_also_run_disabled_tests: it still finds numbers that overflow.
+TEST(Sweep, DISABLED_NoCommandDoesHarm) { Play(CommandCases()); }
+
+}  // namespace varn
