@@ -8,7 +8,7 @@
 #include "core/handles.h"
 #include "files/archive.h"
 
-using namespace DoRir;
+using namespace library;
 
 namespace {
 

@@ -3,6 +3,6 @@
 #include "library.h"
 
 int main() {
-    DoRir::ChangeScreenMode(1280, 720, 32, 60);
-    return DoRir::LibraryStartUp();
+    library::ChangeScreenMode(1280, 720, 32, 60);
+    return library::LibraryStartUp();
 }

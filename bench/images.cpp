@@ -12,17 +12,17 @@
 
 namespace {
 
-using namespace DoRir;
+using namespace library;
 constexpr int W = 1280, H = 720;
 
-BASEIMAGE noise(const COLORFORMAT& format) {
-    BASEIMAGE image = MakeBaseImage(W, H, format);
+BaseImage noise(const ColorFormat& format) {
+    BaseImage image = MakeBaseImage(W, H, format);
     bench::Random random;
     for (int i = 0; i < H * image.pitch; i++) image.pixels[i] = uint8_t(random() >> 8);
     return image;
 }
-const BASEIMAGE argb = noise(ARGB32), xrgb = noise(XRGB32), rgb = noise(RGB24);
-BASEIMAGE target = MakeBaseImage(W, H, ARGB32), reversed = MakeBaseImage(W, H, ABGR32);
+const BaseImage argb = noise(ARGB32), xrgb = noise(XRGB32), rgb = noise(RGB24);
+BaseImage target = MakeBaseImage(W, H, ARGB32), reversed = MakeBaseImage(W, H, ABGR32);
 const std::vector<uint8_t> movie(W* H * 3 / 2, 99);
 
 cv::Mat matrix(const ImageView& image) {

@@ -36,10 +36,10 @@ struct World {
     MapView view;
 
     World() {
-        DoRir::ChangeScreenMode(ViewWidth, ViewHeight, 32, 0);
+        library::ChangeScreenMode(ViewWidth, ViewHeight, 32, 0);
         SDL_InitSubSystem(SDL_INIT_VIDEO);  // the window ends one when it closes
-        if (DoRir::StartUpMainWindow() || DoRir::InitGraphics()) std::abort();
-        DoRir::SelectDrawScreen(DoRir::BackScreen);
+        if (library::StartUpMainWindow() || library::InitGraphics()) std::abort();
+        library::SelectDrawScreen(library::BackScreen);
         AddImage("Tiles.png", 8 * Tile, 8 * Tile);
         AddImage("People.png", 6 * 24, 4 * 32);
         game.data = &data;
@@ -80,14 +80,14 @@ struct World {
     ~World() {
         view.Reset();
         game.graphics = {};
-        DoRir::TerminateGraphics();
-        DoRir::ShutDownMainWindow();
+        library::TerminateGraphics();
+        library::ShutDownMainWindow();
     }
     void AddImage(const char* name, int width, int height) {
         auto pixels = Pixels(width, height);
-        DoRir::ImageView image{DoRir::ARGB32, width, height, width * 4, reinterpret_cast<uint8_t*>(pixels.data())};
+        library::ImageView image{library::ARGB32, width, height, width * 4, reinterpret_cast<uint8_t*>(pixels.data())};
         game.graphics.images[name] = std::make_shared<const Graphic>(
-            Graphic{OwnedHandle(DoRir::CreateGraphFromBaseImage(image)), {width, height}});
+            Graphic{OwnedHandle(library::CreateGraphFromBaseImage(image)), {width, height}});
     }
     void Update() {
         game.state.map.Update(game);
@@ -97,8 +97,8 @@ struct World {
     }
     void Draw() {
         const platform::gpu::Box one{0, 0, 1, 1};
-        DoRir::hardware::GetDevice()->SetScissor(&one);
-        DoRir::ClearWholeDrawScreen();
+        library::hardware::GetDevice()->SetScissor(&one);
+        library::ClearWholeDrawScreen();
         view.DrawPanorama(game);
         view.DrawGround(game);
         view.DrawCharacters(game);
@@ -171,7 +171,7 @@ int main(int argc, char** argv) {
     Add("update/own", [](World& world) { world.Update(); });
     Add("draw/own", [](World& world) {
         world.Draw();
-        DoRir::hardware::Flush();
+        library::hardware::Flush();
     });
     benchmark::RegisterBenchmark("draw/SDL2 renderer", [](benchmark::State& state) {
         Sdl sdl;
@@ -180,7 +180,7 @@ int main(int argc, char** argv) {
     Add("both/own", [](World& world) {
         world.Update();
         world.Draw();
-        DoRir::hardware::Flush();
+        library::hardware::Flush();
     });
     return bench::run(argc, argv);
 }

@@ -62,10 +62,10 @@ std::string Written() {
 
 void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
     platform::UseHiddenDisplay();
-    DoRir::ChangeScreenMode(1280, 720, 32, 0);
-    if (DoRir::LibraryStartUp()) std::abort();
-    DoRir::SetRunInBackgroundFlag(true);
-    DoRir::SelectDrawScreen(DoRir::BackScreen);
+    library::ChangeScreenMode(1280, 720, 32, 0);
+    if (library::LibraryStartUp()) std::abort();
+    library::SetRunInBackgroundFlag(true);
+    library::SelectDrawScreen(library::BackScreen);
     varn::GameData data;
     data.sysDB.kind = varn::Database::System;
     data.sysDB.types.resize(24);
@@ -79,7 +79,7 @@ void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
     varn::SetupFontFaces(*game);
     use(*game, varn::ExpandEscapeCodes(*game, Written()));
     game = nullptr;
-    DoRir::LibraryShutDown();
+    library::LibraryShutDown();
 }
 
 void DrawOwn(benchmark::State& state) {
@@ -93,9 +93,9 @@ void DrawOwn(benchmark::State& state) {
         Time(
             state,
             [&] {
-                DoRir::PresentFrame();
-                DoRir::ClearWholeDrawScreen();
-                DoRir::RenderBox(0, 0, 1, 1, ++frame, true);  // equal frames aren't drawn
+                library::PresentFrame();
+                library::ClearWholeDrawScreen();
+                library::RenderBox(0, 0, 1, 1, ++frame, true);  // equal frames aren't drawn
             },
             [&] {
                 for (int pass = 0; pass < Passes; ++pass)

@@ -85,10 +85,10 @@ void DrawWithImGui(benchmark::State& state) {
 void DrawOwn(benchmark::State& state, bool flush) {
     const std::filesystem::path folder = std::filesystem::temp_directory_path() / "varn_pictures";
     std::filesystem::create_directories(folder);
-    DoRir::ChangeScreenMode(ViewWidth, ViewHeight, 32, 0);
-    if (DoRir::LibraryStartUp()) std::abort();
-    DoRir::SetRunInBackgroundFlag(true);
-    DoRir::SelectDrawScreen(DoRir::BackScreen);
+    library::ChangeScreenMode(ViewWidth, ViewHeight, 32, 0);
+    if (library::LibraryStartUp()) std::abort();
+    library::SetRunInBackgroundFlag(true);
+    library::SelectDrawScreen(library::BackScreen);
     {
         GameData data;
         Game game;
@@ -96,9 +96,9 @@ void DrawOwn(benchmark::State& state, bool flush) {
         game.start.dataFolder = folder.string() + "/";
         data.sysDB.types.resize(24);
         for (int i = 0; i < Files; ++i) {
-            DoRir::BASEIMAGE image = DoRir::MakeBaseImage(Size, Size, DoRir::ARGB32);
+            library::BaseImage image = library::MakeBaseImage(Size, Size, library::ARGB32);
             std::fill_n(image.Row<uint32_t>(0), Size * Size, 0xFF204060 + uint32_t(i * 0x100A05));
-            DoRir::WriteBaseImageAsPNG((folder / (std::to_string(i) + ".png")).string(), image, 1);
+            library::WriteBaseImageAsPNG((folder / (std::to_string(i) + ".png")).string(), image, 1);
         }
         for (int i = 0; i < Count; ++i) {
             PictureShow show = {.source = std::to_string(i % Files) + ".png",
@@ -114,17 +114,17 @@ void DrawOwn(benchmark::State& state, bool flush) {
             state,
             [&] {
                 const platform::gpu::Box one{0, 0, 1, 1};  // the driver fills nothing
-                DoRir::hardware::GetDevice()->SetScissor(&one);
+                library::hardware::GetDevice()->SetScissor(&one);
                 game.state.pictures.UpdateAll(game);
                 game.state.pictures.DrawLayer(game, 0);
-                if (flush) DoRir::hardware::Flush();
+                if (flush) library::hardware::Flush();
             },
             [] {
-                DoRir::PresentFrame();
-                DoRir::ClearWholeDrawScreen();
+                library::PresentFrame();
+                library::ClearWholeDrawScreen();
             });
     }
-    DoRir::LibraryShutDown();
+    library::LibraryShutDown();
     std::filesystem::remove_all(folder);
 }
 

@@ -27,7 +27,9 @@ const std::vector<std::string>& Page() {
     static const auto page = [] {
         std::vector<std::string> characters(Count);
         for (int i = 0; i < Count; i++)
-            DoRir::AppendCharCode(characters[i], i % 4 == 3 ? 'A' + i / 4 % 58 : i % 4 ? 0x3042 + i % 80 : 0x4E00 + i);
+            library::AppendCharCode(characters[i], i % 4 == 3 ? 'A' + i / 4 % 58
+                                                   : i % 4    ? 0x3042 + i % 80
+                                                              : 0x4E00 + i);
         return characters;
     }();
     return page;
@@ -87,7 +89,7 @@ void DrawWithImGui(benchmark::State& state) {
 }
 
 void DrawOwn(benchmark::State& state, bool flush) {
-    using namespace DoRir;
+    using namespace library;
     ChangeScreenMode(1280, 720, 32, 0);
     if (StartUpMainWindow() || InitGraphics() || InitFontSystem()) std::abort();
     SetRunInBackgroundFlag(true);

@@ -22,7 +22,7 @@ Color Paint(char letter) {
         {'h', 0xF4CDA6}, {'H', 0xD59C7C},
     };
     for (const auto& paint : box)
-        if (paint.letter == letter) return DoRir::FromARGB(0xFF000000 | paint.rgb);
+        if (paint.letter == letter) return library::FromARGB(0xFF000000 | paint.rgb);
     return {0, 0, 0, 0};
 }
 
@@ -121,10 +121,10 @@ void Canvas::Outline(char paint) {
 }
 
 void Canvas::Save(const std::string& path, int scale) const {
-    DoRir::BASEIMAGE image = DoRir::MakeBaseImage(width * scale, height * scale, DoRir::ARGB32);
+    library::BaseImage image = library::MakeBaseImage(width * scale, height * scale, library::ARGB32);
     for (int y = 0; y < image.height; ++y)
-        for (int x = 0; x < image.width; ++x) image.Row<uint32_t>(y)[x] = DoRir::ToARGB(Get(x / scale, y / scale));
-    if (!image || DoRir::WriteBaseImageAsPNG(path, image, 9) != 0) {
+        for (int x = 0; x < image.width; ++x) image.Row<uint32_t>(y)[x] = library::ToARGB(Get(x / scale, y / scale));
+    if (!image || library::WriteBaseImageAsPNG(path, image, 9) != 0) {
         std::fprintf(stderr, "%s can't be written.\n", path.c_str());
         std::exit(1);
     }

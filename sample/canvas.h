@@ -11,7 +11,7 @@
 
 namespace sample {
 
-using DoRir::Color;
+using library::Color;
 
 // The paint box: one letter for each colour, also in drawings made of letters. '.' is clear.
 Color Paint(char letter);

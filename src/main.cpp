@@ -6,6 +6,6 @@
 int main(int count, char** arguments) {
     platform::UseLargePages();
     platform::SetProgramPath(arguments[0]);
-    DoRir::SetWindowIcon({IconSide, IconSide}, DrawIcon());
+    library::SetWindowIcon({IconSide, IconSide}, DrawIcon());
     return varn::RunGame({arguments, arguments + count});
 }

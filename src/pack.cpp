@@ -17,7 +17,7 @@ int main(int count, char** arguments) {
         std::fprintf(stderr, "There is no folder %s.\n", folder.c_str());
         return 1;
     }
-    if (DoRir::PackArchive::Write(folder, file) != 0) {
+    if (library::PackArchive::Write(folder, file) != 0) {
         std::fprintf(stderr, "%s could not be written.\n", file.c_str());
         return 1;
     }

@@ -14,7 +14,7 @@
 #include "text_input/text_input.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 struct Module {
@@ -60,4 +60,4 @@ void LibraryShutDown() {
     EndModules(std::size(Modules));
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -25,7 +25,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
     const std::string file = size && data[0] == std::byte(0) ? WithIndex(data + 1, size - 1)
                                                              : std::string(reinterpret_cast<const char*>(data), size);
     std::ofstream(path, std::ios::binary) << file;
-    if (const auto archive = DoRir::PackArchive::Open(path))
+    if (const auto archive = library::PackArchive::Open(path))
         for (const char* name : {"a", "b/c", "BasicData/Game.dat"})
             if (const auto* member = archive->Find(name)) archive->Load(*member);
     unlink(path.c_str());

@@ -10,7 +10,7 @@
 #include "image/image_file.h"
 #include "image/readers.h"
 
-using namespace DoRir;
+using namespace library;
 
 using Bytes = std::vector<uint8_t>;
 
@@ -55,17 +55,17 @@ static Bytes MakePNG(const uint8_t* data, size_t size) {
 }
 
 // What a program does with a picture. Of large ones only a part, so that the time goes to the next file.
-static void Use(const BASEIMAGE& image) {
+static void Use(const BaseImage& image) {
     EncodeDDS(image);
     if (int64_t(image.width) * image.height > 1 << 16) return;
-    for (const COLORFORMAT& format : {ARGB32, XRGB32}) {
-        BASEIMAGE whole = ConvertedCopy(image, format), part = MakeBaseImage(20, 10, format);
+    for (const ColorFormat& format : {ARGB32, XRGB32}) {
+        BaseImage whole = ConvertedCopy(image, format), part = MakeBaseImage(20, 10, format);
         BltBaseImage(image, {1, 1, image.width, image.height}, part, {3, -2});
         MirrorBaseImage(whole);
         EncodePNG(whole, 1);
     }
     EncodeBMP(image);
-    BASEIMAGE pixels = ConvertedCopy(image, ARGB32);
+    BaseImage pixels = ConvertedCopy(image, ARGB32);
     for (const GraphFilter& filter : {GraphFilter(Gauss{16, 300}), GraphFilter(Hsb{.hue = 90}), GraphFilter(Level{})})
         FilterBaseImage(pixels, pixels, filter);
     FilterColors(pixels, pixels, BrightnessScale{10, 200}, true);

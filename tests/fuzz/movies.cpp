@@ -3,7 +3,7 @@
 #include "sound/stream.h"
 #include "support/ogg.h"
 
-using namespace DoRir;
+using namespace library;
 
 extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
     const auto file = std::make_shared<std::vector<std::byte>>(data, data + size);

@@ -10,7 +10,7 @@
 #include "sound/stream.h"
 #include "support/ogg.h"
 
-using namespace DoRir;
+using namespace library;
 
 namespace {
 

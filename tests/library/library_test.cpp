@@ -12,7 +12,7 @@
 #include "support/screen.h"
 #include "window/window.h"
 
-using namespace DoRir;
+using namespace library;
 
 TEST(Library, StartsAndEndsAsOftenAsItIsAsked) {
     platform::UseHiddenDisplay();

@@ -12,7 +12,7 @@
 #include "image/image_file.h"
 #include "support/support.h"
 
-using namespace DoRir;
+using namespace library;
 
 namespace {
 
@@ -57,7 +57,7 @@ private:
 struct World {
     std::vector<int> graphs, fonts;
     int mask = -1;
-    BASEIMAGE image, softImage;
+    BaseImage image, softImage;
     Numbers any;
 
     int Graph() { return any.Below(50) ? graphs[size_t(any.Below(int(graphs.size())))] : any.Int(); }

@@ -11,7 +11,7 @@
 #include "image/image_file.h"
 #include "support/support.h"
 
-using namespace DoRir;
+using namespace library;
 
 namespace {
 
@@ -220,13 +220,13 @@ std::vector<Blend> ListBlends() {
     return blends;
 }
 
-std::vector<BASEIMAGE> DrawBlends(GraphicsApiType api) {
+std::vector<BaseImage> DrawBlends(GraphicsApiType api) {
     constexpr int Side = 256;
-    std::vector<BASEIMAGE> pictures;
+    std::vector<BaseImage> pictures;
     if (OpenGraphics(api)) {
         constexpr int alphas[] = {0, 1, 16, 60, 100, 120, 128, 150, 180, 200, 220, 240, 250, 253, 254, 255};
         constexpr int targets[] = {0, 1, 2, 3, 10, 30, 64, 100, 127, 150, 180, 200, 230, 250, 254, 255};
-        BASEIMAGE opaque = MakeBaseImage(Side, Side, XRGB32), translucent = MakeBaseImage(Side, Side, ARGB32);
+        BaseImage opaque = MakeBaseImage(Side, Side, XRGB32), translucent = MakeBaseImage(Side, Side, ARGB32);
         for (int y = 0; y < Side; ++y)
             for (int x = 0; x < Side; ++x) {
                 const uint32_t color = uint32_t(x) << 16 | uint32_t(x * 7 % 256) << 8 | uint32_t(255 - x);
@@ -249,8 +249,8 @@ std::vector<BASEIMAGE> DrawBlends(GraphicsApiType api) {
     return pictures;
 }
 
-std::vector<BASEIMAGE> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX) {
-    std::vector<BASEIMAGE> pictures;
+std::vector<BaseImage> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX) {
+    std::vector<BaseImage> pictures;
     hardware::LimitTextures(largestTexture);
     if (OpenGraphics(api)) {
         InitFontSystem();
@@ -260,7 +260,7 @@ std::vector<BASEIMAGE> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX
             rule, MakePicture(40, 24, [](int x, int y) { return 0xFF000000 | uint32_t(x * 6 + y / 2) * 0x010101; }));
         const Pictures p = {
             .opaque = CreateGraphFromBaseImage([] {
-                BASEIMAGE image = MakeBaseImage(40, 24, XRGB32);
+                BaseImage image = MakeBaseImage(40, 24, XRGB32);
                 for (int y = 0; y < 24; ++y)
                     for (int x = 0; x < 40; ++x)
                         image.Row<uint32_t>(y)[x] =
@@ -290,7 +290,7 @@ std::vector<BASEIMAGE> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX
 int Channel(uint32_t pixel, int shift) { return int(pixel >> shift & 255); }
 
 // The largest difference of a channel, with its place.
-std::pair<int, Point> FindDifference(const BASEIMAGE& a, const BASEIMAGE& b) {
+std::pair<int, Point> FindDifference(const BaseImage& a, const BaseImage& b) {
     std::pair<int, Point> largest = {};
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < a.width; ++x)
@@ -301,12 +301,12 @@ std::pair<int, Point> FindDifference(const BASEIMAGE& a, const BASEIMAGE& b) {
     return largest;
 }
 
-bool IsDrawn(const BASEIMAGE& image, int x, int y) {
+bool IsDrawn(const BaseImage& image, int x, int y) {
     return (image.Row<uint32_t>(y)[x] & 0xFFFFFF) != (uint32_t(Background) & 0xFFFFFF);
 }
 
 // Pixels that one picture covers although the other covers nothing around their place.
-int CountStrays(const BASEIMAGE& a, const BASEIMAGE& b) {
+int CountStrays(const BaseImage& a, const BaseImage& b) {
     int strays = 0;
     for (int y = 1; y < Height - 1; ++y)
         for (int x = 1; x < Width - 1; ++x) {
@@ -319,7 +319,7 @@ int CountStrays(const BASEIMAGE& a, const BASEIMAGE& b) {
 
 // Of squares, so that a picture turned the wrong way is found.
 constexpr int Square = 40;
-std::vector<double> MeanColors(const BASEIMAGE& image) {
+std::vector<double> MeanColors(const BaseImage& image) {
     std::vector<double> means;
     for (int top = 0; top < Height; top += Square)
         for (int left = 0; left < Width; left += Square)

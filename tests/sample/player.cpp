@@ -58,8 +58,8 @@ const std::vector<Stretch> SampleWalk = {
 Player PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(const std::string&)> after) {
     const Game_Player& hero = game.state.player;
     const auto fault = [&](const Stretch& stretch) {
-        return DoRir::FormatText("%s: not %s; the hero is on map %d at %d, %d", stretch.keys, stretch.then,
-                                 game.state.map.id, hero.x / 2, hero.y / 2);
+        return library::FormatText("%s: not %s; the hero is on map %d at %d, %d", stretch.keys, stretch.then,
+                                   game.state.map.id, hero.x / 2, hero.y / 2);
     };
     for (const Stretch& stretch : walk) {
         std::istringstream keys(stretch.keys);

@@ -51,7 +51,7 @@ protected:
         fs::copy(SAMPLE_GAME, Loose, fs::copy_options::recursive);
         fs::create_directories(Packed);
         fs::copy(SAMPLE_GAME "/Lantern.ttf", Packed);
-        EXPECT_EQ(DoRir::PackArchive::Write(Loose + "/Data", Packed + "/Data.varn"), 0);
+        EXPECT_EQ(library::PackArchive::Write(Loose + "/Data", Packed + "/Data.varn"), 0);
     }
     int Play(const std::string& home, bool inSoftware, PlayerHook player) {
         support::WriteText(home + "/Game.ini", inSoftware ? "SoftModeFlag=1\r\n" : "Old_DirectX_Use=1\r\n");
@@ -84,7 +84,7 @@ protected:
         return end;
     }
     static void Photograph(const std::string& name) {
-        DoRir::SaveDrawScreenRegionAsPng({0, 0, 640, 480}, Pictures + "/" + name + ".png", 6);
+        library::SaveDrawScreenRegionAsPng({0, 0, 640, 480}, Pictures + "/" + name + ".png", 6);
     }
 
     static inline const std::string Pictures = WALK_PICTURES;
@@ -204,13 +204,13 @@ TEST_F(WholeGame, ShowsEveryColorOfItsPictures) {
     ASSERT_TRUE(screen.Works());
     uint32_t seen = 0;
     const auto look = [&](Game& game) {
-        DoRir::BASEIMAGE magenta = DoRir::MakeBaseImage(1, 1, DoRir::XRGB32);
+        library::BaseImage magenta = library::MakeBaseImage(1, 1, library::XRGB32);
         *magenta.Row<uint32_t>(0) = 0xFF00FF;
-        DoRir::ClearWholeDrawScreen();
-        const int graph = DoRir::CreateGraphFromBaseImage(magenta);
-        DoRir::RenderGraph(0, 0, graph, true);
-        DoRir::DeleteHandle(graph);
-        DoRir::ReadDrawScreenToBaseImage({0, 0, 1, 1}, magenta);
+        library::ClearWholeDrawScreen();
+        const int graph = library::CreateGraphFromBaseImage(magenta);
+        library::RenderGraph(0, 0, graph, true);
+        library::DeleteHandle(graph);
+        library::ReadDrawScreenToBaseImage({0, 0, 1, 1}, magenta);
         seen = *magenta.Row<uint32_t>(0) & 0xFFFFFF;
         game.transient.sceneMode = -1;
         return InputDevices{};

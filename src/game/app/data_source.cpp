@@ -86,7 +86,7 @@ std::string FindDataFault(const std::string& folder) {
 bool ReadBasicInfo(GameData& data) {
     const std::string inData = data.folder + "BasicData/Game.dat", beside = GetExeFolderUtf8() + "Game.dat";
     for (const std::string& path : {inData, beside}) {
-        if (DoRir::GetFileSizeByPath(path) >= 0) return data.basic.LoadFile(path);
+        if (library::GetFileSizeByPath(path) >= 0) return data.basic.LoadFile(path);
         // A game that has had settings is another one without them, and would take its own saves for somebody else's.
         for (const std::string& damaged : {path, path + ".broken"})
             if (platform::FileExists(damaged)) {
@@ -115,7 +115,7 @@ void LoadArchivesAhead(const std::string& folder) {
     const auto load = [&](const std::string& path, int64_t size) {
         if (size >= std::min(left, largest)) return;
         left -= size;
-        DoRir::LoadArchiveAhead(path);
+        library::LoadArchiveAhead(path);
     };
     const std::string whole = folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension);
     if (const auto entry = platform::FindEntry(whole)) return load(whole, entry->size);

@@ -25,12 +25,12 @@ constexpr int White = Rgb(255, 255, 255), Red = Rgb(255, 120, 120), Yellow = Rgb
 class Sheet {
 public:
     explicit Sheet(const Game& game) : width(game.start.screenWidth), height(game.start.screenHeight) {
-        DoRir::ResetDrawSettings();
-        DoRir::SetDefaultFont({.face = Say("Meiryo"), .size = 11, .thickness = 5, .type = 2});
+        library::ResetDrawSettings();
+        library::SetDefaultFont({.face = Say("Meiryo"), .size = 11, .thickness = 5, .type = 2});
     }
     ~Sheet() {
-        DoRir::RestoreDrawSettings(settings);
-        DoRir::SetDefaultFont(font);
+        library::RestoreDrawSettings(settings);
+        library::SetDefaultFont(font);
     }
     const int width, height;
 
@@ -39,37 +39,37 @@ public:
         begun = true;
     }
     void Darken(int opacity, int top = 0) {
-        DoRir::ChangeBlendMode(1, opacity);
-        DoRir::RenderBox(0, top, width, height, Rgb(0, 0, 0), true);
-        DoRir::ChangeBlendMode(0, 255);
+        library::ChangeBlendMode(1, opacity);
+        library::RenderBox(0, top, width, height, Rgb(0, 0, 0), true);
+        library::ChangeBlendMode(0, 255);
     }
     void Text(int x, int y, std::string_view text, int color = White) {
-        DoRir::DrawTextWithFont(x, y, text, color, DoRir::DefaultFont);
+        library::DrawTextWithFont(x, y, text, color, library::DefaultFont);
     }
     // Where the shown part lies in all there is.
-    void Bar(DoRir::Rect place, int first, int end, int all) {
+    void Bar(library::Rect place, int first, int end, int all) {
         const bool upright = place.Height() > place.Width();
-        DoRir::Rect part = place;
+        library::Rect part = place;
         const auto at = [&](int number, int from, int length) { return from + length * number / std::max(all, 1); };
         if (upright)
             part.top = at(first, place.top, place.Height()), part.bottom = at(end, place.top, place.Height());
         else
             part.left = at(first, place.left, place.Width()), part.right = at(end, place.left, place.Width());
-        DoRir::ChangeBlendMode(1, 190);
-        DoRir::RenderBox(place.left, place.top, place.right, place.bottom, Frame, false);
-        DoRir::RenderBox(part.left, part.top, part.right, part.bottom, Filled, true);
-        DoRir::ChangeBlendMode(0, 255);
+        library::ChangeBlendMode(1, 190);
+        library::RenderBox(place.left, place.top, place.right, place.bottom, Frame, false);
+        library::RenderBox(part.left, part.top, part.right, part.bottom, Filled, true);
+        library::ChangeBlendMode(0, 255);
     }
 
 private:
     bool begun = false;
-    const DoRir::DrawSettings settings = DoRir::SaveDrawSettings();
-    const DoRir::FontSettings font = DoRir::GetDefaultFont();
+    const library::DrawSettings settings = library::SaveDrawSettings();
+    const library::FontSettings font = library::GetDefaultFont();
 };
 
 std::string Describe(const ScriptLocation& location, std::string_view eventWord) {
     std::string text;
-    if (location.event != -1) text = DoRir::FormatText(" Map%d%s%d", location.map, eventWord, location.event);
+    if (location.event != -1) text = library::FormatText(" Map%d%s%d", location.map, eventWord, location.event);
     if (location.commonEvent != -1) text += Say(" コモン") + std::to_string(location.commonEvent);
     if (location.line != -1) text += " / " + std::to_string(location.line) + Say("行 ");
     return text;
@@ -84,22 +84,24 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
     const double shrink = double(boxHeight) * game.start.screenScale / sheet.height;
     const auto small = [&](double value, int from) { return from + int(value * shrink); };
     // The screen in small, with the picture's place on it.
-    DoRir::RenderBox(boxX - 1, y - 1, boxX + boxWidth + 1, y + boxHeight + 1, Rgb(155, 155, 155), false);
+    library::RenderBox(boxX - 1, y - 1, boxX + boxWidth + 1, y + boxHeight + 1, Rgb(155, 155, 155), false);
 
     if (picture.kind == PictureKind::Quad) {
         const auto at = [&](int corner) {
-            return DoRir::Point{property(FirstCorner + 2 * corner), property(FirstCorner + 2 * corner + 1)};
+            return library::Point{property(FirstCorner + 2 * corner), property(FirstCorner + 2 * corner + 1)};
         };
-        const DoRir::Point a = at(0), b = at(1), c = at(2), d = at(3);
+        const library::Point a = at(0), b = at(1), c = at(2), d = at(3);
         sheet.Text(0, y,
                    Say("■ID: %d / 左上[%d,%d] 右上[%d,%d] 左下[%d,%d] 右下[%d,%d] / %s%s", picture.number, a.x, a.y,
                        b.x, b.y, c.x, c.y, d.x, d.y, Say("自由変形:"), picture.fileName));
-        const auto onBox = [&](DoRir::Point corner) { return DoRir::Point{small(corner.x, boxX), small(corner.y, y)}; };
-        const DoRir::Point outline[] = {onBox(a), onBox(b), onBox(d), onBox(c), onBox(a)};
-        DoRir::RenderTriangle({outline[0], outline[1], outline[3]}, Rgb(105, 55, 55), true);
-        DoRir::RenderTriangle({outline[2], outline[1], outline[3]}, Rgb(105, 55, 55), true);
+        const auto onBox = [&](library::Point corner) {
+            return library::Point{small(corner.x, boxX), small(corner.y, y)};
+        };
+        const library::Point outline[] = {onBox(a), onBox(b), onBox(d), onBox(c), onBox(a)};
+        library::RenderTriangle({outline[0], outline[1], outline[3]}, Rgb(105, 55, 55), true);
+        library::RenderTriangle({outline[2], outline[1], outline[3]}, Rgb(105, 55, 55), true);
         for (size_t i = 0; i + 1 < std::size(outline); ++i)
-            DoRir::RenderLine(outline[i].x, outline[i].y, outline[i + 1].x, outline[i + 1].y, Rgb(255, 105, 105));
+            library::RenderLine(outline[i].x, outline[i].y, outline[i + 1].x, outline[i + 1].y, Rgb(255, 105, 105));
     } else {
         std::string name = picture.fileName;
         std::string_view kind = "ファイル:";
@@ -113,12 +115,12 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
                    Say("■ID: %d / X:%d Y:%d [%s] サイズ=X:%d Y:%d / %s%s", picture.number, property(X), property(Y),
                        anchor < std::size(anchors) ? Say(anchors[anchor]) : std::string(), property(Width),
                        property(Height), Say(kind), name));
-        const DoRir::Rect place = {small(picture.x.from, boxX), small(picture.y.from, y), small(picture.x.to, boxX) + 1,
-                                   small(picture.y.to, y) + 1};
-        DoRir::ChangeBlendMode(1, 120);
-        DoRir::RenderBox(place.left, place.top, place.right, place.bottom, Rgb(205, 105, 105), true);
-        DoRir::ChangeBlendMode(0, 255);
-        DoRir::RenderBox(place.left, place.top, place.right, place.bottom, Rgb(255, 105, 105), false);
+        const library::Rect place = {small(picture.x.from, boxX), small(picture.y.from, y),
+                                     small(picture.x.to, boxX) + 1, small(picture.y.to, y) + 1};
+        library::ChangeBlendMode(1, 120);
+        library::RenderBox(place.left, place.top, place.right, place.bottom, Rgb(205, 105, 105), true);
+        library::ChangeBlendMode(0, 255);
+        library::RenderBox(place.left, place.top, place.right, place.bottom, Rgb(255, 105, 105), false);
     }
 
     sheet.Text(0, y + lineHeight,
@@ -131,7 +133,7 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
                    Describe(picture.movedBy, " MapEv")),
                Grey);
     const int lineY = y + 3 * lineHeight + 4;
-    DoRir::RenderLine(0, lineY, std::min(sheet.width - 30, 770), lineY, Rgb(127, 127, 255));
+    library::RenderLine(0, lineY, std::min(sheet.width - 30, 770), lineY, Rgb(127, 127, 255));
 }
 
 }  // namespace
@@ -147,13 +149,13 @@ void DrawDebugOverlay(Game& game) {
         for (std::string& name : game.sound.LoadedNames(kind)) sounds.push_back(std::move(name));
     sheet.Text(0, 0,
                Say("[デバッグデータ]　　[ピクチャ %d(画像数%d)] ｽﾌﾟﾗｲﾄ数 %d / [音声数 %d]", pictures.size(),
-                   images.size(), DoRir::GetGraphHandleCount(), sounds.size()));
+                   images.size(), library::GetGraphHandleCount(), sounds.size()));
 
     int x = 120, y = 22;
     sheet.Text(0, y, Say("[実行中並列コモン]"), Red);
     for (const ParallelCommonEvent& event : game.state.map.parallelCommonEvents) {
         if (!event.interpreter || !event.interpreter->Running()) continue;
-        sheet.Text(x, y, DoRir::FormatText("%d(%d),", event.commonEvent, event.interpreter->Location().line));
+        sheet.Text(x, y, library::FormatText("%d(%d),", event.commonEvent, event.interpreter->Location().line));
         if ((x += 60) > sheet.width - 50) x = 0, y += line;
     }
 
@@ -210,7 +212,7 @@ void ShowPictureDebugPage(Game& game) {
         for (int i = first; i < end; ++i, y += 4 * line) DrawPictureEntry(game, sheet, *pictures[size_t(i)], y, line);
         sheet.Text(0, y, Say("■■■■  %d / %d ■■■■", end, count), Yellow);
         sheet.Bar({sheet.width - 20, 5, sheet.width - 4, sheet.height - 5}, first, end, count);
-        DoRir::PresentFrame();
+        library::PresentFrame();
     };
 
     int page = std::min(keptPage, lastPage);
@@ -279,7 +281,7 @@ void ShowSystemVariablePage(Game& game) {
             if ((y += line) >= bottom) y = 0, x += column;
         }
         sheet.Bar({5, sheet.height - 10, sheet.width - 5, sheet.height}, first, next, count);
-        DoRir::PresentFrame();
+        library::PresentFrame();
         first = next;
         do {
             if (!keys.Next() || keys.Closes()) return;

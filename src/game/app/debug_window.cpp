@@ -27,7 +27,7 @@ constexpr int WheelStep = 40;  // a third of a notch scrolls by a line
 constexpr int Grey(int level) { return int(0xFF000000u) | level << 16 | level << 8 | level; }
 constexpr int Paper = Grey(250), Edge = Grey(130), Foot = Grey(225), Ink = Grey(0);
 
-DoRir::Rect ButtonIn(int width, int height) {
+library::Rect ButtonIn(int width, int height) {
     return {width - ButtonWidth, height - FootHeight + 1, width - 1, height - 1};
 }
 
@@ -39,9 +39,9 @@ std::string_view EndOf(std::string_view text) {
 }
 
 void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
-    const int font = DoRir::CreateFontToHandle({.face = Say("Meiryo"), .size = 11, .type = 2});
+    const int font = library::CreateFontToHandle({.face = Say("Meiryo"), .size = 11, .type = 2});
     const int foot = height - FootHeight;
-    DoRir::RenderBox(0, 0, width, foot, Paper, true);
+    library::RenderBox(0, 0, width, foot, Paper, true);
     const auto lines = BreakLines(EndOf(text), font, width - 2 * Margin);
     const size_t rows = size_t(std::max(foot / LineHeight, 1));
     const size_t above = lines.size() - std::min(lines.size(), rows);
@@ -49,19 +49,19 @@ void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
     int y = 0;
     const size_t first = above - size_t(linesBack);
     for (size_t i = first; i < std::min(first + rows, lines.size()); ++i, y += LineHeight)
-        DoRir::DrawTextWithFont(Margin, y, lines[i], Ink, font);
+        library::DrawTextWithFont(Margin, y, lines[i], Ink, font);
 
-    const DoRir::Rect button = ButtonIn(width, height);
-    const auto centre = [&](const DoRir::Rect& area, std::string_view label) {
-        DoRir::DrawTextWithFont((area.left + area.right - DoRir::GetTextWidthWithFont(label, font)) / 2,
-                                (area.top + area.bottom - LineHeight) / 2, label, Ink, font);
+    const library::Rect button = ButtonIn(width, height);
+    const auto centre = [&](const library::Rect& area, std::string_view label) {
+        library::DrawTextWithFont((area.left + area.right - library::GetTextWidthWithFont(label, font)) / 2,
+                                  (area.top + area.bottom - LineHeight) / 2, label, Ink, font);
     };
-    DoRir::RenderBox(0, foot, width, height, Foot, true);
-    DoRir::RenderBox(button.left, button.top, button.right, button.bottom, Paper, true);
-    DoRir::RenderBox(button.left, button.top, button.right, button.bottom, Edge, false);
+    library::RenderBox(0, foot, width, height, Foot, true);
+    library::RenderBox(button.left, button.top, button.right, button.bottom, Paper, true);
+    library::RenderBox(button.left, button.top, button.right, button.bottom, Edge, false);
     centre({0, button.top, button.left, button.bottom}, Say(" F3:デバッグウィンドウ切換"));
     centre(button, Say("ログ保存"));
-    DoRir::DeleteHandle(font);
+    library::DeleteHandle(font);
 }
 
 }  // namespace
@@ -73,7 +73,7 @@ void DebugWindow::Write(std::string_view lines) {
 }
 
 void DebugWindow::Open() {
-    platform::Window* const game = DoRir::GetMainWindow();
+    platform::Window* const game = library::GetMainWindow();
     if (!game) return;
     const platform::Box inside = game->State().inside, frame = game->FrameWidths();
     const auto displays = platform::ListDisplays();
@@ -100,17 +100,17 @@ void DebugWindow::Refresh() {
     exposed = state.exposed;
 
     const int width = state.inside.Width(), height = state.inside.Height();
-    const int sheet = DoRir::CreateScreenGraph(width, height, false);
-    const DoRir::DrawSettings before = DoRir::SaveDrawSettings();
-    DoRir::SelectDrawScreen(sheet);
-    DoRir::ResetDrawSettings();
+    const int sheet = library::CreateScreenGraph(width, height, false);
+    const library::DrawSettings before = library::SaveDrawSettings();
+    library::SelectDrawScreen(sheet);
+    library::ResetDrawSettings();
     DrawSheet(text, linesBack, width, height);
-    DoRir::BASEIMAGE picture = DoRir::MakeBaseImage(width, height, DoRir::ARGB32);
-    if (DoRir::ReadDrawScreenToBaseImage({0, 0, width, height}, picture) == 0)
+    library::BaseImage picture = library::MakeBaseImage(width, height, library::ARGB32);
+    if (library::ReadDrawScreenToBaseImage({0, 0, width, height}, picture) == 0)
         window->ShowPicture(reinterpret_cast<const uint32_t*>(picture.pixels), width, height, picture.pitch,
                             {0, 0, width, height}, false);
-    DoRir::RestoreDrawSettings(before);
-    DoRir::DeleteHandle(sheet);
+    library::RestoreDrawSettings(before);
+    library::DeleteHandle(sheet);
 }
 
 void DebugWindow::Update(Game& game) {
@@ -125,7 +125,7 @@ void DebugWindow::Update(Game& game) {
     Refresh();
     if (clicks == state.clicks) return;
     clicks = state.clicks;
-    const DoRir::Rect button = ButtonIn(state.inside.Width(), state.inside.Height());
+    const library::Rect button = ButtonIn(state.inside.Width(), state.inside.Height());
     if (state.clickX >= button.left && state.clickY >= button.top) SaveLog(game);
 }
 

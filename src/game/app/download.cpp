@@ -23,7 +23,7 @@ struct Download {
     DownloadRequest request;
     std::string fileName;
     platform::HttpRequest http;
-    int64_t startMs = DoRir::GetMillisecondTime();
+    int64_t startMs = library::GetMillisecondTime();
     platform::HttpProgress progress;
 
     bool succeeded = false;
@@ -79,7 +79,7 @@ bool Download::Fetch(std::stop_token stop, std::vector<std::byte>& body) {
     httpStatus = response.status;
     body = std::move(response.body);
     if (response.complete && httpStatus == GoodStatus) return true;
-    DoRir::LogFormat("Download of %s: status %d %s", http.url, httpStatus, response.error);
+    library::LogFormat("Download of %s: status %d %s", http.url, httpStatus, response.error);
     // Without a connection the game goes on quietly: it can ask how the download went.
     if (!response.complete && progress.received > 0 && !stop.stop_requested())
         report = {Say("ファイル %s のダウンロードが途中中断されてしまいました", fileName), http.url};
@@ -91,7 +91,7 @@ bool Download::Store(const std::string& target, std::span<const std::byte> bytes
         report = {OutsideText(), target};
         return false;
     }
-    if (DoRir::WriteWholeFile(GameFolder(), target, bytes)) return true;
+    if (library::WriteWholeFile(GameFolder(), target, bytes)) return true;
     report = {Say("[ダウンロード] "
                   "ファイルがダウンロードできませんでした。以下のファイルが読み取り専用になっていないかご確認下さい。"),
               GetExeFolderUtf8() + target};
@@ -126,7 +126,7 @@ bool StartDownload(Game& game, DownloadRequest request) {
 
     const std::string fileName = FileNameOf(request.url);
     if (fileName.empty()) {
-        ShowErrorBox(Say("URLにファイル名が指定されていません"), DoRir::FormatText("URL : %s", request.url));
+        ShowErrorBox(Say("URLにファイル名が指定されていません"), library::FormatText("URL : %s", request.url));
         return true;
     }
     request.target = ReplaceAll(request.target, "\\", "/");
@@ -165,7 +165,7 @@ void PollDownload(Game& game) {
     DownloadProgress& progress = downloads.progress;
     progress.received = int(received);
     progress.total = int(total);
-    progress.elapsed = int((DoRir::GetMillisecondTime() - download->startMs) / 1000);
+    progress.elapsed = int((library::GetMillisecondTime() - download->startMs) / 1000);
     progress.bytesPerSecond = int(received / std::max(progress.elapsed, 1));
     if (total >= 0) progress.remaining = int((total - received) / std::max(progress.bytesPerSecond, 1));
     if (!ended) return;

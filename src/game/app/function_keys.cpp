@@ -44,10 +44,10 @@ void ResetToTitle(Game& game) {
 
 void TakeScreenshot(Game& game) {
     if (!game.ini.screenShot) return;
-    DoRir::SetMainWindowTitle(Say("スクリーンショット撮影中です、しばらくお待ち下さい"));
+    library::SetMainWindowTitle(Say("スクリーンショット撮影中です、しばらくお待ち下さい"));
     const auto now = platform::GetLocalTime();
-    const std::string name = DoRir::FormatText("ScreenShot_%d_%02d%02d_%02d_%02d_%02d.png", now.year, now.month,
-                                               now.day, now.hour, now.minute, now.second);
+    const std::string name = library::FormatText("ScreenShot_%d_%02d%02d_%02d_%02d_%02d.png", now.year, now.month,
+                                                 now.day, now.hour, now.minute, now.second);
     if (commands::SaveScreen({0, 0, game.start.screenWidth, game.start.screenHeight}, name))
         ShowNotice(game, Say("スクリーンショットを撮影しました") + "\n" + name);
     else

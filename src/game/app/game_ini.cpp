@@ -60,13 +60,13 @@ std::string FormatGameIni(const GameIni& ini) {
         "Start=%d\nSoftModeFlag=%d\nWindowModeFlag=%d\nSEandBGM=%d  # 0:SE･BGMなし 1:SEのみ 2:BGMのみ "
         "3:SE+BGMあり\nFrameSkip=%d\nProxy=%s\nProxyPort=%s\nScreenShotFlag=%d\nF12_Reset=%d\nDisplay_Number=%d\nOld_"
         "DirectX_Use=%d\nClipBoard_Use=%d\nMainText_to_ClipBoard=%d\n");
-    return DoRir::FormatText(format, ini.start, ini.softMode, ini.windowMode, ini.soundMask, ini.frameSkip, ini.proxy,
-                             ini.proxyPort, ini.screenShot, ini.f12Reset, ini.display, ini.oldDirectX, ini.clipboard,
-                             ini.messagesToClipboard);
+    return library::FormatText(format, ini.start, ini.softMode, ini.windowMode, ini.soundMask, ini.frameSkip, ini.proxy,
+                               ini.proxyPort, ini.screenShot, ini.f12Reset, ini.display, ini.oldDirectX, ini.clipboard,
+                               ini.messagesToClipboard);
 }
 
 GameIni ReadGameIni() {
-    const auto bytes = DoRir::LoadWholeFile(GetExeFolderUtf8() + "Game.ini");
+    const auto bytes = library::LoadWholeFile(GetExeFolderUtf8() + "Game.ini");
     if (!bytes) return {};
     return ParseGameIni({reinterpret_cast<const char*>(bytes->data()), bytes->size()});
 }
@@ -82,10 +82,10 @@ bool GameIniFile::Write(const GameIni& ini) {
     if (!std::exchange(told, true))
         ReportFile(
             TranslateMsg("書き込みエラー"),
-            DoRir::FormatText(TranslateMsg("ゲームのフォルダに書き込めません。\r\n設定とセーブデータは、終了すると失"
-                                           "われます。\r\nゲームをご自分のフォルダにコピーしてください。"
-                                           "\r\n\r\n %s"),
-                              folder.Path()));
+            library::FormatText(TranslateMsg("ゲームのフォルダに書き込めません。\r\n設定とセーブデータは、終了すると失"
+                                             "われます。\r\nゲームをご自分のフォルダにコピーしてください。"
+                                             "\r\n\r\n %s"),
+                                folder.Path()));
     return false;
 }
 

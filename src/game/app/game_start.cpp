@@ -15,7 +15,7 @@ namespace varn {
 namespace {
 
 void ForgetScripts(Game& game) {
-    DoRir::DeleteHandlesOfType(DoRir::HandleType::TextInput);  // fields that they have open
+    library::DeleteHandlesOfType(library::HandleType::TextInput);  // fields that they have open
     // What was asked and told holds for as long as the program runs.
     game.scripts = {.mistakes = std::move(game.scripts.mistakes), .clipboardConsent = game.scripts.clipboardConsent};
 }
@@ -57,7 +57,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
         if (!ReadBasicInfo(data) || !ReadDataFiles(data)) return false;  // an author may have changed them
     }
     if (game.transient.sceneMode == -1) return false;  // a report has ended the program
-    DoRir::SetRunInBackgroundFlag(data.basic.settings[BasicInfoData::RunInBackground] != 0);
+    library::SetRunInBackgroundFlag(data.basic.settings[BasicInfoData::RunInBackground] != 0);
     if (first) ShowStartTitle(data.basic, 2);
     loading.Show(40);
 
@@ -83,7 +83,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     if (first) ShowStartTitle(data.basic, 3);
     CompileCommonEvents(game);
     game.state.system.mainInterpreter.Setup(game, true);
-    DoRir::SetMouseCursorVisible(game.state.system.showMouseCursor);
+    library::SetMouseCursorVisible(game.state.system.showMouseCursor);
 
     const auto start = [&](int field) { return GetDBInt(data.sysDB, sys::Start, 0, field); };
     game.transient.transferTarget = {.map = start(0), .x = 2 * start(1), .y = 2 * start(2)};

@@ -164,7 +164,7 @@ void Game_InputState::ReadMouse(const Game& game, const InputDevices& devices) {
     const int scale = std::max(game.start.screenScale, 1);
     const int width = game.start.screenWidth, height = game.start.screenHeight;
     const bool mouse = devices.active && allowed.mouse;
-    DoRir::Point place = mouse ? devices.mouse : DoRir::Point{mouseX * scale, mouseY * scale};
+    library::Point place = mouse ? devices.mouse : library::Point{mouseX * scale, mouseY * scale};
     if (simulated.mouseX) place.x = *simulated.mouseX;
     if (simulated.mouseY) place.y = *simulated.mouseY;
     const bool inside = place.x >= 0 && place.x <= width && place.y >= 0 && place.y <= height;
@@ -181,7 +181,8 @@ void Game_InputState::ReadMouse(const Game& game, const InputDevices& devices) {
 
     if (!game.state.system.showMouseCursor) {  // a hidden pointer comes back outside the game's picture
         const bool wanted = !devices.active || place.y < -1;
-        if (wanted != DoRir::GetMouseCursorChoice() && (wanted || place.y >= 0)) DoRir::SetMouseCursorVisible(wanted);
+        if (wanted != library::GetMouseCursorChoice() && (wanted || place.y >= 0))
+            library::SetMouseCursorVisible(wanted);
     }
     const int x = std::clamp(place.x, 0, width) / scale, y = std::clamp(place.y, 0, height) / scale;
     mouseMoveX = x - mouseX;
@@ -254,23 +255,23 @@ void Game_InputState::Play(const Game& game, uint8_t bits) {
 
 InputDevices ReadInputDevices() {
     constexpr int Pad = 1;
-    static const int deadZone [[maybe_unused]] = DoRir::ChangePadDeadZone(Pad, 0.15);
+    static const int deadZone [[maybe_unused]] = library::ChangePadDeadZone(Pad, 0.15);
     InputDevices devices;
-    devices.active = DoRir::IsMainWindowActive();
-    DoRir::ReadKeyboardTable(devices.keys);
-    DoRir::JoypadState pad;
-    if (DoRir::GetJoypadState(Pad, pad) == 0) {
-        devices.padButtons = uint32_t(DoRir::GetJoypadButtonBits(Pad));
+    devices.active = library::IsMainWindowActive();
+    library::ReadKeyboardTable(devices.keys);
+    library::JoypadState pad;
+    if (library::GetJoypadState(Pad, pad) == 0) {
+        devices.padButtons = uint32_t(library::GetJoypadButtonBits(Pad));
         devices.hat = pad.hats[0];
         devices.stickX = pad.x, devices.stickY = pad.y, devices.stickZ = pad.z;
         devices.stickRx = pad.rx, devices.stickRy = pad.ry;
     }
-    DoRir::XInputPadState triggers;
-    if (DoRir::ReadXInputPadState(Pad, triggers) == 0)
+    library::XInputPadState triggers;
+    if (library::ReadXInputPadState(Pad, triggers) == 0)
         devices.leftTrigger = triggers.leftTrigger, devices.rightTrigger = triggers.rightTrigger;
-    devices.mouse = DoRir::GetMousePosition();
-    devices.mouseButtons = DoRir::GetMouseButtonBits();
-    devices.wheel = DoRir::TakeMouseWheelRotation(true);
+    devices.mouse = library::GetMousePosition();
+    devices.mouseButtons = library::GetMouseButtonBits();
+    devices.wheel = library::TakeMouseWheelRotation(true);
     return devices;
 }
 

@@ -45,7 +45,7 @@ struct InputDevices {
     int hat = -1;             // in 1/100 degree, -1 centred
     int stickX = 0, stickY = 0, stickZ = 0, stickRx = 0, stickRy = 0;  // -1000 to 1000
     int leftTrigger = -1, rightTrigger = -1;                           // 0 to 255, -1: the pad has none
-    DoRir::Point mouse;                                                // in pixels of the window's picture
+    library::Point mouse;                                              // in pixels of the window's picture
     int mouseButtons = 0;                                              // 1 left, 2 right, 4 middle
     int wheel = 0;                                                     // notches
 };

@@ -21,17 +21,17 @@ constexpr int FrameMs = 16;
 
 LoadingPictures::Picture Read(const GameData& data, std::string_view name) {
     if (name.empty()) return {};
-    const auto file = DoRir::LoadWholeFile(data.folder + ReplaceAll(name, Light, ""));
+    const auto file = library::LoadWholeFile(data.folder + ReplaceAll(name, Light, ""));
     LoadingPictures::Picture picture;
-    if (file) picture.image = DoRir::LoadBaseImage(*file);
+    if (file) picture.image = library::LoadBaseImage(*file);
     if (!picture.image) picture.missing = name;
     return picture;
 }
 
 void CoverScreen(int opacity) {
-    const DoRir::Size screen = DoRir::QueryScreenSize();
-    DoRir::ChangeBlendMode(1, opacity);
-    DoRir::RenderBox(0, 0, screen.width, screen.height, DoRir::MakeColorCode(0, 0, 0), true);
+    const library::Size screen = library::QueryScreenSize();
+    library::ChangeBlendMode(1, opacity);
+    library::RenderBox(0, 0, screen.width, screen.height, library::MakeColorCode(0, 0, 0), true);
 }
 
 std::string FillTitle(const BasicInfoData& basic, std::string_view form) {
@@ -47,56 +47,56 @@ LoadingPictures::LoadingPictures(const GameData& data)
 
 void LoadingScreen::Open(const LoadingPictures& pictures) {
     Close();
-    next = DoRir::GetMillisecondTime();
+    next = library::GetMillisecondTime();
     std::string missing;
     const auto take = [&](const LoadingPictures::Picture& picture) {
         if (!picture.missing.empty()) missing += Say("%s が見つかりません", picture.missing) + "\n\n";
-        return picture.image ? DoRir::CreateGraphFromBaseImage(*picture.image) : -1;
+        return picture.image ? library::CreateGraphFromBaseImage(*picture.image) : -1;
     };
     background = take(pictures.background);
     gauge = take(pictures.gauge);
     if (missing.empty()) return;
-    DoRir::SetDefaultFontSize(14);
-    DoRir::DrawTextWithFont(10, 120, missing, DoRir::MakeColorCode(255, 255, 255), DoRir::DefaultFont);
-    DoRir::PresentFrame();
-    DoRir::WaitMilliseconds(1500);
+    library::SetDefaultFontSize(14);
+    library::DrawTextWithFont(10, 120, missing, library::MakeColorCode(255, 255, 255), library::DefaultFont);
+    library::PresentFrame();
+    library::WaitMilliseconds(1500);
 }
 
 void LoadingScreen::Close() {
     for (int* graph : {&background, &gauge})
-        if (*graph >= 0) DoRir::DeleteHandle(std::exchange(*graph, -1));
+        if (*graph >= 0) library::DeleteHandle(std::exchange(*graph, -1));
 }
 
 void LoadingScreen::Show(int progress) {
     const BasicInfoData& basic = data.basic;
     const int fades = basic.settings[BasicInfoData::LoadingFades];
-    DoRir::ClearWholeDrawScreen();
-    DoRir::ChangeBlendMode(1, 255);
-    DoRir::Size size;
-    if (DoRir::GetGraphDimensions(background, size) == 0)
-        DoRir::RenderGraphStretched(0, 0, size.width * scale, size.height * scale, background, true);
-    if (progress >= 0 && DoRir::GetGraphDimensions(gauge, size) == 0) {
+    library::ClearWholeDrawScreen();
+    library::ChangeBlendMode(1, 255);
+    library::Size size;
+    if (library::GetGraphDimensions(background, size) == 0)
+        library::RenderGraphStretched(0, 0, size.width * scale, size.height * scale, background, true);
+    if (progress >= 0 && library::GetGraphDimensions(gauge, size) == 0) {
         const bool light = basic.strings[BasicInfoData::LoadingGauge].find(Light) != std::string::npos;
         const int filled = size.width * std::min(progress, 100) / 100;
         const int x = basic.gaugeX * scale, y = basic.gaugeY * scale;
-        DoRir::ChangeBlendMode(light ? 2 : 1, 255);
-        DoRir::RenderGraphRegionStretched({x, y, x + filled * scale, y + size.height * scale}, {},
-                                          {filled, size.height}, gauge, true);
+        library::ChangeBlendMode(light ? 2 : 1, 255);
+        library::RenderGraphRegionStretched({x, y, x + filled * scale, y + size.height * scale}, {},
+                                            {filled, size.height}, gauge, true);
     }
     if (progress < 0 && (fades & 1)) CoverScreen(-progress * 255 / 100);
     if (progress > 100 && (fades & 2)) CoverScreen((progress - 100) * 255 / 100);
-    DoRir::PresentFrame();
+    library::PresentFrame();
 }
 
 void LoadingScreen::Fade(std::initializer_list<int> steps) {
     // What was loaded since the last fade has taken some of this one's time; enough of it is left to be seen.
     constexpr int most = 2 * FrameMs;
-    const int64_t now = DoRir::GetMillisecondTime();
+    const int64_t now = library::GetMillisecondTime();
     if (now - next > most) next = now - most;
     for (const int step : steps) {
         Show(step);
         next += FrameMs;
-        DoRir::WaitMilliseconds(int(std::max<int64_t>(next - DoRir::GetMillisecondTime(), 0)));
+        library::WaitMilliseconds(int(std::max<int64_t>(next - library::GetMillisecondTime(), 0)));
     }
 }
 
@@ -117,8 +117,8 @@ void ShowStartTitle(const BasicInfoData& basic, int step) {
         for (int cell = 0; cell < cells; ++cell) gauge += TranslateMsg(cell < step ? "■ " : "□ ");
         title = ReplaceAll(title, "<GUAGE>", gauge);
     }
-    DoRir::SetMainWindowTitle(title);
-    DoRir::PumpMessages();
+    library::SetMainWindowTitle(title);
+    library::PumpMessages();
 }
 
 }  // namespace varn

@@ -14,7 +14,7 @@ struct GameData;
 // The pictures of the loading screen, read on any thread.
 struct LoadingPictures {
     struct Picture {
-        std::optional<DoRir::BASEIMAGE> image;
+        std::optional<library::BaseImage> image;
         std::string missing;  // the name of a file that could not be read
     };
     Picture background, gauge;

@@ -35,18 +35,18 @@ void Game_MapScene::RunFrameLoop() {
     game.input.hatTrusted = game.player(game).hat == -1;
     bool presentPending = false;
     view.Reset();
-    while (DoRir::PumpMessages() == 0) {
+    while (library::PumpMessages() == 0) {
         if (const int pause = std::exchange(transient.extraWaitMs, 0)) {  // the window answers meanwhile
-            DoRir::WaitMilliseconds(pause);
-            if (DoRir::GetLibraryEndRequest()) return;
+            library::WaitMilliseconds(pause);
+            if (library::GetLibraryEndRequest()) return;
             pacer.Delay(pause * FramePacer::Millisecond);
         }
         pacer.HurryTo(ReplayPeriod(game));
         const auto frame = pacer.Next(platform::NowNanoseconds(), game.state.system.drawRate);
         platform::SleepUntil(frame.start);
-        if (std::exchange(presentPending, false)) DoRir::PresentFrame();
+        if (std::exchange(presentPending, false)) library::PresentFrame();
 
-        const int64_t start = DoRir::GetMicrosecondTime();
+        const int64_t start = library::GetMicrosecondTime();
         transient.eventCommandCounter = 0;
         game.input.Poll(game);
         Game_InputReplay& replay = game.state.replay;
@@ -58,13 +58,13 @@ void Game_MapScene::RunFrameLoop() {
         }
         UpdateFrame();
         std::ranges::rotate(transient.frameStartTimes, transient.frameStartTimes.end() - 1);
-        transient.frameStartTimes[0] = DoRir::GetMicrosecondTime() - start;
+        transient.frameStartTimes[0] = library::GetMicrosecondTime() - start;
         if (const bool draws = std::exchange(transient.mustDraw, false) || frame.draws;
             draws && transient.sceneMode == 1) {
-            const int64_t drawStart = DoRir::GetMicrosecondTime();
+            const int64_t drawStart = library::GetMicrosecondTime();
             Draw();
             presentPending = true;
-            transient.drawTimeUs = DoRir::GetMicrosecondTime() - drawStart;
+            transient.drawTimeUs = library::GetMicrosecondTime() - drawStart;
         }
         if (transient.sceneMode == 1) {
             HandleFunctionKeys(game);
@@ -101,7 +101,7 @@ void Game_MapScene::UpdateFrame() {
     game.messageWindow.Update(game);
     state.pictures.UpdateAll(game);
     game.sound.UpdateFades(game);
-    if (DoRir::IsMainWindowActive()) UpdateMouseLock(game);
+    if (library::IsMainWindowActive()) UpdateMouseLock(game);
     UpdateScreenEffects(game);
     if (scriptsFirst) view.UpdateScroll(game);
     PollDownload(game);
@@ -154,16 +154,16 @@ void Game_MapScene::DrawMap() {
         DrawLivingMap(255, 255, 255);
         Capture(still);
     }
-    DoRir::ChangeBlendMode(0, 255);
-    DoRir::ChangeDrawBrightness(red, green, blue);
-    DoRir::RenderGraph(0, 0, still, false);
-    DoRir::ChangeDrawBrightness(255, 255, 255);
+    library::ChangeBlendMode(0, 255);
+    library::ChangeDrawBrightness(red, green, blue);
+    library::RenderGraph(0, 0, still, false);
+    library::ChangeDrawBrightness(255, 255, 255);
 }
 
 void Game_MapScene::DrawLivingMap(int red, int green, int blue) {
     const auto ofMap = [&] {  // pictures have settings of their own
-        DoRir::ChangeDrawBrightness(red, green, blue);
-        DoRir::ChangeDrawSampling(game.state.system.tileSmoothing);
+        library::ChangeDrawBrightness(red, green, blue);
+        library::ChangeDrawSampling(game.state.system.tileSmoothing);
     };
     PictureList& pictures = game.state.pictures;
     ofMap();
@@ -175,7 +175,7 @@ void Game_MapScene::DrawLivingMap(int red, int green, int blue) {
     ofMap();
     view.DrawCharacters(game);
     view.DrawFog(game);
-    DoRir::ChangeDrawBrightness(255, 255, 255);
+    library::ChangeDrawBrightness(255, 255, 255);
 }
 
 // Typed text lies over everything, whichever script has asked for it.

@@ -29,9 +29,9 @@ std::vector<std::string> BreakLines(std::string_view text, int font, int width) 
         std::string line;
         for (size_t at = 0; at < whole.size();) {
             const size_t start = at;
-            DoRir::ReadCharCode(whole, at);
+            library::ReadCharCode(whole, at);
             const std::string_view letter = whole.substr(start, at - start);
-            if (DoRir::GetTextWidthWithFont(line + std::string(letter), font) > width) {
+            if (library::GetTextWidthWithFont(line + std::string(letter), font) > width) {
                 const bool inWord = isLatin(letter.back()) && !line.empty() && isLatin(line.back());
                 const size_t word = inWord ? line.rfind(' ') + 1 : 0;
                 std::string rest = word ? line.substr(word) : "";  // a whole word, if another stands before it
@@ -50,33 +50,33 @@ void ShowNotice(Game& game, std::string_view text) {
     constexpr int smallest = 12;
     const int scale = game.start.screenScale, largest = std::max(game.start.ViewHeight() / 20, smallest);
     const int size = std::clamp(game.state.system.messageFontSize * 3 / 4, smallest, largest);
-    const int font = DoRir::CreateFontToHandle({.face = Say("Meiryo"), .size = size * scale, .type = 2});
-    const DoRir::Size screen = DoRir::QueryScreenSize();
+    const int font = library::CreateFontToHandle({.face = Say("Meiryo"), .size = size * scale, .type = 2});
+    const library::Size screen = library::QueryScreenSize();
     const auto lines = BreakLines(text, font, screen.width - 2 * Margin);
     const int lineHeight = size * scale * 5 / 4, height = lineHeight * int(lines.size());
     const int band = std::max(height + 2 * Margin, screen.height / 5), top = (screen.height - band) / 2;
 
-    const DoRir::DrawSettings before = DoRir::SaveDrawSettings();
-    DoRir::SelectDrawScreen(DoRir::BackScreen);
-    DoRir::ResetDrawSettings();
+    const library::DrawSettings before = library::SaveDrawSettings();
+    library::SelectDrawScreen(library::BackScreen);
+    library::ResetDrawSettings();
     OwnedHandle under;  // a second notice or a held screen may follow in the same frame
     Capture(under);
-    DoRir::ChangeBlendMode(1, 180);
-    DoRir::RenderBox(0, top, screen.width, top + band, DoRir::MakeColorCode(0, 90, 0), true);
-    DoRir::ChangeBlendMode(0, 255);
+    library::ChangeBlendMode(1, 180);
+    library::RenderBox(0, top, screen.width, top + band, library::MakeColorCode(0, 90, 0), true);
+    library::ChangeBlendMode(0, 255);
     int y = (screen.height - height) / 2;
     for (const std::string& line : lines) {
-        const int x = (screen.width - DoRir::GetTextWidthWithFont(line, font)) / 2;
-        DoRir::DrawTextWithFont(x, y, line, DoRir::MakeColorCode(255, 255, 255), font);
+        const int x = (screen.width - library::GetTextWidthWithFont(line, font)) / 2;
+        library::DrawTextWithFont(x, y, line, library::MakeColorCode(255, 255, 255), font);
         y += lineHeight;
     }
-    DoRir::PresentFrame();
-    DoRir::DeleteHandle(font);
+    library::PresentFrame();
+    library::DeleteHandle(font);
 
     PageInput keys(game);
     for (bool released = false; keys.Next() && !(released && keys.AnyDown());) released |= !keys.AnyDown();
-    DoRir::RenderGraph(0, 0, under, false);
-    DoRir::RestoreDrawSettings(before);
+    library::RenderGraph(0, 0, under, false);
+    library::RestoreDrawSettings(before);
 }
 
 }  // namespace varn

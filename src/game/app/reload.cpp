@@ -29,22 +29,23 @@ void DrawReloadNotice(const Game& game) {
         {249, "以上のファイルを最新版に更新しています。"},
         {294, "※可変データベースは更新されませんのでご注意下さい。"},
     };
-    const DoRir::FontSettings font = DoRir::GetDefaultFont();
-    const DoRir::DrawSettings settings = DoRir::SaveDrawSettings();
-    DoRir::ResetDrawSettings();
-    DoRir::SetDefaultFontSize(10);
-    DoRir::ChangeBlendMode(1, 180);
-    DoRir::RenderBox(0, 0, game.start.screenWidth, game.start.screenHeight, DoRir::MakeColorCode(0, 0, 0), true);
-    DoRir::ChangeBlendMode(1, 255);
+    const library::FontSettings font = library::GetDefaultFont();
+    const library::DrawSettings settings = library::SaveDrawSettings();
+    library::ResetDrawSettings();
+    library::SetDefaultFontSize(10);
+    library::ChangeBlendMode(1, 180);
+    library::RenderBox(0, 0, game.start.screenWidth, game.start.screenHeight, library::MakeColorCode(0, 0, 0), true);
+    library::ChangeBlendMode(1, 255);
     for (const auto& line : lines)
-        DoRir::DrawTextWithFont(50, line.y, Say(line.text), DoRir::MakeColorCode(200, 200, 255), DoRir::DefaultFont);
-    DoRir::RestoreDrawSettings(settings);
-    DoRir::SetDefaultFont(font);
+        library::DrawTextWithFont(50, line.y, Say(line.text), library::MakeColorCode(200, 200, 255),
+                                  library::DefaultFont);
+    library::RestoreDrawSettings(settings);
+    library::SetDefaultFont(font);
 }
 
 void ReloadGameData(Game& game) {
     DrawReloadNotice(game);
-    DoRir::PresentFrame();
+    library::PresentFrame();
     GameData& data = *game.data;
     // What can't be read stays as it was; all else is taken.
     LoadDatabases(data, true);
@@ -73,7 +74,7 @@ void ReloadGameData(Game& game) {
     map.x.display = x;
     map.y.display = y;
     game.transient.saveRestorePending = true;
-    game.transient.reloadToldUntilMs = DoRir::GetMillisecondTime() + ToldMs;
+    game.transient.reloadToldUntilMs = library::GetMillisecondTime() + ToldMs;
 }
 
 }  // namespace varn

@@ -61,11 +61,11 @@ void ApplyBasicData(Game& game) {
     start.frameStep = 60 / std::clamp(settings[BasicInfoData::FramesPerSecond], 1, 60);
     start.drawSampling = settings[BasicInfoData::Smoothing] == 1;
     start.midiEnabled = settings[BasicInfoData::Midi] == 1;
-    DoRir::SetVolumeCurveFlag(basic.dataVersion <= OldVolumeData);
-    DoRir::SetRunInBackgroundFlag(true);
-    DoRir::ChangeScreenMode(start.screenWidth, start.screenHeight, 32, 60);
-    DoRir::SetWindowResizable(true, true);
-    DoRir::SetPresentFilter(settings[BasicInfoData::Smoothing] == 1 ? 0 : 1);
+    library::SetVolumeCurveFlag(basic.dataVersion <= OldVolumeData);
+    library::SetRunInBackgroundFlag(true);
+    library::ChangeScreenMode(start.screenWidth, start.screenHeight, 32, 60);
+    library::SetWindowResizable(true, true);
+    library::SetPresentFilter(settings[BasicInfoData::Smoothing] == 1 ? 0 : 1);
 }
 
 // The player's settings. After a start that did not end, the next one is as safe as it can be.
@@ -81,18 +81,18 @@ void ApplySettings(Game& game) {
     game.start.softMode = careful || game.ini.softMode == 1 || (!wantsDevice && !platform::HasGraphicsCard());
     game.start.windowMode = windowed ? 0 : 1;
     game.start.soundMask = game.ini.soundMask;
-    DoRir::SelectDisplay(game.ini.display > 0 ? game.ini.display - 1 : -1);
-    DoRir::ChangeWindowMode(windowed);
-    DoRir::SelectGraphicsApi(game.start.softMode ? 0 : wantsDevice ? 1 : 3);
+    library::SelectDisplay(game.ini.display > 0 ? game.ini.display - 1 : -1);
+    library::ChangeWindowMode(windowed);
+    library::SelectGraphicsApi(game.start.softMode ? 0 : wantsDevice ? 1 : 3);
 }
 
 // Faces that the game brings along.
 void AddFonts(const std::string& folder) {
-    const auto files = DoRir::ListFolder(folder);
+    const auto files = library::ListFolder(folder);
     for (const std::u32string_view ending : {U".TTF", U".TTC"})
         for (const auto& file : files)
             if (!file.isFolder && platform::FoldName(file.name).ends_with(ending))
-                if (const auto bytes = DoRir::LoadWholeFile(folder + file.name)) platform::AddFont(*bytes);
+                if (const auto bytes = library::LoadWholeFile(folder + file.name)) platform::AddFont(*bytes);
 }
 
 void WriteStartMarker(Game& game, int marker) {
@@ -126,7 +126,7 @@ private:
 
     void Show(const ErrorReport& report) {
         if (report.ends) programEnds = true;
-        if (!DoRir::IsLibraryStarted()) return ShowStartError(report.caption, report.text);
+        if (!library::IsLibraryStarted()) return ShowStartError(report.caption, report.text);
         game.debugWindow.Write(report.text);
         game.debugWindow.Refresh();
         ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
@@ -139,8 +139,8 @@ bool ReadBasicData(GameData& data) {
         ShowStartError("Error!", fault);
         return false;
     }
-    DoRir::EnableArchiveLookup(true);
-    DoRir::SetArchiveExtension(ArchiveExtension.substr(1));
+    library::EnableArchiveLookup(true);
+    library::SetArchiveExtension(ArchiveExtension.substr(1));
     return ReadBasicInfo(data);
 }
 
@@ -150,21 +150,21 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     // The graphics driver takes most of the start; the files are read meanwhile.
     auto pictures = std::async(std::launch::async, [&] { return LoadingPictures(data); });
     auto read = std::async(std::launch::async, [&] { return ReadDataFiles(data); });
-    DoRir::SelectWindowStyle(7);
+    library::SelectWindowStyle(7);
     ShowStartTitle(data.basic, -1);
-    if (DoRir::LibraryStartUp() != 0) {
-        const DoRir::LibraryError fault = DoRir::GetLastLibraryError();
-        if (fault.code == DoRir::AlreadyRunning)
+    if (library::LibraryStartUp() != 0) {
+        const library::LibraryError fault = library::GetLastLibraryError();
+        if (fault.code == library::AlreadyRunning)
             TellItRuns();
         else
             ShowStartError(Say("エラー"), Say("ウィンドウを開けませんでした。\r\n\r\n%s", fault.reason));
         return false;
     }
-    game.start.softMode = !DoRir::IsGpuRenderingActive();  // the device may have failed
+    game.start.softMode = !library::IsGpuRenderingActive();  // the device may have failed
     LoadingScreen loading(data, game.start.screenScale);
     ShowStartTitle(data.basic, 0);
     loading.Open(pictures.get());
-    DoRir::SetKeyColorTransferEnabled(false);  // the game's own pictures say themselves what is transparent
+    library::SetKeyColorTransferEnabled(false);  // the game's own pictures say themselves what is transparent
     loading.Fade({-100, -90, -80, -70, -60, -50, -40, -30, -20, -10, 0});
     LoadArchivesAhead(data.folder);
     loading.Show(7);
@@ -175,7 +175,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     bool playable = read.get();
     reports.ShowThoseWhileReading();
     Game_MapScene scene(game);
-    for (bool first = true; playable && DoRir::PumpMessages() == 0; first = false) {
+    for (bool first = true; playable && library::PumpMessages() == 0; first = false) {
         playable = StartTitle(game, loading, first);
         if (playable) scene.RunFrameLoop();
         if (game.transient.sceneMode != 0) break;
@@ -183,7 +183,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     loading.Close();
     game.debugWindow.Close();
     AbortDownload(game);
-    DoRir::LibraryShutDown();
+    library::LibraryShutDown();
     return playable;
 }
 
@@ -198,7 +198,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
         TellItRuns();
         return 1;
     }
-    DoRir::SetLogFileOutput(line.testPlay);
+    library::SetLogFileOutput(line.testPlay);
     SetKeepDamagedFiles(line.testPlay);
 
     GameData data;

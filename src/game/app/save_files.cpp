@@ -29,7 +29,7 @@ constexpr size_t SpareBytes = 200;  // that may follow the body
 using Bytes = std::span<std::byte>;
 
 std::string FileName(int slot, std::string_view name) {
-    return slot ? DoRir::FormatText("%s%.2i.sav", name, slot) : std::string(name);
+    return slot ? library::FormatText("%s%.2i.sav", name, slot) : std::string(name);
 }
 std::string PathOf(std::string_view file) { return GetExeFolderUtf8() + std::string(file); }
 
@@ -109,7 +109,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
 
 ReadSave ReadSaveFile(Game& game, const std::string& file) {
     const std::string path = PathOf(file);
-    if (auto bytes = DoRir::LoadWholeFile(path)) return Unpack(game, *bytes);
+    if (auto bytes = library::LoadWholeFile(path)) return Unpack(game, *bytes);
     return {platform::FileExists(path) ? ReadSave::Unreadable : ReadSave::Missing};
 }
 

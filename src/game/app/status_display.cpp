@@ -21,7 +21,7 @@ constexpr int64_t Ms = 1000;  // microseconds
 // One mark for each millisecond that a frame takes, fewer and larger ones as it gets too long.
 std::string TimeBar(int64_t microseconds) {
     constexpr int most = 21;
-    std::string bar = DoRir::FormatText("%d.%dms", microseconds / Ms, microseconds % Ms / 100);
+    std::string bar = library::FormatText("%d.%dms", microseconds / Ms, microseconds % Ms / 100);
     int marks = 0;
     const auto add = [&](std::string_view mark) {
         bar += mark;
@@ -44,7 +44,7 @@ std::string AuthorTitle(const Game& game, int mostCommands) {
     const int64_t drawTime = game.transient.drawTimeUs;
     return Say("FPS[描画%d=%I64d.%I64dms<%s>/内部%d]ﾏｳｽX%d Y%d/ｽﾌﾟﾗｲﾄ%d枚 [(%d.%dk)Ev処理]=%s", system.drawnFps,
                drawTime / Ms, drawTime % Ms / 100, skips[system.frameSkipLevel], system.measuredFps, game.input.mouseX,
-               game.input.mouseY, DoRir::GetGraphHandleCount(), mostCommands / 1000, mostCommands % 1000 / 100,
+               game.input.mouseY, library::GetGraphHandleCount(), mostCommands / 1000, mostCommands % 1000 / 100,
                TimeBar(*std::ranges::max_element(game.transient.frameStartTimes)));
 }
 
@@ -61,15 +61,15 @@ std::string PlayerTitle(const Game& game) {
 
 void DrawReplayClock(int frames) {
     const std::string clock =
-        DoRir::FormatText("%.2i:%.2i:%.2i", frames / 216000, frames % 216000 / 3600, frames % 3600 / 60);
-    DoRir::DrawTextWithFont(530, 460, clock, DoRir::MakeColorCode(235, 235, 255), DoRir::DefaultFont);
+        library::FormatText("%.2i:%.2i:%.2i", frames / 216000, frames % 216000 / 3600, frames % 3600 / 60);
+    library::DrawTextWithFont(530, 460, clock, library::MakeColorCode(235, 235, 255), library::DefaultFont);
 }
 
 }  // namespace
 
 void StatusDisplay::CountUpdate(Game& game) {
     Game_SystemState& system = game.state.system;
-    const int64_t now = DoRir::GetMillisecondTime();
+    const int64_t now = library::GetMillisecondTime();
     int64_t& second = game.transient.playSecondStartMs;
     if (halfSecondStart < 0) halfSecondStart = now;
     if (!second) second = now;
@@ -87,7 +87,7 @@ void StatusDisplay::CountUpdate(Game& game) {
 }
 
 void StatusDisplay::DrawFrame(Game& game) {
-    const int64_t now = DoRir::GetMillisecondTime();
+    const int64_t now = library::GetMillisecondTime();
     if (secondStart < 0) secondStart = now;
     ++drawn;
     if (now - secondStart >= 1000) {
@@ -106,15 +106,15 @@ void StatusDisplay::UpdateTitle(Game& game) {
     int& mode = game.transient.infoDisplayMode;
     const Game_SystemState& system = game.state.system;
     if (mode == Anew || (mode == GameTitle && shown.mode != GameTitle)) {
-        DoRir::SetMainWindowTitle(GameWindowTitle(game.data->basic) + RestoreEscapeCodes(system.titleAddition));
+        library::SetMainWindowTitle(GameWindowTitle(game.data->basic) + RestoreEscapeCodes(system.titleAddition));
         mode = GameTitle;
     } else if (mode == Rates && game.start.testPlay) {
         if (drawn % 5) return;
         commandCounts[nextCount++ % commandCounts.size()] = game.transient.eventCommandCounter;
-        DoRir::SetMainWindowTitle(AuthorTitle(game, *std::ranges::max_element(commandCounts)));
+        library::SetMainWindowTitle(AuthorTitle(game, *std::ranges::max_element(commandCounts)));
     }
     const Shown now = {mode, system.drawnFps, system.measuredFps, system.frameSkipLevel};
-    if (mode == Rates && !game.start.testPlay && now != shown) DoRir::SetMainWindowTitle(PlayerTitle(game));
+    if (mode == Rates && !game.start.testPlay && now != shown) library::SetMainWindowTitle(PlayerTitle(game));
     shown = now;
 }
 

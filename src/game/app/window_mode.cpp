@@ -10,38 +10,38 @@ namespace {
 constexpr int FramedStyle = 7, FramelessStyle = 2;
 
 void ShowFramed(int scale) {
-    DoRir::ChangeWindowMode(true);
-    DoRir::MaximizeMainWindow(false);
-    DoRir::SelectWindowStyle(FramedStyle);
-    DoRir::SetWindowScaleRate(scale, 0);
+    library::ChangeWindowMode(true);
+    library::MaximizeMainWindow(false);
+    library::SelectWindowStyle(FramedStyle);
+    library::SetWindowScaleRate(scale, 0);
 }
 
 }  // namespace
 
 WindowMode GetWindowMode() {
-    return !DoRir::IsWindowedMode() ? FullScreen : DoRir::IsWindowMaximized() ? Frameless : Framed;
+    return !library::IsWindowedMode() ? FullScreen : library::IsWindowMaximized() ? Frameless : Framed;
 }
 
 void SetWindowMode(Game& game, WindowMode mode) {
     if (mode == Framed) {
         ShowFramed(1);
     } else if (mode == Frameless) {
-        DoRir::ChangeWindowMode(true);
-        DoRir::SelectWindowStyle(FramelessStyle);
-        DoRir::MaximizeMainWindow(true);
+        library::ChangeWindowMode(true);
+        library::SelectWindowStyle(FramelessStyle);
+        library::MaximizeMainWindow(true);
     } else {
-        DoRir::ChangeWindowMode(false);
+        library::ChangeWindowMode(false);
     }
     game.ini.windowMode = mode != FullScreen;
-    DoRir::SetMouseCursorVisible(game.state.system.showMouseCursor);
+    library::SetMouseCursorVisible(game.state.system.showMouseCursor);
 }
 
 void StepWindowSize(Game& game) {
     const WindowMode mode = GetWindowMode();
     if (mode == FullScreen) return;
     if (mode == Frameless) return SetWindowMode(game, Framed);
-    const int next = int(DoRir::GetWindowScaleRate() + 0.01) + 1;
-    const DoRir::Size largest = DoRir::GetLargestWindowSize();
+    const int next = int(library::GetWindowScaleRate() + 0.01) + 1;
+    const library::Size largest = library::GetLargestWindowSize();
     if (game.start.screenWidth * next <= largest.width && game.start.screenHeight * next <= largest.height)
         ShowFramed(next);
     else

@@ -111,11 +111,11 @@ bool BasicInfoData::LoadFile(std::string_view path) {
     *this = std::move(*read);
     DisplayLanguage = FirstLanguage();
     if (dataVersion > RuntimeVersion && dataVersion != NoVersion) {
-        const auto name = [](int version) { return DoRir::FormatText("%d.%02d", version / 100, version % 100); };
+        const auto name = [](int version) { return library::FormatText("%d.%02d", version / 100, version % 100); };
         const auto format = TranslateMsg(
             "このゲームは、このプログラムの新しいバージョン用に作られています。\r\n正しく動かないことがあります。"
             "\r\n\r\nゲームのバージョン: %s\r\nプログラムのバージョン: %s");
-        ReportFile(TranslateMsg("エラー"), DoRir::FormatText(format, name(dataVersion), name(RuntimeVersion)));
+        ReportFile(TranslateMsg("エラー"), library::FormatText(format, name(dataVersion), name(RuntimeVersion)));
     }
     return true;
 }

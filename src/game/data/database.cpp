@@ -44,7 +44,7 @@ std::array<std::string, 2> DescribeMissingCell(const Database& database, int typ
     static constexpr std::string_view names[] = {"ユーザDB", "可変DB", "システムDB"};
     const auto name = TranslateMsg(names[database.kind]);
     const auto text = [](std::string_view format, const auto&... values) {
-        return DoRir::FormatText(TranslateMsg(format), values...);
+        return library::FormatText(TranslateMsg(format), values...);
     };
     const DBType* found = TypeAt(database, type);
     if (!found)

@@ -55,7 +55,7 @@ TextDecoder FindTextDecoder(int version, bool isUtf8) {
 }
 
 void ReportFileText(std::string_view path, const FileTexts& texts, std::string_view text) {
-    if (!text.empty()) ReportFile(TranslateMsg(texts.caption), DoRir::FormatText(TranslateMsg(text), path));
+    if (!text.empty()) ReportFile(TranslateMsg(texts.caption), library::FormatText(TranslateMsg(text), path));
 }
 
 // Gives the file another name, so that it is never taken for good data again.
@@ -77,7 +77,7 @@ bool BeginsLikeDataFile(std::span<const std::byte> file) {
 enum class Fault { None, Missing, Damaged, Newer, WrongSum };
 
 static Fault ReadOnce(std::string_view path, char kind, FileBody& body) {
-    auto file = DoRir::LoadWholeFile(path);
+    auto file = library::LoadWholeFile(path);
     if (!file) return Fault::Missing;
     DataFileHeader header;
     if (file->size() < sizeof header) return Fault::Damaged;
@@ -111,7 +111,7 @@ std::optional<FileBody> ReadFileBody(std::string_view path, char kind, const Fil
             const auto text =
                 renamed ? "ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。"
                         : "ファイル %s が改竄されたか、破損している可能性があります。\nロードを中止します。";
-            ReportFile(TranslateMsg("ファイル読み込みエラー"), DoRir::FormatText(TranslateMsg(text), path), renamed);
+            ReportFile(TranslateMsg("ファイル読み込みエラー"), library::FormatText(TranslateMsg(text), path), renamed);
         }
     }
     return {};
@@ -126,7 +126,7 @@ bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> by
     std::memcpy(file.data(), &header, sizeof header);
     std::ranges::copy(std::as_bytes(bytes), file.begin() + sizeof header);
     ScrambleFileBuffer(std::span(file).subspan(sizeof header), header.seeds);
-    return DoRir::WriteWholeFile(path, file) == 0;
+    return library::WriteWholeFile(path, file) == 0;
 }
 
 }  // namespace varn

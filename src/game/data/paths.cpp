@@ -106,21 +106,21 @@ void ClearNetDownloadFolder() { GameFolder().Clear("_NetDownloadData"); }
 
 bool WriteTextFile(std::string_view name, std::string_view text) {
     const std::string lines = ReplaceAll(ReplaceAll(text, "\r\n", "\n"), "\n", "\r\n");
-    if (DoRir::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(lines)))) return true;
+    if (library::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(lines)))) return true;
     const auto format = TranslateMsg("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。");
-    ReportFile(TranslateMsg("書き込みエラー"), DoRir::FormatText(format, GetExeFolderUtf8() + std::string(name)));
+    ReportFile(TranslateMsg("書き込みエラー"), library::FormatText(format, GetExeFolderUtf8() + std::string(name)));
     return false;
 }
 
 std::optional<std::string> ReadTextFile(std::string_view name) {
-    if (const auto bytes = DoRir::LoadWholeFile(GameFolder(), name)) {
+    if (const auto bytes = library::LoadWholeFile(GameFolder(), name)) {
         std::string_view text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
         if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
         return ReplaceAll(text, "\r\n", "\n");
     }
     const auto format =
         TranslateMsg("VARN_FileReadText処理 \r\n%sを読み込めませんでした。\r\nアクセス権限などをご確認下さい。");
-    ReportFile(TranslateMsg("読み込みエラー"), DoRir::FormatText(format, GetExeFolderUtf8() + std::string(name)));
+    ReportFile(TranslateMsg("読み込みエラー"), library::FormatText(format, GetExeFolderUtf8() + std::string(name)));
     return {};
 }
 

@@ -47,7 +47,7 @@ void ReportMissingCharacter(Game& game, int character) {
 void PutCharacter(Game& game, Game_Character& character, int x, int y, bool halfTiles) {
     character.MoveTo(game, x, y, halfTiles ? Game_Character::HalfTiles : Game_Character::Cells);
     if (character.id != Hero || game.state.system.scrollLocked) return;
-    const DoRir::Point display = DisplayAround(game, {character.x, character.y});
+    const library::Point display = DisplayAround(game, {character.x, character.y});
     game.state.map.x.display = display.x;
     game.state.map.y.display = display.y;
 }

@@ -82,7 +82,7 @@ private:
     std::vector<Call>& calls;
 
     int own = 0;  // steps that this interpreter has run in this frame
-    int64_t startMs = DoRir::GetMillisecondTime();
+    int64_t startMs = library::GetMillisecondTime();
     int reports = CountReports();  // the time that one stands open does not count
 
     void Count(int steps) {
@@ -96,17 +96,17 @@ private:
 // A long frame holds up the whole game: its window still answers, and the author is told once for each script. False:
 // the program ends.
 bool Runner::MayGoOn() {
-    const int64_t now = DoRir::GetMillisecondTime();
+    const int64_t now = library::GetMillisecondTime();
     if (std::exchange(reports, CountReports()) != CountReports()) startMs = now;
     if (now - game.scripts.answeredMs > AnswerMs) {
-        DoRir::PumpMessages();
+        library::PumpMessages();
         game.scripts.answeredMs = now;
     }
     if (now - startMs > MaxFrameMs && game.start.testPlay &&
         game.scripts.slow.insert(calls.front().script->commands.get()).second)
         Report(game, Say("1フレームの処理時間が %d msになっています、1フレームの処理はなるべく%dms以下にしてください",
                          now - startMs, game.start.frameStep * 1000 / 60));
-    return !DoRir::GetLibraryEndRequest();
+    return !library::GetLibraryEndRequest();
 }
 
 // How many steps may run until the next look at the clock and the limits. 0: the script rests until the next frame.

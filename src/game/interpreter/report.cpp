@@ -22,9 +22,9 @@ void Report(Game& game, std::string_view line1, std::string_view line2) {
     std::erase_if(kind, [](char letter) { return letter >= '0' && letter <= '9'; });
     const int times = ++game.scripts.reports[kind + location];
     const bool doubled = (times & (times - 1)) == 0;  // a loop could fill the disk
-    if (times > shown && doubled) DoRir::LogFormat("%s\n(%d times)", report, times);
+    if (times > shown && doubled) library::LogFormat("%s\n(%d times)", report, times);
     if (times > shown) return;
-    if (times == shown) DoRir::LogFormat("%s\n(again and again: from now on only in this log)", report);
+    if (times == shown) library::LogFormat("%s\n(again and again: from now on only in this log)", report);
     if (line2.empty())
         ShowErrorBox(line1, location);
     else

@@ -14,7 +14,7 @@ struct ScriptLocation;
 
 // A system text with its values, in the language of display.
 std::string Say(std::string_view japanese, const auto&... values) {
-    return DoRir::FormatText(TranslateMsg(japanese), values...);
+    return library::FormatText(TranslateMsg(japanese), values...);
 }
 
 std::string DescribeLocation(const ScriptLocation& location);

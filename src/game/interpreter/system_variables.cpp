@@ -133,7 +133,7 @@ void MoveMouse(Game& game, int x, int y) {
     x = std::clamp(x, 0, game.start.ViewWidth());
     y = std::clamp(y, 0, game.start.ViewHeight());
     const int scale = game.start.screenScale;
-    DoRir::SetMousePosition(x * scale, y * scale);
+    library::SetMousePosition(x * scale, y * scale);
     game.input.mouseX = x;
     game.input.mouseY = y;
 }
@@ -154,7 +154,7 @@ constexpr SystemVariable Table[] = {
     Plain<&State::waitCursorY>(6, "wait cursor y", TakeUsual<&State::waitCursorY>),
     Plain<&State::choiceStart>(7, "first line of the next choices"),
     Plain<&State::messageFontSize>(
-        8, "font size", [](Game& game, int) { DoRir::SetDefaultFontSize(game.state.system.messageFontSize); })
+        8, "font size", [](Game& game, int) { library::SetDefaultFontSize(game.state.system.messageFontSize); })
         .Within(1, LargestLetters),
     Plain<&State::messageSpeed>(9, "message speed"),
     Plain<&State::messageDelay>(10, "frames before a message opens"),
@@ -180,7 +180,7 @@ constexpr SystemVariable Table[] = {
     ReadOnly<&State::playSeconds>(29, "play time: seconds"),
     {30, "play time: milliseconds",
      [](Game& game, Saved&) {
-         return int(std::clamp<int64_t>(DoRir::GetMillisecondTime() - game.transient.playSecondStartMs, 0, 1999));
+         return int(std::clamp<int64_t>(library::GetMillisecondTime() - game.transient.playSecondStartMs, 0, 1999));
      },
      nullptr},
     ReadOnly<&State::measuredFps>(31, "updates per second"),
@@ -233,7 +233,7 @@ constexpr SystemVariable Table[] = {
      [](Game& game, int y) { MoveMouse(game, game.input.mouseX, y); }},
     Plain<&State::mouseOperatesWindows>(73, "mouse works in messages and choices"),
     Plain<&State::showMouseCursor>(74, "mouse pointer shown",
-                                   [](Game&, int shown) { DoRir::SetMouseCursorVisible(shown != 0); }),
+                                   [](Game&, int shown) { library::SetMouseCursorVisible(shown != 0); }),
     Clock<&LocalTime::year>(75, "year"),
     Clock<&LocalTime::month>(76, "month"),
     Clock<&LocalTime::day>(77, "day"),
@@ -242,9 +242,9 @@ constexpr SystemVariable Table[] = {
     Clock<&LocalTime::second>(80, "second"),
     {81, "base size",
      [](Game& game, Saved&) {
-         constexpr DoRir::Size kinds[] = {{320, 240}, {640, 480}, {800, 600}};
+         constexpr library::Size kinds[] = {{320, 240}, {640, 480}, {800, 600}};
          const int scale = game.start.screenScale;
-         const DoRir::Size size = {game.start.screenWidth / scale, game.start.screenHeight / scale};
+         const library::Size size = {game.start.screenWidth / scale, game.start.screenHeight / scale};
          const auto kind = std::ranges::find(kinds, size);
          return kind == std::end(kinds) ? -1 : int(kind - kinds);
      },
@@ -267,7 +267,7 @@ constexpr SystemVariable Table[] = {
     {105, "commands run in this frame", [](Game& game, Saved&) { return game.transient.eventCommandCounter; }, nullptr},
     {106, "random state", [](Game&, Saved& saved) { return saved.variables.random.state; },
      [](Saved& saved, int state) { saved.variables.random.state = state; }},
-    {107, "window active", [](Game&, Saved&) { return int(DoRir::IsMainWindowActive()); }, nullptr},
+    {107, "window active", [](Game&, Saved&) { return int(library::IsMainWindowActive()); }, nullptr},
     OfStart<&StartValues::testPlay>(108, "test play"),
     {109, "version of the runtime x 100", [](Game&, Saved&) { return BasicInfoData::RuntimeVersion; }, nullptr},
     OfStart<[](const StartValues& start) { return start.screenWidth / start.screenScale; }>(110, "screen width"),
@@ -282,15 +282,15 @@ constexpr SystemVariable Table[] = {
      [](Saved& saved, int value) { saved.system.fontThickness = std::clamp(value, 1, 10); },
      [](Game& game, int) { ClearFontCache(game); }},
     Plain<&State::saveWithoutTiles>(127, "saves leave the tiles out"),
-    Plain<&State::diagonalSpeed, &DoRir::Point::x>(129, "diagonal speed x").Within(-limits::Percent, limits::Percent),
-    Plain<&State::diagonalSpeed, &DoRir::Point::y>(130, "diagonal speed y").Within(-limits::Percent, limits::Percent),
-    Pixels<&State::cameraOffset, &DoRir::Point::x>(131, "hero off the screen's middle x"),
-    Pixels<&State::cameraOffset, &DoRir::Point::y>(132, "hero off the screen's middle y"),
+    Plain<&State::diagonalSpeed, &library::Point::x>(129, "diagonal speed x").Within(-limits::Percent, limits::Percent),
+    Plain<&State::diagonalSpeed, &library::Point::y>(130, "diagonal speed y").Within(-limits::Percent, limits::Percent),
+    Pixels<&State::cameraOffset, &library::Point::x>(131, "hero off the screen's middle x"),
+    Pixels<&State::cameraOffset, &library::Point::y>(132, "hero off the screen's middle y"),
     Plain<&State::povDirections>(134, "hat gives directions"),
     Plain<&State::stickDirections>(135, "left stick gives directions"),
     {136, "free memory in MB", [](Game&, Saved&) { return Saturate(platform::FreeMemory() >> 20); }, nullptr},
-    {137, "window scale in percent", [](Game&, Saved&) { return int(DoRir::GetWindowScaleRate() * 100 + 0.5); },
-     [](Saved&, int) {}, [](Game&, int percent) { DoRir::SetWindowScaleRate(std::max(percent, 1) / 100.0, 0); }},
+    {137, "window scale in percent", [](Game&, Saved&) { return int(library::GetWindowScaleRate() * 100 + 0.5); },
+     [](Saved&, int) {}, [](Game&, int percent) { library::SetWindowScaleRate(std::max(percent, 1) / 100.0, 0); }},
     {138, "window mode", [](Game&, Saved&) { return int(GetWindowMode()); }, [](Saved&, int) {},
      [](Game& game, int mode) { SetWindowMode(game, WindowMode(std::clamp(mode, int(Framed), int(FullScreen)))); }},
     Plain<&State::drawTopLimit>(139, "drawn beyond the usual range when zoomed out"),
@@ -379,8 +379,8 @@ std::string DataFolderName(const Game& game) {
 
 std::string DateAndTime() {
     const LocalTime now = platform::GetLocalTime();
-    return DoRir::FormatText("%04d-%02d-%02d %02d:%02d:%02d", now.year, now.month, now.day, now.hour, now.minute,
-                             now.second);
+    return library::FormatText("%04d-%02d-%02d %02d:%02d:%02d", now.year, now.month, now.day, now.hour, now.minute,
+                               now.second);
 }
 
 // The player is asked once before the game may see the clipboard.
@@ -392,7 +392,7 @@ std::string ReadClipboard(Game& game) {
             platform::AskYesOrNo(Say("確認"), Say("ゲーム側がクリップボード情報を要求しています。\r\n\r\nクリップボード"
                                                   "情報を送信しても問題ありませんか？\r\n"
                                                   "「いいえ」にするとこのプレイ中はクリップボード情報を渡しません。"));
-    return *consent ? DoRir::ReadClipboardText() : std::string();
+    return *consent ? library::ReadClipboardText() : std::string();
 }
 
 constexpr SystemText Texts[] = {
@@ -411,7 +411,7 @@ constexpr SystemText Texts[] = {
     {12, "game title", [](Game& game, Saved&) { return game.data->basic.strings[BasicInfoData::Title]; }, nullptr},
     {13, "map name", NameOfMap, nullptr},
     {14, "name of the running event", [](Game& game, Saved&) { return NameOfRunningEvent(game); }, nullptr},
-    {15, "text typed so far", [](Game& game, Saved&) { return DoRir::ReadTextInputString(game.scripts.textField); },
+    {15, "text typed so far", [](Game& game, Saved&) { return library::ReadTextInputString(game.scripts.textField); },
      nullptr},
     {16, "date and time", [](Game&, Saved&) { return DateAndTime(); }, nullptr},
     {23, "proxy address", [](Game& game, Saved&) { return game.ini.proxy; }, [](Saved&, std::string_view) {},
@@ -459,7 +459,7 @@ auto* Find(const auto& table, int number) {
 }  // namespace
 
 void WriteClipboard(Game& game, std::string_view text) {
-    if (game.ini.clipboard) DoRir::WriteClipboardText(text);
+    if (game.ini.clipboard) library::WriteClipboardText(text);
 }
 
 std::span<const SystemVariable> SystemVariables() { return Table; }

@@ -32,7 +32,7 @@ bool RouteRuns(Game_SaveSnapshot& state, int character) {
 }
 
 bool MoviePlays(const PictureRecord* picture) {
-    return picture && picture->image && DoRir::GetGraphMoviePlayState(picture->image->graph) == 1;
+    return picture && picture->image && library::GetGraphMoviePlayState(picture->image->graph) == 1;
 }
 
 }  // namespace

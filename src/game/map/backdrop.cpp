@@ -51,9 +51,9 @@ void Backdrop::LoadImage(Game& game) {
                                           : "遠景画像が変更されましたが、以下の画像はありません！"),
                          name);
         else
-            ShowErrorBox(DoRir::FormatText(TranslateMsg(fog ? "フォグ画像%d番に変更されましたが、画像がありません！"
-                                                            : "遠景画像%d番に変更されましたが、画像がありません！"),
-                                           settings.number),
+            ShowErrorBox(library::FormatText(TranslateMsg(fog ? "フォグ画像%d番に変更されましたが、画像がありません！"
+                                                              : "遠景画像%d番に変更されましたが、画像がありません！"),
+                                             settings.number),
                          name);
         missing = std::exchange(name, {});
         missingNumber = settings.number;
@@ -64,7 +64,7 @@ void Backdrop::LoadImage(Game& game) {
     const auto [ownWidth, ownHeight] = image->size;
     if (settings.number == -2 && (ownWidth < width || ownHeight < height))
         ShowErrorBox(
-            DoRir::FormatText(
+            library::FormatText(
                 TranslateMsg(
                     fog ? "変更されたフォグ画像が、１画面以上のサイズになっていません！ > 横%d 縦%d (必須 %dx%d以上)"
                         : "変更された遠景画像が、１画面以上のサイズになっていません！ > 横%d 縦%d (必須 %dx%d以上)"),
@@ -101,13 +101,13 @@ void Backdrop::Draw(Game& game) {
     const BackdropSettings& settings = Settings(game);
     constexpr int modes[] = {1, 2, 3, 4};
     if (fog)
-        DoRir::ChangeBlendMode(modes[std::clamp(settings.blend, 0, 3)], std::clamp(settings.opacity, 0, 255));
+        library::ChangeBlendMode(modes[std::clamp(settings.blend, 0, 3)], std::clamp(settings.opacity, 0, 255));
     else
-        DoRir::ChangeBlendMode(0, 255);
+        library::ChangeBlendMode(0, 255);
     const ViewScale scale(game);
     const auto [width, height] = image->size;
     // Zoomed out, more than a screen of it shows.
-    const DoRir::Rect area = scale.percent < 100 ? VisibleArea(game) : DoRir::Rect{0, 0, width, height};
+    const library::Rect area = scale.percent < 100 ? VisibleArea(game) : library::Rect{0, 0, width, height};
     const int x = area.left - Wrap(area.left - offset.x / 8, width);
     const int y = area.top - Wrap(area.top - offset.y / 8, height);
     for (int left = x; left < area.right; left += width)

@@ -19,10 +19,10 @@ public:
 private:
     bool fog;
     std::string name;
-    std::string missing;         // the image that was wanted and is not there
-    int missingNumber = 0;       // of its entry
-    GraphicPtr image;            // null: nothing shows
-    DoRir::Point drift, offset;  // 1/8 pixel; the offset is where the image begins on the screen
+    std::string missing;           // the image that was wanted and is not there
+    int missingNumber = 0;         // of its entry
+    GraphicPtr image;              // null: nothing shows
+    library::Point drift, offset;  // 1/8 pixel; the offset is where the image begins on the screen
 
     BackdropSettings& Settings(Game& game) const;
     void LoadImage(Game& game);

@@ -38,13 +38,13 @@ static int GoRoundUpright(const Game& game, int row) {
     return first + Wrap(row - first, axis.cells * game.start.tileSize);
 }
 
-DoRir::Point Game_Character::DrawPlace(const Game& game) const {
+library::Point Game_Character::DrawPlace(const Game& game) const {
     const int tileSize = game.start.tileSize;
     const MapAxis& across = game.state.map.x;
     int column = ToScreen(fineX, across) + tileSize / 2;
     if (across.loops) {
         const int size = across.cells * tileSize;
-        const DoRir::Rect view = VisibleArea(game);
+        const library::Rect view = VisibleArea(game);
         column = Wrap(column, size);
         if (column > view.right + std::max((size - view.Width()) / 2, 0)) column -= size;
     }

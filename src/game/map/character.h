@@ -56,7 +56,7 @@ struct Game_Character {
     bool hidden = false;
     int underChip = 0;                  // entry of system database type 9, 0xFF none
     std::vector<std::string> overlays;  // up to 5 images over its own
-    DoRir::Size frameSize;              // of its image; 0 x 0 as long as it was not drawn
+    library::Size frameSize;            // of its image; 0 x 0 as long as it was not drawn
 
     SharedRoute route, savedRoute;
     int16_t routeIndex = 0, savedRouteIndex = 0;
@@ -139,21 +139,21 @@ struct Game_Character {
     void GoRound(const Game& game);                   // to the other side of a map that has no edge
 
     // Pixels of the game's base size: the middle of its feet.
-    DoRir::Point DrawPlace(const Game& game) const;
+    library::Point DrawPlace(const Game& game) const;
     int DrawOrderY(const Game& game) const;  // without its jump and height
 
     int DistanceToPlayer(const Game& game) const;  // half tiles, on both axes together
 
 protected:
-    std::pair<DoRir::Point, int> SlideFront() const;  // what it slides into, and the direction
+    std::pair<library::Point, int> SlideFront() const;  // what it slides into, and the direction
 
 private:
     bool CanEnter(const Game& game, int fromX, int fromY, int direction) const;
     void Go(Game& game, int way, int asked);
-    void StepToward(Game& game, DoRir::Point place);
+    void StepToward(Game& game, library::Point place);
     void StepAlong(Game& game, int wayX, int wayY, bool diagonals);
     void FaceAlong(const Game& game, int wayX, int wayY, bool diagonals);
-    DoRir::Point WayFromPlayer(const Game& game) const;
+    library::Point WayFromPlayer(const Game& game) const;
     void Glide(const Game& game);
     void Animate(const Game& game);
     void UpdateShake();

@@ -10,9 +10,9 @@
 
 namespace varn {
 
-using DoRir::Point;
-using DoRir::Rect;
-using DoRir::Size;
+using library::Point;
+using library::Rect;
+using library::Size;
 using Basic = BasicInfoData;
 
 CharacterSheet::Layout CharacterSheet::LayoutOf(std::string_view file) {
@@ -64,7 +64,7 @@ void CharacterSprite::LoadImages(Game& game, Game_Character& character) {
         overlays[i].Load(game, character.overlays[i], sheet.layout);
         if (!overlays[i].image || !sheet.image || overlays[i].image->size == sheet.image->size) continue;
         const auto [width, height] = overlays[i].image->size;
-        ShowErrorBox(DoRir::FormatText(
+        ShowErrorBox(library::FormatText(
                          TranslateMsg("重ねキャラチップのサイズがベースと異なります！ > 横%d 縦%d (ベース %d x %d)"),
                          width, height, sheet.image->size.width, sheet.image->size.height),
                      overlays[i].name, GetErrorLocationText());
@@ -95,20 +95,20 @@ std::array<int, 3> TintOf(const Game_Character& character) {
 template <class Draw>
 void DrawTinted(const std::array<int, 3>& change, Draw draw) {
     if (change == std::array<int, 3>{}) return draw();
-    const auto before = DoRir::SaveDrawSettings();
+    const auto before = library::SaveDrawSettings();
     std::array<int, 3> dark, bright;
     for (size_t i = 0; i < 3; ++i) {
         dark[i] = before.bright[i] * std::clamp(255 + change[i], 0, 255) / 255;
         bright[i] = before.bright[i] * std::clamp(change[i], 0, 255) / 255;
     }
-    DoRir::ChangeDrawBrightness(dark[0], dark[1], dark[2]);
+    library::ChangeDrawBrightness(dark[0], dark[1], dark[2]);
     draw();
     if (std::ranges::any_of(bright, [](int value) { return value > 0; })) {
-        DoRir::ChangeBlendMode(2, before.blend.mode == 0 ? 255 : before.blend.parameter);
-        DoRir::ChangeDrawBrightness(bright[0], bright[1], bright[2]);
+        library::ChangeBlendMode(2, before.blend.mode == 0 ? 255 : before.blend.parameter);
+        library::ChangeDrawBrightness(bright[0], bright[1], bright[2]);
         draw();
     }
-    DoRir::RestoreDrawSettings(before);
+    library::RestoreDrawSettings(before);
 }
 
 }  // namespace
@@ -170,12 +170,12 @@ void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScal
         feet.y < area.top - 4 * tileSize || feet.y - height > area.bottom + tileSize)
         return;
 
-    if (game.transient.masksObjects && character.masked <= 1) DoRir::SetMaskScreenEnabled(character.masked == 1);
+    if (game.transient.masksObjects && character.masked <= 1) library::SetMaskScreenEnabled(character.masked == 1);
     constexpr int modes[] = {1, 2, 3, 11};
     const int mode = modes[std::clamp<int>(character.blend, 0, 3)];
-    const auto blend = [&] { DoRir::ChangeBlendMode(mode == 1 && strength == 255 ? 0 : mode, strength); };
+    const auto blend = [&] { library::ChangeBlendMode(mode == 1 && strength == 255 ? 0 : mode, strength); };
     const bool sinks = character.height < 1 && !character.IsJumping() && map.IsBushAt(character.x, character.y);
-    const auto shimmer = [&] { DoRir::ChangeBlendMode(mode, strength / 3); };
+    const auto shimmer = [&] { library::ChangeBlendMode(mode, strength / 3); };
     sinks ? shimmer() : blend();
     DrawUnderChip(character, scale, {feet.x, character.DrawOrderY(game) + lower}, moves);
     blend();

@@ -24,13 +24,13 @@ struct CharacterSheet {
     GraphicPtr image;  // null: nothing to draw
     Layout layout = Walks;
     int half = 1, columns = 1, rows = 1;
-    DoRir::Size frame;
+    library::Size frame;
 
     static Layout LayoutOf(std::string_view file);
     void Load(Game& game, std::string_view file, Layout form);
-    DoRir::Point FindFrame(const Game_Character& character, bool moves) const;
+    library::Point FindFrame(const Game_Character& character, bool moves) const;
     bool HasFrame(int number) const { return number > 0 && number <= columns * rows; }  // counted from 1, row by row
-    DoRir::Point Frame(int number) const {
+    library::Point Frame(int number) const {
         return {(number - 1) % columns * frame.width, (number - 1) / columns * frame.height};
     }
 };
@@ -42,8 +42,8 @@ public:
 private:
     struct Layer {
         GraphicPtr image;
-        DoRir::Point from;
-        DoRir::Size size;
+        library::Point from;
+        library::Size size;
     };
 
     CharacterSheet sheet, underChip;
@@ -52,7 +52,8 @@ private:
 
     void LoadImages(Game& game, Game_Character& character);
     std::vector<Layer> FindLayers(Game& game, const Game_Character& character, bool moves) const;
-    void DrawUnderChip(const Game_Character& character, const ViewScale& scale, DoRir::Point ground, bool moves) const;
+    void DrawUnderChip(const Game_Character& character, const ViewScale& scale, library::Point ground,
+                       bool moves) const;
 };
 
 }  // namespace varn

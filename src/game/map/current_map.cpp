@@ -55,7 +55,7 @@ void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama) {
 }
 
 // How far the hero stands off the screen's middle.
-DoRir::Point CameraOffset(const Game& game) {
+library::Point CameraOffset(const Game& game) {
     const auto [x, y] = game.state.system.cameraOffset;
     return {std::clamp(x, -BeyondAnyMap, BeyondAnyMap), std::clamp(y, -BeyondAnyMap, BeyondAnyMap)};
 }
@@ -210,7 +210,7 @@ void Game_CurrentMap::StartScroll(int dx, int dy, int speed) {
     }
 }
 
-void Game_CurrentMap::FollowHero(const Game& game, DoRir::Point before) {
+void Game_CurrentMap::FollowHero(const Game& game, library::Point before) {
     if (game.state.system.scrollLocked) return;
     const Game_Player& hero = game.state.player;
     const int tileSize = game.start.tileSize;
@@ -221,7 +221,7 @@ void Game_CurrentMap::FollowHero(const Game& game, DoRir::Point before) {
         if ((to > from && offMiddle > 0) || (to < from && offMiddle < 0))
             axis.display = KeepOnMap(axis, axis.display + to - from, tileSize, pixels);
     };
-    const DoRir::Point offset = CameraOffset(game);
+    const library::Point offset = CameraOffset(game);
     follow(x, before.x, hero.fineX, game.start.ViewWidth(), offset.x);
     follow(y, before.y, hero.fineY, game.start.ViewHeight(), offset.y);
 }
@@ -253,12 +253,12 @@ int Game_CurrentMap::FindEventAt(int column, int row) const {
     return -1;
 }
 
-DoRir::Point DisplayAround(const Game& game, DoRir::Point halfTile) {
+library::Point DisplayAround(const Game& game, library::Point halfTile) {
     const int tileSize = game.start.tileSize;
     const auto around = [&](const MapAxis& axis, int place, int pixels, int offset) {
         return KeepOnMap(axis, (2 * place + 2) * tileSize - 2 * pixels - 4 * offset, tileSize, pixels);
     };
-    const DoRir::Point offset = CameraOffset(game);
+    const library::Point offset = CameraOffset(game);
     return {around(game.state.map.x, halfTile.x, game.start.ViewWidth(), offset.x),
             around(game.state.map.y, halfTile.y, game.start.ViewHeight(), offset.y)};
 }

@@ -86,10 +86,10 @@ struct Game_CurrentMap {
 
     // Cells.
     int GetTile(int layer, int x, int y) const;
-    void SetTiles(int layer, DoRir::Rect cells, int tile, bool join);  // join: edges of autotiles are made anew
+    void SetTiles(int layer, library::Rect cells, int tile, bool join);  // join: edges of autotiles are made anew
 
-    void FollowHero(const Game& game, DoRir::Point before);  // scrolls as he moved from there, in quarter pixels
-    void StartScroll(int dx, int dy, int speed);             // quarter pixels; speed 8 is at once
+    void FollowHero(const Game& game, library::Point before);  // scrolls as he moved from there, in quarter pixels
+    void StartScroll(int dx, int dy, int speed);               // quarter pixels; speed 8 is at once
     bool IsScrolling() const { return x.scrollLeft || y.scrollLeft; }
 
 private:
@@ -107,7 +107,7 @@ std::optional<MapData> ReadMapFile(const Game& game, int map);  // what is wrong
 int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels);
 
 // The display, in quarter pixels, that has this half tile in its middle, as far as the map reaches.
-DoRir::Point DisplayAround(const Game& game, DoRir::Point halfTile);
+library::Point DisplayAround(const Game& game, library::Point halfTile);
 
 // Brings the hero to the pending target. True: it is another map, whose images must be loaded.
 bool ChangeMap(Game& game);

@@ -122,13 +122,13 @@ bool Game_Event::IsWalkOver(const Game& game) const {
 }
 
 // Whether the hero is at this place or beside it.
-bool Game_Event::MeetsHero(const Game& game, DoRir::Point place, int reachDown) const {
+bool Game_Event::MeetsHero(const Game& game, library::Point place, int reachDown) const {
     const Game_Player& hero = game.state.player;
     return std::abs(hero.x - place.x) <= hitX + 1 && hero.y >= place.y - hitY - hero.tall &&
            hero.y <= place.y + hitY + reachDown && !IsJumping();
 }
 
-void Game_Event::TouchHeroAt(const Game& game, DoRir::Point place) {
+void Game_Event::TouchHeroAt(const Game& game, library::Point place) {
     if (trigger == StartCondition::EventTouch && !game.state.system.mainInterpreter.Running() &&
         MeetsHero(game, place, game.state.player.tall) && !IsWalkOver(game))
         RequestStart();

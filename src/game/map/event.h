@@ -36,8 +36,8 @@ private:
     int pageDirection = 2;  // that a page gave it last
     int fadeFrames = -1, fadeLeft = -1, fadeStart = 0;
 
-    bool MeetsHero(const Game& game, DoRir::Point place, int reachDown) const;
-    void TouchHeroAt(const Game& game, DoRir::Point place);
+    bool MeetsHero(const Game& game, library::Point place, int reachDown) const;
+    void TouchHeroAt(const Game& game, library::Point place);
     void StartByItself(const Game& game);
     void MoveByItself(Game& game);
 };

@@ -44,7 +44,7 @@ void MapView::DrawPanorama(Game& game) { parts->panorama.Draw(game); }
 void MapView::DrawFog(Game& game) { parts->fog.Draw(game); }
 
 static void MaskMap(const Game& game) {
-    if (game.transient.masksObjects) DoRir::SetMaskScreenEnabled(game.state.system.mapMask == 1);
+    if (game.transient.masksObjects) library::SetMaskScreenEnabled(game.state.system.mapMask == 1);
 }
 
 void MapView::DrawGround(Game& game) {

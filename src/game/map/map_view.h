@@ -35,7 +35,7 @@ void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number);
 void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text);
 
 // The part of the map that the screen shows, in pixels of the unzoomed screen. Zoomed out it is larger than that.
-DoRir::Rect VisibleArea(const Game& game);
+library::Rect VisibleArea(const Game& game);
 
 // What the tiles of a cell are drawn from: 0 the pattern of a quarter (from 1) or of all (digits, from 1), 1 the frame
 // of an autotile (from 1), 2 its frames, 3 the piece of a quarter's image (from 1), 4 frames of the game until it

@@ -47,7 +47,7 @@ void Game_Character::Glide(const Game& game) {
         const int way = straight ? step : int(std::clamp<int64_t>(int64_t{step} * percent / 100, 1, beyondAnyStep));
         fine = fine < to ? std::min(fine + way, to) : std::max(fine - way, to);
     };
-    const DoRir::Point percent = game.state.system.diagonalSpeed;
+    const library::Point percent = game.state.system.diagonalSpeed;
     const auto glideDown = [&] { glide(fineY, toY, fineX == toX, percent.y); };
     const bool down = toY > fineY;  // the axis that comes second knows whether the first has arrived
     if (down) glideDown();
@@ -104,7 +104,7 @@ void Game_Character::UpdateShake() {
 
 void Game_Character::SlideByPixels(Game& game, int dx, int dy) {
     const int length = std::exchange(stepLength, 1), half = game.start.tileSize / 2;
-    const DoRir::Point before = {fineX, fineY};
+    const library::Point before = {fineX, fineY};
     dx = std::clamp(dx, -BeyondAnyMap, BeyondAnyMap);
     dy = std::clamp(dy, -BeyondAnyMap, BeyondAnyMap);
     slide.x += dx;
@@ -152,7 +152,7 @@ void Game_Character::SlideByPixels(Game& game, int dx, int dy) {
     if (id == Hero) game.state.map.FollowHero(game, before);
 }
 
-std::pair<DoRir::Point, int> Game_Character::SlideFront() const {
+std::pair<library::Point, int> Game_Character::SlideFront() const {
     const int toward = DirectionOf(slide.x, slide.y);
     const auto [dx, dy, next] = Directions[toward];
     return {{x + dx + (dx < 0 && shiftX > 0), y + dy + (dy < 0 && shiftY > 0)}, toward};

@@ -10,7 +10,7 @@ namespace {
 struct Reach {
     int left = 0, right = 0, up = 0, down = 0;
 };
-bool Touches(const Game_Event& event, DoRir::Point point, Reach reach) {
+bool Touches(const Game_Event& event, library::Point point, Reach reach) {
     const int x = event.x - point.x, y = event.y - point.y;
     return !event.IsJumping() && x >= -event.hitX - reach.left && x <= event.hitX + reach.right &&
            y >= -event.hitY - reach.up && y <= event.hitY + reach.down + event.tall;
@@ -62,7 +62,7 @@ void Game_Player::UpdateInput(Game& game) {
 void Game_Player::UpdateMovement(Game& game) {
     const Game_SystemState& system = game.state.system;
     const bool wasMoving = IsMoving(game);
-    const DoRir::Point before = {fineX, fineY};
+    const library::Point before = {fineX, fineY};
     underChip = uint8_t(system.heroUnderChip);
     Update(game);
     slideRecorded = slide.doneX || slide.doneY;
@@ -94,7 +94,7 @@ void Game_Player::StartHere(Game& game, int triggers) {
     }
 }
 
-void Game_Player::StartTouched(Game& game, DoRir::Point point, int toward) {
+void Game_Player::StartTouched(Game& game, library::Point point, int toward) {
     if (game.state.system.mainInterpreter.Running()) return;
     const int right = (toward == Down || toward == Up) && shiftX > 0,
               down = (toward == Left || toward == Right) && shiftY > 0;
@@ -109,7 +109,7 @@ void Game_Player::StartInFront(Game& game) {
     Game_CurrentMap& map = game.state.map;
     const Direction& way = Directions[direction];
     const bool sideways = !way.dy, upright = !way.dx;
-    DoRir::Point front = {x + way.dx * stepLength, y + way.dy * (way.dy < 0 && tall ? 2 : stepLength)};
+    library::Point front = {x + way.dx * stepLength, y + way.dy * (way.dy < 0 && tall ? 2 : stepLength)};
     if (way.dx < 0 && shiftX > 0) ++front.x;
     if (way.dy < 0 && shiftY > 0) ++front.y;
     const auto goRound = [](const MapAxis& axis, int& place) {
@@ -120,7 +120,7 @@ void Game_Player::StartInFront(Game& game) {
     goRound(map.x, front.x);
     goRound(map.y, front.y);
 
-    const auto start = [&](DoRir::Point point, Reach reach) {
+    const auto start = [&](library::Point point, Reach reach) {
         for (Game_Event& event : map.events) {
             if (event.trigger != StartCondition::DecideKey || !Touches(event, point, reach) || event.IsWalkOver(game))
                 continue;

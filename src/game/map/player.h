@@ -43,7 +43,7 @@ private:
     void UpdateFollowers(Game& game);
     // Start the events that wait for it.
     void StartHere(Game& game, int triggers);  // a bit for each StartCondition::PageKind
-    void StartTouched(Game& game, DoRir::Point point, int toward);
+    void StartTouched(Game& game, library::Point point, int toward);
     void StartInFront(Game& game);
 };
 void Fields(SaveWriter& a, Game_Player& player);

@@ -40,7 +40,7 @@ void Game_Character::Arrive(const Game& game) {
 
 // Older saves don't tell where it was drawn.
 void Game_Character::Resume(const Game& game) {
-    const DoRir::Point drawn = {fineX, fineY};
+    const library::Point drawn = {fineX, fineY};
     Arrive(game);
     const int farthest = (jumpLeft ? std::max(2 * jumpHalf, 3) : 3) * 2 * game.start.tileSize;
     if (std::abs(drawn.x - fineX) <= farthest && std::abs(drawn.y - fineY) <= farthest)
@@ -171,7 +171,7 @@ void Game_Character::StepAlong(Game& game, int wayX, int wayY, bool diagonals) {
     if (!IsMoving(game)) Step(game, ways[!uprightFirst]);
 }
 
-static DoRir::Point WayBetween(const Game& game, DoRir::Point from, DoRir::Point to) {
+static library::Point WayBetween(const Game& game, library::Point from, library::Point to) {
     const auto way = [](const MapAxis& axis, int difference) {
         return axis.loops ? WrapDifference(difference, 2 * axis.cells) : difference;
     };
@@ -183,7 +183,7 @@ int Game_Character::DistanceToPlayer(const Game& game) const {
     return std::abs(wayX) + std::abs(wayY);
 }
 
-void Game_Character::StepToward(Game& game, DoRir::Point place) {
+void Game_Character::StepToward(Game& game, library::Point place) {
     const int directions = Setting(game, Basic::MoveDirections);
     const auto [wayX, wayY] = WayBetween(game, {x, y}, place);
     if (directions == 4 || directions == 8) StepAlong(game, wayX, wayY, directions == 8);
@@ -269,7 +269,7 @@ void Game_Character::FaceAlong(const Game& game, int wayX, int wayY, bool diagon
 }
 
 // A hero who stands nearly between two places counts as at the next one.
-DoRir::Point Game_Character::WayFromPlayer(const Game& game) const {
+library::Point Game_Character::WayFromPlayer(const Game& game) const {
     const Game_Player& hero = game.state.player;
     const auto way = [&](const MapAxis& axis, int difference, int shift) {
         const int round = axis.loops ? WrapDifference(difference, 2 * axis.cells) : difference;

@@ -9,9 +9,9 @@
 
 namespace varn {
 
-using DoRir::Point;
-using DoRir::Rect;
-using DoRir::Size;
+using library::Point;
+using library::Rect;
+using library::Size;
 
 constexpr int BaseColumns = 8, AutoTilePatterns = 5, AnimationPeriod = 20;
 
@@ -57,18 +57,18 @@ void Game_MapTileRenderer::LoadImages(Game& game) {
         if (!images[i]) continue;
         const auto [width, height] = images[i]->size;
         if (i == 0 && width != BaseColumns * tileSize)
-            report(DoRir::FormatText(
+            report(library::FormatText(
                 TranslateMsg("基本タイルセットの横サイズが%dピクセルになっていません！ => 横%dピクセル"),
                 BaseColumns * tileSize, width));
         if (i > 0 && (width < tileSize || height < AutoTilePatterns * tileSize))
-            report(DoRir::FormatText(
+            report(library::FormatText(
                 TranslateMsg("オートタイル「%s」が既定値より小さいサイズです！ => 横%d x 縦%dピクセル(既定 %d x %d)"),
                 names[i], width, height, tileSize, AutoTilePatterns * tileSize));
     }
 }
 
 void Game_MapTileRenderer::Draw(Game& game, int pass, int row) {
-    DoRir::ChangeBlendMode(0, 255);
+    library::ChangeBlendMode(0, 255);
     const ViewScale scale(game);
     const int from = pass == 1 ? std::max(row, firstRow) : firstRow, to = pass == 1 ? std::min(row, lastRow) : lastRow;
     if (game.state.system.tilesetImageMode) return DrawWholes(game, scale, pass, from, to);

@@ -22,16 +22,16 @@ public:
 
 private:
     int firstColumn = 0, lastColumn = -1;
-    DoRir::Point display;  // pixels
+    library::Point display;  // pixels
     std::array<std::string, 32> names;
     std::array<GraphicPtr, 32> images;
 
     struct Whole {  // where one of a map's images lies, in pixels from its cell's corner
         GraphicPtr image;
-        DoRir::Rect place;
+        library::Rect place;
     };
     std::vector<Whole> wholes;
-    DoRir::Rect reach;  // how many cells around the screen theirs may lie
+    library::Rect reach;  // how many cells around the screen theirs may lie
     Shared<Game_CurrentMap::Layers> coveredLayers;
     std::vector<bool> covered;  // cells of these layers that lie under an image
 
@@ -39,13 +39,13 @@ private:
     // autotiles. A change of image costs more than many tiles.
     struct WaitingTile {
         int tile;
-        DoRir::Point place;
+        library::Point place;
     };
     std::array<std::vector<WaitingTile>, 6> waiting;
 
     void LoadImages(Game& game);
     void DrawCell(Game& game, int pass, int column, int row);
-    void DrawTile(Game& game, const ViewScale& scale, int tile, DoRir::Point place);
+    void DrawTile(Game& game, const ViewScale& scale, int tile, library::Point place);
     void LoadWholes(Game& game);
     void FindCovered(const Game& game);
     const Whole* FindWhole(int tile) const;  // null: nothing is drawn

@@ -87,9 +87,9 @@ bool Game_CurrentMap::IsBushAt(int atX, int atY) const {
     return false;
 }
 
-void Game_CurrentMap::SetTiles(int layer, DoRir::Rect cells, int tile, bool join) {
-    const DoRir::Rect whole = {0, 0, x.cells, y.cells};
-    DoRir::ClipRectToRect(cells, whole);
+void Game_CurrentMap::SetTiles(int layer, library::Rect cells, int tile, bool join) {
+    const library::Rect whole = {0, 0, x.cells, y.cells};
+    library::ClipRectToRect(cells, whole);
     if (id < 0 || cells.IsEmpty() || layer < 0 || layer > 2 || tile < 0) return;
     std::vector<int>& all = layers.Edit()[size_t(layer)];
     const auto cell = [&](int column, int row) -> int& { return all[size_t(column * y.cells + row)]; };
@@ -98,8 +98,8 @@ void Game_CurrentMap::SetTiles(int layer, DoRir::Rect cells, int tile, bool join
     if (!join) return;
 
     // Each quarter of an autotile shows which of its neighbours on that side are of the same kind.
-    DoRir::Rect around = {cells.left - 1, cells.top - 1, cells.right + 1, cells.bottom + 1};
-    DoRir::ClipRectToRect(around, whole);
+    library::Rect around = {cells.left - 1, cells.top - 1, cells.right + 1, cells.bottom + 1};
+    library::ClipRectToRect(around, whole);
     for (int column = around.left; column < around.right; ++column)
         for (int row = around.top; row < around.bottom; ++row) {
             const int kind = cell(column, row) / EmptyCell;

@@ -7,8 +7,8 @@
 
 namespace varn {
 
-using DoRir::Point;
-using DoRir::Rect;
+using library::Point;
+using library::Rect;
 
 static int Keep(int64_t value) { return int(std::clamp<int64_t>(value, -1'000'000, 1'000'000)); }
 
@@ -23,23 +23,23 @@ Point ViewScale::operator()(Point place) const {
     return {move(place.x, centre.x), move(place.y, centre.y)};
 }
 
-void ViewScale::Draw(const Graphic& image, Point from, DoRir::Size size, Rect place, bool trans) const {
-    if (IsPlain() && size == DoRir::Size{place.Width(), place.Height()}) {
-        DoRir::RenderGraphRegion(place.left, place.top, from, size, image.handle, trans);
+void ViewScale::Draw(const Graphic& image, Point from, library::Size size, Rect place, bool trans) const {
+    if (IsPlain() && size == library::Size{place.Width(), place.Height()}) {
+        library::RenderGraphRegion(place.left, place.top, from, size, image.handle, trans);
         return;
     }
     const Point first = (*this)({place.left, place.top}), last = (*this)({place.right, place.bottom});
-    if (!DoRir::SaveDrawSettings().sampling || !DoRir::IsGpuRenderingActive()) {
-        DoRir::RenderGraphRegionStretched({first.x, first.y, last.x, last.y}, from, size, image.handle, trans);
+    if (!library::SaveDrawSettings().sampling || !library::IsGpuRenderingActive()) {
+        library::RenderGraphRegionStretched({first.x, first.y, last.x, last.y}, from, size, image.handle, trans);
         return;
     }
     // Half a pixel less on each side, or what lies beside the part in its image would shine in.
     const float left = float(first.x), top = float(first.y), right = float(last.x), bottom = float(last.y);
     const float u = float(from.x) + 0.5f, v = float(from.y) + 0.5f;
     const float endU = u + float(size.width) - 1, endV = v + float(size.height) - 1;
-    const DoRir::TexturedQuad quad = {
+    const library::TexturedQuad quad = {
         {{{left, top, u, v}, {right, top, endU, v}, {right, bottom, endU, endV}, {left, bottom, u, endV}}}};
-    DoRir::RenderTexturedQuadList({{&quad, 1}, image.handle, trans});
+    library::RenderTexturedQuadList({{&quad, 1}, image.handle, trans});
 }
 
 Rect VisibleArea(const Game& game) {

@@ -8,16 +8,17 @@ namespace varn {
 struct Game;
 
 struct ViewScale {
-    int screen = 1;       // magnification
-    int percent = 100;    // zoom ...
-    DoRir::Point centre;  // ... about this point
+    int screen = 1;         // magnification
+    int percent = 100;      // zoom ...
+    library::Point centre;  // ... about this point
 
     explicit ViewScale(const Game& game);
     bool IsPlain() const { return screen == 1 && percent == 100; }
-    DoRir::Point operator()(DoRir::Point place) const;
+    library::Point operator()(library::Point place) const;
 
     // A part of an image, stretched into the place.
-    void Draw(const Graphic& image, DoRir::Point from, DoRir::Size size, DoRir::Rect place, bool trans = true) const;
+    void Draw(const Graphic& image, library::Point from, library::Size size, library::Rect place,
+              bool trans = true) const;
 };
 
 }  // namespace varn

@@ -40,7 +40,7 @@ int OldMargin(const Game& game) { return game.start.tileSize * 4 / 10; }
 
 // Scripts may write any place: what lies far outside stays there.
 int Near(int place) { return std::clamp(place, -100'000, 100'000); }
-DoRir::Point Margin(const Game& game) {
+library::Point Margin(const Game& game) {
     const auto [x, y] = game.state.system.choiceMargin;
     return {Near(x), Near(y)};
 }
@@ -48,11 +48,11 @@ DoRir::Point Margin(const Game& game) {
 bool HasOldPlace(const Game& game) { return game.data->basic.dataVersion < 230; }
 
 // Draws one picture of a sheet of equal ones.
-void DrawFrame(const Graphic& sheet, int pictures, int picture, const DoRir::Rect& area, int zoom) {
-    const DoRir::Size part = {sheet.size.width / 3, sheet.size.height / 3 / pictures};
-    ForNineParts(area, part, zoom, [&](const DoRir::Rect& place, int column, int row) {
-        const DoRir::Point from = {column * part.width, (picture * 3 + row) * part.height};
-        DoRir::RenderGraphRegionStretched(place, from, part, sheet.handle, true);
+void DrawFrame(const Graphic& sheet, int pictures, int picture, const library::Rect& area, int zoom) {
+    const library::Size part = {sheet.size.width / 3, sheet.size.height / 3 / pictures};
+    ForNineParts(area, part, zoom, [&](const library::Rect& place, int column, int row) {
+        const library::Point from = {column * part.width, (picture * 3 + row) * part.height};
+        library::RenderGraphRegionStretched(place, from, part, sheet.handle, true);
     });
 }
 
@@ -90,15 +90,15 @@ void ChoiceWindow::Open(Game& game) {
     if (lines[size_t(line)].height == 0) MoveCursor(1);
 
     const int room = HasOldPlace(game) ? OldRoom : 0, zoom = game.start.screenScale;
-    const DoRir::Size size = text.MeasureText(game);
+    const library::Size size = text.MeasureText(game);
     const int width = size.width + room, height = size.height + room;
     area.left = (system.choiceX == -1 ? 10 * game.start.tileSize : Near(system.choiceX)) - width / 2;
     area.top = system.choiceY == -1 ? std::max(170 / zoom - height / 2, 0) : Near(system.choiceY);
     area.right = area.left + width;
     area.bottom = area.top + height;
-    const DoRir::Point place = HasOldPlace(game)
-                                   ? DoRir::Point{area.left + OldMargin(game) + 2, area.top + OldMargin(game) + 2}
-                                   : DoRir::Point{area.left, area.top + Margin(game).y};
+    const library::Point place = HasOldPlace(game)
+                                     ? library::Point{area.left + OldMargin(game) + 2, area.top + OldMargin(game) + 2}
+                                     : library::Point{area.left, area.top + Margin(game).y};
     text.position = {float(place.x * zoom), float(place.y * zoom)};
 
     open = true;
@@ -158,7 +158,7 @@ void ChoiceWindow::Choose(Game& game) {
     // A mouse that rests leaves the cursor to the keys.
     const bool points = input.mouseMoveX || input.mouseMoveY || input.mouseButtons[0].pressed;
     for (int i = 0; i < int(lines.size()); ++i) {
-        const DoRir::Rect place = CursorArea(game, i);
+        const library::Rect place = CursorArea(game, i);
         if (points && lines[size_t(i)].height && input.mouseX >= place.left && input.mouseX < place.right &&
             input.mouseY >= place.top && input.mouseY < place.bottom) {
             line = i;
@@ -192,7 +192,7 @@ void ChoiceWindow::Reset(Game& game) {
     transient.choiceLine = -1;
 }
 
-DoRir::Rect ChoiceWindow::FrameArea(const Game& game) const {
+library::Rect ChoiceWindow::FrameArea(const Game& game) const {
     if (HasOldPlace(game)) {
         const OldDistances& old = FindOldDistances(game);
         const int below = game.data->basic.dataVersion < 228 ? old.oldestFrameBottom : old.frameBottom;
@@ -202,7 +202,7 @@ DoRir::Rect ChoiceWindow::FrameArea(const Game& game) const {
     return {area.left - x, area.top, area.right + x, area.bottom + 2 * y};
 }
 
-DoRir::Rect ChoiceWindow::CursorArea(const Game& game, int choice) const {
+library::Rect ChoiceWindow::CursorArea(const Game& game, int choice) const {
     const TextLine& text = lines[size_t(choice)];
     const int top = area.top + text.top, bottom = top + text.height;
     if (HasOldPlace(game)) {
@@ -221,14 +221,14 @@ void ChoiceWindow::Draw(Game& game) {
     const Game_SystemState& system = game.state.system;
     const int zoom = game.start.screenScale;
     if (frame && system.choiceFrame && frameAlpha) {
-        DoRir::ChangeBlendMode(frameAlpha == Opaque ? 0 : 1, frameAlpha);
+        library::ChangeBlendMode(frameAlpha == Opaque ? 0 : 1, frameAlpha);
         DrawFrame(*frame, 1, 0, FrameArea(game), zoom);
     }
     if (cursor && (!system.choiceFrame || frameAlpha == Opaque)) {
-        DoRir::ChangeBlendMode(Near(system.choiceCursorBlend) + 1, std::abs(pulse - 70) + 185);
+        library::ChangeBlendMode(Near(system.choiceCursorBlend) + 1, std::abs(pulse - 70) + 185);
         DrawFrame(*cursor, cursorFrames, cursorTick / TicksPerFrame, CursorArea(game, line), zoom);
     }
-    DoRir::ChangeBlendMode(0, 255);
+    library::ChangeBlendMode(0, 255);
     if (delay <= 0) text.DrawText(game);
 }
 

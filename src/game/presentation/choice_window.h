@@ -19,15 +19,15 @@ private:
     void Choose(Game& game);
     void Leave(Game& game, int result, int sound);
     void MoveCursor(int step);
-    DoRir::Rect FrameArea(const Game& game) const;
-    DoRir::Rect CursorArea(const Game& game, int choice) const;
+    library::Rect FrameArea(const Game& game) const;
+    library::Rect CursorArea(const Game& game, int choice) const;
 
     TextState text;
     bool open = false;
     int delay = 0;  // frames before the choices show
     int line = 0;   // under the cursor; in the end the result
     std::vector<TextLine> lines;
-    DoRir::Rect area;  // of the choices, pixels of the base size
+    library::Rect area;  // of the choices, pixels of the base size
 
     GraphicPtr frame, cursor;
     int frameAlpha = 0;    // fades in

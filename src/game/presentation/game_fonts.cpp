@@ -29,7 +29,7 @@ std::string_view ChooseFace(int characterSet) {
     const size_t row = size_t(std::max(0, characterSet % 100));
     if (row >= std::size(FacesOfCharacterSet)) return {};
     const auto faces = FacesOfCharacterSet[row];
-    const auto installed = std::ranges::find_if(faces, DoRir::IsFontInstalled);
+    const auto installed = std::ranges::find_if(faces, library::IsFontInstalled);
     return installed == faces.end() ? faces.back() : *installed;
 }
 
@@ -46,7 +46,7 @@ void SetupFontFaces(Game& game) {
     GameFonts& fonts = game.fonts;
     const auto& settings = game.data->basic.settings;
     fonts.defaultFace = ChooseFace(settings[BasicInfoData::CharacterSet]);
-    DoRir::SetDefaultFont({.face = fonts.defaultFace, .size = 10, .thickness = 5, .type = SmoothType});
+    library::SetDefaultFont({.face = fonts.defaultFace, .size = 10, .thickness = 5, .type = SmoothType});
     for (int slot = 0; slot < GameFonts::Slots; ++slot) fonts.faces[size_t(slot)] = OwnFace(game, slot);
     fonts.smooth = settings[BasicInfoData::TextSmoothing] == 0;
     fonts.renderPercent = settings[BasicInfoData::TextSmoothing] == 2 ? 200 : 100;
@@ -61,26 +61,26 @@ void ClearFontCache(Game& game) {
 int AcquireFontHandle(Game& game, const FontLook& look) {
     GameFonts& fonts = game.fonts;
     if (const auto made = fonts.made.find(look); made != fonts.made.end()) return made->second;
-    const DoRir::FontSettings settings = {.face = fonts.faces[size_t(look.face)],
-                                          .size = look.size,
-                                          .thickness = look.thickness,
-                                          .type = (look.smooth ? SmoothType : HardType) + (look.edge > 0),
-                                          .edge = look.edge};
+    const library::FontSettings settings = {.face = fonts.faces[size_t(look.face)],
+                                            .size = look.size,
+                                            .thickness = look.thickness,
+                                            .type = (look.smooth ? SmoothType : HardType) + (look.edge > 0),
+                                            .edge = look.edge};
     // The library keeps a few more, for notices and the debug window. Fonts that are needed are made again.
     constexpr size_t mostFonts = 32;
     if (fonts.made.size() >= mostFonts) fonts.made.clear();
-    const int handle = DoRir::CreateFontToHandle(settings);
+    const int handle = library::CreateFontToHandle(settings);
     if (handle < 0) ShowErrorBox(settings.face, "This font was not generable.");
     return fonts.made[look] = handle;
 }
 
 void SetFontSlotFace(Game& game, int slot, std::string_view face) {
     game.state.system.fontFaces[size_t(slot)] = face;
-    const bool usable = !face.empty() && DoRir::IsFontInstalled(face);
+    const bool usable = !face.empty() && library::IsFontInstalled(face);
     if (slot < GameFonts::Slots)
         game.fonts.faces[size_t(slot)] = usable ? std::string(face) : OwnFace(game, slot);
     else
-        DoRir::SetDefaultFontName(usable ? face : game.fonts.defaultFace);
+        library::SetDefaultFontName(usable ? face : game.fonts.defaultFace);
     ClearFontCache(game);
 }
 

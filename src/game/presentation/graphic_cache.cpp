@@ -14,28 +14,28 @@
 namespace varn {
 
 static GraphicPtr ReadGraphic(const std::string& path, std::string_view name) {
-    const auto file = DoRir::LoadWholeFile(path);
+    const auto file = library::LoadWholeFile(path);
     if (!file) {
         ShowErrorBox(TranslateMsg("■LoadGraphic error:以下のファイルが見つかりません"),
-                     DoRir::FormatText(TranslateMsg("■エラー:「%s」が見つかりません\n"), path),
+                     library::FormatText(TranslateMsg("■エラー:「%s」が見つかりません\n"), path),
                      TranslateMsg("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
         return {};
     }
-    OwnedHandle handle = DoRir::CreateGraphFromMemoryFile(*file);
+    OwnedHandle handle = library::CreateGraphFromMemoryFile(*file);
     if (handle < 0) {
         if (IsMovieFileName(name))
             ShowErrorBox(TranslateMsg("■LoadGraphic error:動画ファイルは読み込めません"), name);
         else
             ShowErrorBox(
-                DoRir::FormatText(TranslateMsg("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。"), name), {},
+                library::FormatText(TranslateMsg("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。"), name), {},
                 GetErrorLocationText());
         return {};
     }
     // A movie moves wherever an image may stand, over and over and without its sound.
-    DoRir::SetGraphMovieVolume(0, handle);
-    DoRir::PlayGraphMovie(handle, 3);
-    DoRir::Size size;
-    DoRir::GetGraphDimensions(handle, size);
+    library::SetGraphMovieVolume(0, handle);
+    library::PlayGraphMovie(handle, 3);
+    library::Size size;
+    library::GetGraphDimensions(handle, size);
     return std::make_shared<const Graphic>(std::move(handle), size);
 }
 
@@ -49,16 +49,16 @@ GraphicPtr LoadGraphic(Game& game, std::string_view name) {
 
 static std::string FindTextIcon(const Game& game, int icon) {
     const std::string &data = game.start.dataFolder, folder = "BasicData/";
-    if (const auto list = DoRir::LoadWholeFile(data + folder + "EncodedIconList.xxxxx")) {
+    if (const auto list = library::LoadWholeFile(data + folder + "EncodedIconList.xxxxx")) {
         const std::string_view text(reinterpret_cast<const char*>(list->data()), list->size());
         std::string file;
         for (const std::string_view line : Lines(text))  // "icon012.png"; the last one of a number counts
             if (line.size() > 4 && ReadNumber(line.substr(4, 4)) == icon) file = folder + std::string(line);
-        return DoRir::GetFileSizeByPath(data + file) > 0 ? file : "";
+        return library::GetFileSizeByPath(data + file) > 0 ? file : "";
     }
     for (const char* digits : {"%03d", "%02d", "%d", "%04d"}) {
-        const std::string file = folder + "icon" + DoRir::FormatText(digits, icon) + ".png";
-        if (DoRir::GetFileSizeByPath(data + file) >= 0) return file;
+        const std::string file = folder + "icon" + library::FormatText(digits, icon) + ".png";
+        if (library::GetFileSizeByPath(data + file) >= 0) return file;
     }
     return {};
 }

@@ -17,7 +17,7 @@ struct Game;
 // are drawn with RenderGraphRegion.
 struct Graphic {
     OwnedHandle handle;
-    DoRir::Size size;
+    library::Size size;
 };
 using GraphicPtr = std::shared_ptr<const Graphic>;
 

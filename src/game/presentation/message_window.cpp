@@ -61,7 +61,7 @@ void MessageWindow::Update(Game& game) {
 
 void MessageWindow::Draw(Game& game) {
     if (!open || delay > 0) return;
-    DoRir::ChangeBlendMode(0, 255);
+    library::ChangeBlendMode(0, 255);
     if (text.waitsForKey || (text.IsTyped() && !game.transient.messageHeld)) DrawCursor(game);
     text.DrawText(game);
 }
@@ -70,13 +70,13 @@ void MessageWindow::DrawCursor(const Game& game) const {
     if (!skin) return;
     const Game_SystemState& system = game.state.system;
     const int zoom = game.start.screenScale, screenHeight = game.start.screenHeight;
-    const DoRir::Size size = {skin->size.width, skin->size.height / cursorFrames};
+    const library::Size size = {skin->size.width, skin->size.height / cursorFrames};
     const int left = zoom * (system.waitCursorX - size.width / 2);
     const int top = system.messageY == -1 ? screenHeight * 71 / 75
                                           : zoom * std::clamp(Near(system.messageY) + system.waitCursorY, 0,
                                                               screenHeight / zoom * 29 / 30);
-    DoRir::RenderGraphRegionStretched({left, top, left + zoom * size.width, top + zoom * size.height},
-                                      {0, cursorTick / TicksPerFrame * size.height}, size, skin->handle, true);
+    library::RenderGraphRegionStretched({left, top, left + zoom * size.width, top + zoom * size.height},
+                                        {0, cursorTick / TicksPerFrame * size.height}, size, skin->handle, true);
 }
 
 void MessageWindow::Reset(Game& game) {

@@ -15,7 +15,7 @@ public:
         return *this;
     }
     ~OwnedHandle() {
-        if (handle >= 0) DoRir::DeleteHandle(handle);
+        if (handle >= 0) library::DeleteHandle(handle);
     }
     operator int() const { return handle; }  // -1 none
 

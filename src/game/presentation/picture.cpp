@@ -13,7 +13,7 @@
 
 namespace varn {
 
-using DoRir::Point;
+using library::Point;
 
 // Scripts may write any number: what is too much stays so.
 static int Within(int64_t value, int most) { return int(std::clamp<int64_t>(value, -most, most)); }
@@ -42,7 +42,7 @@ PictureShape FindShape(std::string_view name) {
 }
 
 // Takes "<CUT/X10-50/Y0-20>" off the name.
-static DoRir::Rect TakeCut(std::string& name) {
+static library::Rect TakeCut(std::string& name) {
     if (!name.starts_with("<CUT/X")) return {};
     size_t at = 6;
     const auto next = [&](std::string_view end) {
@@ -51,7 +51,7 @@ static DoRir::Rect TakeCut(std::string& name) {
         at = std::min(to + end.size(), name.size());
         return number;
     };
-    DoRir::Rect cut;
+    library::Rect cut;
     cut.left = next("-");
     cut.right = std::max(next("/Y"), cut.left + 1);
     cut.top = next("-");
@@ -139,7 +139,7 @@ void PictureRecord::LoadImage(Game& game) {
 }
 
 void PictureRecord::MeasureText(Game& game) {
-    const DoRir::Size size = text->MeasureText(game);
+    const library::Size size = text->MeasureText(game);
     x.size = size.width;
     y.size = size.height;
 }
@@ -147,7 +147,7 @@ void PictureRecord::MeasureText(Game& game) {
 static void SetMovieVolume(const Game& game, int graph, int percent) {
     const int64_t volume = int64_t{percent} * game.state.system.masterVolume[0] / 100;
     const int quiet = 100 - int(std::clamp<int64_t>(volume, 0, 100));
-    DoRir::SetGraphMovieVolume(10000 - quiet * quiet * quiet / 100, graph);
+    library::SetGraphMovieVolume(10000 - quiet * quiet * quiet / 100, graph);
 }
 
 static void ShiftPlaces(PictureAxis& axis, int shift) {
@@ -328,19 +328,19 @@ void PictureRecord::EraseNow() {
     maskMode = 0;
 }
 
-static std::optional<DoRir::GraphFilter> MakeFilter(const PictureFilterEntry& entry) {
+static std::optional<library::GraphFilter> MakeFilter(const PictureFilterEntry& entry) {
     const auto [a, b, c, d] = entry.values;
     const auto byte = [](int value) { return std::clamp(value, 0, 255); };
     switch (entry.kind) {
-        case PictureFilterEntry::TurnHue: return DoRir::Hsb{false, (a % 360 + 180) % 360 - 180, b, c};
-        case PictureFilterEntry::SetHue: return DoRir::Hsb{true, a, b, c};
+        case PictureFilterEntry::TurnHue: return library::Hsb{false, (a % 360 + 180) % 360 - 180, b, c};
+        case PictureFilterEntry::SetHue: return library::Hsb{true, a, b, c};
         case PictureFilterEntry::Blur:
-            return DoRir::Gauss{a <= 7    ? 8
-                                : a <= 11 ? 16
-                                          : 32,
-                                std::clamp(a, 0, 16) * (std::clamp(a, 0, 1000) + 1) * 10};
-        case PictureFilterEntry::Invert: return DoRir::Invert{};
-        case PictureFilterEntry::Level: return DoRir::Level{byte(a), byte(b), 100, byte(c), byte(d)};
+            return library::Gauss{a <= 7    ? 8
+                                  : a <= 11 ? 16
+                                            : 32,
+                                  std::clamp(a, 0, 16) * (std::clamp(a, 0, 1000) + 1) * 10};
+        case PictureFilterEntry::Invert: return library::Invert{};
+        case PictureFilterEntry::Level: return library::Level{byte(a), byte(b), 100, byte(c), byte(d)};
         default: return {};
     }
 }
@@ -353,7 +353,7 @@ void PictureRecord::RunFilters(size_t first) {
         const auto source = filtered && i ? filtered : image;
         // A copy of the picture may show the same pixels: they are changed only when nobody else has them.
         if (!filtered || filtered.use_count() > (source == filtered ? 2 : 1)) filtered = source->MakeEmptyCopy();
-        DoRir::ApplyGraphFilterToGraph(source->graph, filtered->graph, *filter);
+        library::ApplyGraphFilterToGraph(source->graph, filtered->graph, *filter);
     }
 }
 
@@ -365,13 +365,13 @@ void PictureRecord::ApplyEffect(Game& game, int effect, std::array<int, 4> value
     switch (effect) {
         case 18:
             movie.playing = a > 0;
-            if (a <= 0) return void(DoRir::PauseGraphMovie(graph));
+            if (a <= 0) return void(library::PauseGraphMovie(graph));
             movie.speed = a;
-            DoRir::SetGraphMoviePlaySpeed(graph, a * .01);
-            DoRir::PlayGraphMovie(graph, 1);
+            library::SetGraphMoviePlaySpeed(graph, a * .01);
+            library::PlayGraphMovie(graph, 1);
             return;
         case 19:
-            DoRir::SeekGraphMovie(graph, a);
+            library::SeekGraphMovie(graph, a);
             movie.time = a;
             return;
         case 20:
@@ -426,20 +426,20 @@ void PictureRecord::UpdateMovie(Game& game) {
     const int graph = image->graph;
     if (movie.resume) {
         movie.resume = false;
-        DoRir::SeekGraphMovie(graph, std::max(movie.time, 0));
-        DoRir::SetGraphMoviePlaySpeed(graph, movie.speed * .01);
+        library::SeekGraphMovie(graph, std::max(movie.time, 0));
+        library::SetGraphMoviePlaySpeed(graph, movie.speed * .01);
         SetMovieVolume(game, graph, movie.volume);
         if (movie.playing == 1)
-            DoRir::PlayGraphMovie(graph, 1);
+            library::PlayGraphMovie(graph, 1);
         else
-            DoRir::PauseGraphMovie(graph);
+            library::PauseGraphMovie(graph);
     }
     const bool played = movie.playing == 1;
-    movie.time = DoRir::GetGraphMovieTime(graph);
-    movie.playing = DoRir::GetGraphMoviePlayState(graph);
+    movie.time = library::GetGraphMovieTime(graph);
+    movie.playing = library::GetGraphMoviePlayState(graph);
     if (image->loops && played && !movie.playing) {
-        DoRir::SeekGraphMovie(graph, 0);
-        DoRir::PlayGraphMovie(graph, 1);
+        library::SeekGraphMovie(graph, 0);
+        library::PlayGraphMovie(graph, 1);
         movie.time = 0;
         movie.playing = 1;
     }
@@ -464,7 +464,7 @@ void PictureRecord::Update(Game& game) {
 }
 
 // Inside, or on a side.
-static bool Covers(const std::array<DoRir::PointF, 3>& triangle, DoRir::PointF point) {
+static bool Covers(const std::array<library::PointF, 3>& triangle, library::PointF point) {
     int signs = 0;
     for (size_t i = 0; i < 3; ++i) {
         const auto a = triangle[i], b = triangle[(i + 1) % 3];
@@ -476,7 +476,7 @@ static bool Covers(const std::array<DoRir::PointF, 3>& triangle, DoRir::PointF p
 
 static bool IsUnderMouse(const Game& game, const PictureRecord& picture) {
     if (picture.erased) return false;
-    const DoRir::PointF mouse = {float(game.input.mouseX), float(game.input.mouseY)};
+    const library::PointF mouse = {float(game.input.mouseX), float(game.input.mouseY)};
     const PictureAxis &x = picture.x, &y = picture.y;
     const bool exact = game.data->basic.dataVersion >= 230;
     if (picture.kind == PictureKind::Quad) {
@@ -485,7 +485,7 @@ static bool IsUnderMouse(const Game& game, const PictureRecord& picture) {
             const auto [top, bottom] = std::ranges::minmax(y.drawnCorners);
             return mouse.x >= left && mouse.x <= right && mouse.y >= top && mouse.y <= bottom;
         }
-        const auto corner = [&](size_t i) { return DoRir::PointF{x.drawnCorners[i], y.drawnCorners[i]}; };
+        const auto corner = [&](size_t i) { return library::PointF{x.drawnCorners[i], y.drawnCorners[i]}; };
         return Covers({corner(0), corner(3), corner(2)}, mouse) || Covers({corner(0), corner(1), corner(3)}, mouse);
     }
     double mouseX = mouse.x, mouseY = mouse.y;
@@ -524,8 +524,8 @@ int PictureRecord::GetProperty(Game& game, int property) const {
     };
     const int graph = image ? int(image->graph) : -1;
     const auto movieLength = [graph] {
-        return int(DoRir::GetGraphMovieFrameCount(graph) *
-                   std::max<int64_t>(DoRir::GetGraphMovieFramePeriodUs(graph), 1) / 1000);
+        return int(library::GetGraphMovieFrameCount(graph) *
+                   std::max<int64_t>(library::GetGraphMovieFramePeriodUs(graph), 1) / 1000);
     };
     const auto& map = game.state.map;
     switch (property) {
@@ -546,7 +546,7 @@ int PictureRecord::GetProperty(Game& game, int property) const {
         case 11: return ToInt(x.zoom.At(Motion()));
         case 12: return ToInt(y.zoom.At(Motion()));
         case 21: {
-            const int time = DoRir::GetGraphMovieTime(graph), end = movieLength();
+            const int time = library::GetGraphMovieTime(graph), end = movieLength();
             return movie.playing == 0 && end > 0 && end - time <= 24 ? end : time;  // its last frame counts as the end
         }
         case 22: return movieLength();

@@ -34,17 +34,17 @@ enum class PictureKind : uint8_t {
 
 // What a command asks of a picture; what is empty stays as it is.
 struct PictureMove {
-    std::array<DoRir::Point, 4> places;  // the anchor's place, or the corners
+    std::array<library::Point, 4> places;  // the anchor's place, or the corners
     bool corners = false;
-    bool relative = false;              // the places are added to the present ones
-    std::optional<int> pattern;         // from 1
-    std::optional<int> opacity;         // 0 to 255
-    std::optional<int> blend;           // 0 normal, 1 add, 2 subtract, 3 multiply, 4 invert
-    std::optional<DoRir::Point> zoom;   // percent
-    std::optional<int> angle;           // tenths of a degree
-    std::optional<ColorPercent> color;  // 0 to 200 percent each
-    int frames = 0;                     // of the change
-    int delay = 0;                      // frames until the command acts
+    bool relative = false;               // the places are added to the present ones
+    std::optional<int> pattern;          // from 1
+    std::optional<int> opacity;          // 0 to 255
+    std::optional<int> blend;            // 0 normal, 1 add, 2 subtract, 3 multiply, 4 invert
+    std::optional<library::Point> zoom;  // percent
+    std::optional<int> angle;            // tenths of a degree
+    std::optional<ColorPercent> color;   // 0 to 200 percent each
+    int frames = 0;                      // of the change
+    int delay = 0;                       // frames until the command acts
 };
 struct PictureShow {
     PictureKind kind = PictureKind::Image;  // Shape and Window are the same here: the source tells them apart
@@ -118,7 +118,7 @@ struct PictureRecord {
     Boxed<TextState> text;
 
     std::string fileName;
-    DoRir::Rect cut;  // of each cell; empty: all
+    library::Rect cut;  // of each cell; empty: all
     std::vector<PictureFilterEntry> filters;
 
     struct {

@@ -13,8 +13,8 @@
 namespace varn {
 namespace {
 
-using DoRir::Point;
-using DoRir::PointF;
+using library::Point;
+using library::PointF;
 
 // What lies far outside stays there: scripts may write any number.
 constexpr double BeyondSight = 1e8;
@@ -222,11 +222,11 @@ void Drawing::PaintTurned() const {
     const Point at = {centre.x * scale, centre.y * scale};
     const float zoomX = x.Scale(motion) * float(scale), zoomY = y.Scale(motion) * float(scale);
     if (game.data->basic.dataVersion >= 230)
-        DoRir::RenderGraphRotatedScaledXYFast(at, {x.axis.size / 2, y.axis.size / 2}, {zoomX, zoomY}, angle, cell,
-                                              true);
+        library::RenderGraphRotatedScaledXYFast(at, {x.axis.size / 2, y.axis.size / 2}, {zoomX, zoomY}, angle, cell,
+                                                true);
     else  // one zoom for both directions
-        DoRir::RenderGraphRotatedF(float(at.x), float(at.y), x.span.zoom.At(motion) == 100 ? zoomY : zoomX, angle, cell,
-                                   true);
+        library::RenderGraphRotatedF(float(at.x), float(at.y), x.span.zoom.At(motion) == 100 ? zoomY : zoomX, angle,
+                                     cell, true);
 }
 
 void Drawing::PaintCorners() const {
@@ -235,26 +235,26 @@ void Drawing::PaintCorners() const {
         const size_t corner = i < 2 ? i : 5 - i;  // clockwise
         corners[i] = {x.axis.drawnCorners[corner] * float(scale), y.axis.drawnCorners[corner] * float(scale)};
     }
-    DoRir::RenderGraphQuadF(corners, cell, true);
+    library::RenderGraphQuadF(corners, cell, true);
 }
 
 void Drawing::PaintWindow() const {
     if (!picture.image || picture.image->cells.size() < 9) return;
     const PictureImage& skin = picture.filtered ? *picture.filtered : *picture.image;
-    const DoRir::Rect area = {int(x.axis.from), int(y.axis.from), int(x.axis.to), int(y.axis.to)};
-    const DoRir::Size part = {x.axis.size, y.axis.size};
+    const library::Rect area = {int(x.axis.from), int(y.axis.from), int(x.axis.to), int(y.axis.to)};
+    const library::Size part = {x.axis.size, y.axis.size};
     const auto offset = [](int length, int size) {  // repeated parts lie about the middle
         return (length - size) % (2 * std::max(size, 1)) / 2;
     };
     const Point offsets = {offset(area.Width(), part.width), offset(area.Height(), part.height)};
-    ForNineParts(area, part, scale, [&](const DoRir::Rect& place, int column, int row) {
+    ForNineParts(area, part, scale, [&](const library::Rect& place, int column, int row) {
         const int graph = skin.cells[size_t(row * 3 + column)];
         const bool across = column == 1, down = row == 1;
         if (picture.tiledWindow && (across || down))
-            DoRir::RenderGraphTiledRotated(place, {across ? offsets.x : 0, down ? offsets.y : 0}, scale,
-                                           across && down ? angle : 0, graph, true);
+            library::RenderGraphTiledRotated(place, {across ? offsets.x : 0, down ? offsets.y : 0}, scale,
+                                             across && down ? angle : 0, graph, true);
         else
-            DoRir::RenderGraphStretched(place.left, place.top, place.right, place.bottom, graph, true);
+            library::RenderGraphStretched(place.left, place.top, place.right, place.bottom, graph, true);
     });
 }
 
@@ -269,14 +269,14 @@ static void PaintGradient(int digits, int scale, Point from, Point to, bool vert
             const int64_t way = colors[i] - colors[i + 3];
             return length ? colors[i] - int(step * way / length) : colors[i + 3];
         };
-        const int color = DoRir::MakeColorCode(channel(0), channel(1), channel(2));
+        const int color = library::MakeColorCode(channel(0), channel(1), channel(2));
         if (vertical)
-            DoRir::RenderBox(from.x, first, to.x, last, color, true);
+            library::RenderBox(from.x, first, to.x, last, color, true);
         else
-            DoRir::RenderBox(first, from.y, last, to.y, color, true);
+            library::RenderBox(first, from.y, last, to.y, color, true);
     };
     // Of strips without end only those that are seen.
-    const DoRir::Rect seen = DoRir::GetDrawClipRect();
+    const library::Rect seen = library::GetDrawClipRect();
     const int near = vertical ? seen.top : seen.left, far = vertical ? seen.bottom : seen.right;
     const int first = std::clamp((strip > 0 ? near - start : start - far) / scale - 1, 0, length);
     const int last = std::clamp((strip > 0 ? far - start : start - near) / scale + 1, 0, length);
@@ -292,11 +292,11 @@ void Drawing::PaintShape() const {
     const Point middle = {(from.x + to.x) / 2, (from.y + to.y) / 2};
     constexpr int white = -1;
     switch (shape.kind) {
-        case Square: DoRir::RenderBox(from.x, from.y, to.x, to.y, white, shape.filled); break;
-        case Line: DoRir::RenderLine(from.x, from.y, to.x, to.y, white); break;
+        case Square: library::RenderBox(from.x, from.y, to.x, to.y, white, shape.filled); break;
+        case Line: library::RenderLine(from.x, from.y, to.x, to.y, white); break;
         case Circle:
-            DoRir::RenderOval(middle.x, middle.y, std::abs(to.x - from.x) / 2, std::abs(to.y - from.y) / 2, white,
-                              shape.filled);
+            library::RenderOval(middle.x, middle.y, std::abs(to.x - from.x) / 2, std::abs(to.y - from.y) / 2, white,
+                                shape.filled);
             break;
         case Triangle: {
             const std::array<std::array<Point, 3>, 4> triangles = {{
@@ -306,7 +306,7 @@ void Drawing::PaintShape() const {
                 {{{from.x, to.y}, to, {middle.x, from.y}}},
             }};
             if (shape.parameter >= PictureShape::Down && shape.parameter <= PictureShape::Up)
-                DoRir::RenderTriangle(triangles[size_t(shape.parameter - 1)], white, shape.filled);
+                library::RenderTriangle(triangles[size_t(shape.parameter - 1)], white, shape.filled);
             break;
         }
         case GradientX:
@@ -318,8 +318,8 @@ void Drawing::PaintOnce() const {
     switch (picture.kind) {
         case PictureKind::Image:
             if (turned) return PaintTurned();
-            DoRir::RenderGraphStretched(int(x.axis.from) * scale, int(y.axis.from) * scale, int(x.axis.to) * scale,
-                                        int(y.axis.to) * scale, cell, true);
+            library::RenderGraphStretched(int(x.axis.from) * scale, int(y.axis.from) * scale, int(x.axis.to) * scale,
+                                          int(y.axis.to) * scale, cell, true);
             break;
         case PictureKind::Quad: PaintCorners(); break;
         case PictureKind::Window: PaintWindow(); break;
@@ -331,8 +331,8 @@ void Drawing::PaintOnce() const {
 void Drawing::Paint() const {
     constexpr int blendModes[] = {1, 2, 3, 11, 10};  // normal, add, subtract, multiply, invert
     const size_t blend = size_t(picture.blend);
-    if (game.transient.masksObjects) DoRir::SetMaskScreenEnabled(picture.maskMode == 1);
-    DoRir::ChangeDrawSampling(picture.sharp ? 0 : game.start.drawSampling);
+    if (game.transient.masksObjects) library::SetMaskScreenEnabled(picture.maskMode == 1);
+    library::ChangeDrawSampling(picture.sharp ? 0 : game.start.drawSampling);
 
     std::array<int, 3> bright, excess;
     const ScreenTone& tone = game.state.system.tone;
@@ -345,12 +345,12 @@ void Drawing::Paint() const {
         excess[i] = std::max(added, 0);
         exceeds |= excess[i] > 0;
     }
-    DoRir::ChangeBlendMode(blendModes[blend < std::size(blendModes) ? blend : 0], opacity);
-    DoRir::ChangeDrawBrightness(bright[0], bright[1], bright[2]);
+    library::ChangeBlendMode(blendModes[blend < std::size(blendModes) ? blend : 0], opacity);
+    library::ChangeDrawBrightness(bright[0], bright[1], bright[2]);
     PaintOnce();
     if (!exceeds) return;
-    DoRir::ChangeBlendMode(2, opacity);
-    DoRir::ChangeDrawBrightness(excess[0], excess[1], excess[2]);
+    library::ChangeBlendMode(2, opacity);
+    library::ChangeDrawBrightness(excess[0], excess[1], excess[2]);
     PaintOnce();
 }
 

@@ -81,12 +81,12 @@ struct PictureEffects {
     // What all of them add to the picture now.
     struct Sum {
         std::array<int, 3> color{};  // brightness, -510 to 510 and beyond
-        DoRir::Point shift;
-        DoRir::Point focus;
+        library::Point shift;
+        library::Point focus;
         int focusZoom = 100;
-        DoRir::Point zoom = {100, 100}, moreZoom;  // percent of the picture's zoom; added to it
+        library::Point zoom = {100, 100}, moreZoom;  // percent of the picture's zoom; added to it
         int angle = 0, opacity = 0;
-        DoRir::Point orbit;  // before the picture's own angle and zoom turn and stretch it
+        library::Point orbit;  // before the picture's own angle and zoom turn and stretch it
     };
     Sum Now() const;
 };

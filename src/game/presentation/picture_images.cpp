@@ -16,11 +16,11 @@
 
 namespace varn {
 
-using DoRir::Rect;
-using DoRir::Size;
+using library::Rect;
+using library::Size;
 
 PictureImage::PictureImage(OwnedHandle whole, const ImageLayout& wanted) : graph(std::move(whole)), layout(wanted) {
-    DoRir::GetGraphDimensions(graph, size);
+    library::GetGraphDimensions(graph, size);
     if (size.width < layout.columns || size.height < layout.rows) layout.columns = layout.rows = 1;
     const Size full = {size.width / layout.columns, size.height / layout.rows};
     Rect part = {0, 0, full.width, full.height};
@@ -34,12 +34,12 @@ PictureImage::PictureImage(OwnedHandle whole, const ImageLayout& wanted) : graph
     cells.reserve(size_t(layout.columns) * size_t(layout.rows));
     for (int row = 0; row < layout.rows; ++row)
         for (int column = 0; column < layout.columns; ++column)
-            cells.emplace_back(DoRir::DeriveSubGraph(column * full.width + part.left, row * full.height + part.top,
-                                                     cell.width, cell.height, graph));
+            cells.emplace_back(library::DeriveSubGraph(column * full.width + part.left, row * full.height + part.top,
+                                                       cell.width, cell.height, graph));
 }
 
 std::shared_ptr<const PictureImage> PictureImage::MakeEmptyCopy() const {
-    return std::make_shared<PictureImage>(DoRir::CreateGraphOfSize(size.width, size.height), layout);
+    return std::make_shared<PictureImage>(library::CreateGraphOfSize(size.width, size.height), layout);
 }
 
 bool IsSameFile(std::string_view a, std::string_view b) {
@@ -49,9 +49,9 @@ bool IsSameFile(std::string_view a, std::string_view b) {
 
 static OwnedHandle LoadFile(Game& game, const std::string& name) {
     const std::string path = game.start.dataFolder + name;
-    OwnedHandle graph = DoRir::LoadGraphFromFile(path);
+    OwnedHandle graph = library::LoadGraphFromFile(path);
     if (graph >= 0 || name.empty()) return graph;
-    const bool missing = DoRir::GetFileSizeByPath(path) < 0;
+    const bool missing = library::GetFileSizeByPath(path) < 0;
     Report(game, Say("【ピクチャ表示】ファイル読み込みエラー"),
            missing ? Say("%s が見つかりません", path)
                    : Say("%s を読み込みましたが画像データにできませんでした。メモリ不足の疑いがあります。", path));
@@ -60,8 +60,8 @@ static OwnedHandle LoadFile(Game& game, const std::string& name) {
 
 static OwnedHandle ShowCapture(const OwnedHandle& capture) {
     Size size;
-    if (DoRir::GetGraphDimensions(capture, size)) return {};
-    return DoRir::DeriveSubGraph(0, 0, size.width, size.height, capture);
+    if (library::GetGraphDimensions(capture, size)) return {};
+    return library::DeriveSubGraph(0, 0, size.width, size.height, capture);
 }
 
 std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::string& name,
@@ -70,7 +70,7 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     if (name.starts_with('<') && !isCapture) return nullptr;
     if (isCapture) CaptureScreen(game, name == Map);
     const auto fileTime = [&]() -> int64_t {
-        const auto file = isCapture ? std::nullopt : DoRir::FindEntry(game.start.dataFolder + name);
+        const auto file = isCapture ? std::nullopt : library::FindEntry(game.start.dataFolder + name);
         return file ? file->modified : 0;
     };
 

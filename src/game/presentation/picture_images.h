@@ -19,15 +19,15 @@ struct Game;
 // How an image is divided into cells.
 struct ImageLayout {
     int columns = 1, rows = 1;
-    DoRir::Rect cut;  // the part of every cell that is shown; empty: all
+    library::Rect cut;  // the part of every cell that is shown; empty: all
 };
 
 struct PictureImage {
     OwnedHandle graph;  // the whole image
-    DoRir::Size size;
+    library::Size size;
     ImageLayout layout;
     std::vector<OwnedHandle> cells;  // row by row
-    DoRir::Size cell;                // pixels
+    library::Size cell;              // pixels
     bool isMovie = false, loops = false;
 
     PictureImage(OwnedHandle whole, const ImageLayout& layout);

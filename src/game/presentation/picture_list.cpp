@@ -35,10 +35,10 @@ void PictureList::DrawLayer(Game& game, int layer) {
     constexpr std::pair<int, int> numbers[] = {{lowest, -100000}, {-99999, -1}, {0, 99999}, {100000, highest}};
     const auto [first, last] = numbers[layer + 2];
     for (PictureRecord& picture : Range(first, last)) picture.Draw(game);
-    DoRir::ChangeBlendMode(0, 255);
-    DoRir::ChangeDrawBrightness(255, 255, 255);
-    DoRir::ChangeDrawSampling(game.start.drawSampling);
-    if (game.transient.masksObjects) DoRir::SetMaskScreenEnabled(false);
+    library::ChangeBlendMode(0, 255);
+    library::ChangeDrawBrightness(255, 255, 255);
+    library::ChangeDrawSampling(game.start.drawSampling);
+    if (game.transient.masksObjects) library::SetMaskScreenEnabled(false);
 }
 
 void PictureList::LoadImages(Game& game) {
@@ -57,7 +57,7 @@ static std::span<PictureRecord> Need(Game& game, int first, int last) {
     if (missing > 0 && int64_t(before) + missing > int64_t{limits::Pictures}) {
         Report(game,
                Say("[ピクチャ表示] 同時に表示できるピクチャは%d枚までです。以下は表示されません。", limits::Pictures),
-               DoRir::FormatText("%d - %d", first, last));
+               library::FormatText("%d - %d", first, last));
         return {};
     }
     size_t next = size_t(LowerBound(pictures, first) - pictures.begin());
@@ -80,7 +80,7 @@ void ShowPictureCommand(Game& game, int first, int last, const PictureShow& show
         Report(
             game,
             Say("[ピクチャ表示] 10000枚以上のピクチャを同時表示しようとしています！　クラッシュの危険性があります！"),
-            DoRir::FormatText("%d - %d", first, last));
+            library::FormatText("%d - %d", first, last));
     for (PictureRecord& picture : Need(game, first, last)) {
         picture.Show(game, show);
         picture.shownBy = RunningLocation(game);

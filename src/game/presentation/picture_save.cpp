@@ -115,7 +115,7 @@ void Picture(Archive& a, PictureRecord& p) {
     height = std::clamp(height, 1, 65536);
     p.cut.left = std::clamp(p.cut.left, 0, 65536);
     p.cut.top = std::clamp(p.cut.top, 0, 65536);
-    p.cut = hasCut ? DoRir::Rect{p.cut.left, p.cut.top, p.cut.left + width, p.cut.top + height} : DoRir::Rect();
+    p.cut = hasCut ? library::Rect{p.cut.left, p.cut.top, p.cut.left + width, p.cut.top + height} : library::Rect();
 
     // The change goes on from where it leads.
     for (PictureAxis* axis : {&p.x, &p.y}) {

@@ -12,15 +12,15 @@
 
 namespace varn {
 
-using DoRir::Rect;
-using DoRir::Size;
+using library::Rect;
+using library::Size;
 
 static int Clamped(int value) { return std::clamp(value, 0, 255); }
 
 static void FillScreen(const Game& game, const Rgb16& color) {
-    DoRir::ChangeDrawBrightness(255, 255, 255);
-    DoRir::RenderBox(0, 0, game.start.screenWidth, game.start.screenHeight,
-                     DoRir::MakeColorCode(Clamped(color[0]), Clamped(color[1]), Clamped(color[2])), true);
+    library::ChangeDrawBrightness(255, 255, 255);
+    library::RenderBox(0, 0, game.start.screenWidth, game.start.screenHeight,
+                       library::MakeColorCode(Clamped(color[0]), Clamped(color[1]), Clamped(color[2])), true);
 }
 
 void UpdateScreenEffects(Game& game) {
@@ -51,9 +51,9 @@ std::array<int, 3> GetToneBrightness(const Game& game) {
 void DrawFlash(Game& game) {
     const ScreenFlash& flash = game.state.system.flash;
     if (flash.remaining <= 0) return;
-    DoRir::ChangeBlendMode(1, flash.remaining * 255 / std::max<int>(flash.total, 1));
+    library::ChangeBlendMode(1, flash.remaining * 255 / std::max<int>(flash.total, 1));
     FillScreen(game, flash.color);
-    DoRir::ChangeBlendMode(0, 255);
+    library::ChangeBlendMode(0, 255);
 }
 
 // Filters.
@@ -84,18 +84,18 @@ void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames
 static void ApplyFilter(int screen, const ScreenFilter& filter) {
     const auto value = [&filter](size_t i) { return filter.color[i].At(filter.colorTime); };
     if (value(0) || value(1) || value(2))
-        DoRir::ApplyGraphFilter(screen, DoRir::Hsb{filter.setsHue, value(0), value(1), value(2)});
+        library::ApplyGraphFilter(screen, library::Hsb{filter.setsHue, value(0), value(1), value(2)});
     const bool changes = filter.blurTime.left > 0;
     const int strength = Tween<int>{filter.blur.target * 100, filter.blur.start * 100}.At(filter.blurTime);
     if (strength > 0)
-        DoRir::ApplyGraphFilter(screen,
-                                DoRir::Gauss{strength <= 800 ? 8 : 16, changes ? std::min(strength, 1600) : strength});
+        library::ApplyGraphFilter(
+            screen, library::Gauss{strength <= 800 ? 8 : 16, changes ? std::min(strength, 1600) : strength});
 }
 
 // Captures.
 
 static Rect ScreenArea() {
-    const Size size = DoRir::QueryScreenSize();
+    const Size size = library::QueryScreenSize();
     return {0, 0, size.width, size.height};
 }
 
@@ -103,10 +103,10 @@ static Rect ScreenArea() {
 void Capture(OwnedHandle& graph) {
     const Rect area = ScreenArea();
     Size size;
-    if (DoRir::GetGraphDimensions(graph, size) || size != Size{area.right, area.bottom})
-        graph = DoRir::CreateGraphOfSize(area.right, area.bottom,
-                                         {.format = DoRir::GraphFormat::XRGB8, .stays = false, .rewritten = true});
-    DoRir::CaptureDrawScreenToGraph(area, graph);
+    if (library::GetGraphDimensions(graph, size) || size != Size{area.right, area.bottom})
+        graph = library::CreateGraphOfSize(area.right, area.bottom,
+                                           {.format = library::GraphFormat::XRGB8, .stays = false, .rewritten = true});
+    library::CaptureDrawScreenToGraph(area, graph);
 }
 
 static void CaptureFor(Game& game, OwnedHandle& graph, std::string_view name) {
@@ -133,24 +133,24 @@ bool BeginScreen(Game& game) {
     const bool filters = game.state.system.filtersActive && !transition.held;
     if (filters && filtered < 0) {
         const Rect area = ScreenArea();
-        filtered = DoRir::CreateScreenGraph(area.right, area.bottom, false);
+        filtered = library::CreateScreenGraph(area.right, area.bottom, false);
     }
-    if (!filters || DoRir::SelectDrawScreen(filtered)) DoRir::SelectDrawScreen(DoRir::BackScreen);
-    DoRir::ClearWholeDrawScreen();
-    DoRir::ChangeDrawSampling(0);
-    if (transition.held) DoRir::RenderGraph(0, 0, transition.old, false);
+    if (!filters || library::SelectDrawScreen(filtered)) library::SelectDrawScreen(library::BackScreen);
+    library::ClearWholeDrawScreen();
+    library::ChangeDrawSampling(0);
+    if (transition.held) library::RenderGraph(0, 0, transition.old, false);
     return !transition.held;
 }
 
 void FinishMap(Game& game) {
     const Rgb16& tone = game.state.system.tone.current;
     if (std::ranges::any_of(tone, [](int channel) { return channel > 0; })) {
-        DoRir::ChangeBlendMode(2, 255);
+        library::ChangeBlendMode(2, 255);
         FillScreen(game, tone);
     }
-    DoRir::ChangeBlendMode(0, 255);
-    DoRir::ChangeDrawBrightness(255, 255, 255);
-    DoRir::ChangeDrawSampling(game.start.drawSampling);
+    library::ChangeBlendMode(0, 255);
+    library::ChangeDrawBrightness(255, 255, 255);
+    library::ChangeDrawSampling(game.start.drawSampling);
     if (game.state.system.filtersActive) ApplyFilter(game.transient.filterScreen, game.state.system.filters[0]);
     if (game.transient.pictureImages.Shows(PictureImages::Map))
         CaptureFor(game, game.transient.mapCapture, PictureImages::Map);
@@ -159,22 +159,22 @@ void FinishMap(Game& game) {
 static void DrawOldPicture(const ScreenTransition& transition) {
     const int gone = 255 - int(int64_t{transition.remaining} * 255 / std::max(transition.total, 1));
     if (transition.rule >= 0) {
-        DoRir::ChangeBlendMode(1, 255);
-        DoRir::RenderGraphWithBlendGraph(0, 0, transition.old, false, transition.rule, gone, 64);
+        library::ChangeBlendMode(1, 255);
+        library::RenderGraphWithBlendGraph(0, 0, transition.old, false, transition.rule, gone, 64);
     } else {
-        DoRir::ChangeBlendMode(1, 255 - gone);
-        DoRir::RenderGraph(0, 0, transition.old, false);
+        library::ChangeBlendMode(1, 255 - gone);
+        library::RenderGraph(0, 0, transition.old, false);
     }
-    DoRir::ChangeBlendMode(0, 255);
+    library::ChangeBlendMode(0, 255);
 }
 
 void FinishScreen(Game& game) {
-    DoRir::ChangeBlendMode(0, 255);
-    DoRir::ChangeDrawBrightness(255, 255, 255);
-    if (DoRir::GetCurrentDrawScreen() == game.transient.filterScreen) {
+    library::ChangeBlendMode(0, 255);
+    library::ChangeDrawBrightness(255, 255, 255);
+    if (library::GetCurrentDrawScreen() == game.transient.filterScreen) {
         ApplyFilter(game.transient.filterScreen, game.state.system.filters[1]);
-        DoRir::SelectDrawScreen(DoRir::BackScreen);
-        DoRir::RenderGraph(0, 0, game.transient.filterScreen, false);
+        library::SelectDrawScreen(library::BackScreen);
+        library::RenderGraph(0, 0, game.transient.filterScreen, false);
     }
     ScreenTransition& transition = game.transient.transition;
     if (transition.Running()) DrawOldPicture(transition);
@@ -204,16 +204,16 @@ void ShowScreen(Game& game) {
                                : TextOr(game.data->sysDB, sys::TransitionRules, system.transitionRule, 0));
     if (file == transition.ruleName) return;
     transition.ruleName = file;
-    transition.rule = file.empty() ? -1 : DoRir::LoadBlendImageGraph(game.start.dataFolder + file);
+    transition.rule = file.empty() ? -1 : library::LoadBlendImageGraph(game.start.dataFolder + file);
 }
 
 void UpdateMouseLock(Game& game) {
     Game_TransientState& transient = game.transient;
-    const bool locked =
-        transient.mouseLockAllowed && transient.mouseLocked && !DoRir::IsWindowedMode() && DoRir::IsMainWindowActive();
+    const bool locked = transient.mouseLockAllowed && transient.mouseLocked && !library::IsWindowedMode() &&
+                        library::IsMainWindowActive();
     if (locked == transient.mouseInArea) return;
     transient.mouseInArea = locked;
-    DoRir::SetMouseClip(locked ? std::optional(DoRir::GetLetterboxRect()) : std::nullopt);
+    library::SetMouseClip(locked ? std::optional(library::GetLetterboxRect()) : std::nullopt);
 }
 
 }  // namespace varn

@@ -11,46 +11,46 @@ namespace varn {
 
 void ScreenMaskLayer::Make(Game& game) {
     if (std::exchange(exists, true)) return;
-    DoRir::CreateFullScreenMask();
+    library::CreateFullScreenMask();
     MaskObjects(game, true);
 }
 
 void ScreenMaskLayer::Remove() {
     masks.clear();
-    DoRir::DeleteFullScreenMask();
+    library::DeleteFullScreenMask();
     exists = false;
 }
 
 void ScreenMaskLayer::MaskObjects(Game& game, bool byObject) {
     Make(game);
     game.transient.masksObjects = byObject;
-    DoRir::SetMaskScreenEnabled(!byObject);
+    library::SetMaskScreenEnabled(!byObject);
 }
 
 void ScreenMaskLayer::Fill(Game& game, int value) {
     Make(game);
-    DoRir::FillFullScreenMask(value);
+    library::FillFullScreenMask(value);
 }
 
-void ScreenMaskLayer::DrawMaskFile(Game& game, DoRir::Point position, int mode, bool centred, std::string_view name) {
+void ScreenMaskLayer::DrawMaskFile(Game& game, library::Point position, int mode, bool centred, std::string_view name) {
     Make(game);
     auto known = masks.find(name);
     if (known == masks.end()) {
-        known = masks.emplace(name, DoRir::LoadMaskFromFile(game.start.dataFolder + std::string(name))).first;
+        known = masks.emplace(name, library::LoadMaskFromFile(game.start.dataFolder + std::string(name))).first;
         if (known->second < 0)
             ShowErrorBox(TranslateMsg("■LoadGraphic error:以下のファイルが見つかりません"), name,
                          TranslateMsg("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
     }
     if (known->second < 0 || (mode != 0 && mode != 1)) return;
     position.x *= game.start.screenScale, position.y *= game.start.screenScale;
-    DoRir::Size size;
-    if (centred) DoRir::GetMaskSize(known->second, size);
-    DoRir::DrawMaskToScreen(position.x - size.width / 2, position.y - size.height / 2, known->second, mode);
+    library::Size size;
+    if (centred) library::GetMaskSize(known->second, size);
+    library::DrawMaskToScreen(position.x - size.width / 2, position.y - size.height / 2, known->second, mode);
 }
 
 void ScreenMaskLayer::Clear() {
     masks.clear();
-    if (exists) DoRir::FillFullScreenMask(0);
+    if (exists) library::FillFullScreenMask(0);
 }
 
 }  // namespace varn

@@ -13,7 +13,7 @@ struct Game;
 
 struct ScreenMaskLayer {
     void Fill(Game& game, int value);  // 0 or 0xFF: nothing or everything is covered
-    void DrawMaskFile(Game& game, DoRir::Point position, int mode, bool centred, std::string_view name);
+    void DrawMaskFile(Game& game, library::Point position, int mode, bool centred, std::string_view name);
     void Clear();
     void Remove();  // as at the start: there is no mask
 

@@ -67,7 +67,7 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry&
             Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d のファイル名を読み込もうとしましたが空欄です。"
                 "ファイル名を設定してください。",
                 type, entry.number));
-    const auto file = DoRir::LoadWholeFile(path);
+    const auto file = library::LoadWholeFile(path);
     if (!file)
         return report(entry.spare ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が見つかりません\n", path)
                                   : Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d:%s が見つかりません", type, entry.number, path));
@@ -78,15 +78,15 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry&
     }
 
     // Music stays compressed and has the loop that its file tells; effects are decoded at once.
-    DoRir::SetSoundLoadIgnoreLoopTags(kind == Effect);
-    DoRir::SetSoundLoadDataType(kind == Effect ? 0 : 2);
-    OwnedHandle handle = DoRir::LoadSoundHandleFromMemory(*file, 1);
+    library::SetSoundLoadIgnoreLoopTags(kind == Effect);
+    library::SetSoundLoadDataType(kind == Effect ? 0 : 2);
+    OwnedHandle handle = library::LoadSoundHandleFromMemory(*file, 1);
     if (handle < 0)
         return report(HasOneOf(entry.file, {".png", ".PNG", ".jpg", ".JPG"})
                           ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」は画像ファイルの可能性があります", path)
                           : Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が音声ファイルとして認識できませんでした\n", path));
-    if (entry.third) DoRir::SetSoundHandleLoopStartMs(entry.third, handle);
-    const int frequency = DoRir::GetSoundHandleFrequency(handle);
+    if (entry.third) library::SetSoundHandleLoopStartMs(entry.third, handle);
+    const int frequency = library::GetSoundHandleFrequency(handle);
     return std::make_shared<Sound>(Sound{std::move(handle), frequency});
 }
 
@@ -131,7 +131,7 @@ void SoundManager::Reset() {
 void SoundManager::SetVolume(const Game& game, const Sound& sound, double percent) {
     const bool old = game.data->basic.dataVersion <= 210;
     if (!sound.isMidi) {
-        DoRir::SetSoundHandleVolume(int(std::clamp(percent, 0.0, 1000.0) * (old ? 1 : 2.5)), sound.handle);
+        library::SetSoundHandleVolume(int(std::clamp(percent, 0.0, 1000.0) * (old ? 1 : 2.5)), sound.handle);
         return;
     }
     if (!midi) return;
@@ -153,7 +153,7 @@ void SoundManager::SetVolume(const Game& game, const Sound& sound, double percen
 
 void SoundManager::SetTempo(const Sound& sound, int percent) {
     if (!sound.isMidi)
-        DoRir::SetSoundHandleFrequency(Saturate(int64_t{sound.frequency} * percent / 100), sound.handle);
+        library::SetSoundHandleFrequency(Saturate(int64_t{sound.frequency} * percent / 100), sound.handle);
     else if (midi)
         midi->SetTempo(float(percent) / 100);
 }
@@ -164,14 +164,14 @@ void SoundManager::Jump(Sound& sound, int startMs, int key) {
         if (midi) midi->Play(MidiItem, startMs, key);
         return;
     }
-    DoRir::StopSoundHandle(sound.handle);
-    if (startMs > 0) DoRir::SetSoundHandlePositionMs(startMs, sound.handle);
-    DoRir::PlaySoundHandle(sound.handle, Looping, startMs <= 0);
+    library::StopSoundHandle(sound.handle);
+    if (startMs > 0) library::SetSoundHandlePositionMs(startMs, sound.handle);
+    library::PlaySoundHandle(sound.handle, Looping, startMs <= 0);
 }
 
 void SoundManager::Begin(const Game& game, const Entry& entry, Sound& sound, int startMs) {
     if (sound.isMidi) {
-        const auto file = DoRir::LoadWholeFile(game.start.dataFolder + entry.file);
+        const auto file = library::LoadWholeFile(game.start.dataFolder + entry.file);
         if (!game.start.midiEnabled || !file) return;
         if (!midi) midi = std::make_unique<platform::MidiSynth>(game.start.soundFonts);
         midi->Add(MidiItem, *file);
@@ -233,7 +233,7 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
     SoundPtr sound = Load(game, Effect, entry);
     if (!sound) return;
     // Each time it plays it has a handle of its own, for its volume and its end.
-    if (OwnedHandle copy = DoRir::DuplicateSoundHandle(sound->handle, 1); copy >= 0)
+    if (OwnedHandle copy = library::DuplicateSoundHandle(sound->handle, 1); copy >= 0)
         sound = std::make_shared<Sound>(Sound{std::move(copy), sound->frequency});
     SetVolume(game, *sound, std::max(Loudness(game, Effect, entry.volume), 1));
     SetTempo(*sound, entry.tempo);
@@ -338,7 +338,7 @@ void SoundManager::UpdateEffects(int frameStep) {
         StopSE(tag);
     }
     std::erase_if(effects, [](const PlayingEffect& effect) {
-        return effect.delay < 0 && DoRir::IsSoundHandlePlaying(effect.sound->handle) != 1;
+        return effect.delay < 0 && library::IsSoundHandlePlaying(effect.sound->handle) != 1;
     });
     // In the order of their start. Of one effect without a tag only the last three are heard: a loop that plays it
     // again and again would make it louder and louder.
@@ -349,7 +349,7 @@ void SoundManager::UpdateEffects(int frameStep) {
         if (effect.delay <= 0 && effect.tag <= 0 && ++heard[effect.key] > MostAtOnce) effect.sound = nullptr;
     std::erase_if(effects, [](const PlayingEffect& effect) { return effect.delay <= 0 && !effect.sound; });
     for (PlayingEffect& effect : effects) {
-        if (effect.delay == 0) DoRir::PlaySoundHandle(effect.sound->handle, Once, true);
+        if (effect.delay == 0) library::PlaySoundHandle(effect.sound->handle, Once, true);
         effect.delay = effect.delay > 0 ? std::max(effect.delay - frameStep, 0) : -1;
     }
 }
@@ -406,14 +406,14 @@ int SoundManager::GetPositionMs(int kind) const {
     const SoundPtr& sound = channels[size_t(kind)].current;
     if (!sound) return 0;
     if (sound->isMidi) return midi ? midi->PositionMs() : 0;
-    return Saturate(DoRir::GetSoundHandlePositionMs(sound->handle));
+    return Saturate(library::GetSoundHandlePositionMs(sound->handle));
 }
 
 int SoundManager::GetLengthMs(int kind) const {
     const SoundPtr& sound = channels[size_t(kind)].current;
     if (!sound) return 0;
     if (sound->isMidi) return midi ? midi->LengthMs(MidiItem) : 0;
-    return Saturate(DoRir::GetSoundHandleLengthMs(sound->handle));
+    return Saturate(library::GetSoundHandleLengthMs(sound->handle));
 }
 
 int SoundManager::CountEffects(int tag) const {

@@ -91,7 +91,7 @@ static void SystemFields(Archive& a, Game_SystemState& s) {
         std::vector<std::string> images;
         for (const TileImage& image : s.tileImages)
             images.push_back(
-                DoRir::FormatText("%s\n%d\n%d\n%d\n%d", image.file, image.frames, image.period, image.x, image.y));
+                library::FormatText("%s\n%d\n%d\n%d\n%d", image.file, image.frames, image.period, image.x, image.y));
         List(a, images);
         if constexpr (Archive::Reading) TakeTileImages(s, images);
         List(a, s.followerUnderChips);
@@ -157,8 +157,8 @@ void ApplyLoadedSystemState(Game& game) {
         system.characterShiftY = 0;
         system.immediateMoveRoute = false;
     }
-    DoRir::SetMouseCursorVisible(system.showMouseCursor);
-    DoRir::SetDefaultFontSize(system.messageFontSize);
+    library::SetMouseCursorVisible(system.showMouseCursor);
+    library::SetDefaultFontSize(system.messageFontSize);
     if (system.language != -1) DisplayLanguage = std::clamp(system.language, 0, 1);
 }
 

@@ -115,8 +115,8 @@ struct Game_SystemState {
     bool pictureSharp = false;                                 // (123)
     int fontThickness = 5;                                     // (125) 1 to 10
     bool saveWithoutTiles = false;                             // (127)
-    DoRir::Point diagonalSpeed = {100, 100};                   // (129, 130) percent
-    DoRir::Point cameraOffset;                                 // (131, 132) pixels
+    library::Point diagonalSpeed = {100, 100};                 // (129, 130) percent
+    library::Point cameraOffset;                               // (131, 132) pixels
     bool povDirections = true, stickDirections = true;         // (134, 135)
     bool drawTopLimit = true;                                  // (139) drawn wider when zoomed out
     int language = -1;                                         // (141) -1 as the game's data say

@@ -51,7 +51,7 @@ private:
     // A character with what belongs to it.
     static std::string_view TakeCharacter(std::string_view from, size_t& at) {
         const size_t start = at;
-        DoRir::ReadCharacter(from, at);
+        library::ReadCharacter(from, at);
         at = std::max(at, start + 1);
         return from.substr(start, at - start);
     }
@@ -102,21 +102,22 @@ private:
     bool SelectFont(int size, std::string_view character) {
         look.font.size = size * scale / 2;
         font = AcquireFontHandle(game, look.font);
-        if (!DoRir::IsGpuRenderingActive() || DoRir::IsFontTextureCached(font)) return true;
-        ShowErrorBox(DoRir::FormatText(TranslateMsg("次の文字がキャッシュできませんでした。サイズを小さくしてください "
-                                                    "=>　文字「%s」 フォントサイズ %d"),
-                                       character, size));
+        if (!library::IsGpuRenderingActive() || library::IsFontTextureCached(font)) return true;
+        ShowErrorBox(
+            library::FormatText(TranslateMsg("次の文字がキャッシュできませんでした。サイズを小さくしてください "
+                                             "=>　文字「%s」 フォントサイズ %d"),
+                                character, size));
         return false;
     }
 
     // Puts a character at the pen and returns its width. It joins the piece before it where the font would set it in
     // the same place.
     int Place(std::string_view character, int top) {
-        const int width = DoRir::GetTextWidthWithFont(character, font);
+        const int width = library::GetTextWidthWithFont(character, font);
         TextPiece* last = out.pieces.empty() ? nullptr : &out.pieces.back();
         const bool joins =
             lastEnd == pen.x && last->y == top && last->LooksLike(look) &&
-            DoRir::GetTextWidthWithFont(lastCharacter + std::string(character), font) == lastWidth + width;
+            library::GetTextWidthWithFont(lastCharacter + std::string(character), font) == lastWidth + width;
         if (!joins) {
             last = &out.pieces.emplace_back(look);
             last->line = int(lineIndex);
@@ -311,10 +312,10 @@ private:
 
     void PlaceRuby(std::string_view ruby, int start, int top) {
         const TextPiece lookBefore = look;
-        const DoRir::Point penBefore = pen;
+        const library::Point penBefore = pen;
         if (!SelectFont(std::clamp(out.settings.rubySize, 0, LargestFont()), ruby)) return;
         SetColor(RubyColor);
-        const int baseWidth = pen.x - start, width = DoRir::GetTextWidthWithFont(ruby, font);
+        const int baseWidth = pen.x - start, width = library::GetTextWidthWithFont(ruby, font);
         top -= look.font.size;
         if (width > baseWidth) {
             pen.x = (pen.x + start) / 2 - width / 2;
@@ -326,7 +327,7 @@ private:
             for (int i = 0; i < count; ++i) {
                 const std::string_view character = characters[size_t(i)];
                 pen.x = start + baseWidth * i / count +
-                        (baseWidth / count - DoRir::GetTextWidthWithFont(character, font)) / 2;
+                        (baseWidth / count - library::GetTextWidthWithFont(character, font)) / 2;
                 Place(character, top);
             }
         }
@@ -345,7 +346,7 @@ private:
 
     size_t position = 0;
     int units = 0;  // that the text so far takes to be typed
-    DoRir::Point pen;
+    library::Point pen;
     size_t lineIndex = 0;
     int lineHeight = 0;  // so far, pixels of the base size
     int fontSize = 0;
@@ -381,9 +382,9 @@ TextLayout MakeTextLayout(Game& game, std::string_view text, bool choices) {
 
 int GetTextColor(const Game& game, int index) {
     const Database& database = game.data->sysDB;
-    if (index < 0 || index >= GetDBDataCount(database, sys::TextColors)) return DoRir::MakeColorCode(0, 0, 0);
+    if (index < 0 || index >= GetDBDataCount(database, sys::TextColors)) return library::MakeColorCode(0, 0, 0);
     const auto part = [&](int field) { return NumberOr(database, sys::TextColors, index, field, 0); };
-    return DoRir::MakeColorCode(part(0), part(1), part(2));
+    return library::MakeColorCode(part(0), part(1), part(2));
 }
 
 }  // namespace varn

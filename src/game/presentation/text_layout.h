@@ -34,7 +34,7 @@ struct TextPiece {
     int shadowColor = 0;
 
     GraphicPtr image;
-    DoRir::Size size;    // of the image
+    library::Size size;  // of the image
     bool sharp = false;  // drawn with hard pixels
 
     bool LooksLike(const TextPiece& other) const;
@@ -59,8 +59,8 @@ struct TextLayout {
     std::vector<TextPiece> pieces;
     std::vector<TypingStep> steps;
     std::vector<TextLine> lines;
-    int widest = 0;    // of the lines' ends
-    DoRir::Size size;  // pixels of the base size
+    int widest = 0;      // of the lines' ends
+    library::Size size;  // pixels of the base size
 };
 
 TextLayout::Settings CurrentTextSettings(const Game& game);

@@ -68,11 +68,11 @@ namespace {
 
 // From the text to the screen.
 struct Placement {
-    DoRir::PointF origin, scale;
+    library::PointF origin, scale;
     double angle;
     float cosine = float(std::cos(angle)), sine = float(std::sin(angle));
 
-    DoRir::PointF operator()(float x, float y) const {
+    library::PointF operator()(float x, float y) const {
         return {origin.x + x * cosine - y * sine, origin.y + x * sine + y * cosine};
     }
 };
@@ -81,17 +81,17 @@ struct Placement {
 void DrawImage(const TextPiece& piece, const Placement& place, float left, float top) {
     const float right = left + float(piece.size.width) * place.scale.x;
     const float bottom = top + float(piece.size.height) * place.scale.y;
-    const int image = piece.image->handle, sampling = DoRir::SaveDrawSettings().sampling;
-    if (piece.sharp) DoRir::ChangeDrawSampling(0);
+    const int image = piece.image->handle, sampling = library::SaveDrawSettings().sampling;
+    if (piece.sharp) library::ChangeDrawSampling(0);
     if (place.angle == 0) {
         const auto [x1, y1] = place(left, top);
         const auto [x2, y2] = place(right, bottom);
-        DoRir::RenderGraphStretched(int(x1), int(y1), int(x2), int(y2), image, true);
+        library::RenderGraphStretched(int(x1), int(y1), int(x2), int(y2), image, true);
     } else {
-        DoRir::RenderGraphQuadF({place(left, top), place(right, top), place(right, bottom), place(left, bottom)}, image,
-                                true);
+        library::RenderGraphQuadF({place(left, top), place(right, top), place(right, bottom), place(left, bottom)},
+                                  image, true);
     }
-    DoRir::ChangeDrawSampling(sampling);
+    library::ChangeDrawSampling(sampling);
 }
 
 int DrawCharacters(const TextPiece& piece, std::string_view characters, int font, const Placement& place, float left,
@@ -100,11 +100,11 @@ int DrawCharacters(const TextPiece& piece, std::string_view characters, int font
     const auto draw = [&, x = x, y = y](int offset, int color, int edgeColor) {
         const float atX = x + float(offset), atY = y + float(offset);
         if (place.angle != 0)
-            return DoRir::DrawRotatedTextWithFont(atX, atY, {.scale = place.scale, .angle = place.angle}, characters,
-                                                  color, font, edgeColor);
-        if (place.scale == DoRir::PointF{1, 1})
-            return DoRir::DrawTextWithFont(int(atX), int(atY), characters, color, font, edgeColor);
-        return DoRir::DrawScaledTextWithFont(atX, atY, place.scale, characters, color, font, edgeColor);
+            return library::DrawRotatedTextWithFont(atX, atY, {.scale = place.scale, .angle = place.angle}, characters,
+                                                    color, font, edgeColor);
+        if (place.scale == library::PointF{1, 1})
+            return library::DrawTextWithFont(int(atX), int(atY), characters, color, font, edgeColor);
+        return library::DrawScaledTextWithFont(atX, atY, place.scale, characters, color, font, edgeColor);
     };
     if (piece.shadow) draw(piece.shadow, piece.shadowColor, piece.shadowColor);
     return draw(0, piece.color, piece.edgeColor);
@@ -112,14 +112,14 @@ int DrawCharacters(const TextPiece& piece, std::string_view characters, int font
 
 }  // namespace
 
-void TextState::DrawText(Game& game, double angle, DoRir::PointF scale) {
+void TextState::DrawText(Game& game, double angle, library::PointF scale) {
     const TextLayout& all = GetLayout(game);
     const int visible = typed ? all.steps[typed - 1].visible : 0;
     const float enlarged = float(game.fonts.renderPercent) / 100;
     const Placement place = {.origin = position,
                              .scale = {scale.x * enlarged, scale.y * enlarged},
                              .angle = game.data->basic.dataVersion < 230 ? 0 : angle};
-    const DoRir::Rect area = DoRir::GetDrawClipRect();
+    const library::Rect area = library::GetDrawClipRect();
 
     for (const TextPiece& piece : all.pieces) {
         if (piece.begin >= visible) break;
@@ -141,6 +141,6 @@ void TextState::DrawText(Game& game, double angle, DoRir::PointF scale) {
     }
 }
 
-DoRir::Size MeasureMessage(Game& game, std::string_view text) { return MakeTextLayout(game, text, false).size; }
+library::Size MeasureMessage(Game& game, std::string_view text) { return MakeTextLayout(game, text, false).size; }
 
 }  // namespace varn

@@ -13,7 +13,7 @@ namespace varn {
 struct Game;
 
 struct TextState {
-    DoRir::PointF position;    // of its top left, window pixels
+    library::PointF position;  // of its top left, window pixels
     double speed = 240;        // units in 30 frames: a character of one byte is one unit, any other is two
     bool choices = false;      // each line is a choice: "\!" does not wait
     bool waitsForKey = false;  // at "\!", until the owner clears it
@@ -27,10 +27,10 @@ struct TextState {
     bool IsTyped() const;   // all of it is there
 
     const TextLayout& GetLayout(Game& game);
-    DoRir::Size MeasureText(Game& game) { return GetLayout(game).size; }  // pixels of the base size, all of the text
+    library::Size MeasureText(Game& game) { return GetLayout(game).size; }  // pixels of the base size, all of the text
 
     // Draws what has been typed, scaled and turned around the position.
-    void DrawText(Game& game, double angle = 0, DoRir::PointF scale = {1, 1});
+    void DrawText(Game& game, double angle = 0, library::PointF scale = {1, 1});
 
 private:
     void Obey(const Game& game, const TypingStep& step);
@@ -43,6 +43,6 @@ private:
     bool instant = false;  // between "\>" and "\<"
 };
 
-DoRir::Size MeasureMessage(Game& game, std::string_view text);  // a prepared text by itself
+library::Size MeasureMessage(Game& game, std::string_view text);  // a prepared text by itself
 
 }  // namespace varn

@@ -2,11 +2,11 @@
 
 #include "platform/clock.h"
 
-namespace DoRir {
+namespace library {
 
 static const int64_t start = platform::NowNanoseconds();
 
 int64_t GetMillisecondTime() { return (platform::NowNanoseconds() - start) / 1'000'000; }
 int64_t GetMicrosecondTime() { return (platform::NowNanoseconds() - start) / 1000; }
 
-}  // namespace DoRir
+}  // namespace library

@@ -2,10 +2,10 @@
 #pragma once
 #include <cstdint>
 
-namespace DoRir {
+namespace library {
 
 // Since the program started.
 int64_t GetMillisecondTime();
 int64_t GetMicrosecondTime();
 
-}  // namespace DoRir
+}  // namespace library

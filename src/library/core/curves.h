@@ -8,7 +8,7 @@
 #include "core/geometry.h"
 #include "core/math.h"
 
-namespace DoRir {
+namespace library {
 
 // A disc reaches as many pixels to each side of its centre as the radii say. Without any radius it is one pixel; with
 // one of them 0, or below, there is nothing.
@@ -163,4 +163,4 @@ void WalkLine(Point from, Point to, const Rect& seen, auto run) {
     }
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <limits>
 
-namespace DoRir {
+namespace library {
 
 struct Point {
     int x = 0, y = 0;
@@ -53,4 +53,4 @@ inline void ClipRectToRect(Rect& area, const Rect& bounds) {
             std::clamp(area.right, bounds.left, bounds.right), std::clamp(area.bottom, bounds.top, bounds.bottom)};
 }
 
-}  // namespace DoRir
+}  // namespace library

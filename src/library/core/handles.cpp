@@ -7,7 +7,7 @@
 
 #include "core/log.h"
 
-namespace DoRir {
+namespace library {
 namespace detail {
 
 HandleTable handleTables[32];
@@ -118,4 +118,4 @@ int SetHandleDeleteNotify(int handle, int* notified) {
     return 0;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -8,7 +8,7 @@
 #include <memory>
 #include <string_view>
 
-namespace DoRir {
+namespace library {
 
 enum class HandleType : int {
     Graph = 1,
@@ -93,4 +93,4 @@ void ForEachHandle(Visit visit) {
             visit(handle, *static_cast<Record*>(table.slots[slot].record));
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -3,7 +3,7 @@
 #pragma once
 #include <cstdint>
 
-namespace DoRir::limits {
+namespace library::limits {
 
 // 1 GiB of 32-bit colours; a larger picture fits no graphics card.
 constexpr int64_t ImagePixels = int64_t{16384} * 16384;
@@ -18,4 +18,4 @@ constexpr int ImageSide = 1 << 24;
 // Pixels. A letter above it is larger than any screen, and a wider edge is more edge than letter; both cost seconds.
 constexpr int FontSize = 4096, FontEdge = 256;
 
-}  // namespace DoRir::limits
+}  // namespace library::limits

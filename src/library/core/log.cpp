@@ -8,7 +8,7 @@
 #include "platform/files.h"
 #include "platform/system.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 struct Log {
@@ -102,4 +102,4 @@ void LogIndentOut() {
     log.indent = std::max(log.indent - 1, 0);
 }
 
-}  // namespace DoRir
+}  // namespace library

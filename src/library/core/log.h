@@ -6,7 +6,7 @@
 
 #include "core/text.h"
 
-namespace DoRir {
+namespace library {
 
 void SetLogFileOutput(bool on);              // off at first
 void SetLogFilePath(std::string_view path);  // another place; the next line starts the file anew
@@ -32,4 +32,4 @@ LibraryError GetLastLibraryError();
 void LogIndentIn();  // following lines one level deeper
 void LogIndentOut();
 
-}  // namespace DoRir
+}  // namespace library

@@ -6,7 +6,7 @@
 #include <numbers>
 #include <vector>
 
-namespace DoRir {
+namespace library {
 
 void FastSinCos(float angle, float& sine, float& cosine) {
     constexpr uint32_t Steps = 65536;
@@ -27,4 +27,4 @@ void FastSinCos(float angle, float& sine, float& cosine) {
     cosine = table[(step + Steps / 4) % Steps];
 }
 
-}  // namespace DoRir
+}  // namespace library

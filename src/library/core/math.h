@@ -2,7 +2,7 @@
 #pragma once
 #include <limits>
 
-namespace DoRir {
+namespace library {
 
 // Toward zero; out of range or not a number gives the lowest int.
 inline int TruncateToInt(double value) {
@@ -12,4 +12,4 @@ inline int TruncateToInt(double value) {
 // A table of 65536 steps for the full turn; exact beyond 10 radians.
 void FastSinCos(float angle, float& sine, float& cosine);
 
-}  // namespace DoRir
+}  // namespace library

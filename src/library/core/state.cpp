@@ -1,10 +1,10 @@
 #include "core/state.h"
 
-namespace DoRir {
+namespace library {
 
 static bool libraryStarted = false;
 
 bool IsLibraryStarted() { return libraryStarted; }
 void SetLibraryStarted(bool started) { libraryStarted = started; }
 
-}  // namespace DoRir
+}  // namespace library

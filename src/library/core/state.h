@@ -1,9 +1,9 @@
 // Whether the library runs: settings that must come before its start are refused once it does.
 #pragma once
 
-namespace DoRir {
+namespace library {
 
 bool IsLibraryStarted();               // between the end of the start and the beginning of the end
 void SetLibraryStarted(bool started);  // LibraryStartUp and LibraryShutDown tell
 
-}  // namespace DoRir
+}  // namespace library

@@ -7,7 +7,7 @@
 
 #include "platform/text_codec.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr char32_t Broken = 0xFFFD;
@@ -263,4 +263,4 @@ std::string FormatTextWith(std::string_view format, std::span<const FormatValue>
 }
 
 }  // namespace detail
-}  // namespace DoRir
+}  // namespace library

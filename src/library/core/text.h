@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-namespace DoRir {
+namespace library {
 
 enum class TextEncoding : int {  // Windows code page numbers, and four of our own
     ShiftJIS = 932,
@@ -65,4 +65,4 @@ std::string FormatText(std::string_view format, const auto&... values) {
     }
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -2,7 +2,7 @@
 #pragma once
 #include <array>
 
-namespace DoRir {
+namespace library {
 
 template <class Function>
 using Versions = std::array<Function*, 3>;  // plain, AVX2, AVX-512
@@ -36,4 +36,4 @@ inline int BestVersion() {
 #endif
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -12,7 +12,7 @@
 #include "core/log.h"
 #include "platform/files.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr size_t HeadSize = 64;
@@ -337,4 +337,4 @@ std::string FolderOfArchive(std::string_view path) {
     return platform::FoldName(path).ends_with(ending) && archives.OfFolder(Normalize(folder)) ? folder : std::string();
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -21,7 +21,7 @@
 
 #include "files/streams.h"
 
-namespace DoRir {
+namespace library {
 
 class PackArchive {
 public:
@@ -76,4 +76,4 @@ std::string FolderOfArchive(
     std::string_view path);                     // the folder that this file stands for; empty when it is no archive
 bool IsHiddenByArchive(std::string_view path);  // what is written there would not be found
 
-}  // namespace DoRir
+}  // namespace library

@@ -5,7 +5,7 @@
 #include "files/archive.h"
 #include "platform/files.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 // What all streams share: a place that never leaves them.
@@ -188,4 +188,4 @@ int WriteWholeFile(std::string_view path, std::span<const std::byte> bytes) {
     return !IsHiddenByArchive(path) && platform::WriteFile(path, bytes) ? 0 : -1;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -12,7 +12,7 @@
 #include "platform/byte_source.h"
 #include "platform/files.h"
 
-namespace DoRir {
+namespace library {
 
 // An open file or block of memory.
 class StreamSource : public platform::ByteSource {
@@ -45,4 +45,4 @@ platform::Result<void> AppendToFile(const platform::Folder& folder, std::string_
                                     std::span<const std::byte> bytes);
 int WriteWholeFile(std::string_view path, std::span<const std::byte> bytes);  // anywhere; 0, or -1
 
-}  // namespace DoRir
+}  // namespace library

@@ -2,7 +2,7 @@
 
 #include "platform/font_faces.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr int Width = 8, Rows = 13, TopRow = 2;
@@ -127,4 +127,4 @@ public:
 
 std::shared_ptr<platform::FontFace> MakeBuiltInFace() { return std::make_shared<BuiltInFace>(); }
 
-}  // namespace DoRir
+}  // namespace library

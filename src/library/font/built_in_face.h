@@ -7,8 +7,8 @@ namespace platform {
 class FontFace;
 }
 
-namespace DoRir {
+namespace library {
 
 std::shared_ptr<platform::FontFace> MakeBuiltInFace();
 
-}  // namespace DoRir
+}  // namespace library

@@ -11,7 +11,7 @@
 #include "graphics/screens.h"
 #include "platform/font_faces.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr int MaximumFonts = 40;
@@ -19,7 +19,7 @@ constexpr size_t MaximumLooks = 64;
 
 struct FontSystem {
     bool started = false;
-    FontHandleData defaultFont;                    // its glyphs are looked up when a text needs them
+    Font defaultFont;                              // its glyphs are looked up when a text needs them
     std::vector<std::shared_ptr<GlyphSet>> looks;  // the one asked for last at the end
 };
 FontSystem fonts;
@@ -58,8 +58,8 @@ std::shared_ptr<GlyphSet> FindGlyphSet(FontSettings look) {
     return looks.back();
 }
 
-FontHandleData* LookupFont(int font) {
-    if (font != DefaultFont) return LookupHandle<FontHandleData>(font);
+Font* LookupFont(int font) {
+    if (font != DefaultFont) return LookupHandle<Font>(font);
     if (!fonts.started) return nullptr;
     if (!fonts.defaultFont.glyphs) fonts.defaultFont.glyphs = FindGlyphSet(fonts.defaultFont.settings);
     return &fonts.defaultFont;
@@ -73,8 +73,7 @@ void SetInDefaultFont(Value FontSettings::*setting, const Value& value) {
 }
 
 // Glyphs from the texture: one quad for each, and one below it for its edge.
-int DrawTextQuads(const FontHandleData& font, std::string_view text, const TextColors& colors,
-                  const TextPlacement& placement) {
+int DrawTextQuads(const Font& font, std::string_view text, const TextColors& colors, const TextPlacement& placement) {
     static std::vector<TexturedQuad> quads;  // keeps its memory from text to text
     quads.clear();
     int graph = -1, result = 0;
@@ -114,7 +113,7 @@ int DrawTextQuads(const FontHandleData& font, std::string_view text, const TextC
 
 int DrawText(std::string_view text, int color, int font, int edgeColor, const TextPlacement& placement) {
     if (text.empty()) return 0;
-    const FontHandleData* record = LookupFont(font);
+    const Font* record = LookupFont(font);
     if (!record) {
         LogFormat("フォントハンドル値が異常です");
         return -1;
@@ -127,7 +126,7 @@ int DrawText(std::string_view text, int color, int font, int edgeColor, const Te
 }  // namespace
 
 int InitFontSystem() {
-    if (InitHandleType<FontHandleData>(HandleType::Font, MaximumFonts, "Font") < 0) return -1;
+    if (InitHandleType<Font>(HandleType::Font, MaximumFonts, "Font") < 0) return -1;
     fonts.started = true;
     return 0;
 }
@@ -141,7 +140,7 @@ int TerminateFontSystem() {
 
 int CreateFontToHandle(const FontSettings& font, int wanted) {
     const int handle = AllocateHandle(HandleType::Font, wanted);
-    if (FontHandleData* record = LookupHandle<FontHandleData>(handle)) {
+    if (Font* record = LookupHandle<Font>(handle)) {
         record->settings = Resolved(font);
         record->glyphs = FindGlyphSet(record->settings);
     }
@@ -158,12 +157,12 @@ int RecreateAllFontHandles() {
 bool IsFontInstalled(std::string_view face) { return platform::IsFaceInstalled(face); }
 
 bool IsFontTextureCached(int font) {
-    const FontHandleData* record = LookupFont(font);
+    const Font* record = LookupFont(font);
     return record && record->glyphs->FitsTexture();
 }
 
 int GetFontHandleSize(int font) {
-    const FontHandleData* record = LookupFont(font);
+    const Font* record = LookupFont(font);
     return record ? record->settings.size : -1;
 }
 
@@ -194,8 +193,8 @@ int DrawRotatedTextWithFont(float x, float y, const TextTurn& turn, std::string_
 }
 
 int GetTextWidthWithFont(std::string_view text, int font) {
-    const FontHandleData* record = LookupFont(font);
+    const Font* record = LookupFont(font);
     return record ? LayoutText(*record, text, [](const Glyph&, Point) {}).width : -1;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -14,7 +14,7 @@
 #include "core/geometry.h"
 #include "core/text.h"
 
-namespace DoRir {
+namespace library {
 
 constexpr int DefaultFont = -2;
 
@@ -66,4 +66,4 @@ int DrawFormattedText(int x, int y, int color, std::string_view format, const au
 
 int GetTextWidthWithFont(std::string_view text, int font);  // pixels; the widest line
 
-}  // namespace DoRir
+}  // namespace library

@@ -10,7 +10,7 @@
 #include "graphics/graphs.h"
 #include "image/base_image.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr int Side = 1024;  // pixels
@@ -141,4 +141,4 @@ void DeleteGlyphPages() {
     for (Page& page : pages) Delete(page);
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -5,7 +5,7 @@
 #pragma once
 #include "core/geometry.h"
 
-namespace DoRir {
+namespace library {
 
 struct ImageView;
 
@@ -22,4 +22,4 @@ int GetGlyphGraph(const GlyphPlace& place);     // the graph to draw from; -1 wh
 void ClearGlyphPages();                         // every place is gone
 void DeleteGlyphPages();
 
-}  // namespace DoRir
+}  // namespace library

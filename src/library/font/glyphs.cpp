@@ -8,7 +8,7 @@
 #include "font/built_in_face.h"
 #include "image/base_image.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr int FullLevel = 64;
@@ -27,7 +27,7 @@ std::vector<int> MakeStamp(int edge) {
         case 4: return {2, 3, 4, 4, 4, 4, 4, 3, 2};
     }
     const int side = 2 * edge + 1;
-    BASEIMAGE image = MakeBaseImage(side, side, GrayPalette);
+    BaseImage image = MakeBaseImage(side, side, GrayPalette);
     std::vector<int> stamp(side, edge);
     if (!image) return stamp;
     ClearRectBaseImage(image, image.Bounds());
@@ -197,4 +197,4 @@ void GlyphSet::MakeLevels(const platform::GlyphPicture& picture, Glyph& glyph) {
     glyph.levels = std::move(levels.values);
 }
 
-}  // namespace DoRir
+}  // namespace library

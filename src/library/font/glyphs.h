@@ -14,7 +14,7 @@
 #include "font/glyph_pages.h"
 #include "platform/font_faces.h"
 
-namespace DoRir {
+namespace library {
 
 struct Glyph {
     int16_t x = 0, y = 0;           // of its picture, from the pen and the top of the line
@@ -65,4 +65,4 @@ private:
     std::vector<int> stamp;  // what an edge covers around a pixel: how far to each side, row by row
 };
 
-}  // namespace DoRir
+}  // namespace library

@@ -11,9 +11,9 @@
 #include "font/font.h"
 #include "font/glyphs.h"
 
-namespace DoRir {
+namespace library {
 
-struct FontHandleData {
+struct Font {
     static constexpr HandleType Type = HandleType::Font;
     FontSettings settings;  // resolved
     std::shared_ptr<GlyphSet> glyphs;
@@ -39,7 +39,7 @@ constexpr int LongestText = 1 << 28;
 // Calls visit(glyph, position) for each character that has a picture; the position is that of the picture's first
 // pixel, from the top left of the text. Returns the size of the text.
 template <class Visit>
-Size LayoutText(const FontHandleData& font, std::string_view text, Visit visit) {
+Size LayoutText(const Font& font, std::string_view text, Visit visit) {
     GlyphSet& glyphs = *font.glyphs;
     Size size = {0, glyphs.LineAdvance()};
     Point pen = {0, -(glyphs.TopOffset() / 2)};
@@ -89,7 +89,6 @@ struct TextColors {
     int text = 0, edge = 0;  // 0xFFRRGGBB
 };
 
-int DrawTextInMemory(const FontHandleData& font, std::string_view text, const TextColors& colors,
-                     const TextPlacement& placement);
+int DrawTextInMemory(const Font& font, std::string_view text, const TextColors& colors, const TextPlacement& placement);
 
-}  // namespace DoRir
+}  // namespace library

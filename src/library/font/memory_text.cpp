@@ -7,10 +7,10 @@
 #include "graphics/back_end.h"
 #include "graphics/masks.h"
 #include "software/draw.h"
-#include "software/mem_img.h"
+#include "software/memory_image.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 // The colour of each value that a glyph's picture holds.
@@ -44,7 +44,7 @@ private:
     }
 };
 
-void WriteGlyph(MEMIMG& image, Rect clip, const Glyph& glyph, Point position, const PixelTable& table) {
+void WriteGlyph(MemoryImage& image, Rect clip, const Glyph& glyph, Point position, const PixelTable& table) {
     Rect area = AreaAt(position, {glyph.width, glyph.height});
     ClipRectToRect(area, clip);
     for (int y = area.top; y < area.bottom; ++y) {
@@ -56,7 +56,7 @@ void WriteGlyph(MEMIMG& image, Rect clip, const Glyph& glyph, Point position, co
 }
 
 // What the text covers, from its top left.
-Rect FindInk(const FontHandleData& font, std::string_view text) {
+Rect FindInk(const Font& font, std::string_view text) {
     Rect ink;
     LayoutText(font, text, [&](const Glyph& glyph, Point at) {
         if (ink.IsEmpty()) ink = {at.x, at.y, at.x, at.y};
@@ -70,9 +70,9 @@ Rect FindInk(const FontHandleData& font, std::string_view text) {
 int ToWhole(float place) { return place > -1e9f && place < 1e9f ? int(place) : 1 << 30; }
 
 // A part of the rule image as if its outermost pixels went on beyond its sides: texts may reach over it.
-MEMIMG CopyRule(const MEMIMG& rule, Rect part) {
-    MEMIMG copy;
-    if (SetupMemImg(copy, part.Width(), part.Height(), 2, false)) return {};
+MemoryImage CopyRule(const MemoryImage& rule, Rect part) {
+    MemoryImage copy;
+    if (SetupPixels(copy, part.Width(), part.Height(), 2, false)) return {};
     for (int y = 0; y < copy.height; ++y)
         for (int x = 0; x < copy.width; ++x)
             *copy.At(x, y) =
@@ -87,16 +87,16 @@ int Brightened(int color, const std::array<uint8_t, 3>& bright) {
 
 }  // namespace
 
-int DrawTextInMemory(const FontHandleData& font, std::string_view text, const TextColors& colors,
+int DrawTextInMemory(const Font& font, std::string_view text, const TextColors& colors,
                      const TextPlacement& placement) {
     WaitWhileInactive();
-    MEMIMG* screen = SoftDrawTarget();
-    MEMIMG* work = SoftTextImage(true);
+    MemoryImage* screen = SoftDrawTarget();
+    MemoryImage* work = SoftTextImage(true);
     if (!screen || !work) return -1;
     const DrawSettings& settings = CurrentDrawSettings();
     const PixelTable table(*font.glyphs,
                            {Brightened(colors.text, settings.bright), Brightened(colors.edge, settings.bright)});
-    const auto write = [&](MEMIMG& image, Rect clip, Point origin) {
+    const auto write = [&](MemoryImage& image, Rect clip, Point origin) {
         ClipRectToRect(clip, {0, 0, image.width, image.height});
         LayoutText(font, text, [&](const Glyph& glyph, Point at) {
             WriteGlyph(image, clip, glyph, {origin.x + at.x, origin.y + at.y}, table);
@@ -104,7 +104,7 @@ int DrawTextInMemory(const FontHandleData& font, std::string_view text, const Te
     };
 
     const TextAxes axes(placement);
-    const MEMIMG rule = SoftRuleImage();
+    const MemoryImage rule = SoftRuleImage();
     const auto isSeen = [&](Rect ink) {
         const auto [left, top, right, bottom] =
             RectF{float(ink.left), float(ink.top), float(ink.right), float(ink.bottom)};
@@ -122,22 +122,22 @@ int DrawTextInMemory(const FontHandleData& font, std::string_view text, const Te
         const PointF last = axes.Place(float(ink.right), float(ink.bottom));
         const TextTurn& turn = placement.turn;
         const Rect area = {0, 0, ink.Width(), ink.Height()};
-        FillMemImg(*work, area, 0);
+        FillPixels(*work, area, 0);
         write(*work, area, {-ink.left, -ink.top});
-        const MEMIMG image = DeriveMemImg(*work, area), partOfRule = rule.data ? CopyRule(rule, ink) : MEMIMG();
-        const MEMIMG* strengths = partOfRule.data ? &partOfRule : nullptr;
+        const MemoryImage image = PartOf(*work, area), partOfRule = rule.data ? CopyRule(rule, ink) : MemoryImage();
+        const MemoryImage* strengths = partOfRule.data ? &partOfRule : nullptr;
         if (turn.angle != 0)
-            MemImgBlitRotated(*screen, image,
-                              {.centre = {ToWhole(first.x + last.x) / 2, ToWhole(first.y + last.y) / 2},
-                               .angle = float(turn.angle),
-                               .scaleX = turn.scale.x,
-                               .scaleY = turn.scale.y},
-                              true, strengths);
+            BlitRotated(*screen, image,
+                        {.centre = {ToWhole(first.x + last.x) / 2, ToWhole(first.y + last.y) / 2},
+                         .angle = float(turn.angle),
+                         .scaleX = turn.scale.x,
+                         .scaleY = turn.scale.y},
+                        true, strengths);
         else if (turn.scale != PointF{1, 1})
-            MemImgBlitScaled(*screen, image, {ToWhole(first.x), ToWhole(first.y), ToWhole(last.x), ToWhole(last.y)},
-                             true, strengths);
+            BlitScaled(*screen, image, {ToWhole(first.x), ToWhole(first.y), ToWhole(last.x), ToWhole(last.y)}, true,
+                       strengths);
         else
-            MemImgBlit(*screen, image, ToWhole(first.x), ToWhole(first.y), true, strengths);
+            Blit(*screen, image, ToWhole(first.x), ToWhole(first.y), true, strengths);
     };
 
     BeginMaskedDraw(settings.area);
@@ -145,17 +145,17 @@ int DrawTextInMemory(const FontHandleData& font, std::string_view text, const Te
     if (placement.wholePixels && !font.glyphs->IsSmooth() && isCopy && !rule.data) {
         write(*screen, settings.area, {ToWhole(axes.origin.x), ToWhole(axes.origin.y)});
     } else {
-        SetMemImgDrawBright(0xFFFFFF);         // the colours have it already
+        SetPixelBright(0xFFFFFF);              // the colours have it already
         const Rect ink = FindInk(font, text);  // a text may be larger than the work image
         for (int top = ink.top, bottom; top < ink.bottom; top = bottom) {
             bottom = std::min(top + work->height, ink.bottom);
             for (int left = ink.left; left < ink.right; left += work->width)
                 drawPart({left, top, std::min(left + work->width, ink.right), bottom});
         }
-        SetMemImgDrawBright(uint32_t(settings.bright[0]) << 16 | settings.bright[1] << 8 | settings.bright[2]);
+        SetPixelBright(uint32_t(settings.bright[0]) << 16 | settings.bright[1] << 8 | settings.bright[2]);
     }
     EndMaskedDraw(settings.area);
     return 0;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -15,16 +15,16 @@
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "image/filter.h"
-#include "software/mem_img.h"
+#include "software/memory_image.h"
 
-namespace DoRir {
+namespace library {
 
 namespace hardware {
 struct GraphTexture;
 }
 
 // The pixels behind one or more graphs.
-struct GraphOriginalImage {
+struct GraphImage {
     Size size;
     GraphFormat format = GraphFormat::ARGB8;
     bool rewritten = false;   // GraphOptions
@@ -33,31 +33,31 @@ struct GraphOriginalImage {
     int movie = -1;           // whose frames feed the image
 
     std::shared_ptr<hardware::GraphTexture> texture;  // where the pixels are with a hardware back end
-    MEMIMG memory;                                    // and in software drawing
+    MemoryImage memory;                               // and in software drawing
 
     bool HasAlpha() const { return format == GraphFormat::ARGB8; }
-    GraphOriginalImage() = default;
-    GraphOriginalImage(const GraphOriginalImage&) = delete;
-    ~GraphOriginalImage();  // releases the pixels and the movie
+    GraphImage() = default;
+    GraphImage(const GraphImage&) = delete;
+    ~GraphImage();  // releases the pixels and the movie
 };
 
-struct GraphHandleData {
+struct Graph {
     static constexpr HandleType Type = HandleType::Graph;
-    std::shared_ptr<GraphOriginalImage> image;
+    std::shared_ptr<GraphImage> image;
     Size size;
     PointF corner;       // where it begins in its image; between pixels only when it was made so
     bool stays = false;  // GraphOptions
     int* lost = nullptr;
     // The whole pixels of the image that belong to it.
     Rect Pixels() const { return AreaAt({int(corner.x), int(corner.y)}, size); }
-    ~GraphHandleData();
+    ~Graph();
 };
 
 // What a draw call draws.
 struct ImageDraw {
-    GraphHandleData& graph;
-    RectF part;                             // of the graph, in its pixels; never more than it has
-    const GraphHandleData* rule = nullptr;  // rule image of the settings; its top left lies on the graph's
+    Graph& graph;
+    RectF part;                   // of the graph, in its pixels; never more than it has
+    const Graph* rule = nullptr;  // rule image of the settings; its top left lies on the graph's
     bool trans = true;
     Flip flip;  // mirrors within the part; only with the two rotated draws
 };
@@ -70,20 +70,19 @@ struct BackEnd {
     int (*refreshWindow)();       // the last picture again: the window has lost it, or has another size
 
     // Pixels.
-    int (*createGraphTextures)(GraphOriginalImage& image);  // all 0
-    int (*releaseGraphTextures)(GraphOriginalImage& image);
-    int (*blitImageToGraphTexture)(const ImageView& image, Rect area, GraphHandleData& graph, Point position);
+    int (*createGraphTextures)(GraphImage& image);  // all 0
+    int (*releaseGraphTextures)(GraphImage& image);
+    int (*blitImageToGraphTexture)(const ImageView& image, Rect area, Graph& graph, Point position);
     // Null in place of a graph to read: the draw screen. The view serves until the next call.
-    int (*readDrawScreenImage)(Rect area, ImageView& view, GraphHandleData* graph);
+    int (*readDrawScreenImage)(Rect area, ImageView& view, Graph* graph);
     int (*clearDrawScreen)(const Rect* area);  // to transparent black; null: all of it, whatever the draw area
-    int (*copyGraphRect)(GraphHandleData* source, Rect area, GraphHandleData& target, Point position);
+    int (*copyGraphRect)(Graph* source, Rect area, Graph& target, Point position);
 
     // Valid sizes. `chroma`: the graph that YuvToRgb names. Null, or 1: filters.cpp has to do it on the processor.
-    int (*filterGraph)(GraphHandleData& source, GraphHandleData& target, const GraphFilter& filter,
-                       GraphHandleData* chroma);
+    int (*filterGraph)(Graph& source, Graph& target, const GraphFilter& filter, Graph* chroma);
 
     // CurrentDrawSettings() has changed in this respect.
-    int (*setDrawScreen)(GraphHandleData* screen);  // null: the draw screen
+    int (*setDrawScreen)(Graph* screen);  // null: the draw screen
     int (*applyDrawArea)();
     int (*updateVertexColor)();  // blend mode, opacity, brightness
     int (*setDrawMode)();        // sampling
@@ -129,8 +128,8 @@ struct Appearance {
 Appearance GetAppearance();
 
 // Software drawing: the image that draws go into, and the two work images for text; null with a device. For fonts.
-MEMIMG* SoftDrawTarget();
-MEMIMG* SoftTextImage(bool alpha);
-MEMIMG SoftRuleImage();  // that draws obey now, one byte a pixel; for one draw. Empty: none
+MemoryImage* SoftDrawTarget();
+MemoryImage* SoftTextImage(bool alpha);
+MemoryImage SoftRuleImage();  // that draws obey now, one byte a pixel; for one draw. Empty: none
 
-}  // namespace DoRir
+}  // namespace library

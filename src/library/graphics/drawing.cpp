@@ -8,7 +8,7 @@
 #include "graphics/state.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 
 static uint8_t ToByte(int value) { return uint8_t(std::clamp(value, 0, 255)); }
 
@@ -33,9 +33,9 @@ void ResetDrawSettings() {
 int SelectDrawScreen(int screen) {
     if (!graphics.backEnd) return -1;
     WaitWhileInactive();
-    GraphHandleData* graph = nullptr;
+    Graph* graph = nullptr;
     if (screen != BackScreen && screen != FrontScreen) {
-        graph = LookupHandle<GraphHandleData>(screen);
+        graph = LookupHandle<Graph>(screen);
         if (!graph || !graph->image->target) return -1;
     }
     if (graphics.settings.screen == FrontScreen) PresentFrame();
@@ -77,7 +77,7 @@ void ChangeDrawBrightness(int red, int green, int blue) {
 void ChangeDrawSampling(int mode) { Change(graphics.settings.sampling, uint8_t(mode != 0), &BackEnd::setDrawMode); }
 
 int SetBlendGraph(int graph, int border, int range) {
-    if (graph > 0 && !LookupHandle<GraphHandleData>(graph)) return -1;
+    if (graph > 0 && !LookupHandle<Graph>(graph)) return -1;
     DrawSettings& settings = graphics.settings;
     settings.blendGraph = std::max(graph, 0);
     settings.border = ToByte(border);
@@ -99,11 +99,11 @@ template <class Draw>
 [[gnu::always_inline]] static inline int DrawGraph(int graph, bool trans, const Draw& draw) {
     if (graphics.settings.area.IsEmpty()) return 0;
     WaitWhileInactive();
-    GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
+    Graph* data = LookupHandle<Graph>(graph);
     if (!data) return -1;
     const Size size = data->size;
     ImageDraw image = {.graph = *data, .part = {0, 0, float(size.width), float(size.height)}, .trans = trans};
-    if (graphics.settings.blendGraph > 0) image.rule = LookupHandle<GraphHandleData>(graphics.settings.blendGraph);
+    if (graphics.settings.blendGraph > 0) image.rule = LookupHandle<Graph>(graphics.settings.blendGraph);
     if (data->image->movie >= 0 && graphics.movies.update) graphics.movies.update(data->image->movie);
     return draw(image);
 }
@@ -369,4 +369,4 @@ int RenderTriangle(const std::array<Point, 3>& corners, int color, bool fill) {
     return DrawShape([&] { return Do(graphics.backEnd->renderTriangle, corners, color, fill); });
 }
 
-}  // namespace DoRir
+}  // namespace library

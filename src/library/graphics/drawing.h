@@ -12,7 +12,7 @@
 #include "core/geometry.h"
 #include "image/base_image.h"
 
-namespace DoRir {
+namespace library {
 
 constexpr int BackScreen = -2, FrontScreen = -4;  // both name the one screen; drawing on the front shows it at once
 
@@ -104,4 +104,4 @@ int RenderCircle(int x, int y, int radius, int color, bool fill);
 int RenderOval(int x, int y, int rx, int ry, int color, bool fill);
 int RenderTriangle(const std::array<Point, 3>& corners, int color, bool fill);
 
-}  // namespace DoRir
+}  // namespace library

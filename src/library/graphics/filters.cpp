@@ -5,10 +5,10 @@
 #include "graphics/state.h"
 #include "image/filter_rules.h"
 
-namespace DoRir {
+namespace library {
 
 // The pixels themselves; with 32 bits each, as if all had alpha.
-static ImageView PixelsOf(GraphHandleData& graph) {
+static ImageView PixelsOf(Graph& graph) {
     const Size size = graph.size;
     ImageView pixels;
     graphics.backEnd->readDrawScreenImage({0, 0, size.width, size.height}, pixels, &graph);
@@ -16,16 +16,15 @@ static ImageView PixelsOf(GraphHandleData& graph) {
     return pixels;
 }
 
-static int FilterOnProcessor(GraphHandleData& from, GraphHandleData& to, const GraphFilter& filter,
-                             GraphHandleData* chroma) {
+static int FilterOnProcessor(Graph& from, Graph& to, const GraphFilter& filter, Graph* chroma) {
     // In software drawing the pixels are worked on where they lie, unless the target's lie among them.
     const bool inMemory = graphics.api == GraphicsApiType::Software;
-    const auto read = [&](GraphHandleData& graph, BASEIMAGE& copy) -> ImageView {
+    const auto read = [&](Graph& graph, BaseImage& copy) -> ImageView {
         const ImageView pixels = PixelsOf(graph);
         if (inMemory && (graph.image != to.image || graph.Pixels() == to.Pixels())) return pixels;
         return copy = CopyBaseImage(pixels);
     };
-    BASEIMAGE copy, chromaCopy, opaque;
+    BaseImage copy, chromaCopy, opaque;
     ImageView source = read(from, copy);
     const ImageView second = chroma ? read(*chroma, chromaCopy) : ImageView();
     if (!source.pixels || (chroma && !second.pixels)) return -1;
@@ -40,7 +39,7 @@ static int FilterOnProcessor(GraphHandleData& from, GraphHandleData& to, const G
         ImageView result = PixelsOf(to);
         return FilterBaseImage(source, result, filter, chroma ? &second : nullptr);
     }
-    BASEIMAGE result = MakeBaseImage(source.width, source.height, ARGB32);
+    BaseImage result = MakeBaseImage(source.width, source.height, ARGB32);
     if (!result || FilterBaseImage(source, result, filter, chroma ? &second : nullptr)) return -1;
     const YuvToRgb* yuv = std::get_if<YuvToRgb>(&filter);
     const Rect area = {0, 0, std::min(yuv && yuv->rightAlpha ? source.width / 2 : source.width, to.size.width),
@@ -49,11 +48,11 @@ static int FilterOnProcessor(GraphHandleData& from, GraphHandleData& to, const G
 }
 
 int ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter) {
-    GraphHandleData *from = LookupHandle<GraphHandleData>(source), *to = LookupHandle<GraphHandleData>(target);
+    Graph *from = LookupHandle<Graph>(source), *to = LookupHandle<Graph>(target);
     if (!from || !to) return -1;
-    const auto hasColors = [](const GraphHandleData& graph) { return graph.image->format <= GraphFormat::XRGB8; };
+    const auto hasColors = [](const Graph& graph) { return graph.image->format <= GraphFormat::XRGB8; };
     const YuvToRgb* yuv = std::get_if<YuvToRgb>(&filter);
-    GraphHandleData* chroma = yuv ? LookupHandle<GraphHandleData>(yuv->chromaGraph) : nullptr;
+    Graph* chroma = yuv ? LookupHandle<Graph>(yuv->chromaGraph) : nullptr;
     if (!hasColors(*to) || (yuv ? !chroma : !hasColors(*from))) return -1;
     if (chroma && (chroma->image->format == GraphFormat::R8 ||  // it needs two values for a pixel
                    CountHalvings(from->size.width, chroma->size.width) < 0 ||
@@ -66,4 +65,4 @@ int ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter) {
 
 int ApplyGraphFilter(int graph, const GraphFilter& filter) { return ApplyGraphFilterToGraph(graph, graph, filter); }
 
-}  // namespace DoRir
+}  // namespace library

@@ -12,7 +12,7 @@
 #include "image/image_file.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 
 static struct {
     bool keyColorEnabled = true;
@@ -23,17 +23,17 @@ void SetKeyColorTransferEnabled(bool enabled) { loading.keyColorEnabled = enable
 void SetTransColor(Color color) { loading.transColor = color; }
 Color GetTransColor() { return loading.transColor; }
 
-GraphOriginalImage::~GraphOriginalImage() {
+GraphImage::~GraphImage() {
     if (movie >= 0) DeleteHandle(movie);
     if (graphics.backEnd) Do(graphics.backEnd->releaseGraphTextures, *this);
 }
 
-GraphHandleData::~GraphHandleData() {
+Graph::~Graph() {
     if (graphics.screenGraph == this) SelectDrawScreen(FrontScreen);
     if (lost) *lost = 1;
 }
 
-int CreateGraph(std::shared_ptr<GraphOriginalImage> image, bool stays) {
+int CreateGraph(std::shared_ptr<GraphImage> image, bool stays) {
     WaitWhileInactive();
     const auto [width, height] = image->size;
     if (!graphics.backEnd || width <= 0 || height <= 0 || std::max(width, height) > limits::ImageSide ||
@@ -42,7 +42,7 @@ int CreateGraph(std::shared_ptr<GraphOriginalImage> image, bool stays) {
     if (Do(graphics.backEnd->createGraphTextures, *image)) return -1;
     const int graph = AllocateHandle(HandleType::Graph);
     if (graph < 0) return -1;
-    GraphHandleData& data = *LookupHandle<GraphHandleData>(graph);
+    Graph& data = *LookupHandle<Graph>(graph);
     data.size = image->size;
     data.image = std::move(image);
     data.stays = stays;
@@ -50,7 +50,7 @@ int CreateGraph(std::shared_ptr<GraphOriginalImage> image, bool stays) {
 }
 
 int CreateGraphOfSize(int width, int height, const GraphOptions& options) {
-    auto image = std::make_shared<GraphOriginalImage>();
+    auto image = std::make_shared<GraphImage>();
     image->size = {width, height};
     image->format = options.format;
     image->rewritten = options.rewritten;
@@ -59,7 +59,7 @@ int CreateGraphOfSize(int width, int height, const GraphOptions& options) {
 
 int CreateScreenGraph(int width, int height, bool alpha) {
     if (alpha && graphics.api == GraphicsApiType::Software) return -1;
-    auto image = std::make_shared<GraphOriginalImage>();
+    auto image = std::make_shared<GraphImage>();
     image->size = {width, height};
     image->format = alpha ? GraphFormat::ARGB8 : GraphFormat::XRGB8;
     image->target = true;
@@ -67,7 +67,7 @@ int CreateScreenGraph(int width, int height, bool alpha) {
 }
 
 // Pictures without alpha get the transparent colour as alpha 0; `keyed` then holds the pixels.
-static const ImageView& ApplyKeyColor(const ImageView& image, BASEIMAGE& keyed) {
+static const ImageView& ApplyKeyColor(const ImageView& image, BaseImage& keyed) {
     if (!loading.keyColorEnabled || image.format.HasAlpha()) return image;
     keyed = MakeBaseImage(image.width, image.height, ARGB32);
     const PixelConversion conversion = {.source = image,
@@ -80,9 +80,9 @@ static const ImageView& ApplyKeyColor(const ImageView& image, BASEIMAGE& keyed) 
     return keyed;
 }
 
-BASEIMAGE TakeChannel(const ImageView& image, int channel) {
-    BASEIMAGE colors = MakeBaseImage(image.width, image.height, XRGB32);
-    BASEIMAGE values = MakeBaseImage(image.width, image.height, R8);
+BaseImage TakeChannel(const ImageView& image, int channel) {
+    BaseImage colors = MakeBaseImage(image.width, image.height, XRGB32);
+    BaseImage values = MakeBaseImage(image.width, image.height, R8);
     if (!colors || !values || BltWholeBaseImage(image, colors)) return {};
     for (int y = 0; y < image.height; ++y)
         for (int x = 0; x < image.width; ++x) values.Row(y)[x] = colors.Row(y)[x * 4 + channel];
@@ -90,7 +90,7 @@ BASEIMAGE TakeChannel(const ImageView& image, int channel) {
 }
 
 static int CreateGraphFromPixels(const ImageView& pixels, GraphFormat format) {
-    auto image = std::make_shared<GraphOriginalImage>();
+    auto image = std::make_shared<GraphImage>();
     image->size = {pixels.width, pixels.height};
     image->format = format;
     image->blendImage = format == GraphFormat::R8;
@@ -100,7 +100,7 @@ static int CreateGraphFromPixels(const ImageView& pixels, GraphFormat format) {
     return -1;
 }
 int CreateGraphFromBaseImage(const ImageView& image) {
-    BASEIMAGE keyed;
+    BaseImage keyed;
     const ImageView& pixels = ApplyKeyColor(image, keyed);
     return CreateGraphFromPixels(pixels, pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8);
 }
@@ -110,7 +110,7 @@ static std::optional<std::vector<std::byte>> LoadImageBytes(std::string_view pat
     if (!file) LogFormat("画像ファイル %s がありません", path);
     return file;
 }
-static std::optional<BASEIMAGE> LoadImageFile(std::string_view path) {
+static std::optional<BaseImage> LoadImageFile(std::string_view path) {
     const auto file = LoadImageBytes(path);
     return file ? LoadBaseImage(*file) : std::nullopt;
 }
@@ -119,7 +119,7 @@ static int LoadMovieGraph(const MovieHooks::OpenFile& openFile) {
     if (!graphics.movies.open || !graphics.backEnd) return -1;
     const int graph = AllocateHandle(HandleType::Graph);
     if (graph < 0) return -1;
-    auto image = std::make_shared<GraphOriginalImage>();
+    auto image = std::make_shared<GraphImage>();
     const auto movie = graphics.movies.open(graph, openFile, image->size);
     if (!movie) {
         LogWriteError(-1, movie.Why().text);
@@ -130,7 +130,7 @@ static int LoadMovieGraph(const MovieHooks::OpenFile& openFile) {
     image->format = GraphFormat::XRGB8;
     // The frames are converted on the device, which draws them into the graph.
     image->rewritten = image->target = true;
-    GraphHandleData& data = *LookupHandle<GraphHandleData>(graph);
+    Graph& data = *LookupHandle<Graph>(graph);
     data.size = image->size;
     data.image = std::move(image);
     if (!Do(graphics.backEnd->createGraphTextures, *data.image)) return graph;
@@ -162,10 +162,10 @@ int LoadBlendImageGraph(std::string_view path) {
     return image ? CreateGraphFromPixels(TakeChannel(*image, 2), GraphFormat::R8) : -1;
 }
 
-static int Reload(const std::optional<BASEIMAGE>& image, int graph) {
+static int Reload(const std::optional<BaseImage>& image, int graph) {
     Size size;
     if (!image || GetGraphDimensions(graph, size) || size != Size{image->width, image->height}) return -1;
-    BASEIMAGE keyed;
+    BaseImage keyed;
     const ImageView& pixels = ApplyKeyColor(*image, keyed);
     return TransferBaseImageToGraph(pixels, pixels.Bounds(), graph, {});
 }
@@ -201,7 +201,7 @@ int CreateSheetFromMemoryFile(std::span<const std::byte> file, const SheetLayout
 }
 
 int DeriveSubGraphF(float x, float y, float width, float height, int source) {
-    const GraphHandleData* from = LookupHandle<GraphHandleData>(source);
+    const Graph* from = LookupHandle<Graph>(source);
     if (!from) return -1;
     // Whole pixels that are left from the start on; none for what is no number.
     const auto cut = [](float start, float length, int room) {
@@ -211,8 +211,8 @@ int DeriveSubGraphF(float x, float y, float width, float height, int source) {
     if (!size.width || !size.height) return -1;
     const int graph = AllocateHandle(HandleType::Graph);
     if (graph < 0) return -1;
-    from = LookupHandle<GraphHandleData>(source);
-    GraphHandleData& data = *LookupHandle<GraphHandleData>(graph);
+    from = LookupHandle<Graph>(source);
+    Graph& data = *LookupHandle<Graph>(graph);
     data.image = from->image;
     data.stays = from->stays;
     data.size = size;
@@ -224,31 +224,31 @@ int DeriveSubGraph(int x, int y, int width, int height, int source) {
 }
 
 void ReleaseAllGraphs() {
-    DeleteHandlesOfType(HandleType::Graph, [](int graph) { return LookupHandle<GraphHandleData>(graph)->stays; });
+    DeleteHandlesOfType(HandleType::Graph, [](int graph) { return LookupHandle<Graph>(graph)->stays; });
 }
 
 int GetGraphHandleCount() {
     int count = 0;
-    ForEachHandle<GraphHandleData>([&count](int, GraphHandleData&) { ++count; });
+    ForEachHandle<Graph>([&count](int, Graph&) { ++count; });
     return count;
 }
 
 int GetGraphDimensions(int graph, Size& size) {
     if (graph == BackScreen || graph == FrontScreen) return size = graphics.screen, 0;
-    const GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
+    const Graph* data = LookupHandle<Graph>(graph);
     if (!data || !data->image) return -1;
     size = data->size;
     return 0;
 }
 int GetGraphTextureDimensions(int graph, Size& size) {
-    const GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
+    const Graph* data = LookupHandle<Graph>(graph);
     if (!data) return -1;
     size = data->image->size;
     return 0;
 }
 
 int SetGraphLostFlagPointer(int graph, int* lost) {
-    GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
+    Graph* data = LookupHandle<Graph>(graph);
     if (!data) return -1;
     data->lost = lost;
     if (lost) *lost = 0;
@@ -267,20 +267,20 @@ static bool CutTransfer(Rect& area, Size source, Point& position, Size target) {
 }
 
 int TransferBaseImageToGraph(const ImageView& image, Rect area, int graph, Point position) {
-    GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
+    Graph* data = LookupHandle<Graph>(graph);
     if (!data) return -1;
     if (!CutTransfer(area, {image.width, image.height}, position, data->size)) return 0;
     return Do(graphics.backEnd->blitImageToGraphTexture, image, area, *data, position);
 }
 
 int CaptureDrawScreenToGraph(Rect area, int graph) {
-    GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
+    Graph* data = LookupHandle<Graph>(graph);
     if (!data || SizeOf(area) != data->size || !Contains(graphics.targetSize, area)) return -1;
     return Do(graphics.backEnd->copyGraphRect, graphics.screenGraph, area, *data, Point{});
 }
 
 int CopyGraphRect(int source, Rect area, int target, Point position) {
-    GraphHandleData *from = LookupHandle<GraphHandleData>(source), *to = LookupHandle<GraphHandleData>(target);
+    Graph *from = LookupHandle<Graph>(source), *to = LookupHandle<Graph>(target);
     if (!from || !to) return -1;
     if (!Contains(from->size, area) || !Contains(to->size, AreaAt(position, SizeOf(area)))) return -1;
     return Do(graphics.backEnd->copyGraphRect, from, area, *to, position);
@@ -288,27 +288,27 @@ int CopyGraphRect(int source, Rect area, int target, Point position) {
 
 // Soft images.
 
-struct SoftImageData {
+struct SoftImage {
     static constexpr HandleType Type = HandleType::SoftImage;
-    BASEIMAGE image;
+    BaseImage image;
 };
 
-void InitSoftImages() { InitHandleType<SoftImageData>(HandleType::SoftImage, 8192, "SoftImage"); }
+void InitSoftImages() { InitHandleType<SoftImage>(HandleType::SoftImage, 8192, "SoftImage"); }
 
 int CreateSoftImage(int width, int height) {
-    BASEIMAGE image = MakeBaseImage(width, height, XRGB32);
+    BaseImage image = MakeBaseImage(width, height, XRGB32);
     const int handle = image ? AllocateHandle(HandleType::SoftImage) : -1;
-    if (handle >= 0) LookupHandle<SoftImageData>(handle)->image = std::move(image);
+    if (handle >= 0) LookupHandle<SoftImage>(handle)->image = std::move(image);
     return handle;
 }
 int CaptureScreenToSoftImage(Rect area, int softImage) {
-    SoftImageData* data = LookupHandle<SoftImageData>(softImage);
+    SoftImage* data = LookupHandle<SoftImage>(softImage);
     return data ? ReadDrawScreenToBaseImage(area, data->image) : -1;
 }
 int ConvertSoftImageToGraph(int softImage) {
-    const SoftImageData* data = LookupHandle<SoftImageData>(softImage);
+    const SoftImage* data = LookupHandle<SoftImage>(softImage);
     return data ? CreateGraphFromBaseImage(data->image) : -1;
 }
 void ReleaseAllSoftImages() { DeleteHandlesOfType(HandleType::SoftImage); }
 
-}  // namespace DoRir
+}  // namespace library

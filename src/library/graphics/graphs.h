@@ -8,7 +8,7 @@
 #include "core/geometry.h"
 #include "image/base_image.h"
 
-namespace DoRir {
+namespace library {
 
 enum class GraphFormat : unsigned char {
     ARGB8,  // colour and alpha
@@ -71,4 +71,4 @@ int CaptureScreenToSoftImage(Rect area, int softImage);
 int ConvertSoftImageToGraph(int softImage);  // new graph
 void ReleaseAllSoftImages();
 
-}  // namespace DoRir
+}  // namespace library

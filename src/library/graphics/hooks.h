@@ -7,7 +7,7 @@
 #include "files/streams.h"
 #include "platform/result.h"
 
-namespace DoRir {
+namespace library {
 
 struct MovieHooks {
     // Opens the movie's file: pictures and sound are read through a stream each, for as long as the movie lives.
@@ -25,4 +25,4 @@ struct ModelHooks {
 };
 void SetModelHooks(const ModelHooks& hooks);
 
-}  // namespace DoRir
+}  // namespace library

@@ -9,20 +9,20 @@
 #include "image/image_file.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 
-struct MaskHandleData {
+struct Mask {
     static constexpr HandleType Type = HandleType::Mask;
-    BASEIMAGE image;  // R8
+    BaseImage image;  // R8
 };
 
 static struct {
-    BASEIMAGE image;  // R8; 0 lets draws through
+    BaseImage image;  // R8; 0 lets draws through
     int nested = 0;   // masked draws within each other
     bool changedWhileOff = false;
 } mask;
 
-void InitMasks() { InitHandleType<MaskHandleData>(HandleType::Mask, 32768, "Mask"); }
+void InitMasks() { InitHandleType<Mask>(HandleType::Mask, 32768, "Mask"); }
 void TerminateMasks() {
     DeleteFullScreenMask();
     TerminateHandleType(HandleType::Mask);
@@ -49,7 +49,7 @@ int SetMaskScreenEnabled(bool enabled) {
 static int GrowMask(Size size) {
     size = {std::max(size.width, mask.image.width), std::max(size.height, mask.image.height)};
     if (mask.image && size == Size{mask.image.width, mask.image.height}) return 0;
-    BASEIMAGE grown = MakeBaseImage(size.width, size.height, R8);
+    BaseImage grown = MakeBaseImage(size.width, size.height, R8);
     if (!grown) return -1;
     std::memset(grown.pixels, 0, size_t(grown.pitch) * grown.height);
     if (mask.image) BltWholeBaseImage(mask.image, grown);
@@ -83,14 +83,14 @@ int LoadMaskFromFile(std::string_view path) {
     const auto file = LoadWholeFile(path);
     const auto image = file ? LoadBaseImage(*file) : std::nullopt;
     if (!image) return -1;
-    BASEIMAGE values = TakeChannel(*image, 0);
+    BaseImage values = TakeChannel(*image, 0);
     if (!values) return -1;
     const int handle = AllocateHandle(HandleType::Mask);
-    if (handle >= 0) LookupHandle<MaskHandleData>(handle)->image = std::move(values);
+    if (handle >= 0) LookupHandle<Mask>(handle)->image = std::move(values);
     return handle;
 }
 int GetMaskSize(int handle, Size& size) {
-    const MaskHandleData* data = LookupHandle<MaskHandleData>(handle);
+    const Mask* data = LookupHandle<Mask>(handle);
     if (!data) return -1;
     size = {data->image.width, data->image.height};
     return 0;
@@ -98,7 +98,7 @@ int GetMaskSize(int handle, Size& size) {
 void ReleaseAllMasks() { DeleteHandlesOfType(HandleType::Mask); }
 
 int DrawMaskToScreen(int x, int y, int handle, int mode) {
-    const MaskHandleData* data = LookupHandle<MaskHandleData>(handle);
+    const Mask* data = LookupHandle<Mask>(handle);
     if (!data) return -1;
     if (!mask.image) return 0;
     Rect area = AreaAt({x, y}, {data->image.width, data->image.height});
@@ -126,4 +126,4 @@ void EndMaskedDraw(Rect area) {
     Do(graphics.backEnd->endMaskedDraw, area);
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -5,7 +5,7 @@
 
 #include "core/geometry.h"
 
-namespace DoRir {
+namespace library {
 
 int CreateFullScreenMask();  // empty, unless it exists; masking is on then
 int DeleteFullScreenMask();
@@ -22,4 +22,4 @@ void ReleaseAllMasks();
 void BeginMaskedDraw(Rect area);
 void EndMaskedDraw(Rect area);
 
-}  // namespace DoRir
+}  // namespace library

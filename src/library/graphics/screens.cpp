@@ -9,7 +9,7 @@
 #include "platform/window.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 
 GraphicsState graphics;
 
@@ -54,7 +54,7 @@ static void ServeWindow() {
 
 int InitGraphics() {
     if (graphics.backEnd) return 0;
-    InitHandleType<GraphHandleData>(HandleType::Graph, 262144, "Graph");
+    InitHandleType<Graph>(HandleType::Graph, 262144, "Graph");
     InitSoftImages();
     InitMasks();
 
@@ -131,7 +131,7 @@ int RefreshWindowScreen() {
 
 // The pixels of the draw screen, or of a graph, in their own format. The view serves until the next call.
 static int ViewPixels(Rect area, ImageView& view, int graph = -1) {
-    GraphHandleData* data = graph < 0 ? graphics.screenGraph : LookupHandle<GraphHandleData>(graph);
+    Graph* data = graph < 0 ? graphics.screenGraph : LookupHandle<Graph>(graph);
     if (!graphics.backEnd || (graph >= 0 && !data)) return -1;
     if (!Contains(data ? data->size : graphics.screen, area)) return -1;
     return Do(graphics.backEnd->readDrawScreenImage, area, view, data);
@@ -156,4 +156,4 @@ int SaveDrawScreenRegionAsJpeg(Rect area, std::string_view path, int quality) {
     return ViewPixels(area, pixels) ? -1 : WriteBaseImageAsJPEG(path, pixels, quality);
 }
 
-}  // namespace DoRir
+}  // namespace library

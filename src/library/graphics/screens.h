@@ -8,7 +8,7 @@
 #include "core/geometry.h"
 #include "image/base_image.h"
 
-namespace DoRir {
+namespace library {
 
 enum class GraphicsApiType : int { Software, Direct3D9, Direct3D11 };
 
@@ -33,4 +33,4 @@ int ReadDrawScreenToBaseImage(Rect area, ImageView& image);
 int SaveDrawScreenRegionAsPng(Rect area, std::string_view path, int level);
 int SaveDrawScreenRegionAsJpeg(Rect area, std::string_view path, int quality);
 
-}  // namespace DoRir
+}  // namespace library

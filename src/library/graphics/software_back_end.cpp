@@ -10,29 +10,29 @@
 #include "software/draw.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 
 static struct {
-    MEMIMG screen;
-    MEMIMG graph;              // the part of a screen graph that is drawn on
-    MEMIMG* target = nullptr;  // one of these
-    MEMIMG texts[2];
+    MemoryImage screen;
+    MemoryImage graph;              // the part of a screen graph that is drawn on
+    MemoryImage* target = nullptr;  // one of these
+    MemoryImage texts[2];
 
-    MEMIMG strengths;  // the rule image's, when it is an ordinary graph: one byte a pixel
+    MemoryImage strengths;  // the rule image's, when it is an ordinary graph: one byte a pixel
 
     const ImageView* mask = nullptr;
-    MEMIMG covered;  // what a masked draw must not change
+    MemoryImage covered;  // what a masked draw must not change
 
     // What the window shows.
     std::vector<uint8_t> shown;
     Appearance appearance;
 } state;
 
-static int MakeImage(MEMIMG& image, Size size, int pixelKind, bool alpha) {
-    MEMIMG made;
-    if (SetupMemImg(made, size.width, size.height, pixelKind, alpha)) return -1;
+static int MakeImage(MemoryImage& image, Size size, int pixelKind, bool alpha) {
+    MemoryImage made;
+    if (SetupPixels(made, size.width, size.height, pixelKind, alpha)) return -1;
     made.data->hasKeyColor = alpha;  // without alpha no colour is transparent
-    FillMemImg(made, made.Bounds(), 0);
+    FillPixels(made, made.Bounds(), 0);
     image = std::move(made);
     return 0;
 }
@@ -57,7 +57,7 @@ static int Soft_TerminateGraphics() {
 static int Soft_RefreshWindow() {
     state.appearance = GetAppearance();
     if (state.appearance.hidden || state.shown.empty()) return 0;
-    const MEMIMG& screen = state.screen;
+    const MemoryImage& screen = state.screen;
     const auto& [left, top, right, bottom] = state.appearance.place;
     const bool shown =
         GetMainWindow()->ShowPicture(reinterpret_cast<const uint32_t*>(state.shown.data()), screen.width, screen.height,
@@ -75,75 +75,75 @@ static int Soft_FlipScreen() {
 
 // ---- pixels ----
 
-static int Soft_CreateGraphTextures(GraphOriginalImage& image) {
+static int Soft_CreateGraphTextures(GraphImage& image) {
     const int pixelKind = image.format == GraphFormat::R8 ? 2 : image.format == GraphFormat::RG8 ? 3 : 1;
     return MakeImage(image.memory, image.size, pixelKind, image.HasAlpha());
 }
 
-static int Soft_ReleaseGraphTextures(GraphOriginalImage& image) {
+static int Soft_ReleaseGraphTextures(GraphImage& image) {
     image.memory = {};
     return 0;
 }
 
-static MEMIMG PixelsOf(const GraphHandleData& graph) { return BorrowMemImg(graph.image->memory, graph.Pixels()); }
+static MemoryImage PixelsOf(const Graph& graph) { return BorrowPart(graph.image->memory, graph.Pixels()); }
 
-static int Soft_ReadDrawScreenImage(Rect area, ImageView& view, GraphHandleData* graph) {
-    view = ViewOfMemImg(BorrowMemImg(graph ? PixelsOf(*graph) : state.screen, area));
+static int Soft_ReadDrawScreenImage(Rect area, ImageView& view, Graph* graph) {
+    view = ViewOf(BorrowPart(graph ? PixelsOf(*graph) : state.screen, area));
     if (graph && graph->image->format == GraphFormat::RG8)
         view.format = RG8;  // the renderer knows one value of 16 bits
     return view.pixels ? 0 : -1;
 }
 
-static int Soft_BlitImageToGraphTexture(const ImageView& image, Rect area, GraphHandleData& graph, Point position) {
+static int Soft_BlitImageToGraphTexture(const ImageView& image, Rect area, Graph& graph, Point position) {
     if (graph.image->format == GraphFormat::RG8) {
         ImageView pixels;
         Soft_ReadDrawScreenImage({0, 0, graph.size.width, graph.size.height}, pixels, &graph);
         return BltBaseImage(image, area, pixels, position);
     }
-    MEMIMG target = PixelsOf(graph);
-    return TransferBaseImageToMemImg(image, area, target, position);
+    MemoryImage target = PixelsOf(graph);
+    return Transfer(image, area, target, position);
 }
 
 static int Soft_ClearDrawScreen(const Rect* area) {
-    FillMemImg(*state.target, area ? *area : state.target->Bounds(), 0);
+    FillPixels(*state.target, area ? *area : state.target->Bounds(), 0);
     return 0;
 }
 
-static int Soft_CopyGraphRect(GraphHandleData* source, Rect area, GraphHandleData& target, Point position) {
-    const MEMIMG from = BorrowMemImg(source ? PixelsOf(*source) : state.screen, area);
-    MEMIMG to = PixelsOf(target);
+static int Soft_CopyGraphRect(Graph* source, Rect area, Graph& target, Point position) {
+    const MemoryImage from = BorrowPart(source ? PixelsOf(*source) : state.screen, area);
+    MemoryImage to = PixelsOf(target);
     if (!from.data || !to.data) return -1;
-    if (from.data.get() != to.data.get()) return CopyMemImgRect(to, from, from.Bounds(), position);
+    if (from.data.get() != to.data.get()) return CopyRect(to, from, from.Bounds(), position);
     // Areas of one image may overlap.
-    const BASEIMAGE copy = CopyBaseImage(ViewOfMemImg(from));
-    return copy ? TransferBaseImageToMemImg(copy, copy.Bounds(), to, position) : -1;
+    const BaseImage copy = CopyBaseImage(ViewOf(from));
+    return copy ? Transfer(copy, copy.Bounds(), to, position) : -1;
 }
 
 // ---- settings ----
 
 static int Soft_ApplyDrawArea() {
-    SetMemImgClipRect(CurrentDrawSettings().area);
+    SetPixelClip(CurrentDrawSettings().area);
     return 0;
 }
 
 static int Soft_UpdateVertexColor() {
     const DrawSettings& settings = CurrentDrawSettings();
-    SetMemImgDrawBlendMode(settings.blend.mode, settings.blend.parameter);
-    SetMemImgDrawBright(uint32_t(settings.bright[0]) << 16 | settings.bright[1] << 8 | settings.bright[2]);
+    SetPixelBlend(settings.blend.mode, settings.blend.parameter);
+    SetPixelBright(uint32_t(settings.bright[0]) << 16 | settings.bright[1] << 8 | settings.bright[2]);
     return 0;
 }
 
-static int Soft_SetDrawScreen(GraphHandleData* screen) {
-    state.graph = screen ? DeriveMemImg(screen->image->memory, screen->Pixels()) : MEMIMG();
+static int Soft_SetDrawScreen(Graph* screen) {
+    state.graph = screen ? PartOf(screen->image->memory, screen->Pixels()) : MemoryImage();
     state.target = screen ? &state.graph : &state.screen;
     return Soft_UpdateVertexColor();
 }
 
 static int Soft_SetBlendGraph() {
     const DrawSettings& settings = CurrentDrawSettings();
-    BuildMemImgBlendBorderTable(settings.border, settings.range);
+    BuildBorderTable(settings.border, settings.range);
     state.strengths = {};
-    GraphHandleData* rule = settings.blendGraph > 0 ? LookupHandle<GraphHandleData>(settings.blendGraph) : nullptr;
+    Graph* rule = settings.blendGraph > 0 ? LookupHandle<Graph>(settings.blendGraph) : nullptr;
     if (!rule || rule->image->format == GraphFormat::R8) return 0;
     ImageView pixels;
     if (Soft_ReadDrawScreenImage({0, 0, rule->size.width, rule->size.height}, pixels, rule) ||
@@ -156,10 +156,10 @@ static int Soft_SetBlendGraph() {
     return 0;
 }
 
-MEMIMG SoftRuleImage() {
+MemoryImage SoftRuleImage() {
     const int graph = CurrentDrawSettings().blendGraph;
-    const GraphHandleData* rule = graph > 0 ? LookupHandle<GraphHandleData>(graph) : nullptr;
-    return !rule ? MEMIMG() : state.strengths.data ? state.strengths : PixelsOf(*rule);
+    const Graph* rule = graph > 0 ? LookupHandle<Graph>(graph) : nullptr;
+    return !rule ? MemoryImage() : state.strengths.data ? state.strengths : PixelsOf(*rule);
 }
 
 // ---- draws ----
@@ -187,63 +187,64 @@ template <class Draw>
 static int DrawImage(const ImageDraw& image, std::span<const Point> reach, const Draw& draw) {
     const RectF& p = image.part;
     const Rect part = {int(p.left), int(p.top), int(p.right), int(p.bottom)};
-    const MEMIMG pixels = BorrowMemImg(PixelsOf(image.graph), part);
+    const MemoryImage pixels = BorrowPart(PixelsOf(image.graph), part);
     if (!image.rule)
-        return DrawMasked(reach, [&](MEMIMG& target) { draw(target, pixels, static_cast<const MEMIMG*>(nullptr)); });
-    const MEMIMG rule = BorrowMemImg(SoftRuleImage(), part);
+        return DrawMasked(reach,
+                          [&](MemoryImage& target) { draw(target, pixels, static_cast<const MemoryImage*>(nullptr)); });
+    const MemoryImage rule = BorrowPart(SoftRuleImage(), part);
     if (!rule.data) return -1;  // it has to cover the picture
-    return DrawMasked(reach, [&](MEMIMG& target) { draw(target, pixels, &rule); });
+    return DrawMasked(reach, [&](MemoryImage& target) { draw(target, pixels, &rule); });
 }
 
 static int Soft_RenderGraph(PointF position, const ImageDraw& image) {
     const Point corner = ToWhole(position);
     const Rect place = AreaAt(corner, {int(image.part.Width()), int(image.part.Height())});
     return DrawImage(image, std::array<Point, 2>{{corner, {place.right, place.bottom}}},
-                     [&](MEMIMG& target, const MEMIMG& pixels, const MEMIMG* rule) {
-                         MemImgBlit(target, pixels, corner.x, corner.y, image.trans, rule);
+                     [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
+                         Blit(target, pixels, corner.x, corner.y, image.trans, rule);
                      });
 }
 
 static int Soft_RenderGraphStretched(RectF place, const ImageDraw& image) {
     const std::array corners = {ToWhole({place.left, place.top}), ToWhole({place.right, place.bottom})};
-    return DrawImage(image, corners, [&](MEMIMG& target, const MEMIMG& pixels, const MEMIMG* rule) {
-        MemImgBlitScaled(target, pixels, {corners[0].x, corners[0].y, corners[1].x, corners[1].y}, image.trans, rule);
+    return DrawImage(image, corners, [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
+        BlitScaled(target, pixels, {corners[0].x, corners[0].y, corners[1].x, corners[1].y}, image.trans, rule);
     });
 }
 
 static int Soft_RenderGraphQuad(const std::array<PointF, 4>& corners, const ImageDraw& image) {
     std::array<Point, 4> whole;
     std::ranges::transform(corners, whole.begin(), ToWhole);
-    return DrawImage(image, whole, [&](MEMIMG& target, const MEMIMG& pixels, const MEMIMG* rule) {
-        MemImgBlitQuad(target, pixels, whole, image.trans, rule);
+    return DrawImage(image, whole, [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
+        BlitQuad(target, pixels, whole, image.trans, rule);
     });
 }
 
 static int Soft_RenderGraphRotated(PointF centre, double scale, double angle, const ImageDraw& image) {
-    const MemImgRotation rotation = {.centre = ToWhole(centre),
-                                     .angle = float(angle),
-                                     .scaleX = float(scale),
-                                     .scaleY = float(scale),
-                                     .flip = image.flip};
+    const Rotation rotation = {.centre = ToWhole(centre),
+                               .angle = float(angle),
+                               .scaleX = float(scale),
+                               .scaleY = float(scale),
+                               .flip = image.flip};
     const int64_t reach = int64_t(std::min(1e10, (image.part.Width() + image.part.Height()) * std::abs(scale))) + 5;
     return DrawImage(image, Around(rotation.centre, reach, reach),
-                     [&](MEMIMG& target, const MEMIMG& pixels, const MEMIMG* rule) {
-                         MemImgBlitRotated(target, pixels, rotation, image.trans, rule);
+                     [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
+                         BlitRotated(target, pixels, rotation, image.trans, rule);
                      });
 }
 
 static int Soft_RenderFilledBox(int x1, int y1, int x2, int y2, int color) {
-    return DrawMasked(std::array<Point, 2>{{{x1, y1}, {x2, y2}}}, [&](MEMIMG& target) {
-        MemImgFillBox(target, {x1, y1, x2, y2}, uint32_t(color));
+    return DrawMasked(std::array<Point, 2>{{{x1, y1}, {x2, y2}}}, [&](MemoryImage& target) {
+        FillBox(target, {x1, y1, x2, y2}, uint32_t(color));
     });
 }
 
 // Lines leave their second end out, so a closed shape has every corner once.
 static int DrawOutline(std::span<const Point> corners, int color) {
-    return DrawMasked(corners, [&](MEMIMG& target) {
+    return DrawMasked(corners, [&](MemoryImage& target) {
         for (size_t i = 0; i < corners.size(); ++i) {
             const Point from = corners[i], to = corners[(i + 1) % corners.size()];
-            MemImgDrawLine(target, from.x, from.y, to.x, to.y, uint32_t(color));
+            DrawLine(target, from.x, from.y, to.x, to.y, uint32_t(color));
         }
     });
 }
@@ -258,22 +259,22 @@ static int Soft_RenderBoxFrame(int x1, int y1, int x2, int y2, int color) {
 
 static int Soft_RenderLine(int x1, int y1, int x2, int y2, int color) {
     return DrawMasked(std::array<Point, 2>{{{x1, y1}, {x2, y2}}},
-                      [&](MEMIMG& target) { MemImgDrawLine(target, x1, y1, x2, y2, uint32_t(color)); });
+                      [&](MemoryImage& target) { DrawLine(target, x1, y1, x2, y2, uint32_t(color)); });
 }
 
-static void FillTriangle(MEMIMG& target, Point a, Point b, Point c, int color) {
-    const std::array<MemImgTriVertex, 3> corners = {{{a.x, a.y}, {b.x, b.y}, {c.x, c.y}}};
-    MemImgDrawTriangle(target, nullptr, corners, false, nullptr, uint32_t(color));
+static void FillTriangle(MemoryImage& target, Point a, Point b, Point c, int color) {
+    const std::array<TexturedPoint, 3> corners = {{{a.x, a.y}, {b.x, b.y}, {c.x, c.y}}};
+    DrawTriangle(target, nullptr, corners, false, nullptr, uint32_t(color));
 }
 
 static int Soft_RenderTriangle(const std::array<Point, 3>& p, int color, bool fill) {
     if (!fill) return DrawOutline(p, color);
-    return DrawMasked(p, [&](MEMIMG& target) { FillTriangle(target, p[0], p[1], p[2], color); });
+    return DrawMasked(p, [&](MemoryImage& target) { FillTriangle(target, p[0], p[1], p[2], color); });
 }
 
 static int Soft_RenderQuad(const std::array<PointF, 4>& corners, int color) {
     const std::array p = {ToWhole(corners[0]), ToWhole(corners[1]), ToWhole(corners[2]), ToWhole(corners[3])};
-    return DrawMasked(p, [&](MEMIMG& target) {
+    return DrawMasked(p, [&](MemoryImage& target) {
         FillTriangle(target, p[0], p[1], p[3], color);
         FillTriangle(target, p[2], p[3], p[1], color);
     });
@@ -281,12 +282,12 @@ static int Soft_RenderQuad(const std::array<PointF, 4>& corners, int color) {
 
 static int Soft_RenderOval(int x, int y, int rx, int ry, int color, bool fill) {
     return DrawMasked(Around({x, y}, rx, ry),
-                      [&](MEMIMG& target) { MemImgDrawOval(target, x, y, rx, ry, fill, uint32_t(color)); });
+                      [&](MemoryImage& target) { DrawOval(target, x, y, rx, ry, fill, uint32_t(color)); });
 }
 
 static int Soft_RenderCircle(int x, int y, int radius, int color, bool fill) {
     return DrawMasked(Around({x, y}, radius, radius),
-                      [&](MEMIMG& target) { MemImgDrawCircle(target, x, y, radius, fill, uint32_t(color)); });
+                      [&](MemoryImage& target) { DrawCircle(target, x, y, radius, fill, uint32_t(color)); });
 }
 
 // ---- mask ----
@@ -297,14 +298,14 @@ static int Soft_UpdateMask(const ImageView* mask, Rect /*changed*/) {
 }
 
 static int Soft_BeginMaskedDraw(Rect area) {
-    const MEMIMG from = BorrowMemImg(*state.target, area);
+    const MemoryImage from = BorrowPart(*state.target, area);
     if (!from.data) return 0;
-    const MEMIMG& covered = state.covered;
+    const MemoryImage& covered = state.covered;
     if (covered.width < from.width || covered.height < from.height) {
         const Size size = {std::max(covered.width, from.width), std::max(covered.height, from.height)};
         if (MakeImage(state.covered, size, 1, false)) return -1;
     }
-    return CopyMemImgRect(state.covered, from, from.Bounds(), {});
+    return CopyRect(state.covered, from, from.Bounds(), {});
 }
 
 static int Soft_EndMaskedDraw(Rect area) {
@@ -321,11 +322,11 @@ static int Soft_EndMaskedDraw(Rect area) {
 
 // ---- texts ----
 
-MEMIMG* SoftDrawTarget() { return state.target; }
+MemoryImage* SoftDrawTarget() { return state.target; }
 
-MEMIMG* SoftTextImage(bool alpha) {
+MemoryImage* SoftTextImage(bool alpha) {
     if (!state.target) return nullptr;
-    MEMIMG& image = state.texts[alpha];
+    MemoryImage& image = state.texts[alpha];
     const Size size = QueryScreenSize();
     if ((image.width != size.width || image.height != size.height) && MakeImage(image, size, 1, alpha)) return nullptr;
     return &image;
@@ -371,4 +372,4 @@ const BackEnd SoftwareBackEnd = {
     .endMaskedDraw = Soft_EndMaskedDraw,
 };
 
-}  // namespace DoRir
+}  // namespace library

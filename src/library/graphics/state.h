@@ -3,15 +3,15 @@
 #include "graphics/back_end.h"
 #include "graphics/hooks.h"
 
-namespace DoRir {
+namespace library {
 
 struct GraphicsState {
     const BackEnd* backEnd = nullptr;  // null before the start and after the end
     GraphicsApiType api = GraphicsApiType::Software;
     Size screen = {640, 480};
-    DrawSettings settings;                   // the area is empty as long as nothing can be drawn
-    GraphHandleData* screenGraph = nullptr;  // what `settings.screen` names, null for the draw screen
-    Size targetSize;                         // of what is drawn on
+    DrawSettings settings;         // the area is empty as long as nothing can be drawn
+    Graph* screenGraph = nullptr;  // what `settings.screen` names, null for the draw screen
+    Size targetSize;               // of what is drawn on
     MovieHooks movies;
     ModelHooks models;
 };
@@ -29,14 +29,14 @@ inline bool Contains(Size size, const Rect& area) {
 }
 
 // A graph of this image; its pixels are all 0.
-int CreateGraph(std::shared_ptr<GraphOriginalImage> image, bool stays);
+int CreateGraph(std::shared_ptr<GraphImage> image, bool stays);
 
 // One channel of a picture as R8: 0 blue, 1 green, 2 red. Empty when memory is short.
-BASEIMAGE TakeChannel(const ImageView& image, int channel);
+BaseImage TakeChannel(const ImageView& image, int channel);
 
 void InitSoftImages();
 void InitMasks();
 void TerminateMasks();
 void FitMaskToTarget();  // it grows with what is drawn on
 
-}  // namespace DoRir
+}  // namespace library

@@ -9,7 +9,7 @@
 #include "core/limits.h"
 #include "image/convert.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -21,7 +21,7 @@ std::unique_ptr<uint8_t[]> AllocatePixels(size_t bytes) {
     }
 }
 
-size_t LevelSize(const COLORFORMAT& format, size_t width, size_t height, size_t pitch) {
+size_t LevelSize(const ColorFormat& format, size_t width, size_t height, size_t pitch) {
     return format.blockType ? (width + 3) / 4 * ((height + 3) / 4) * (format.blockType == 1 ? 8 : 16) : pitch * height;
 }
 
@@ -55,8 +55,8 @@ ImageView ImageView::Part(Rect area) const {
     return part;
 }
 
-BASEIMAGE MakeBaseImage(int width, int height, const COLORFORMAT& format, size_t spareBytes) {
-    BASEIMAGE image;
+BaseImage MakeBaseImage(int width, int height, const ColorFormat& format, size_t spareBytes) {
+    BaseImage image;
     image.format = format;
     if (width < 0 || height < 0 || int64_t(width) * height > limits::ImagePixels) return image;
     if (!format.bytesPerPixel && !format.blockType) return image;
@@ -75,8 +75,8 @@ BASEIMAGE MakeBaseImage(int width, int height, const COLORFORMAT& format, size_t
     return image;
 }
 
-BASEIMAGE CopyBaseImage(const ImageView& source) {
-    BASEIMAGE copy = MakeBaseImage(source.width, source.height, source.format);
+BaseImage CopyBaseImage(const ImageView& source) {
+    BaseImage copy = MakeBaseImage(source.width, source.height, source.format);
     if (!copy) return copy;
     if (source.format.blockType) std::memcpy(copy.pixels, source.pixels, GetBaseImageDataSize(source));
     for (int y = 0; y < source.height && !source.format.blockType; ++y)
@@ -111,7 +111,7 @@ bool ClipCopy(Rect& area, Point& position, const ImageView& source, const ImageV
 int BltBaseImage(const ImageView& source, Rect area, ImageView& target, Point position) {
     if (target.format.blockType) return -1;
     if (source.format.blockType) {
-        BASEIMAGE decoded = CopyBaseImage(source);
+        BaseImage decoded = CopyBaseImage(source);
         return decoded && DecompressBaseImageDXT(decoded) == 0 ? BltBaseImage(decoded, area, target, position) : -1;
     }
     if (!ClipCopy(area, position, source, target)) return 0;
@@ -153,7 +153,7 @@ int DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color,
     return 0;
 }
 
-int MirrorBaseImage(BASEIMAGE& image) {
+int MirrorBaseImage(BaseImage& image) {
     if (!image.width || !image.height || DecompressBaseImageDXT(image) != 0) return -1;
     switch (image.format.bytesPerPixel) {
         case 1: MirrorRows<1>(image); break;
@@ -168,7 +168,7 @@ int MirrorBaseImage(BASEIMAGE& image) {
 }
 
 int HalfScaleBlt(const ImageView& source, ImageView& target) {
-    const COLORFORMAT& format = source.format;
+    const ColorFormat& format = source.format;
     const int width = source.width, height = source.height;
     if ((width % 2 && width != 1) || (height % 2 && height != 1) || !width || !height) return -1;
     if ((format.bitsPerPixel != 16 && format.bitsPerPixel != 32) || !format.SameLayout(target.format)) return -1;
@@ -192,4 +192,4 @@ int HalfScaleBlt(const ImageView& source, ImageView& target) {
     return 0;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -1,6 +1,6 @@
 // Images in memory, rows from the top down, and the plain work on them.
 //
-// An ImageView is any pixels that somebody else keeps: a locked screen, a movie frame, a part of an image. A BASEIMAGE
+// An ImageView is any pixels that somebody else keeps: a locked screen, a movie frame, a part of an image. A BaseImage
 // owns its pixels. Functions that take an area clip it to the image; an area that lies outside is no error unless said.
 // Results: 0 done, -1 refused.
 #pragma once
@@ -12,10 +12,10 @@
 #include "core/geometry.h"
 #include "image/color_format.h"
 
-namespace DoRir {
+namespace library {
 
 struct ImageView {
-    COLORFORMAT format;
+    ColorFormat format;
     int width = 0, height = 0;
     int pitch = 0;  // bytes from one row to the next, negative when it lies before; 0 for blocks
     uint8_t* pixels = nullptr;
@@ -35,16 +35,16 @@ struct ImageView {
     }
 };
 
-struct BASEIMAGE : ImageView {
+struct BaseImage : ImageView {
     std::unique_ptr<uint8_t[]> pixelMemory;
     std::unique_ptr<Palette> ownPalette;  // `format.palette` points here
     // What only some files bring: smaller levels behind the first, without padding; six such faces in a row.
     int mipMapCount = 0;  // 0 and 1: one level
     bool cubeMap = false;
 
-    BASEIMAGE() = default;
-    BASEIMAGE(BASEIMAGE&& other) noexcept { *this = std::move(other); }
-    BASEIMAGE& operator=(BASEIMAGE&& other) noexcept {
+    BaseImage() = default;
+    BaseImage(BaseImage&& other) noexcept { *this = std::move(other); }
+    BaseImage& operator=(BaseImage&& other) noexcept {
         static_cast<ImageView&>(*this) = std::exchange(static_cast<ImageView&>(other), {});
         pixelMemory = std::move(other.pixelMemory);
         ownPalette = std::move(other.ownPalette);
@@ -58,8 +58,8 @@ struct BASEIMAGE : ImageView {
 // Rows are padded to 4 bytes; the pixels are not cleared, a palette is copied. Empty (false) when memory is short, when
 // the format's pixels have no size, or when the image's can't be: negative, above limits::ImagePixels, or more bytes
 // than an int counts.
-BASEIMAGE MakeBaseImage(int width, int height, const COLORFORMAT& format, size_t spareBytes = 0);
-BASEIMAGE CopyBaseImage(const ImageView& source);
+BaseImage MakeBaseImage(int width, int height, const ColorFormat& format, size_t spareBytes = 0);
+BaseImage CopyBaseImage(const ImageView& source);
 
 // Bytes of one face with all its levels.
 size_t GetBaseImageDataSize(const ImageView& image, int mipMapCount = 0);
@@ -76,11 +76,11 @@ int PaintBaseImage(ImageView& image, Color color);                // pixels of o
 int FillRectBaseImage(ImageView& image, Rect area, Color color);  // -1 when nothing of it lies inside
 int ClearRectBaseImage(ImageView& image, Rect area);              // to zero bytes; -1 as above
 int DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill);
-int MirrorBaseImage(BASEIMAGE& image);         // left-right
-int DecompressBaseImageDXT(BASEIMAGE& image);  // blocks become ARGB32, only their largest level
+int MirrorBaseImage(BaseImage& image);         // left-right
+int DecompressBaseImageDXT(BaseImage& image);  // blocks become ARGB32, only their largest level
 
 // The 2 x 2 average for the next mip level: 16 or 32 bits a pixel, each side even or 1. The target has the same format
 // and at least half the size.
 int HalfScaleBlt(const ImageView& source, ImageView& target);
 
-}  // namespace DoRir
+}  // namespace library

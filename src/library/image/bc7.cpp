@@ -6,7 +6,7 @@
 #include "image/byte_reader.h"
 #include "image/color_format.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -135,4 +135,4 @@ std::array<uint32_t, 16> DecodeBC7Block(const uint8_t* bytes) {
     return pixels;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -3,8 +3,8 @@
 #include <array>
 #include <cstdint>
 
-namespace DoRir {
+namespace library {
 
 std::array<uint32_t, 16> DecodeBC7Block(const uint8_t* bytes);  // 16 bytes to 4 x 4 pixels, ARGB, by rows
 
-}  // namespace DoRir
+}  // namespace library

@@ -5,7 +5,7 @@
 #include "image/convert.h"
 #include "image/readers.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -85,7 +85,7 @@ void ReadPacked(ByteReader& file, const ImageView& image, bool halfBytes) {
 
 }  // namespace
 
-std::optional<BASEIMAGE> ReadBMP(ByteReader file) {
+std::optional<BaseImage> ReadBMP(ByteReader file) {
     if (!file.StartsWith("BM")) return {};
     const Header header = ReadHeader(file);
     if (!file.Ok() || header.size < 40 || header.width <= 0 || !header.height || header.height == INT_MIN) return {};
@@ -94,7 +94,7 @@ std::optional<BASEIMAGE> ReadBMP(ByteReader file) {
     const bool packed =
         (header.compression == PackedBytes && bits == 8) || (header.compression == PackedHalfBytes && bits == 4);
     Palette palette;
-    COLORFORMAT format;
+    ColorFormat format;
     if (bits == 1 || bits == 4 || bits == 8) {
         if (header.compression != Plain && !packed) return {};
         palette = ReadPalette(file, header);
@@ -102,9 +102,9 @@ std::optional<BASEIMAGE> ReadBMP(ByteReader file) {
     } else if (header.compression == Masks && (bits == 16 || bits == 32)) {
         file.Seek(54);
         const uint32_t red = file.Read<uint32_t>(), green = file.Read<uint32_t>(), blue = file.Read<uint32_t>();
-        format = FormatOfMasks(bits, red, green, blue, 0).value_or(COLORFORMAT());
+        format = FormatOfMasks(bits, red, green, blue, 0).value_or(ColorFormat());
     } else if (header.compression == Plain) {
-        format = bits == 16 ? X1R5G5B5 : bits == 24 ? RGB24 : bits == 32 ? ARGB32 : COLORFORMAT();
+        format = bits == 16 ? X1R5G5B5 : bits == 24 ? RGB24 : bits == 32 ? ARGB32 : ColorFormat();
     }
     if (!format.bytesPerPixel) return {};
 
@@ -113,7 +113,7 @@ std::optional<BASEIMAGE> ReadBMP(ByteReader file) {
     if (packed ? size_t(width) * height / MostPacking > file.Left()
                : !HasRows(file, height, rowBytes, (size_t(width) * bits + 7) / 8))
         return {};
-    BASEIMAGE image = MakeBaseImage(width, height, format);
+    BaseImage image = MakeBaseImage(width, height, format);
     if (!image) return {};
     const ImageView rows = header.height > 0 ? image.UpsideDown() : image;
     if (packed) {
@@ -129,7 +129,7 @@ std::optional<BASEIMAGE> ReadBMP(ByteReader file) {
 
 std::vector<uint8_t> EncodeBMP(const ImageView& image) {
     const bool palette = image.format.palette;
-    BASEIMAGE copy;
+    BaseImage copy;
     if (image.format.bitsPerPixel == 16) {
         copy = MakeBaseImage(image.width, image.height, RGB24);
         if (copy) ConvertPixelFormatBlt({.source = image, .target = copy, .area = image.Bounds(), .shiftUp = true});
@@ -169,4 +169,4 @@ std::vector<uint8_t> EncodeBMP(const ImageView& image) {
     return file;
 }
 
-}  // namespace DoRir
+}  // namespace library

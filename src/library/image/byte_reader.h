@@ -7,7 +7,7 @@
 #include <span>
 #include <string_view>
 
-namespace DoRir {
+namespace library {
 
 template <class Number = uint32_t>
 Number ReadLittleEndian(const uint8_t* bytes, int count) {
@@ -53,4 +53,4 @@ private:
     bool ok = true;
 };
 
-}  // namespace DoRir
+}  // namespace library

@@ -5,7 +5,7 @@
 
 #include "image/pixel_filters.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -230,4 +230,4 @@ int MixChannels(const ImageView& other, ImageView& target, const std::array<int,
     return 0;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -5,7 +5,7 @@
 
 #include "image/filter.h"
 
-namespace DoRir {
+namespace library {
 
 struct Mono {  // brightness with one tint, -255 to 255 toward blue and red
     int blue = 0, red = 0;
@@ -67,4 +67,4 @@ int BlendBaseImage(const ImageView& blend, ImageView& target, BlendType type, in
 // Fills red, green, blue and alpha from the channels that are named: 0 to 3 of the target, 4 to 7 of the other image.
 int MixChannels(const ImageView& other, ImageView& target, const std::array<int, 4>& channels);
 
-}  // namespace DoRir
+}  // namespace library

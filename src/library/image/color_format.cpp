@@ -2,7 +2,7 @@
 
 #include <climits>
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -19,7 +19,7 @@ uint32_t NearestPaletteIndex(const Palette& palette, Color color) {
 
 }  // namespace
 
-uint32_t MakeColorCodeForFormat(const COLORFORMAT& format, Color color) {
+uint32_t MakeColorCodeForFormat(const ColorFormat& format, Color color) {
     if (format.palette) return NearestPaletteIndex(*format.palette, color);
     if (format.channelCount) {
         const uint32_t all = uint32_t(color.alpha) << 24 | color.blue << 16 | color.green << 8 | color.red;
@@ -33,7 +33,7 @@ uint32_t MakeColorCodeForFormat(const COLORFORMAT& format, Color color) {
            place(format.alpha, color.alpha) | format.unusedMask;
 }
 
-Color SplitColorCodeForFormat(const COLORFORMAT& format, uint32_t pixel) {
+Color SplitColorCodeForFormat(const ColorFormat& format, uint32_t pixel) {
     if (format.palette) {
         const Color entry = FromARGB((*format.palette)[pixel & 0xFF]);
         return {entry.red, entry.green, entry.blue, format.alpha.width ? entry.alpha : uint8_t(255)};
@@ -47,4 +47,4 @@ Color SplitColorCodeForFormat(const COLORFORMAT& format, uint32_t pixel) {
     return {value(format.red, 0), value(format.green, 0), value(format.blue, 0), value(format.alpha, 255)};
 }
 
-}  // namespace DoRir
+}  // namespace library

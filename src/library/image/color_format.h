@@ -1,6 +1,6 @@
 // Colours and the layouts of pixels in memory.
 //
-// A pixel format is data: whoever touches pixels reads the COLORFORMAT. There are three kinds, told apart in this
+// A pixel format is data: whoever touches pixels reads the ColorFormat. There are three kinds, told apart in this
 // order:
 // - blocks:   `blockType` is not 0; 4 x 4 pixels are stored as one block, `DecompressBaseImageDXT` makes pixels of it;
 // - channels: `channelCount` is not 0; whole integers or floats one after another, red first;
@@ -11,7 +11,7 @@
 #include <bit>
 #include <cstdint>
 
-namespace DoRir {
+namespace library {
 
 struct Color {
     uint8_t red = 0, green = 0, blue = 0, alpha = 255;
@@ -39,7 +39,7 @@ struct ColorChannel {
     constexpr uint32_t Of(uint32_t pixel) const { return (pixel & mask) >> shift; }
 };
 
-struct COLORFORMAT {
+struct ColorFormat {
     uint8_t blockType = 0;       // 1 to 5 DXT1 to DXT5, 6 BC7, 7 BC7 with sRGB colours
     uint8_t channelCount = 0;    // 1 to 4
     uint8_t channelBits = 0;     // 8, 16, 32
@@ -52,15 +52,15 @@ struct COLORFORMAT {
 
     constexpr bool HasAlpha() const { return alpha.width != 0 || channelCount == 4; }
     // Equal layouts; the palettes' colours may differ.
-    constexpr bool SameLayout(const COLORFORMAT& other) const {
+    constexpr bool SameLayout(const ColorFormat& other) const {
         return blockType == other.blockType && channelCount == other.channelCount && channelBits == other.channelBits &&
                floatChannels == other.floatChannels && bitsPerPixel == other.bitsPerPixel && red == other.red &&
                green == other.green && blue == other.blue && alpha == other.alpha && !palette == !other.palette;
     }
 };
 
-constexpr COLORFORMAT SetupColorFormat(int bits, uint32_t red, uint32_t green, uint32_t blue, uint32_t alpha) {
-    COLORFORMAT format;
+constexpr ColorFormat SetupColorFormat(int bits, uint32_t red, uint32_t green, uint32_t blue, uint32_t alpha) {
+    ColorFormat format;
     format.bitsPerPixel = uint8_t(bits);
     format.bytesPerPixel = uint8_t(bits / 8);
     format.red = ColorChannel::FromMask(red);
@@ -71,8 +71,8 @@ constexpr COLORFORMAT SetupColorFormat(int bits, uint32_t red, uint32_t green, u
     return format;
 }
 
-constexpr COLORFORMAT SetupChannelFormat(int count, int bits, bool floats = false) {
-    COLORFORMAT format;
+constexpr ColorFormat SetupChannelFormat(int count, int bits, bool floats = false) {
+    ColorFormat format;
     format.channelCount = uint8_t(count);
     format.channelBits = uint8_t(bits);
     format.floatChannels = floats;
@@ -81,8 +81,8 @@ constexpr COLORFORMAT SetupChannelFormat(int count, int bits, bool floats = fals
 }
 
 // 8 bits a pixel, each the number of a colour. With `alpha` the entries' alpha counts.
-constexpr COLORFORMAT SetupPaletteFormat(const Palette& palette, bool alpha = false) {
-    COLORFORMAT format = SetupColorFormat(32, 0xFF0000, 0xFF00, 0xFF, alpha ? 0xFF000000 : 0);
+constexpr ColorFormat SetupPaletteFormat(const Palette& palette, bool alpha = false) {
+    ColorFormat format = SetupColorFormat(32, 0xFF0000, 0xFF00, 0xFF, alpha ? 0xFF000000 : 0);
     format.bitsPerPixel = 8;
     format.bytesPerPixel = 1;
     format.palette = &palette;
@@ -101,16 +101,16 @@ inline constexpr Palette RGB332Ramp = [] {  // red in the low bits
     return palette;
 }();
 
-inline constexpr COLORFORMAT ARGB32 = SetupColorFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000);
-inline constexpr COLORFORMAT XRGB32 = SetupColorFormat(32, 0xFF0000, 0xFF00, 0xFF, 0);
-inline constexpr COLORFORMAT ABGR32 = SetupColorFormat(32, 0xFF, 0xFF00, 0xFF0000, 0xFF000000);  // red first in memory
-inline constexpr COLORFORMAT RGB24 = SetupColorFormat(24, 0xFF0000, 0xFF00, 0xFF, 0);
-inline constexpr COLORFORMAT R5G6B5 = SetupColorFormat(16, 0xF800, 0x07E0, 0x001F, 0);
-inline constexpr COLORFORMAT X1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0);
-inline constexpr COLORFORMAT R8 = SetupChannelFormat(1, 8);
-inline constexpr COLORFORMAT RG8 = SetupChannelFormat(2, 8);
-inline constexpr COLORFORMAT GrayPalette = SetupPaletteFormat(GrayRamp);
-inline constexpr COLORFORMAT RGB332Palette = SetupPaletteFormat(RGB332Ramp);
+inline constexpr ColorFormat ARGB32 = SetupColorFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000);
+inline constexpr ColorFormat XRGB32 = SetupColorFormat(32, 0xFF0000, 0xFF00, 0xFF, 0);
+inline constexpr ColorFormat ABGR32 = SetupColorFormat(32, 0xFF, 0xFF00, 0xFF0000, 0xFF000000);  // red first in memory
+inline constexpr ColorFormat RGB24 = SetupColorFormat(24, 0xFF0000, 0xFF00, 0xFF, 0);
+inline constexpr ColorFormat R5G6B5 = SetupColorFormat(16, 0xF800, 0x07E0, 0x001F, 0);
+inline constexpr ColorFormat X1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0);
+inline constexpr ColorFormat R8 = SetupChannelFormat(1, 8);
+inline constexpr ColorFormat RG8 = SetupChannelFormat(2, 8);
+inline constexpr ColorFormat GrayPalette = SetupPaletteFormat(GrayRamp);
+inline constexpr ColorFormat RGB332Palette = SetupPaletteFormat(RGB332Ramp);
 
 // The colour value that draw calls take: 0xFFRRGGBB.
 constexpr int MakeColorCode(int red, int green, int blue) {
@@ -120,7 +120,7 @@ constexpr Color SplitColorCode(int code) { return FromARGB(uint32_t(code) | 0xFF
 
 // A pixel of the format, and back. Channels lose their low bits; the way back widens them to the full range. With a
 // palette it is the number of the nearest colour, alpha aside. A missing alpha reads as 255.
-uint32_t MakeColorCodeForFormat(const COLORFORMAT& format, Color color);
-Color SplitColorCodeForFormat(const COLORFORMAT& format, uint32_t pixel);
+uint32_t MakeColorCodeForFormat(const ColorFormat& format, Color color);
+Color SplitColorCodeForFormat(const ColorFormat& format, uint32_t pixel);
 
-}  // namespace DoRir
+}  // namespace library

@@ -11,13 +11,13 @@
 
 #include "image/byte_reader.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
-constexpr COLORFORMAT A1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x8000);
-constexpr COLORFORMAT A4R4G4B4 = SetupColorFormat(16, 0x0F00, 0x00F0, 0x000F, 0xF000);
-constexpr COLORFORMAT R5G5B5X1 = SetupColorFormat(16, 0xF800, 0x07C0, 0x003E, 0);
+constexpr ColorFormat A1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x8000);
+constexpr ColorFormat A4R4G4B4 = SetupColorFormat(16, 0x0F00, 0x00F0, 0x000F, 0xF000);
+constexpr ColorFormat R5G5B5X1 = SetupColorFormat(16, 0xF800, 0x07C0, 0x003E, 0);
 
 // ---- the rule for one pixel ----
 
@@ -28,7 +28,7 @@ float HalfToFloat(uint32_t half) {
 }
 
 // Channels of 16 bits or floats as a byte. One or two channels of 8 bits repeat over all four.
-uint32_t ReadChannelsAsARGB(const COLORFORMAT& format, const uint8_t* bytes) {
+uint32_t ReadChannelsAsARGB(const ColorFormat& format, const uint8_t* bytes) {
     if (format.channelBits == 8) {
         const uint32_t pixel = ReadLittleEndian(bytes, format.bytesPerPixel);
         if (format.channelCount <= 2) return pixel * (format.channelCount == 1 ? 0x01010101 : 0x00010001);
@@ -53,7 +53,7 @@ uint32_t ReadChannelsAsARGB(const COLORFORMAT& format, const uint8_t* bytes) {
 
 // Old 16-bit pictures look as they always did only if these pairs widen colours with zero bits: white is F8FCF8.
 struct ShiftedPair {
-    const COLORFORMAT &source, &target;
+    const ColorFormat &source, &target;
     bool keepsLowGreen = false;  // green's lowest bit stays the lowest
 };
 constexpr ShiftedPair ShiftedPairs[] = {
@@ -61,7 +61,7 @@ constexpr ShiftedPair ShiftedPairs[] = {
     {X1R5G5B5, ABGR32}, {A1R5G5B5, ABGR32}, {X1R5G5B5, R5G6B5, true}, {X1R5G5B5, A4R4G4B4, true},
     {R5G5B5X1, ARGB32}, {R5G5B5X1, ABGR32}, {R5G5B5X1, R5G6B5},
 };
-const ShiftedPair* FindShiftedPair(const COLORFORMAT& source, const COLORFORMAT& target) {
+const ShiftedPair* FindShiftedPair(const ColorFormat& source, const ColorFormat& target) {
     if (source.bitsPerPixel != 16) return nullptr;
     const auto found = std::ranges::find_if(ShiftedPairs, [&](const ShiftedPair& pair) {
         return source.SameLayout(pair.source) && target.SameLayout(pair.target);
@@ -70,7 +70,7 @@ const ShiftedPair* FindShiftedPair(const COLORFORMAT& source, const COLORFORMAT&
 }
 
 struct PixelRule {
-    COLORFORMAT source, target;
+    ColorFormat source, target;
     bool keyToAlpha, redToAlpha, alphaOnly, shiftsUp = false, keepsLowGreen = false;
     uint32_t key = 0;  // as the source's red, green and blue bits
 
@@ -83,7 +83,7 @@ struct PixelRule {
         const ShiftedPair* pair = keyToAlpha ? nullptr : FindShiftedPair(source, target);
         shiftsUp = c.shiftUp || pair || (keyToAlpha && source.bitsPerPixel == 16 && target.bitsPerPixel >= 24);
         keepsLowGreen = pair && pair->keepsLowGreen;
-        COLORFORMAT plain = source;
+        ColorFormat plain = source;
         plain.palette = nullptr;
         plain.unusedMask = 0;
         key = MakeColorCodeForFormat(plain, FromARGB(c.keyColor));
@@ -180,10 +180,10 @@ struct ByteMoves {                    // for 32-bit targets
 };
 
 std::optional<ByteMoves> FindByteMoves(const PixelRule& rule) {
-    const COLORFORMAT &source = rule.source, &target = rule.target;
+    const ColorFormat &source = rule.source, &target = rule.target;
     const auto isByte = [](ColorChannel c) { return c.width == 8 && c.shift % 8 == 0; };
     if (source.bytesPerPixel != 3 && source.bytesPerPixel != 4) return {};
-    for (const COLORFORMAT* f : {&source, &target})
+    for (const ColorFormat* f : {&source, &target})
         if (!isByte(f->red) || !isByte(f->green) || !isByte(f->blue) || (f->alpha.width && !isByte(f->alpha)))
             return {};
     if (target.bytesPerPixel != 4 || rule.keyToAlpha) return {};
@@ -262,7 +262,7 @@ void MoveBytes(const ImageView& source, const ImageView& target, const ByteMoves
 }  // namespace
 
 int ConvertPixelFormatBlt(const PixelConversion& c) {
-    const COLORFORMAT &from = c.source.format, &to = c.target.format;
+    const ColorFormat &from = c.source.format, &to = c.target.format;
     if (c.area.IsEmpty() || from.blockType || to.blockType) return -1;
     const ImageView source = c.source.Part(c.area);
     const ImageView target =
@@ -294,4 +294,4 @@ int ConvertPixelFormatBlt(const PixelConversion& c) {
     return 0;
 }
 
-}  // namespace DoRir
+}  // namespace library

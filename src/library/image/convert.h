@@ -2,7 +2,7 @@
 #pragma once
 #include "image/base_image.h"
 
-namespace DoRir {
+namespace library {
 
 struct PixelConversion {
     const ImageView& source;
@@ -25,4 +25,4 @@ struct PixelConversion {
 // formats can't be converted.
 int ConvertPixelFormatBlt(const PixelConversion& conversion);
 
-}  // namespace DoRir
+}  // namespace library

@@ -4,14 +4,14 @@
 
 #include "image/readers.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
 // Formats that a file names by number.
 struct NumberedFormat {
     uint32_t number;
-    COLORFORMAT format;
+    ColorFormat format;
 };
 constexpr NumberedFormat NumberedFormats[] = {
     {20, RGB24},
@@ -58,14 +58,14 @@ constexpr uint32_t NameOf(const char (&name)[5]) {
     return uint32_t(name[0]) | uint32_t(name[1]) << 8 | uint32_t(name[2]) << 16 | uint32_t(name[3]) << 24;
 }
 
-COLORFORMAT BlockFormat(int blockType) {
-    COLORFORMAT format = ARGB32;
+ColorFormat BlockFormat(int blockType) {
+    ColorFormat format = ARGB32;
     format.blockType = uint8_t(blockType);
     format.bitsPerPixel = blockType == 1 ? 4 : 8;
     return format;
 }
 
-std::optional<COLORFORMAT> FindFormat(const PixelFormat& pixels, ByteReader& file) {
+std::optional<ColorFormat> FindFormat(const PixelFormat& pixels, ByteReader& file) {
     if (pixels.flags == HasNumber)
         for (const auto& [number, format] : NumberedFormats)
             if (number == pixels.number) return format;
@@ -86,10 +86,10 @@ std::optional<COLORFORMAT> FindFormat(const PixelFormat& pixels, ByteReader& fil
 }
 
 // The pixels of every face with its levels. A file that ends between two levels keeps those before.
-std::optional<BASEIMAGE> ReadLevels(ByteReader& file, const COLORFORMAT& format, uint32_t width, uint32_t height,
+std::optional<BaseImage> ReadLevels(ByteReader& file, const ColorFormat& format, uint32_t width, uint32_t height,
                                     size_t rowBytes, int levelCount, bool cubeMap) {
     if (width > 32768 || height > 32768 || levelCount > 16 || levelCount < 0) return {};
-    BASEIMAGE image;
+    BaseImage image;
     image.format = format;
     image.width = int(width);
     image.height = int(height);
@@ -124,7 +124,7 @@ std::optional<BASEIMAGE> ReadLevels(ByteReader& file, const COLORFORMAT& format,
 
 }  // namespace
 
-std::optional<BASEIMAGE> ReadDDS(ByteReader file) {
+std::optional<BaseImage> ReadDDS(ByteReader file) {
     if (!file.StartsWith("DDS")) return {};
     const Header header = file.Read<Header>();
     const auto format = FindFormat(header.pixels, file);
@@ -136,8 +136,8 @@ std::optional<BASEIMAGE> ReadDDS(ByteReader file) {
                       (header.faces & AllFaces) == AllFaces);
 }
 
-std::vector<uint8_t> EncodeDDS(const BASEIMAGE& image) {
-    const COLORFORMAT& format = image.format;
+std::vector<uint8_t> EncodeDDS(const BaseImage& image) {
+    const ColorFormat& format = image.format;
     Header header;
     const auto numbered =
         std::ranges::find_if(NumberedFormats, [&](const auto& f) { return f.format.SameLayout(format); });
@@ -179,13 +179,13 @@ std::vector<uint8_t> EncodeDDS(const BASEIMAGE& image) {
     return file;
 }
 
-std::optional<BASEIMAGE> ReadBGRA(ByteReader file) {
+std::optional<BaseImage> ReadBGRA(ByteReader file) {
     if (!file.StartsWith("BGRA")) return {};
     file.Skip(4);
     const uint32_t depth = file.Read<uint32_t>(), width = file.Read<uint32_t>(), height = file.Read<uint32_t>();
     const int bytes = depth == 0x08080808 ? 1 : depth == 0x10101010 ? 2 : 0;
     if (!bytes || width > 32768 || height > 32768 || size_t(width) * height * 4 * bytes > file.Left()) return {};
-    BASEIMAGE image = MakeBaseImage(int(width), int(height), ARGB32);
+    BaseImage image = MakeBaseImage(int(width), int(height), ARGB32);
     if (!image) return {};
     for (int y = 0; y < image.height; ++y) {
         const auto row = file.Take(size_t(width) * 4 * bytes);
@@ -194,7 +194,7 @@ std::optional<BASEIMAGE> ReadBGRA(ByteReader file) {
     return image;
 }
 
-std::optional<BASEIMAGE> ReadDBIM(ByteReader file) {
+std::optional<BaseImage> ReadDBIM(ByteReader file) {
     if (!file.StartsWith("DBIM")) return {};
     file.Skip(4);
     const uint32_t width = file.Read<uint32_t>(), height = file.Read<uint32_t>(), pitch = file.Read<uint32_t>();
@@ -205,7 +205,7 @@ std::optional<BASEIMAGE> ReadDBIM(ByteReader file) {
     const bool floats = file.Read<uint8_t>();
     file.Skip(1);
 
-    COLORFORMAT format;
+    ColorFormat format;
     Palette palette = {};
     if (blockType) {
         if (blockType > 7) return {};
@@ -234,4 +234,4 @@ std::optional<BASEIMAGE> ReadDBIM(ByteReader file) {
     return ReadLevels(file, format, width, height, pitch, levelCount, faceCount);
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -8,7 +8,7 @@
 #include "image/bc7.h"
 #include "image/byte_reader.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -78,12 +78,12 @@ Block DecodeBlock(const uint8_t* bytes, int blockType) {
 
 }  // namespace
 
-int DecompressBaseImageDXT(BASEIMAGE& image) {
+int DecompressBaseImageDXT(BaseImage& image) {
     const int blockType = image.format.blockType, faces = image.cubeMap ? 6 : 1;
     if (!blockType) return 0;
     if (blockType > 7) return -1;
     // The faces stand below each other; one view shows the first.
-    BASEIMAGE decoded =
+    BaseImage decoded =
         MakeBaseImage(image.width, image.height <= INT32_MAX / faces ? image.height * faces : -1, ARGB32);
     if (!decoded) return -1;
     for (int face = 0; face < faces; ++face) {
@@ -102,4 +102,4 @@ int DecompressBaseImageDXT(BASEIMAGE& image) {
     return 0;
 }
 
-}  // namespace DoRir
+}  // namespace library

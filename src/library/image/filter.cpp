@@ -6,7 +6,7 @@
 #include "image/pixel_filters.h"
 #include "image/yuv.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -42,7 +42,7 @@ int Filter(const ImageView& source, ImageView target, const Gauss& filter) {
 
     // The first and last pixels go on beyond the edges, as far as the blur reaches.
     const int width = target.width, height = target.height, reach = 2 * (gauss.count - 1);
-    const BASEIMAGE between = MakeBaseImage(width, height + 2 * reach, ARGB32);
+    const BaseImage between = MakeBaseImage(width, height + 2 * reach, ARGB32);
     if (!between) return -1;
     ForRowBands(height, width, [&](int top, int bottom) {
         std::vector<uint32_t> row(width + 2 * reach);
@@ -84,7 +84,7 @@ int JoinPlanes(const ImageView& source, ImageView& target, const YuvToRgb& filte
     if (!filter.rightAlpha) return ConvertYuvToBaseImage(frame, target);
 
     frame.width /= 2;
-    BASEIMAGE alpha = MakeBaseImage(frame.width, frame.height, ARGB32);
+    BaseImage alpha = MakeBaseImage(frame.width, frame.height, ARGB32);
     if (!alpha || ConvertYuvToBaseImage(frame, target) != 0) return -1;
     const int chromaShift = chroma->width / 2 * frame.u.step;
     frame.y.samples += frame.width * frame.y.step;
@@ -152,4 +152,4 @@ int FilterBaseImage(const ImageView& source, ImageView& target, const GraphFilte
     return std::visit([&](const auto& f) { return Filter(from, to, f); }, filter);
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -4,7 +4,7 @@
 
 #include "image/base_image.h"
 
-namespace DoRir {
+namespace library {
 
 struct Gauss {
     int pixelWidth = 8;  // reach of the blur: 8, 16 or 32
@@ -36,4 +36,4 @@ using GraphFilter = std::variant<Gauss, Hsb, Invert, Level, YuvToRgb>;
 int FilterBaseImage(const ImageView& source, ImageView& target, const GraphFilter& filter,
                     const ImageView* second = nullptr);
 
-}  // namespace DoRir
+}  // namespace library

@@ -9,7 +9,7 @@
 
 #include "image/filter.h"
 
-namespace DoRir {
+namespace library {
 
 struct FilterPixel {
     int red = 0, green = 0, blue = 0, alpha = 0;
@@ -116,4 +116,4 @@ constexpr FilterPixel YuvPixel(const YuvWeights& w, int y, int u, int v) {
             channel(w.uToBlue * (u - 128)), 255};
 }
 
-}  // namespace DoRir
+}  // namespace library

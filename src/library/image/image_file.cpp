@@ -6,7 +6,7 @@
 #include "files/streams.h"
 #include "image/readers.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -16,7 +16,7 @@ int WriteEncoded(std::string_view path, const std::vector<uint8_t>& file) {
 
 }  // namespace
 
-std::optional<BASEIMAGE> LoadBaseImage(std::span<const std::byte> file) {
+std::optional<BaseImage> LoadBaseImage(std::span<const std::byte> file) {
     const ByteReader reader({reinterpret_cast<const uint8_t*>(file.data()), file.size()});
     // TGA has no signature: it stands behind those that are common.
     for (const auto read : {ReadBMP, ReadJPEG, ReadPNG, ReadTGA, ReadDDS, ReadTIFF, ReadBGRA, ReadDBIM})
@@ -38,7 +38,7 @@ int WriteBaseImageAsJPEG(std::string_view path, const ImageView& image, int qual
     return WriteEncoded(path, EncodeJPEG(image, quality));
 }
 int WriteBaseImageAsBMP(std::string_view path, const ImageView& image) { return WriteEncoded(path, EncodeBMP(image)); }
-int WriteBaseImageAsDDS(std::string_view path, const BASEIMAGE& image) { return WriteEncoded(path, EncodeDDS(image)); }
+int WriteBaseImageAsDDS(std::string_view path, const BaseImage& image) { return WriteEncoded(path, EncodeDDS(image)); }
 
 bool HasRows(const ByteReader& file, int height, size_t rowBytes, size_t usedBytes) {
     return height > 0 && usedBytes <= rowBytes && rowBytes * (height - 1) + usedBytes <= file.Left();
@@ -52,9 +52,9 @@ bool ReadRows(ByteReader& file, const ImageView& image, size_t rowBytes) {
     return true;
 }
 
-BASEIMAGE ConvertedCopy(const ImageView& image, const COLORFORMAT& format) {
-    BASEIMAGE copy = MakeBaseImage(image.width, image.height, format);
-    return copy && BltWholeBaseImage(image, copy) == 0 ? std::move(copy) : BASEIMAGE();
+BaseImage ConvertedCopy(const ImageView& image, const ColorFormat& format) {
+    BaseImage copy = MakeBaseImage(image.width, image.height, format);
+    return copy && BltWholeBaseImage(image, copy) == 0 ? std::move(copy) : BaseImage();
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -7,11 +7,11 @@
 
 #include "image/base_image.h"
 
-namespace DoRir {
+namespace library {
 
 // The first reader that takes the content decides the format: pictures with a palette keep it, full colours come as
 // XRGB32 or ARGB32, compressed textures stay compressed.
-std::optional<BASEIMAGE> LoadBaseImage(std::span<const std::byte> file);
+std::optional<BaseImage> LoadBaseImage(std::span<const std::byte> file);
 
 // Whether the file has the signature of an image, also when the rest is damaged or of a kind that isn't read.
 bool BeginsLikeImage(std::span<const std::byte> file);
@@ -20,6 +20,6 @@ bool BeginsLikeImage(std::span<const std::byte> file);
 int WriteBaseImageAsPNG(std::string_view path, const ImageView& image, int level);     // compression 0 to 9
 int WriteBaseImageAsJPEG(std::string_view path, const ImageView& image, int quality);  // 0 to 100
 int WriteBaseImageAsBMP(std::string_view path, const ImageView& image);
-int WriteBaseImageAsDDS(std::string_view path, const BASEIMAGE& image);  // with all its levels and faces
+int WriteBaseImageAsDDS(std::string_view path, const BaseImage& image);  // with all its levels and faces
 
-}  // namespace DoRir
+}  // namespace library

@@ -8,7 +8,7 @@
 #include "core/limits.h"
 #include "image/readers.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -41,7 +41,7 @@ void ConvertFromCMYK(uint8_t* row, int width) {
 }
 
 bool Decompress(jpeg_decompress_struct& jpeg, ErrorHandler& errors, jpeg_progress_mgr& progress, ByteReader& file,
-                BASEIMAGE& image) {
+                BaseImage& image) {
     if (setjmp(errors.leave)) return false;
     jpeg_create_decompress(&jpeg);
     jpeg.mem->max_memory_to_use = limits::ImagePixels * 4;
@@ -87,9 +87,9 @@ bool Compress(jpeg_compress_struct& jpeg, ErrorHandler& errors, const ImageView&
 
 }  // namespace
 
-std::optional<BASEIMAGE> ReadJPEG(ByteReader file) {
+std::optional<BaseImage> ReadJPEG(ByteReader file) {
     if (!file.StartsWith("\xFF\xD8")) return {};
-    BASEIMAGE image;
+    BaseImage image;
     ErrorHandler errors;
     jpeg_decompress_struct jpeg = {};
     jpeg.err = &errors;
@@ -101,7 +101,7 @@ std::optional<BASEIMAGE> ReadJPEG(ByteReader file) {
 }
 
 std::vector<uint8_t> EncodeJPEG(const ImageView& image, int quality) {
-    const BASEIMAGE rgb = ConvertedCopy(image, BGR24);
+    const BaseImage rgb = ConvertedCopy(image, BGR24);
     ErrorHandler errors;
     jpeg_compress_struct jpeg = {};
     jpeg.err = &errors;
@@ -114,4 +114,4 @@ std::vector<uint8_t> EncodeJPEG(const ImageView& image, int quality) {
     return file;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -6,7 +6,7 @@
 #include "image/filter_rules.h"
 #include "image/row_bands.h"
 
-namespace DoRir {
+namespace library {
 
 constexpr FilterPixel ToFilterPixel(uint32_t p) {
     return {int(p >> 16 & 255), int(p >> 8 & 255), int(p & 255), int(p >> 24)};
@@ -50,4 +50,4 @@ inline auto RuleOf(const Level& level) {
     };
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -10,7 +10,7 @@
 #include "image/png_filters.h"
 #include "image/readers.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -83,13 +83,13 @@ bool Parse(ByteReader file, PlainPNG& png) {
     return png.width && !png.packedPixels.empty() && palette == !png.colors.empty() && (palette || png.alphas.empty());
 }
 
-std::optional<BASEIMAGE> ReadPlainPNG(const PlainPNG& png) {
+std::optional<BaseImage> ReadPlainPNG(const PlainPNG& png) {
     const int pixelBytes = png.PixelBytes(), rowBytes = png.width * pixelBytes;
     const size_t bytes = (size_t(rowBytes) + 1) * png.height;
     if (bytes / MostDeflated > png.packedPixels.size()) return {};
 
     const Palette palette = MakePalette(png.colors, png.alphas);
-    COLORFORMAT stored, result;
+    ColorFormat stored, result;
     switch (png.colorType) {
         case PNG_COLOR_TYPE_RGB_ALPHA: stored = ABGR32, result = ARGB32; break;
         case PNG_COLOR_TYPE_RGB: stored = BGR24, result = XRGB32; break;
@@ -98,7 +98,7 @@ std::optional<BASEIMAGE> ReadPlainPNG(const PlainPNG& png) {
     }
     // The rows unpack into the end of the image's own memory. From there the pixels move to their places, each of which
     // lies before what is still to be read.
-    BASEIMAGE image = MakeBaseImage(png.width, png.height, result, png.height);
+    BaseImage image = MakeBaseImage(png.width, png.height, result, png.height);
     if (!image) return {};
     uint8_t* rows = image.pixels + size_t(image.pitch) * png.height + png.height - bytes;
     const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> unpacker(
@@ -134,7 +134,7 @@ bool HasWholeChunks(ByteReader file) {
 }
 
 // libpng leaves by a jump when something is wrong: nothing may stand here that has to be destroyed.
-bool ReadWithLibPNG(png_structp png, png_infop info, ByteReader& file, BASEIMAGE& image, std::vector<png_bytep>& rows) {
+bool ReadWithLibPNG(png_structp png, png_infop info, ByteReader& file, BaseImage& image, std::vector<png_bytep>& rows) {
     if (setjmp(png_jmpbuf(png))) return false;
     png_set_read_fn(png, &file, ReadBytes);
     png_read_info(png, info);
@@ -178,13 +178,13 @@ bool ReadWithLibPNG(png_structp png, png_infop info, ByteReader& file, BASEIMAGE
 
 }  // namespace
 
-std::optional<BASEIMAGE> ReadPNG(ByteReader file) {
+std::optional<BaseImage> ReadPNG(ByteReader file) {
     if (!file.StartsWith(Signature)) return {};
     if (PlainPNG plain; Parse(file, plain))
         if (auto image = ReadPlainPNG(plain)) return image;
     if (!HasWholeChunks(file)) return {};
 
-    BASEIMAGE image;
+    BaseImage image;
     std::vector<png_bytep> rows;
     png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, LeaveOnError, IgnoreWarning);
     png_infop info = png ? png_create_info_struct(png) : nullptr;
@@ -218,7 +218,7 @@ bool WriteWithLibPNG(png_structp png, png_infop info, const ImageView& image, in
 }  // namespace
 
 std::vector<uint8_t> EncodePNG(const ImageView& image, int level) {
-    const BASEIMAGE rgb = ConvertedCopy(image, image.format.HasAlpha() ? ABGR32 : BGR24);
+    const BaseImage rgb = ConvertedCopy(image, image.format.HasAlpha() ? ABGR32 : BGR24);
     std::vector<uint8_t> file;
     png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, LeaveOnError, IgnoreWarning);
     png_infop info = png ? png_create_info_struct(png) : nullptr;
@@ -227,4 +227,4 @@ std::vector<uint8_t> EncodePNG(const ImageView& image, int level) {
     return done ? std::move(file) : std::vector<uint8_t>();
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <vector>
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -97,4 +97,4 @@ bool UnfilterPNG(uint8_t* rows, int height, int rowBytes, int pixelBytes) {
     return (pixelBytes == 4 ? Unfilter<4> : pixelBytes == 3 ? Unfilter<3> : Unfilter<1>)(rows, height, rowBytes);
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -2,10 +2,10 @@
 #pragma once
 #include <cstdint>
 
-namespace DoRir {
+namespace library {
 
 // `rows` holds for each row the number of its filter, then its bytes; they are restored in place. False for a filter
 // that does not exist. Pixels have 1, 3 or 4 bytes.
 bool UnfilterPNG(uint8_t* rows, int height, int rowBytes, int pixelBytes);
 
-}  // namespace DoRir
+}  // namespace library

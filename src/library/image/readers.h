@@ -7,29 +7,29 @@
 #include "image/base_image.h"
 #include "image/byte_reader.h"
 
-namespace DoRir {
+namespace library {
 
-std::optional<BASEIMAGE> ReadBMP(ByteReader file);
-std::optional<BASEIMAGE> ReadJPEG(ByteReader file);
-std::optional<BASEIMAGE> ReadPNG(ByteReader file);
-std::optional<BASEIMAGE> ReadTGA(ByteReader file);
-std::optional<BASEIMAGE> ReadDDS(ByteReader file);
-std::optional<BASEIMAGE> ReadTIFF(ByteReader file);
-std::optional<BASEIMAGE> ReadBGRA(ByteReader file);
-std::optional<BASEIMAGE> ReadDBIM(ByteReader file);
+std::optional<BaseImage> ReadBMP(ByteReader file);
+std::optional<BaseImage> ReadJPEG(ByteReader file);
+std::optional<BaseImage> ReadPNG(ByteReader file);
+std::optional<BaseImage> ReadTGA(ByteReader file);
+std::optional<BaseImage> ReadDDS(ByteReader file);
+std::optional<BaseImage> ReadTIFF(ByteReader file);
+std::optional<BaseImage> ReadBGRA(ByteReader file);
+std::optional<BaseImage> ReadDBIM(ByteReader file);
 
 // Empty when it can't be written.
 std::vector<uint8_t> EncodePNG(const ImageView& image, int level);
 std::vector<uint8_t> EncodeJPEG(const ImageView& image, int quality);
 std::vector<uint8_t> EncodeBMP(const ImageView& image);
-std::vector<uint8_t> EncodeDDS(const BASEIMAGE& image);
+std::vector<uint8_t> EncodeDDS(const BaseImage& image);
 
 // A whole file that leaves out or packs its pixels still has a byte for this many bytes of them. More is a lie that
 // would cost much memory and time.
 inline constexpr size_t MostPacking = 4096;
 
 // Pixels of 8, 16, 24 or 32 bits whose colours lie where a file says. Nothing when that is outside the pixel.
-inline std::optional<COLORFORMAT> FormatOfMasks(int bits, uint32_t red, uint32_t green, uint32_t blue, uint32_t alpha) {
+inline std::optional<ColorFormat> FormatOfMasks(int bits, uint32_t red, uint32_t green, uint32_t blue, uint32_t alpha) {
     if (bits != 8 && bits != 16 && bits != 24 && bits != 32) return {};
     if (bits < 32 && (red | green | blue | alpha) >> bits) return {};
     return SetupColorFormat(bits, red, green, blue, alpha);
@@ -40,9 +40,9 @@ bool HasRows(const ByteReader& file, int height, size_t rowBytes, size_t usedByt
 // Reads them into an image, or into its view upside down. False when they aren't there.
 bool ReadRows(ByteReader& file, const ImageView& image, size_t rowBytes);
 
-inline constexpr COLORFORMAT BGR24 = SetupColorFormat(24, 0xFF, 0xFF00, 0xFF0000, 0);  // red first in memory
+inline constexpr ColorFormat BGR24 = SetupColorFormat(24, 0xFF, 0xFF00, 0xFF0000, 0);  // red first in memory
 
 // A copy in another format, for the writers.
-BASEIMAGE ConvertedCopy(const ImageView& image, const COLORFORMAT& format);
+BaseImage ConvertedCopy(const ImageView& image, const ColorFormat& format);
 
-}  // namespace DoRir
+}  // namespace library

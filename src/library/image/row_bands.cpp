@@ -7,7 +7,7 @@
 #include <thread>
 #include <vector>
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -73,4 +73,4 @@ void ForRowBands(int rows, int rowPixels, const std::function<void(int, int)>& w
                 [&](int band) { work(int(int64_t(rows) * band / count), int(int64_t(rows) * (band + 1) / count)); });
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -2,10 +2,10 @@
 #pragma once
 #include <functional>
 
-namespace DoRir {
+namespace library {
 
 // Calls work(top, bottom) for bands of rows that together are all, several at a time; returns when they are done. Small
 // images are one band on the caller's thread.
 void ForRowBands(int rows, int rowPixels, const std::function<void(int top, int bottom)>& work);
 
-}  // namespace DoRir
+}  // namespace library

@@ -3,7 +3,7 @@
 
 #include "image/readers.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -21,7 +21,7 @@ void CutFooter(ByteReader& file) {
 
 }  // namespace
 
-std::optional<BASEIMAGE> ReadTGA(ByteReader file) {
+std::optional<BaseImage> ReadTGA(ByteReader file) {
     const int idLength = file.Read<uint8_t>();
     const bool hasColors = file.Read<uint8_t>() == 1;
     const int type = file.Read<uint8_t>();
@@ -47,7 +47,7 @@ std::optional<BASEIMAGE> ReadTGA(ByteReader file) {
 
     // A packet holds up to 128 pixels in two bytes or more.
     if (size_t(width) * height / (packed ? 128 : 1) > file.Left()) return {};
-    BASEIMAGE image = MakeBaseImage(width, height, bits == 32 ? ARGB32 : bits == 24 ? RGB24 : X1R5G5B5);
+    BaseImage image = MakeBaseImage(width, height, bits == 32 ? ARGB32 : bits == 24 ? RGB24 : X1R5G5B5);
     if (!image) return {};
     const ImageView rows = directions & 0x20 ? image : image.UpsideDown();
     const auto next = [&] {
@@ -77,4 +77,4 @@ std::optional<BASEIMAGE> ReadTGA(ByteReader file) {
     return image;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -7,7 +7,7 @@
 #include "image/color_filters.h"
 #include "image/readers.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -40,10 +40,10 @@ bool HasMultipliedColors(TIFF* tiff) {
 }
 
 // Upright, from an image whose rows are the columns of the picture.
-std::optional<BASEIMAGE> Turned(const ImageView& image, int orientation) {
+std::optional<BaseImage> Turned(const ImageView& image, int orientation) {
     const bool fromRight = orientation == ORIENTATION_RIGHTTOP || orientation == ORIENTATION_RIGHTBOT;
     const bool fromBottom = orientation == ORIENTATION_RIGHTBOT || orientation == ORIENTATION_LEFTBOT;
-    BASEIMAGE upright = MakeBaseImage(image.height, image.width, ARGB32);
+    BaseImage upright = MakeBaseImage(image.height, image.width, ARGB32);
     if (!upright) return {};
     for (int y = 0; y < upright.height; ++y)
         for (int x = 0; x < upright.width; ++x)
@@ -54,7 +54,7 @@ std::optional<BASEIMAGE> Turned(const ImageView& image, int orientation) {
 
 }  // namespace
 
-std::optional<BASEIMAGE> ReadTIFF(ByteReader file) {
+std::optional<BaseImage> ReadTIFF(ByteReader file) {
     if (!file.StartsWith("II") && !file.StartsWith("MM")) return {};
     TIFFSetErrorHandler(nullptr);
     TIFFSetWarningHandler(nullptr);
@@ -75,7 +75,7 @@ std::optional<BASEIMAGE> ReadTIFF(ByteReader file) {
     const bool fax = packing >= COMPRESSION_CCITTRLE && packing <= COMPRESSION_CCITTFAX4;
     const uint64_t leastBytes = fax ? height / 8 : TIFFScanlineSize64(tiff.get()) * height / MostPacking;
     if (!width || !height || leastBytes > file.Position() + file.Left()) return {};
-    BASEIMAGE image = MakeBaseImage(int(width), int(height), ABGR32);
+    BaseImage image = MakeBaseImage(int(width), int(height), ABGR32);
     if (!image) return {};
     const bool multiplied = HasMultipliedColors(tiff.get());
     // What lies on its side libtiff only mirrors.
@@ -93,4 +93,4 @@ std::optional<BASEIMAGE> ReadTIFF(ByteReader file) {
     return turned ? Turned(image, orientation) : std::optional(std::move(image));
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -7,7 +7,7 @@
 #include "core/versions.h"
 #include "image/filter_rules.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -80,4 +80,4 @@ int SplitYuvPlanes(const YuvFrame& frame, ImageView& luma, ImageView& chroma) {
     return 0;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -2,7 +2,7 @@
 #pragma once
 #include "image/base_image.h"
 
-namespace DoRir {
+namespace library {
 
 // Samples of one kind. They may stand between others: `step` bytes lead to the next one in the row.
 struct YuvPlane {
@@ -29,4 +29,4 @@ inline Size GetChromaSize(const YuvFrame& frame) {
             (frame.height + (1 << frame.chromaShiftY) - 1) >> frame.chromaShiftY};
 }
 
-}  // namespace DoRir
+}  // namespace library

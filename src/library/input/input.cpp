@@ -8,7 +8,7 @@
 #include "platform/input.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr int MaximumPads = 16;
@@ -209,4 +209,4 @@ void WaitForAnyKey() {
         while (CheckAnyInputDown(7).has_value() != down && !GetLibraryEndRequest()) WaitMilliseconds(10);
 }
 
-}  // namespace DoRir
+}  // namespace library

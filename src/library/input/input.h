@@ -11,7 +11,7 @@
 
 #include "core/geometry.h"
 
-namespace DoRir {
+namespace library {
 
 int SetupInputSystem();
 int ShutdownInputSystem();
@@ -55,4 +55,4 @@ int GetTouchPoint(int index, TouchPoint& point);  // -1 outside
 std::optional<int> CheckAnyInputDown(int devices);
 void WaitForAnyKey();  // until all is released, then until something is pressed or the program ends
 
-}  // namespace DoRir
+}  // namespace library

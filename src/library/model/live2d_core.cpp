@@ -4,7 +4,7 @@
 
 #include "core/log.h"
 
-namespace DoRir {
+namespace library {
 
 int CheckLive2DFunctions(const std::function<void*(const char* name)>& find) {
     static constexpr struct {
@@ -58,4 +58,4 @@ int CheckLive2DFunctions(const std::function<void*(const char* name)>& find) {
     return 0;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -8,7 +8,7 @@
 #include "model/live2d_core.h"
 #include "platform/module.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr int MaximumModels = 32768;  // of each type
@@ -75,4 +75,4 @@ int Live2D_DeleteAllModels() { return DeleteHandlesOfType(HandleType::Live2DMode
 int Model_CreateAllVertexBuffers() { return 0; }
 int Model_ReleaseAllVertexBuffers() { return 0; }
 
-}  // namespace DoRir
+}  // namespace library

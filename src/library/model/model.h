@@ -2,7 +2,7 @@
 // show no models: none is ever made, so every call here finds nothing to do and succeeds.
 #pragma once
 
-namespace DoRir {
+namespace library {
 
 int Model_InitializeModelSystem();  // the graphics run by then
 int Model_TerminateModelSystem();
@@ -18,4 +18,4 @@ int Live2D_DeleteAllModels();
 int Model_CreateAllVertexBuffers();  // around a new device
 int Model_ReleaseAllVertexBuffers();
 
-}  // namespace DoRir
+}  // namespace library

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-namespace DoRir {
+namespace library {
 
 constexpr size_t Ahead = 8;  // pictures
 
@@ -85,4 +85,4 @@ void FrameSource::Decode(std::stop_token stop) {
     }
 }
 
-}  // namespace DoRir
+}  // namespace library

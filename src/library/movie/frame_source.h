@@ -10,7 +10,7 @@
 #include "files/streams.h"
 #include "platform/media_decoder.h"
 
-namespace DoRir {
+namespace library {
 
 class FrameSource {
 public:
@@ -48,4 +48,4 @@ private:
     std::jthread thread;  // the last member: it ends first
 };
 
-}  // namespace DoRir
+}  // namespace library

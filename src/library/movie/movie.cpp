@@ -16,7 +16,7 @@
 #include "sound/sound.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr int64_t Second = 1000000;          // the clock counts microseconds
@@ -24,7 +24,7 @@ constexpr int64_t LargestGap = Second / 10;  // between sound and picture; small
 constexpr double LongestMovie = 1e15;        // microseconds: 30 years
 constexpr double HighestSpeed = 100;
 
-struct MovieHandleData {
+struct Movie {
     static constexpr HandleType Type = HandleType::Movie;
 
     int graph = -1;
@@ -39,14 +39,14 @@ struct MovieHandleData {
     bool stopped = true;   // doesn't move: not playing, or the window is not active
 
     int luma = -1, chroma = -1;  // graphs for the conversion on the graphics device
-    BASEIMAGE image;             // for the one on the processor
+    BaseImage image;             // for the one on the processor
 
     std::optional<int64_t> PlaceOfSound(bool moves) const {
         MovieMoment now = moment;
         now.moves = moves && speed > 0;
         return SoundPlace(now);
     }
-    ~MovieHandleData() {
+    ~Movie() {
         for (const int handle : {sound, luma, chroma})
             if (handle >= 0) DeleteHandle(handle);
     }
@@ -55,12 +55,12 @@ struct MovieHandleData {
 // Files may claim any length.
 int ToInt(double value) { return int(std::min(value, double(std::numeric_limits<int>::max()))); }
 
-int64_t DueFrame(const MovieHandleData& movie) {
+int64_t DueFrame(const Movie& movie) {
     const auto frame = int64_t(double(movie.moment.elapsed) * movie.pictures->Rate() / Second);
     return movie.moment.loops ? frame : std::min(frame, movie.pictures->Frames() - 1);
 }
 
-void ShowPicture(MovieHandleData& movie, const platform::MovieFrame& frame) {
+void ShowPicture(Movie& movie, const platform::MovieFrame& frame) {
     const int width = movie.pictures->Width(), height = movie.pictures->Height();
     const Size half = {(width + 1) / 2, (height + 1) / 2};
     if (IsGpuRenderingActive()) {
@@ -87,20 +87,20 @@ void ShowPicture(MovieHandleData& movie, const platform::MovieFrame& frame) {
 }
 
 // Lets the sound play where it belongs now, or be silent.
-void PlaceSound(const MovieHandleData& movie) {
+void PlaceSound(const Movie& movie) {
     StopSoundHandle(movie.sound);
     const auto place = movie.PlaceOfSound(!movie.stopped);
     if (!place || SetSoundHandlePositionMs(*place / 1000, movie.sound) != 0) return;
     PlaySoundHandle(movie.sound, movie.moment.loops && movie.moment.ownLoop ? 3 : 1, false);
 }
 
-void SeekTo(MovieHandleData& movie, int64_t microseconds) {
+void SeekTo(Movie& movie, int64_t microseconds) {
     movie.moment.elapsed = microseconds;
     movie.pictures->Seek(DueFrame(movie));
     PlaceSound(movie);
 }
 
-void Advance(MovieHandleData& movie) {
+void Advance(Movie& movie) {
     const int64_t now = GetMicrosecondTime();
     const auto step = int64_t(double(now - std::exchange(movie.clock, now)) * movie.speed);
     if (movie.speed == 0) return;
@@ -126,14 +126,14 @@ void Advance(MovieHandleData& movie) {
     movie.stopped = true;
 }
 
-void Start(MovieHandleData& movie) {
+void Start(Movie& movie) {
     movie.stopped = false;
     movie.playing = true;
     movie.clock = GetMicrosecondTime();
     PlaceSound(movie);
 }
 
-void Stop(MovieHandleData& movie) {
+void Stop(Movie& movie) {
     Advance(movie);  // it has played since the last draw
     StopSoundHandle(movie.sound);
     movie.stopped = true;
@@ -141,17 +141,17 @@ void Stop(MovieHandleData& movie) {
 
 // Calls the function with the movie that a graph shows. 0 for a graph without a movie, -1 for a bad handle.
 template <class Call>
-auto WithMovie(int graph, Call call) -> decltype(call(std::declval<MovieHandleData&>())) {
-    const GraphHandleData* data = LookupHandle<GraphHandleData>(graph);
+auto WithMovie(int graph, Call call) -> decltype(call(std::declval<Movie&>())) {
+    const Graph* data = LookupHandle<Graph>(graph);
     if (!data) return -1;
-    MovieHandleData* movie = LookupHandle<MovieHandleData>(data->image->movie);
+    Movie* movie = LookupHandle<Movie>(data->image->movie);
     return movie ? call(*movie) : 0;
 }
 
 }  // namespace
 
 int InitMovieSystem() {
-    if (InitHandleType<MovieHandleData>(HandleType::Movie, 100, "Movie") != 0) return -1;
+    if (InitHandleType<Movie>(HandleType::Movie, 100, "Movie") != 0) return -1;
     SetMovieHooks({.open = OpenMovie, .update = UpdateMovieFrame});
     AddActivationHook([](bool active) { active ? ResumeMoviesAfterActivate() : PauseMoviesOnDeactivate(); });
     return 0;
@@ -166,7 +166,7 @@ platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile,
     auto pictures = FrameSource::Open(openFile());
     const int handle = pictures ? AllocateHandle(HandleType::Movie) : -1;
     if (handle == -1) return platform::Fault{"ムービーファイルオープン処理時にエラーが発生しました\n"};
-    MovieHandleData& movie = *LookupHandle<MovieHandleData>(handle);
+    Movie& movie = *LookupHandle<Movie>(handle);
     movie.graph = graph;
     movie.pictures = std::move(pictures);
     movie.sound = LoadMovieSound(openFile());
@@ -180,7 +180,7 @@ platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile,
 }
 
 int UpdateMovieFrame(int handle) {
-    MovieHandleData* movie = LookupHandle<MovieHandleData>(handle);
+    Movie* movie = LookupHandle<Movie>(handle);
     if (!movie) return -1;
     if (!movie->stopped) Advance(*movie);
     if (const platform::MovieFrame* frame = movie->pictures->Show(DueFrame(*movie))) ShowPicture(*movie, *frame);
@@ -188,7 +188,7 @@ int UpdateMovieFrame(int handle) {
 }
 
 int PlayGraphMovie(int graph, int type) {
-    return WithMovie(graph, [type](MovieHandleData& movie) {
+    return WithMovie(graph, [type](Movie& movie) {
         if (!movie.stopped) return 0;
         MovieMoment& moment = movie.moment;
         const bool looped = moment.loops, atEnd = !looped && DueFrame(movie) == movie.pictures->Frames() - 1;
@@ -202,7 +202,7 @@ int PlayGraphMovie(int graph, int type) {
 }
 
 int PauseGraphMovie(int graph) {
-    return WithMovie(graph, [](MovieHandleData& movie) {
+    return WithMovie(graph, [](Movie& movie) {
         if (!movie.stopped) Stop(movie);
         movie.playing = false;
         return 0;
@@ -210,7 +210,7 @@ int PauseGraphMovie(int graph) {
 }
 
 int SeekGraphMovie(int graph, int ms) {
-    return WithMovie(graph, [ms](MovieHandleData& movie) {
+    return WithMovie(graph, [ms](Movie& movie) {
         const int64_t to = ms * int64_t(1000);
         if (to < 0 || to >= movie.moment.pictures) return -1;
         SeekTo(movie, to);
@@ -219,14 +219,14 @@ int SeekGraphMovie(int graph, int ms) {
 }
 
 int SetGraphMovieVolume(int volume, int graph) {
-    return WithMovie(graph, [volume](MovieHandleData& movie) {
+    return WithMovie(graph, [volume](Movie& movie) {
         SetSoundHandleVolumeLevel(std::clamp(volume, 0, 10000), movie.sound);
         return 0;
     });
 }
 
 int SetGraphMoviePlaySpeed(int graph, double speed) {
-    return WithMovie(graph, [speed](MovieHandleData& movie) {
+    return WithMovie(graph, [speed](Movie& movie) {
         if (!(speed >= 0)) return -1;
         const bool stood = movie.speed == 0;
         if (!movie.stopped) Advance(movie);  // until now it went at the old one
@@ -238,39 +238,39 @@ int SetGraphMoviePlaySpeed(int graph, double speed) {
 }
 
 int GetGraphMovieTime(int graph) {
-    return WithMovie(graph, [](MovieHandleData& movie) {
+    return WithMovie(graph, [](Movie& movie) {
         if (!movie.stopped) Advance(movie);
         return ToInt(double(DueFrame(movie) % movie.pictures->Frames()) * 1000 / movie.pictures->Rate());
     });
 }
 
 int GetGraphMoviePlayState(int graph) {
-    return WithMovie(graph, [](MovieHandleData& movie) {
+    return WithMovie(graph, [](Movie& movie) {
         if (!movie.stopped) Advance(movie);
         return int(movie.playing);
     });
 }
 
 int GetGraphMovieFrameCount(int graph) {
-    return WithMovie(graph, [](MovieHandleData& movie) { return ToInt(double(movie.pictures->Frames())); });
+    return WithMovie(graph, [](Movie& movie) { return ToInt(double(movie.pictures->Frames())); });
 }
 
 int64_t GetGraphMovieFramePeriodUs(int graph) {
-    return WithMovie(graph, [](MovieHandleData& movie) { return int64_t(Second / movie.pictures->Rate()); });
+    return WithMovie(graph, [](Movie& movie) { return int64_t(Second / movie.pictures->Rate()); });
 }
 
 int PauseMoviesOnDeactivate() {
-    ForEachHandle<MovieHandleData>([](int, MovieHandleData& movie) {
+    ForEachHandle<Movie>([](int, Movie& movie) {
         if (!movie.stopped) Stop(movie);
     });
     return 0;
 }
 
 int ResumeMoviesAfterActivate() {
-    ForEachHandle<MovieHandleData>([](int, MovieHandleData& movie) {
+    ForEachHandle<Movie>([](int, Movie& movie) {
         if (movie.stopped && movie.playing) Start(movie);
     });
     return 0;
 }
 
-}  // namespace DoRir
+}  // namespace library

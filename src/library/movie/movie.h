@@ -6,7 +6,7 @@
 
 #include "graphics/hooks.h"
 
-namespace DoRir {
+namespace library {
 
 int InitMovieSystem();
 int TerminateMovieSystem();
@@ -30,4 +30,4 @@ int64_t GetGraphMovieFramePeriodUs(int graph);  // microseconds
 int PauseMoviesOnDeactivate();
 int ResumeMoviesAfterActivate();
 
-}  // namespace DoRir
+}  // namespace library

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <optional>
 
-namespace DoRir {
+namespace library {
 
 struct MovieMoment {
     int64_t elapsed = 0;              // microseconds that it has played, counted on over all rounds
@@ -21,4 +21,4 @@ inline std::optional<int64_t> SoundPlace(const MovieMoment& now) {  // microseco
     return place < now.sound ? std::optional(place) : std::nullopt;
 }
 
-}  // namespace DoRir
+}  // namespace library

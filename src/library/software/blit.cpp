@@ -7,12 +7,12 @@
 #include "software/pixels.h"
 #include "software/texels.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
 // The size that a draw may read: a rule image smaller than the source hides what lies outside it.
-Size ReadableSize(const MEMIMG& source, const MEMIMG* blend) {
+Size ReadableSize(const MemoryImage& source, const MemoryImage* blend) {
     if (!blend) return {source.width, source.height};
     return {std::min(source.width, blend->width), std::min(source.height, blend->height)};
 }
@@ -42,8 +42,8 @@ struct Scale {
     }
 };
 
-void BlitRuns(const PixelRule& rule, MEMIMG& target, const MEMIMG& source, Rect area, Point position,
-              const MEMIMG* blend) {
+void BlitRuns(const PixelRule& rule, MemoryImage& target, const MemoryImage& source, Rect area, Point position,
+              const MemoryImage* blend) {
     PixelRun run;
     for (int y = area.top; y < area.bottom; ++y)
         for (int x = area.left; x < area.right; x += rule.longestRun) {
@@ -55,8 +55,8 @@ void BlitRuns(const PixelRule& rule, MEMIMG& target, const MEMIMG& source, Rect 
 
 }  // namespace
 
-void MemImgBlit(MEMIMG& target, const MEMIMG& source, int x, int y, bool trans, const MEMIMG* blend) {
-    const Rect clip = GetMemImgClip(target);
+void Blit(MemoryImage& target, const MemoryImage& source, int x, int y, bool trans, const MemoryImage* blend) {
+    const Rect clip = GetPixelClip(target);
     const Size size = ReadableSize(source, blend);
     const Rect area = {std::max(x, clip.left), std::max(y, clip.top),
                        int(std::min(int64_t(x) + size.width, int64_t(clip.right))),
@@ -72,16 +72,16 @@ void MemImgBlit(MEMIMG& target, const MEMIMG& source, int x, int y, bool trans, 
         BlitRuns(rule, target, source, area, {x, y}, blend);
 }
 
-void MemImgBlitScaled(MEMIMG& target, const MEMIMG& source, Rect place, bool trans, const MEMIMG* blend) {
+void BlitScaled(MemoryImage& target, const MemoryImage& source, Rect place, bool trans, const MemoryImage* blend) {
     const Scale horizontal(place.left, place.right, source.width), vertical(place.top, place.bottom, source.height);
     if (!horizontal.step || !vertical.step) return;
     if (horizontal.place == source.width && vertical.place == source.height && !horizontal.mirrored &&
         !vertical.mirrored)
-        return MemImgBlit(target, source, place.left, place.top, trans, blend);
+        return Blit(target, source, place.left, place.top, trans, blend);
     TexelPen pen(target, source, trans, blend, Walk::ScaledBlit);
     if (!pen) return;
 
-    const Rect clip = GetMemImgClip(target);
+    const Rect clip = GetPixelClip(target);
     const Size size = ReadableSize(source, blend);
     const auto [left, right] = horizontal.Visible(clip.left, clip.right, size.width);
     const auto [top, bottom] = vertical.Visible(clip.top, clip.bottom, size.height);
@@ -105,4 +105,4 @@ void MemImgBlitScaled(MEMIMG& target, const MEMIMG& source, Rect place, bool tra
         }
 }
 
-}  // namespace DoRir
+}  // namespace library

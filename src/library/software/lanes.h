@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-namespace DoRir {
+namespace library {
 
 template <int count>
 struct Lanes;
@@ -22,4 +22,4 @@ struct Lanes<16> {
     using Halves [[gnu::vector_size(64)]] = uint16_t;
 };
 
-}  // namespace DoRir
+}  // namespace library

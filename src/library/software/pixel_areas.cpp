@@ -9,7 +9,7 @@
 #include "software/lanes.h"
 #include "software/pixels.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -285,4 +285,4 @@ void ChoosePixelAreaDraws() {
     }
 }
 
-}  // namespace DoRir
+}  // namespace library

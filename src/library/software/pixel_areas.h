@@ -6,7 +6,7 @@
 
 #include "software/pixels.h"
 
-namespace DoRir {
+namespace library {
 
 struct PixelArea {  // a rectangle of both images
     uint8_t* target;
@@ -20,9 +20,9 @@ using DrawPixelArea = void(const PixelArea&);
 extern DrawPixelArea* pixelAreaDraws[2][2];  // by Transparency: alpha, skips
 
 // For texels that are drawn as they lie, or copied out of their image. Null where the short way doesn't reach.
-inline DrawPixelArea* FindPixelAreaDraw(const MEMIMG& target, const MEMIMG& source, Transparency transparency,
-                                        const MEMIMG* blend) {
-    const MemImgData &to = *target.data, &from = *source.data;
+inline DrawPixelArea* FindPixelAreaDraw(const MemoryImage& target, const MemoryImage& source, Transparency transparency,
+                                        const MemoryImage* blend) {
+    const MemoryPixels &to = *target.data, &from = *source.data;
     if (blend || to.pixelKind != 1 || from.pixelKind != 1 || to.hasPalette || from.hasPalette || to.hasAlpha ||
         &to == &from)
         return nullptr;
@@ -31,4 +31,4 @@ inline DrawPixelArea* FindPixelAreaDraw(const MEMIMG& target, const MEMIMG& sour
 bool IsCopy(DrawPixelArea* draw);  // all texels as they are
 void ChoosePixelAreaDraws();       // the draw state or the version in use has changed
 
-}  // namespace DoRir
+}  // namespace library

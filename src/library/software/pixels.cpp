@@ -7,9 +7,9 @@
 #include "core/versions.h"
 #include "software/pixel_areas.h"
 
-namespace DoRir {
+namespace library {
 
-MemImgDrawState drawState;
+PixelDrawState drawState;
 int pixelVersion = LimitPixelInstructions(2);
 
 namespace {
@@ -174,7 +174,7 @@ struct Functions {
 };
 
 // What textured and flat draws share: whether the target can be drawn into, the blend mode and its short cuts.
-std::optional<Blending> ChooseBlending(PixelRule& rule, const MEMIMG& target, bool fromPalette) {
+std::optional<Blending> ChooseBlending(PixelRule& rule, const MemoryImage& target, bool fromPalette) {
     if (!target.data || target.data->pixelKind > 1 || target.data->hasPalette || target.data->hasAlpha) return {};
     const uint32_t parameter = uint32_t(drawState.blendParam);
     rule.strength = parameter;
@@ -201,10 +201,10 @@ void TakeFunctions(PixelRule& rule, Texel texel, Blending blending, bool weighte
 
 }  // namespace
 
-bool ChoosePixelRule(PixelRule& rule, const MEMIMG& target, const MEMIMG& source, Transparency transparency,
-                     const MEMIMG* blend, Walk walk) {
+bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryImage& source, Transparency transparency,
+                     const MemoryImage* blend, Walk walk) {
     if (!source.data || (blend && (!blend->data || blend->data->format->bytesPerPixel != 1))) return false;
-    const MemImgData& data = *source.data;
+    const MemoryPixels& data = *source.data;
     std::optional<Blending> blending = ChooseBlending(rule, target, data.hasPalette);
     if (!blending || data.pixelKind != target.data->pixelKind) return false;
 
@@ -230,7 +230,8 @@ bool ChoosePixelRule(PixelRule& rule, const MEMIMG& target, const MEMIMG& source
 }
 
 // Triangles take brightness / 255 like textures, all other shapes / 256.
-FlatPen::FlatPen(MEMIMG& target, uint32_t color, bool exactBrightness) : clip(GetMemImgClip(target)), target(target) {
+FlatPen::FlatPen(MemoryImage& target, uint32_t color, bool exactBrightness)
+    : clip(GetPixelClip(target)), target(target) {
     const std::optional<Blending> blending = ChooseBlending(rule, target, false);
     if (!blending) return;
     const auto take = [&]<class Format>(Format) {
@@ -249,7 +250,7 @@ FlatPen::FlatPen(MEMIMG& target, uint32_t color, bool exactBrightness) : clip(Ge
 
 void FlatPen::Box(Rect area) {
     ClipRectToRect(area, clip);
-    if (fills) return FillMemImg(target, area, run.colors[0]);
+    if (fills) return FillPixels(target, area, run.colors[0]);
     for (int y = area.top; y < area.bottom; ++y)
         for (int x = area.left; x < area.right; x += LongestRun)
             rule.Blend(target.At(x, y), run, std::min(area.right - x, LongestRun));
@@ -267,24 +268,24 @@ int LimitPixelInstructions(int highest) {
     return pixelVersion;
 }
 
-void SetMemImgClipRect(Rect clip) { drawState.clip = clip; }
+void SetPixelClip(Rect clip) { drawState.clip = clip; }
 
-void SetMemImgDrawBlendMode(int mode, int parameter) {
+void SetPixelBlend(int mode, int parameter) {
     drawState.blendMode = mode;
     drawState.blendParam = std::clamp(parameter, 0, 255);
     ChoosePixelAreaDraws();
 }
 
-void SetMemImgDrawBright(uint32_t bright) {
+void SetPixelBright(uint32_t bright) {
     drawState.bright = bright & 0xFFFFFF;
     ChoosePixelAreaDraws();
 }
 
-void BuildMemImgBlendBorderTable(int border, int range) {
+void BuildBorderTable(int border, int range) {
     drawState.border = std::clamp(border, 0, 255);
     drawState.range = std::clamp(range, 0, 255);
     const int width = drawState.range + 1, start = drawState.border * (65536 / width + 256) / 256;
     for (int i = 0; i < 256; ++i) drawState.borderTable[i] = uint8_t(std::clamp(i * 256 / width + 256 - start, 0, 255));
 }
 
-}  // namespace DoRir
+}  // namespace library

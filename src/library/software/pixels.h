@@ -12,11 +12,11 @@
 
 #include "software/draw.h"
 
-namespace DoRir {
+namespace library {
 
 constexpr int LongestRun = 512;
 
-struct MemImgDrawState {
+struct PixelDrawState {
     Rect clip;
     int blendMode = 0, blendParam = 255;
     uint32_t bright = 0xFFFFFF;
@@ -26,10 +26,10 @@ struct MemImgDrawState {
     // Colours come to the target as they are.
     bool Copies() const { return bright == 0xFFFFFF && (blendMode == 0 || (blendMode == 1 && blendParam == 255)); }
 };
-extern MemImgDrawState drawState;
+extern PixelDrawState drawState;
 
 // Its clip rectangle, as far as the target has pixels.
-inline Rect GetMemImgClip(const MEMIMG& target) {
+inline Rect GetPixelClip(const MemoryImage& target) {
     const Rect& clip = drawState.clip;
     const int left = std::max(clip.left, 0), top = std::max(clip.top, 0);
     return {left, top, std::max(left, std::min(clip.right, target.width)),
@@ -44,7 +44,7 @@ struct Transparency {
     bool skips = false;  // texels of the key colour, or of alpha 0, are left out
     bool alpha = false;  // the others count as much as their alpha says
 };
-inline Transparency FindTransparency(const MEMIMG& source, bool trans, const MEMIMG* blend, Walk walk) {
+inline Transparency FindTransparency(const MemoryImage& source, bool trans, const MemoryImage* blend, Walk walk) {
     const bool skips = trans && source.data->hasKeyColor;
     // A plain blit takes texels as they stand.
     const bool plain = walk == Walk::Blit && !skips && !blend && drawState.Copies();
@@ -80,21 +80,21 @@ struct PixelRule {
 };
 
 // False: the draw has nothing to do.
-bool ChoosePixelRule(PixelRule& rule, const MEMIMG& target, const MEMIMG& source, Transparency transparency,
-                     const MEMIMG* blend, Walk walk);
+bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryImage& source, Transparency transparency,
+                     const MemoryImage* blend, Walk walk);
 
 // One colour over any pixels: what all shapes are made of. They may lie anywhere; what the clip rectangle leaves out is
 // not drawn.
 class FlatPen {
 public:
-    FlatPen(MEMIMG& target, uint32_t color, bool exactBrightness = false);
+    FlatPen(MemoryImage& target, uint32_t color, bool exactBrightness = false);
     explicit operator bool() const { return rule.blend; }  // false: there is nothing to draw
     void Box(Rect area);
     void Span(int64_t y, int64_t x1, int64_t x2);  // x2 is left out
     const Rect clip;
 
 private:
-    MEMIMG& target;
+    MemoryImage& target;
     PixelRule rule;
     bool fills = false;  // nothing below shows through
     PixelRun run;
@@ -105,4 +105,4 @@ private:
 int LimitPixelInstructions(int highest);
 extern int pixelVersion;  // that is in use
 
-}  // namespace DoRir
+}  // namespace library

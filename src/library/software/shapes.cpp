@@ -4,9 +4,9 @@
 #include "core/curves.h"
 #include "software/pixels.h"
 
-namespace DoRir {
+namespace library {
 
-void MemImgFillBox(MEMIMG& target, Rect area, uint32_t color) {
+void FillBox(MemoryImage& target, Rect area, uint32_t color) {
     FlatPen pen(target, color);
     if (!pen) return;
     if (area.left > area.right) std::swap(area.left, area.right);
@@ -14,24 +14,24 @@ void MemImgFillBox(MEMIMG& target, Rect area, uint32_t color) {
     pen.Box(area);
 }
 
-void MemImgDrawLine(MEMIMG& target, int x1, int y1, int x2, int y2, uint32_t color) {
+void DrawLine(MemoryImage& target, int x1, int y1, int x2, int y2, uint32_t color) {
     FlatPen pen(target, color);
     if (pen) WalkLine({x1, y1}, {x2, y2}, pen.clip, [&pen](Rect run) { pen.Box(run); });
 }
 
-static void DrawCurve(MEMIMG& target, const Curve& curve, bool fill, uint32_t color) {
+static void DrawCurve(MemoryImage& target, const Curve& curve, bool fill, uint32_t color) {
     FlatPen pen(target, color);
     if (!pen) return;
     const auto span = [&pen](int left, int right, int y) { pen.Box({left, y, right, y + 1}); };
     fill ? WalkDisc(curve, pen.clip, span) : WalkOutline(curve, pen.clip, span);
 }
 
-void MemImgDrawCircle(MEMIMG& target, int x, int y, int radius, bool fill, uint32_t color) {
+void DrawCircle(MemoryImage& target, int x, int y, int radius, bool fill, uint32_t color) {
     DrawCurve(target, {x, y, radius, radius}, fill, color);
 }
 
-void MemImgDrawOval(MEMIMG& target, int x, int y, int rx, int ry, bool fill, uint32_t color) {
+void DrawOval(MemoryImage& target, int x, int y, int rx, int ry, bool fill, uint32_t color) {
     if (rx && ry) DrawCurve(target, {x, y, std::abs(int64_t(rx)), std::abs(int64_t(ry))}, fill, color);
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -6,7 +6,7 @@
 #include "core/versions.h"
 #include "software/lanes.h"
 
-namespace DoRir {
+namespace library {
 
 template <class Texel>
 static void Gather(void* run, const uint8_t* texels, const uint32_t* places, int count) {
@@ -73,7 +73,7 @@ void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const ui
     versions[pixelVersion](static_cast<uint32_t*>(run), reinterpret_cast<const uint32_t*>(row), width, places, count);
 }
 
-TexelPen::TexelPen(MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend, Walk walk)
+TexelPen::TexelPen(MemoryImage& target, const MemoryImage& source, bool trans, const MemoryImage* blend, Walk walk)
     : target(target), keyColor(source.data ? source.data->keyColor : 0) {
     if (!source.data || !target.data) return;
     const Transparency transparency = FindTransparency(source, trans, blend, walk);
@@ -91,4 +91,4 @@ void TexelPen::Draw(int x, int y, int count, int rows, const uint32_t* texels, c
     for (; rows > 0; --rows, pixels += target.data->rowBytes) rule.Blend(pixels, run, count);
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -5,7 +5,7 @@
 #include "software/pixel_areas.h"
 #include "software/pixels.h"
 
-namespace DoRir {
+namespace library {
 
 // A place counts texels from the first one. `run` takes texels of the size that the image has.
 void GatherTexels(void* run, const uint8_t* texels, int texelSize, const uint32_t* places, int count);
@@ -16,7 +16,7 @@ void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const ui
 // Draws the runs.
 class TexelPen {
 public:
-    TexelPen(MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend, Walk walk);
+    TexelPen(MemoryImage& target, const MemoryImage& source, bool trans, const MemoryImage* blend, Walk walk);
     explicit operator bool() const { return draw || rule.blend; }  // false: there is nothing to draw
     int LongestRun() const { return rule.longestRun; }
     // Texels that are only copied may be collected in their place, and that is all. Null: they have to be drawn.
@@ -27,7 +27,7 @@ public:
     void Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* ruleImage);
 
 private:
-    MEMIMG& target;
+    MemoryImage& target;
     const uint32_t keyColor;
     DrawPixelArea* draw = nullptr;
     bool copies = false;
@@ -35,4 +35,4 @@ private:
     PixelRun run;
 };
 
-}  // namespace DoRir
+}  // namespace library

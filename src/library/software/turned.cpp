@@ -8,7 +8,7 @@
 #include "core/versions.h"
 #include "software/texels.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -18,8 +18,8 @@ constexpr int FractionBits = 18;
 constexpr Fixed One = 1 << FractionBits;
 
 struct Texture {
-    const MEMIMG& image;
-    const MEMIMG* blend;
+    const MemoryImage& image;
+    const MemoryImage* blend;
     Fixed width = Fixed(blend ? std::min(image.width, blend->width) : image.width) * One;
     Fixed height = Fixed(blend ? std::min(image.height, blend->height) : image.height) * One;
 };
@@ -56,7 +56,7 @@ void DrawRow(TexelPen& pen, int x, int y, const Texture& texture, TexelWalk walk
     const int first = int(std::max(firstU, firstV)), last = int(std::min(lastU, lastV));
     std::array<uint32_t, LongestRun> places, texels;
     std::array<uint8_t, LongestRun> ruleImage;
-    const auto gather = [&](void* run, const MEMIMG& image, const TexelWalk& here, int length) {
+    const auto gather = [&](void* run, const MemoryImage& image, const TexelWalk& here, int length) {
         const int texelSize = image.data->format->bytesPerPixel;
         const auto find =
             std::max(texture.width, texture.height) >> 32 ? FindPlaces<uint64_t> : FindNearPlaces[pixelVersion];
@@ -79,7 +79,7 @@ void DrawRow(TexelPen& pen, int x, int y, const Texture& texture, TexelWalk walk
 
 struct Corner {
     Fixed x, y, u, v;  // the middle of the target's pixel, the corner of the source's
-    explicit Corner(const MemImgTriVertex& vertex)
+    explicit Corner(const TexturedPoint& vertex)
         : x(vertex.x * One + One / 2), y(vertex.y * One + One / 2), u(vertex.u * One), v(vertex.v * One) {}
 };
 
@@ -120,8 +120,8 @@ std::pair<Side, Side> FindSides(const Corner& top, const Corner& middle, const C
 
 }  // namespace
 
-void MemImgDrawTriangle(MEMIMG& target, const MEMIMG* source, const std::array<MemImgTriVertex, 3>& corners, bool trans,
-                        const MEMIMG* blend, uint32_t color) {
+void DrawTriangle(MemoryImage& target, const MemoryImage* source, const std::array<TexturedPoint, 3>& corners,
+                  bool trans, const MemoryImage* blend, uint32_t color) {
     // Which of several equal corners comes first decides where texels start: this order is part of the picture.
     std::array<int, 3> byX = {0, 1, 2}, byY = {0, 1, 2};
     for (int i = 0; i < 3; ++i)
@@ -129,7 +129,7 @@ void MemImgDrawTriangle(MEMIMG& target, const MEMIMG* source, const std::array<M
             if (corners[byX[i]].x > corners[byX[j]].x) std::swap(byX[i], byX[j]);
             if (corners[byY[i]].y > corners[byY[j]].y) std::swap(byY[i], byY[j]);
         }
-    const MemImgTriVertex &a = corners[byX[0]], &b = corners[byX[1]], &c = corners[byX[2]];
+    const TexturedPoint &a = corners[byX[0]], &b = corners[byX[1]], &c = corners[byX[2]];
     const double dx1 = double(b.x) - a.x, dy1 = double(b.y) - a.y, dx2 = double(c.x) - a.x, dy2 = double(c.y) - a.y;
     const double area = dx2 * dy1 - dx1 * dy2;
     if (area == 0) return;
@@ -169,7 +169,7 @@ void MemImgDrawTriangle(MEMIMG& target, const MEMIMG* source, const std::array<M
             std::clamp(double(start * One) + double(right) * slope.x + double(down) * slope.y, -Farthest, Farthest));
     };
     const Texture texture{*source, blend};
-    eachRow(GetMemImgClip(target), [&](int y, int first, int last) {
+    eachRow(GetPixelClip(target), [&](int y, int first, int last) {
         const int64_t right = int64_t(first) - a.x, down = int64_t(y) - a.y;
         DrawRow(
             pen, first, y, texture,
@@ -178,18 +178,18 @@ void MemImgDrawTriangle(MEMIMG& target, const MEMIMG* source, const std::array<M
     });
 }
 
-void MemImgBlitQuad(MEMIMG& target, const MEMIMG& source, const std::array<Point, 4>& corners, bool trans,
-                    const MEMIMG* blend) {
+void BlitQuad(MemoryImage& target, const MemoryImage& source, const std::array<Point, 4>& corners, bool trans,
+              const MemoryImage* blend) {
     const int width = source.width, height = source.height;
-    const MemImgTriVertex topLeft{corners[0].x, corners[0].y, 0, 0}, topRight{corners[1].x, corners[1].y, width, 0};
-    const MemImgTriVertex bottomRight{corners[2].x, corners[2].y, width, height};
-    const MemImgTriVertex bottomLeft{corners[3].x, corners[3].y, 0, height};
-    MemImgDrawTriangle(target, &source, {topLeft, topRight, bottomLeft}, trans, blend, 0);
-    MemImgDrawTriangle(target, &source, {topRight, bottomLeft, bottomRight}, trans, blend, 0);
+    const TexturedPoint topLeft{corners[0].x, corners[0].y, 0, 0}, topRight{corners[1].x, corners[1].y, width, 0};
+    const TexturedPoint bottomRight{corners[2].x, corners[2].y, width, height};
+    const TexturedPoint bottomLeft{corners[3].x, corners[3].y, 0, height};
+    DrawTriangle(target, &source, {topLeft, topRight, bottomLeft}, trans, blend, 0);
+    DrawTriangle(target, &source, {topRight, bottomLeft, bottomRight}, trans, blend, 0);
 }
 
-void MemImgBlitRotated(MEMIMG& target, const MEMIMG& source, const MemImgRotation& rotation, bool trans,
-                       const MEMIMG* blend) {
+void BlitRotated(MemoryImage& target, const MemoryImage& source, const Rotation& rotation, bool trans,
+                 const MemoryImage* blend) {
     const float scaleX = rotation.scaleX, scaleY = rotation.scaleY;
     TexelPen pen(target, source, trans, blend, Walk::Turned);
     if (scaleX == 0 || scaleY == 0 || !std::isfinite(scaleX) || !std::isfinite(scaleY) ||
@@ -221,13 +221,13 @@ void MemImgBlitRotated(MEMIMG& target, const MEMIMG& source, const MemImgRotatio
         std::ranges::transform(corners, pixels.begin(), [](const Position& corner) {
             return Point{TruncateToInt(double(corner.x / One)), TruncateToInt(double(corner.y / One))};
         });
-        return MemImgBlitQuad(target, source, pixels, trans, blend);
+        return BlitQuad(target, source, pixels, trans, blend);
     }
 
     const auto [lowX, highX] = std::ranges::minmax(corners, {}, &Position::x);
     const auto [lowY, highY] = std::ranges::minmax(corners, {}, &Position::y);
     if (lowY.y == highY.y) return;
-    const Rect clip = GetMemImgClip(target);
+    const Rect clip = GetPixelClip(target);
     const auto cut = [](Fixed position, int margin, int low, int high) {
         return int(std::clamp<int64_t>(position / One + margin, low, high));
     };
@@ -252,4 +252,4 @@ void MemImgBlitRotated(MEMIMG& target, const MEMIMG& source, const MemImgRotatio
                 right - left);
 }
 
-}  // namespace DoRir
+}  // namespace library

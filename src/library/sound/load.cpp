@@ -7,7 +7,7 @@
 #include "sound/sound.h"
 #include "sound/sound_handles.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr int64_t LongestPcm = 180;  // seconds; what is longer stays compressed
@@ -89,15 +89,15 @@ int LoadFile(std::string_view path, int voices, DataType type) {
 
 }  // namespace
 
-int AddSound(SoundHandleData&& content) {
+int AddSound(Sound&& content) {
     const int handle = AllocateHandle(HandleType::Sound);
-    if (handle != -1) *LookupHandle<SoundHandleData>(handle) = std::move(content);
+    if (handle != -1) *LookupHandle<Sound>(handle) = std::move(content);
     return handle;
 }
 
 int AddSound(std::shared_ptr<const Pcm> pcm, int voices) {
-    const auto count = size_t(std::clamp(voices, 1, SoundHandleData::MaximumVoices));
-    return AddSound({.pcm = std::move(pcm), .voices = std::vector<SoundHandleData::Playing>(count)});
+    const auto count = size_t(std::clamp(voices, 1, Sound::MaximumVoices));
+    return AddSound({.pcm = std::move(pcm), .voices = std::vector<Sound::Playing>(count)});
 }
 
 int SetSoundLoadDataType(int type) {
@@ -109,7 +109,7 @@ int SetSoundLoadDataType(int type) {
 void SetSoundLoadIgnoreLoopTags(bool ignore) { ignoreLoopTags = ignore; }
 
 int LoadSoundHandleFromMemory(std::span<const std::byte> file, int voices) {
-    if (voices > SoundHandleData::MaximumVoices) return -1;
+    if (voices > Sound::MaximumVoices) return -1;
     return AddFile({file.begin(), file.end()}, voices, dataType, {});
 }
 
@@ -129,9 +129,9 @@ int LoadStreamedSoundFile(std::string_view path) {
 }
 
 int DuplicateSoundHandle(int handle, int voices) {
-    const SoundHandleData* sound = LookupHandle<SoundHandleData>(handle);
+    const Sound* sound = LookupHandle<Sound>(handle);
     if (!sound || !sound->pcm) return -1;
     return AddSound(sound->pcm, voices);
 }
 
-}  // namespace DoRir
+}  // namespace library

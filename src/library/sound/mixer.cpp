@@ -8,7 +8,7 @@
 #include <emmintrin.h>
 #endif
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr uint64_t One = uint64_t(1) << 32;  // frame
@@ -228,4 +228,4 @@ void Mixer::Limit(std::span<float> stereo) {
     }
 }
 
-}  // namespace DoRir
+}  // namespace library

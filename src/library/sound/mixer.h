@@ -12,7 +12,7 @@
 #include "platform/audio_output.h"
 #include "platform/sample_ring.h"
 
-namespace DoRir {
+namespace library {
 
 // Decoded sound: 16-bit samples, one or two channels side by side.
 struct Pcm {
@@ -95,4 +95,4 @@ private:
     int limiterFrames = -1;  // since the last frame that was too loud; -1: the limiter rests
 };
 
-}  // namespace DoRir
+}  // namespace library

@@ -8,12 +8,12 @@
 #include "core/log.h"
 #include "sound/sound_handles.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 // Each frame of the target is made of the source's frames around its place, weighed by a sinc that a raised cosine
 // brings to an end.
-void Resample(const SoftSoundHandleData& from, SoftSoundHandleData& to) {
+void Resample(const SoftSound& from, SoftSound& to) {
     constexpr int Reach = 64;  // frames on each side
     const int64_t length = from.Frames(), count = to.Frames(), channels = from.format.channels;
     std::ranges::fill(to.samples, 0.0f);
@@ -31,7 +31,7 @@ void Resample(const SoftSoundHandleData& from, SoftSoundHandleData& to) {
 }
 
 // Where the sound repeats itself, one period is dropped or played twice, with a fade between the two.
-void TimeStretch(const SoftSoundHandleData& from, SoftSoundHandleData& to) {
+void TimeStretch(const SoftSound& from, SoftSound& to) {
     const int64_t length = from.Frames(), count = to.Frames(), channels = from.format.channels;
     const int64_t rate = from.format.rate;
     const int64_t shortest = std::max<int64_t>(rate / 200, 1), longest = std::max(rate / 50, shortest),
@@ -83,16 +83,16 @@ void TimeStretch(const SoftSoundHandleData& from, SoftSoundHandleData& to) {
     }
 }
 
-int AddSoftSound(SoftSoundHandleData&& content) {
+int AddSoftSound(SoftSound&& content) {
     const int handle = AllocateHandle(HandleType::SoftSound);
-    if (handle != -1) *LookupHandle<SoftSoundHandleData>(handle) = std::move(content);
+    if (handle != -1) *LookupHandle<SoftSound>(handle) = std::move(content);
     return handle;
 }
 
 template <class Change>
 int ChangeInto(int source, int target, bool sameLength, Change change) {
-    const auto* from = LookupHandle<SoftSoundHandleData>(source);
-    auto* to = LookupHandle<SoftSoundHandleData>(target);
+    const auto* from = LookupHandle<SoftSound>(source);
+    auto* to = LookupHandle<SoftSound>(target);
     if (!from || !to || from->format.rate != to->format.rate || from->format.channels != to->format.channels) return -1;
     if ((from->Frames() == to->Frames()) != sameLength) return -1;
     change(*from, *to);
@@ -100,9 +100,8 @@ int ChangeInto(int source, int target, bool sameLength, Change change) {
 }
 
 // The same sound at another length, by one of the two ways.
-SoftSoundHandleData Changed(const SoftSoundHandleData& from, int64_t frames, auto change) {
-    SoftSoundHandleData to = {from.format,
-                              std::vector<float>(size_t(std::max<int64_t>(frames, 1) * from.format.channels))};
+SoftSound Changed(const SoftSound& from, int64_t frames, auto change) {
+    SoftSound to = {from.format, std::vector<float>(size_t(std::max<int64_t>(frames, 1) * from.format.channels))};
     if (to.Frames() == from.Frames()) return from;
     change(from, to);
     return to;
@@ -113,7 +112,7 @@ int LoadFrom(StreamSource& stream) {
     if (!reader) return LogWriteError(-1, "ソフトサウンド用の音声ファイルのＰＣＭへの変換に失敗しました\n");
     const auto samples = reader->ReadAll();
     if (!samples) return LogWriteError(-1, "This sound is too long to be held in plain memory\n");
-    SoftSoundHandleData sound = {{reader->rate, reader->channels}, {}};
+    SoftSound sound = {{reader->rate, reader->channels}, {}};
     sound.samples.reserve(samples->size());
     for (const int16_t sample : *samples) sound.samples.push_back(float(sample) / 32768);
     return AddSoftSound(std::move(sound));
@@ -134,14 +133,14 @@ int LoadSoftSound(std::string_view path) {
 }
 
 int GetSoftSoundFormat(int softSound, SoftSoundFormat& format) {
-    const auto* sound = LookupHandle<SoftSoundHandleData>(softSound);
+    const auto* sound = LookupHandle<SoftSound>(softSound);
     if (!sound) return -1;
     format = sound->format;
     return 0;
 }
 
 int64_t GetSoftSoundLength(int softSound) {
-    const auto* sound = LookupHandle<SoftSoundHandleData>(softSound);
+    const auto* sound = LookupHandle<SoftSound>(softSound);
     return sound ? sound->Frames() : -1;
 }
 
@@ -152,12 +151,12 @@ int ResampleSoftSound(int source, int target) { return ChangeInto(source, target
 int TimeStretchSoftSound(int source, int target) { return ChangeInto(source, target, false, TimeStretch); }
 
 int MakeSoundFromSoftSound(int softSound, int voices, double pitch, double length) {
-    const auto* source = LookupHandle<SoftSoundHandleData>(softSound);
+    const auto* source = LookupHandle<SoftSound>(softSound);
     if (!source || !(pitch > 0) || !(length > 0)) return -1;
     if (double(source->samples.size()) * length > double(limits::DecodedSamples)) return -1;
     pitch = std::min(pitch, 1024.0);  // ten octaves, all that an ear can hear
     // Longer first, then as short as before, it is higher. More than an octave goes in several steps.
-    SoftSoundHandleData sound = *source;
+    SoftSound sound = *source;
     const int64_t frames = sound.Frames();
     for (; pitch != 1; pitch = std::max(pitch / 2, 1.0)) {
         const auto stretched = int64_t(double(frames) * std::min(pitch, 2.0));
@@ -171,4 +170,4 @@ int MakeSoundFromSoftSound(int softSound, int voices, double pitch, double lengt
     return AddSound(std::move(pcm), voices);
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -5,7 +5,7 @@
 #include <span>
 #include <string_view>
 
-namespace DoRir {
+namespace library {
 
 struct SoftSoundFormat {
     int rate = 44100;  // frames a second
@@ -27,4 +27,4 @@ int TimeStretchSoftSound(int source, int target);
 // A sound that plays; `pitch` 2 is an octave higher, `length` 2 twice as long.
 int MakeSoundFromSoftSound(int softSound, int voices, double pitch = 1, double length = 1);
 
-}  // namespace DoRir
+}  // namespace library

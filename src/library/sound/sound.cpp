@@ -12,10 +12,10 @@
 #include "sound/sound_handles.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
-using Playing = SoundHandleData::Playing;
+using Playing = Sound::Playing;
 
 struct Output {
     Mixer mixer;
@@ -27,23 +27,23 @@ constexpr int64_t Millisecond = 1000000;  // nanoseconds
 
 bool IsPlaying(const Playing& playing) { return playing.held || (playing.voice && !playing.voice->ended); }
 
-int64_t ToFrames(int64_t ms, const SoundHandleData& sound) {
+int64_t ToFrames(int64_t ms, const Sound& sound) {
     return std::clamp(ms, -limits::SoundFrames, limits::SoundFrames) * sound.Rate() / 1000;
 }
 
-int64_t PositionOf(const SoundHandleData& sound, const Playing& playing) {
+int64_t PositionOf(const Sound& sound, const Playing& playing) {
     if (!playing.voice) return playing.rest;
     if (sound.pcm) return playing.voice->position;
     return playing.voice->ended ? 0 : sound.stream->Position();
 }
 
-void ApplySettings(const SoundHandleData& sound, Voice& voice) {
+void ApplySettings(const Sound& sound, Voice& voice) {
     const float gain = sound.volume > -10000 ? std::pow(10.0f, float(sound.volume) / 2000) : 0;
     voice.left = voice.right = gain;
     voice.speed = double(sound.frequency > 0 ? sound.frequency : sound.Rate()) / Mixer::Rate;
 }
 
-void Start(const SoundHandleData& sound, Playing& playing, int64_t from, bool loops) {
+void Start(const Sound& sound, Playing& playing, int64_t from, bool loops) {
     const int64_t frames = sound.Frames();
     PlayRange range = {std::max<int64_t>(sound.loop.start, 0),
                        sound.loop.end >= 0 ? std::min(sound.loop.end, frames) : frames};
@@ -66,7 +66,7 @@ void Start(const SoundHandleData& sound, Playing& playing, int64_t from, bool lo
     output->mixer.Start(voice, now);
 }
 
-void Stop(const SoundHandleData& sound, Playing& playing) {
+void Stop(const Sound& sound, Playing& playing) {
     playing.held = false;
     if (!playing.voice) return;
     playing.rest = PositionOf(sound, playing);
@@ -76,7 +76,7 @@ void Stop(const SoundHandleData& sound, Playing& playing) {
 }
 
 // What plays goes on from another place, or under other rules; what rests will start there.
-void Move(const SoundHandleData& sound, Playing& playing, int64_t to) {
+void Move(const Sound& sound, Playing& playing, int64_t to) {
     const bool goesOn = IsPlaying(playing) && !playing.held, held = playing.held;
     Stop(sound, playing);
     playing.rest = to;
@@ -84,11 +84,11 @@ void Move(const SoundHandleData& sound, Playing& playing, int64_t to) {
     if (goesOn) Start(sound, playing, to, playing.loops);
 }
 
-SoundHandleData* Find(int sound) { return output ? LookupHandle<SoundHandleData>(sound) : nullptr; }
+Sound* Find(int sound) { return output ? LookupHandle<Sound>(sound) : nullptr; }
 
 // Changes volume or frequency; what plays follows at once.
-int Set(int SoundHandleData::*setting, int value, int handle) {
-    SoundHandleData* sound = Find(handle);
+int Set(int Sound::*setting, int value, int handle) {
+    Sound* sound = Find(handle);
     if (!sound) return -1;
     sound->*setting = value;
     for (const Playing& playing : sound->voices)
@@ -97,7 +97,7 @@ int Set(int SoundHandleData::*setting, int value, int handle) {
 }
 
 int SetLoopPoint(int64_t LoopArea::*point, int64_t frame, int handle) {
-    SoundHandleData* sound = Find(handle);
+    Sound* sound = Find(handle);
     if (!sound || frame >= sound->Frames()) return -1;
     frame = std::max<int64_t>(frame, -1);
     if (std::exchange(sound->loop.*point, frame) == frame) return 0;
@@ -108,13 +108,13 @@ int SetLoopPoint(int64_t LoopArea::*point, int64_t frame, int handle) {
 
 }  // namespace
 
-SoundHandleData::~SoundHandleData() {
+Sound::~Sound() {
     for (Playing& playing : voices) Stop(*this, playing);
 }
 
 int StartSoundSystem() {
-    if (output || InitHandleType<SoundHandleData>(HandleType::Sound, 32768, "Sound") != 0) return -1;
-    InitHandleType<SoftSoundHandleData>(HandleType::SoftSound, 8192, "SoftSound");
+    if (output || InitHandleType<Sound>(HandleType::Sound, 32768, "Sound") != 0) return -1;
+    InitHandleType<SoftSound>(HandleType::SoftSound, 8192, "SoftSound");
     output = std::make_unique<Output>();
     AddActivationHook([](bool active) {
         platform::RestAudio(!active);
@@ -136,12 +136,12 @@ void SetVolumeCurveFlag(bool old) { oldVolumeCurve = old; }
 
 int DeleteAllSoundHandles() {
     if (!output) return -1;
-    return DeleteHandlesOfType(HandleType::Sound, [](int sound) { return LookupHandle<SoundHandleData>(sound)->keep; });
+    return DeleteHandlesOfType(HandleType::Sound, [](int sound) { return LookupHandle<Sound>(sound)->keep; });
 }
 
 int PlaySoundHandle(int handle, int type, bool restart) {
     WaitWhileInactive();
-    SoundHandleData* sound = Find(handle);
+    Sound* sound = Find(handle);
     if (!sound) return -1;
     const int64_t before = PositionOf(*sound, sound->voices[sound->current]);
     sound->current = (sound->current + 1) % sound->voices.size();
@@ -154,14 +154,14 @@ int PlaySoundHandle(int handle, int type, bool restart) {
 }
 
 int StopSoundHandle(int handle) {
-    SoundHandleData* sound = Find(handle);
+    Sound* sound = Find(handle);
     if (!sound) return -1;
     for (Playing& playing : sound->voices) Stop(*sound, playing);
     return 0;
 }
 
 int IsSoundHandlePlaying(int handle) {
-    const SoundHandleData* sound = Find(handle);
+    const Sound* sound = Find(handle);
     return sound ? std::ranges::any_of(sound->voices, IsPlaying) : -1;
 }
 
@@ -172,19 +172,19 @@ int SetSoundHandleVolume(int volume, int sound) {
 
 int SetSoundHandleVolumeLevel(int level, int sound) {
     constexpr int Loudest = 50000;  // far beyond what is heard as more than noise, and still a number when it is mixed
-    return Set(&SoundHandleData::volume, std::clamp(level, 0, Loudest) - 10000, sound);
+    return Set(&Sound::volume, std::clamp(level, 0, Loudest) - 10000, sound);
 }
 
-int SetSoundHandleFrequency(int hz, int sound) { return Set(&SoundHandleData::frequency, std::max(hz, 0), sound); }
+int SetSoundHandleFrequency(int hz, int sound) { return Set(&Sound::frequency, std::max(hz, 0), sound); }
 
 int GetSoundHandleFrequency(int handle) {
-    const SoundHandleData* sound = Find(handle);
+    const Sound* sound = Find(handle);
     if (!sound) return -1;
     return sound->frequency > 0 ? sound->frequency : sound->Rate();
 }
 
 int SetSoundHandlePositionMs(int64_t ms, int handle) {
-    SoundHandleData* sound = Find(handle);
+    Sound* sound = Find(handle);
     if (!sound) return -1;
     const int64_t frame = ToFrames(ms, *sound);
     if (frame < 0 || frame >= sound->Frames() + (sound->stream ? 1 : 0)) return -1;
@@ -193,25 +193,25 @@ int SetSoundHandlePositionMs(int64_t ms, int handle) {
 }
 
 int64_t GetSoundHandlePositionMs(int handle) {
-    const SoundHandleData* sound = Find(handle);
+    const Sound* sound = Find(handle);
     return sound ? PositionOf(*sound, sound->voices[sound->current]) * 1000 / sound->Rate() : -1;
 }
 
 int64_t GetSoundHandleLengthMs(int handle) {
-    const SoundHandleData* sound = Find(handle);
+    const Sound* sound = Find(handle);
     return sound ? sound->Frames() * 1000 / sound->Rate() : -1;
 }
 
 int SetSoundHandleLoopStart(int64_t frame, int sound) { return SetLoopPoint(&LoopArea::start, frame, sound); }
 int SetSoundHandleLoopEnd(int64_t frame, int sound) { return SetLoopPoint(&LoopArea::end, frame, sound); }
 int SetSoundHandleLoopStartMs(int64_t ms, int handle) {
-    const SoundHandleData* sound = Find(handle);
+    const Sound* sound = Find(handle);
     return sound ? SetSoundHandleLoopStart(ms < 0 ? -1 : ToFrames(ms, *sound), handle) : -1;
 }
 
 int PauseSoundsOnDeactivate(bool pause) {
     if (!output) return -1;
-    ForEachHandle<SoundHandleData>([pause](int, SoundHandleData& sound) {
+    ForEachHandle<Sound>([pause](int, Sound& sound) {
         for (Playing& playing : sound.voices) {
             if (pause && IsPlaying(playing)) {
                 Stop(sound, playing);
@@ -224,4 +224,4 @@ int PauseSoundsOnDeactivate(bool pause) {
     return 0;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -11,7 +11,7 @@
 #include <span>
 #include <string_view>
 
-namespace DoRir {
+namespace library {
 
 class StreamSource;
 
@@ -57,4 +57,4 @@ int SetSoundHandleLoopEnd(int64_t frame, int sound);
 
 int PauseSoundsOnDeactivate(bool pause);  // holds what plays, and lets it go on
 
-}  // namespace DoRir
+}  // namespace library

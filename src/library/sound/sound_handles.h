@@ -4,9 +4,9 @@
 #include "sound/soft_sound.h"
 #include "sound/stream.h"
 
-namespace DoRir {
+namespace library {
 
-struct SoundHandleData {
+struct Sound {
     static constexpr HandleType Type = HandleType::Sound;
     static constexpr int MaximumVoices = 10;
 
@@ -28,17 +28,17 @@ struct SoundHandleData {
 
     int Rate() const { return pcm ? pcm->rate : stream->Rate(); }
     int64_t Frames() const { return pcm ? pcm->Frames() : stream->Frames(); }
-    ~SoundHandleData();
+    ~Sound();
 };
 
-int AddSound(SoundHandleData&& content);  // new handle
+int AddSound(Sound&& content);  // new handle
 int AddSound(std::shared_ptr<const Pcm> pcm, int voices);
 
-struct SoftSoundHandleData {
+struct SoftSound {
     static constexpr HandleType Type = HandleType::SoftSound;
     SoftSoundFormat format;
     std::vector<float> samples;  // side by side; full scale is 1
     int64_t Frames() const { return int64_t(samples.size()) / format.channels; }
 };
 
-}  // namespace DoRir
+}  // namespace library

@@ -5,7 +5,7 @@
 #include <condition_variable>
 #include <thread>
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr double FirstSeconds = 0.25;  // decoded before the start returns
@@ -146,4 +146,4 @@ void SoundStream::Repeat(std::span<int16_t> space) {
 
 void StopSoundStreamThread() { refiller = {}; }
 
-}  // namespace DoRir
+}  // namespace library

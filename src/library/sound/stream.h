@@ -7,7 +7,7 @@
 #include "sound/decoders/decoder.h"
 #include "sound/mixer.h"
 
-namespace DoRir {
+namespace library {
 
 class SoundStream {
 public:
@@ -54,4 +54,4 @@ private:
 
 void StopSoundStreamThread();  // it starts by itself
 
-}  // namespace DoRir
+}  // namespace library

@@ -9,7 +9,7 @@
 #include "platform/input.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 // Lines in an area: a character that would cross its right edge begins the next one.
@@ -126,4 +126,4 @@ int DrawTextField(const TextField& field, int& scrollStart, Point place, const T
     return 0;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -3,10 +3,10 @@
 #include "core/geometry.h"
 #include "text_input/text_field.h"
 
-namespace DoRir {
+namespace library {
 
 // `scrollStart`: the first character shown; it follows the cursor. The active field also shows its cursor, and at it
 // what the input method composes. -1 when nothing can be drawn.
 int DrawTextField(const TextField& field, int& scrollStart, Point place, const TextInputColors& colors, bool active);
 
-}  // namespace DoRir
+}  // namespace library

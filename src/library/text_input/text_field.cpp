@@ -4,7 +4,7 @@
 
 #include "core/text.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 int ByteCount(char32_t code) { return code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4; }
@@ -137,4 +137,4 @@ void TextField::Type(char32_t code, bool shift, bool control) {
     }
 }
 
-}  // namespace DoRir
+}  // namespace library

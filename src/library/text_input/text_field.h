@@ -5,7 +5,7 @@
 
 #include "text_input/text_input.h"
 
-namespace DoRir {
+namespace library {
 
 // Keys among the typed characters. They have the codes that terminals and text boxes have always given them.
 enum EditCode : char32_t {
@@ -70,4 +70,4 @@ private:
     int anchor = -1;  // the selection reaches from here to the cursor; -1: there is none
 };
 
-}  // namespace DoRir
+}  // namespace library

@@ -10,10 +10,10 @@
 #include "text_input/text_field.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
-struct TextInputHandleData {
+struct TextInput {
     static constexpr HandleType Type = HandleType::TextInput;
     TextField field;
     int scrollStart = 0;
@@ -31,7 +31,7 @@ int active = -1;
 TextInputColors colors;
 
 TextField* FindField(int handle) {
-    TextInputHandleData* data = LookupHandle<TextInputHandleData>(handle);
+    TextInput* data = LookupHandle<TextInput>(handle);
     return data ? &data->field : nullptr;
 }
 
@@ -105,7 +105,7 @@ void Paste(const TextField& field) {
 }  // namespace
 
 int InitTextInput() {
-    if (InitHandleType<TextInputHandleData>(HandleType::TextInput, 256, "TextInput") != 0) return -1;
+    if (InitHandleType<TextInput>(HandleType::TextInput, 256, "TextInput") != 0) return -1;
     colors = {};
     AddPumpStep(UpdateTextInput);
     return 0;
@@ -192,9 +192,9 @@ void UpdateTextInput() {
 }
 
 int RenderTextInput(int x, int y, int handle) {
-    TextInputHandleData* data = LookupHandle<TextInputHandleData>(handle);
+    TextInput* data = LookupHandle<TextInput>(handle);
     if (!data || data->field.state != TextField::Editing) return -1;
     return DrawTextField(data->field, data->scrollStart, {x, y}, colors, handle == active);
 }
 
-}  // namespace DoRir
+}  // namespace library

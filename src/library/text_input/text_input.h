@@ -9,7 +9,7 @@
 #include <string>
 #include <string_view>
 
-namespace DoRir {
+namespace library {
 
 struct TextInputOptions {
     int maxLength = 0;  // bytes of UTF-8
@@ -51,4 +51,4 @@ void SetCharInput(bool on);
 int PushInputChar(char32_t code);
 char32_t TakeInputChar();
 
-}  // namespace DoRir
+}  // namespace library

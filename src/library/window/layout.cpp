@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-namespace DoRir {
+namespace library {
 
 Rect PlanWindow(const WindowWish& wish, const Desktop& desktop) {
     const Rect frame = wish.framed ? desktop.frame : Rect{};
@@ -56,4 +56,4 @@ Point FromPicture(Point inPicture, const Rect& place, Size picture) {
             place.top + scaled(inPicture.y, place.Height(), picture.height)};
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -4,7 +4,7 @@
 
 #include "core/geometry.h"
 
-namespace DoRir {
+namespace library {
 
 struct Desktop {          // in real pixels
     Rect area, workArea;  // of the display; the work area is what panels leave free
@@ -30,4 +30,4 @@ Size KeepShape(Size picture, Size before, Size dragged, Size largest);
 Point ToPicture(Point inWindow, const Rect& place, Size picture);
 Point FromPicture(Point inPicture, const Rect& place, Size picture);  // clamped to the picture
 
-}  // namespace DoRir
+}  // namespace library

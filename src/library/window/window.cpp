@@ -12,7 +12,7 @@
 #include "platform/window.h"
 #include "window/layout.h"
 
-namespace DoRir {
+namespace library {
 
 bool detail::resting = false;
 
@@ -347,4 +347,4 @@ Point ScreenToDrawScreenPos(Point desktop) {
 std::string ReadClipboardText() { return platform::ReadClipboard(); }
 void WriteClipboardText(std::string_view text) { platform::WriteClipboard(std::string(text)); }
 
-}  // namespace DoRir
+}  // namespace library

@@ -20,7 +20,7 @@ namespace platform {
 class Window;
 }
 
-namespace DoRir {
+namespace library {
 
 // -1, with the reason logged, when there is no display or a copy of this game runs already: the last error has the code
 // AlreadyRunning then.
@@ -88,4 +88,4 @@ Point ScreenToDrawScreenPos(Point desktop);
 std::string ReadClipboardText();
 void WriteClipboardText(std::string_view text);
 
-}  // namespace DoRir
+}  // namespace library

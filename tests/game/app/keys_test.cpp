@@ -33,8 +33,8 @@ protected:
     FunctionKeys() {
         setenv("SDL_AUDIODRIVER", "dummy", 1);
         platform::UseHiddenDisplay();
-        DoRir::SelectGraphicsApi(0);
-        EXPECT_EQ(DoRir::LibraryStartUp(), 0);
+        library::SelectGraphicsApi(0);
+        EXPECT_EQ(library::LibraryStartUp(), 0);
         game.player = [polls = 0](Game&) mutable {  // closes every notice
             InputDevices devices;
             devices.active = true;
@@ -43,7 +43,7 @@ protected:
         };
     }
     ~FunctionKeys() override {
-        DoRir::LibraryShutDown();
+        library::LibraryShutDown();
         platform::UseHiddenDisplay(false);
         unsetenv("SDL_AUDIODRIVER");
     }
@@ -112,9 +112,9 @@ TEST_F(FunctionKeys, PagesTurnAtOnceAndAgainWhileAKeyIsHeld) {
 }
 
 TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
-    DoRir::BASEIMAGE page = DoRir::MakeBaseImage(640, 480, DoRir::XRGB32);
+    library::BaseImage page = library::MakeBaseImage(640, 480, library::XRGB32);
     game.player = [&](Game&) {  // looks, and closes the page
-        EXPECT_EQ(DoRir::ReadDrawScreenToBaseImage({0, 0, 640, 480}, page), 0);
+        EXPECT_EQ(library::ReadDrawScreenToBaseImage({0, 0, 640, 480}, page), 0);
         InputDevices devices;
         devices.active = true;
         devices.keys[Key::Esc] = 1;
@@ -122,8 +122,8 @@ TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
     };
     game.start.testPlay = true;
     const auto show = [&](int key) {
-        DoRir::SelectDrawScreen(DoRir::BackScreen);
-        DoRir::ClearWholeDrawScreen();
+        library::SelectDrawScreen(library::BackScreen);
+        library::ClearWholeDrawScreen();
         Press(key);
         constexpr int top = 260, bottom = 340;  // the texts; clocks run further up
         return std::vector<uint8_t>(page.pixels + page.pitch * top, page.pixels + page.pitch * bottom);
@@ -149,11 +149,11 @@ TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
 TEST_F(FunctionKeys, WhatWasLoadedAgainCanBeRead) {
     const auto corner = [&] {
         game.state.system.playFrames = 0;
-        DoRir::SelectDrawScreen(DoRir::BackScreen);
-        DoRir::RenderBox(0, 0, 640, 480, DoRir::MakeColorCode(255, 255, 255), true);
+        library::SelectDrawScreen(library::BackScreen);
+        library::RenderBox(0, 0, 640, 480, library::MakeColorCode(255, 255, 255), true);
         StatusDisplay().DrawFrame(game);
-        DoRir::BASEIMAGE image = DoRir::MakeBaseImage(1, 1, DoRir::XRGB32);
-        EXPECT_EQ(DoRir::ReadDrawScreenToBaseImage({2, 2, 3, 3}, image), 0);
+        library::BaseImage image = library::MakeBaseImage(1, 1, library::XRGB32);
+        EXPECT_EQ(library::ReadDrawScreenToBaseImage({2, 2, 3, 3}, image), 0);
         return *image.Row<uint32_t>(0) & 0xFF;
     };
     game.start.testPlay = true;
@@ -161,14 +161,14 @@ TEST_F(FunctionKeys, WhatWasLoadedAgainCanBeRead) {
     Press(Key::F11);
     Press(0);
     EXPECT_LT(corner(), 100u) << "darkened for its text";
-    game.transient.reloadToldUntilMs = DoRir::GetMillisecondTime();
+    game.transient.reloadToldUntilMs = library::GetMillisecondTime();
     EXPECT_EQ(corner(), 255u);
 }
 
 TEST_F(FunctionKeys, TheWindowAnswersWhileAScriptStopsTheGame) {
     static int passes = 0;
-    DoRir::AddPumpStep([] {
-        if (++passes == 10) DoRir::RequestLibraryEnd();
+    library::AddPumpStep([] {
+        if (++passes == 10) library::RequestLibraryEnd();
     });
     game.transient.extraWaitMs = 3000;
     const int frames = game.state.system.playFrames;
@@ -190,10 +190,10 @@ TEST_F(FunctionKeys, NoNumberOfAScriptIsTooLargeForTheWindow) {
 TEST_F(FunctionKeys, NothingOfAGameReachesAForbiddenClipboard) {
     constexpr VariableId clipboard = SystemTextIds + 45;
     for (const bool allowed : {true, false}) {
-        DoRir::WriteClipboardText("the player's");
+        library::WriteClipboardText("the player's");
         game.ini.clipboard = allowed;
         Game_VariableStore::SetString(game, clipboard, "the game's");
-        EXPECT_EQ(DoRir::ReadClipboardText(), allowed ? "the game's" : "the player's");
+        EXPECT_EQ(library::ReadClipboardText(), allowed ? "the game's" : "the player's");
     }
 }
 
@@ -205,10 +205,10 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     game.input.Poll(game, devices);
     HandleFunctionKeys(game);
     EXPECT_EQ(game.transient.sceneMode, 0);
-    const int field = DoRir::CreateTextInputHandle({.maxLength = 8});  // of a script that waits for a text
+    const int field = library::CreateTextInputHandle({.maxLength = 8});  // of a script that waits for a text
     LoadingScreen loading(data, 1);
     ASSERT_TRUE(StartTitle(game, loading, false));
-    EXPECT_EQ(DoRir::QueryTextInputState(field), -1);
+    EXPECT_EQ(library::QueryTextInputState(field), -1);
 
     const Game_InputState& input = game.input;
     game.input.Poll(game, devices);
@@ -237,17 +237,17 @@ TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
 }
 
 TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
-    const int font = DoRir::CreateFontToHandle({.size = 20});
-    const int width = DoRir::GetTextWidthWithFont("one two t", font);
+    const int font = library::CreateFontToHandle({.size = 20});
+    const int width = library::GetTextWidthWithFont("one two t", font);
     EXPECT_EQ(BreakLines("one two three\nfour", font, width), (std::vector<std::string>{"one two ", "three", "four"}));
 
     const auto middle = [] {
-        DoRir::BASEIMAGE image = DoRir::MakeBaseImage(1, 1, DoRir::XRGB32);
-        EXPECT_EQ(DoRir::ReadDrawScreenToBaseImage({320, 240, 321, 241}, image), 0);
+        library::BaseImage image = library::MakeBaseImage(1, 1, library::XRGB32);
+        EXPECT_EQ(library::ReadDrawScreenToBaseImage({320, 240, 321, 241}, image), 0);
         return *image.Row<uint32_t>(0) & 0xFFFFFF;
     };
-    DoRir::SelectDrawScreen(DoRir::BackScreen);
-    DoRir::RenderBox(0, 0, 640, 480, DoRir::MakeColorCode(255, 0, 0), true);
+    library::SelectDrawScreen(library::BackScreen);
+    library::RenderBox(0, 0, 640, 480, library::MakeColorCode(255, 0, 0), true);
     const uint32_t before = middle();
     ShowNotice(game, "");
     EXPECT_EQ(middle(), before);
@@ -256,18 +256,18 @@ TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
 TEST(DebugWindow, TheWheelGoesBackInItsText) {
     support::VirtualScreen screen;
     ASSERT_TRUE(screen.Works());
-    DoRir::SelectGraphicsApi(0);
-    DoRir::SetMainWindowTitle("debug window");
-    ASSERT_EQ(DoRir::LibraryStartUp(), 0);
+    library::SelectGraphicsApi(0);
+    library::SetMainWindowTitle("debug window");
+    ASSERT_EQ(library::LibraryStartUp(), 0);
     {
         Game game;
         DebugWindow& window = game.debugWindow;
         window.Open();
         // It is the only light thing on the screen. Old lines are dark, new ones light: so much ink is in its upper
         // part.
-        DoRir::Point corner;
+        library::Point corner;
         const auto found = [&] {
-            DoRir::PumpMessages();
+            library::PumpMessages();
             window.Update(game);
             for (int y = 4; y < screen.Height; y += 8)
                 for (int x = 4; x < screen.Width; x += 8)
@@ -276,7 +276,7 @@ TEST(DebugWindow, TheWheelGoesBackInItsText) {
         };
         ASSERT_TRUE(support::Eventually(found));
         const auto ink = [&] {
-            DoRir::PumpMessages();
+            library::PumpMessages();
             window.Update(game);
             int dark = 0;
             for (int y = corner.y; y < corner.y + 40; y += 2)
@@ -294,5 +294,5 @@ TEST(DebugWindow, TheWheelGoesBackInItsText) {
         EXPECT_TRUE(support::Eventually([&] { return ink() < 40; }));
         window.Close();
     }
-    DoRir::LibraryShutDown();
+    library::LibraryShutDown();
 }

@@ -223,7 +223,7 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
 // Every single step of writing a file fails in turn.
 TEST_F(Saves, AndOtherFilesSurviveFailures) {
     Set(1);
-    const auto picture = DoRir::MakeBaseImage(4, 4, DoRir::ARGB32);
+    const auto picture = library::MakeBaseImage(4, 4, library::ARGB32);
     const struct {
         const char* what;
         std::string path;
@@ -232,7 +232,7 @@ TEST_F(Saves, AndOtherFilesSurviveFailures) {
         {"save", Path(1), [&] { return WriteSaveFile(game, 1, "Save/Data"); }},
         {"settings", reports.home / "Game.ini", [&] { return game.iniFile.Write(game.ini); }},
         {"picture", reports.home / "Shot.png",
-         [&] { return DoRir::WriteBaseImageAsPNG(reports.home / "Shot.png", picture, 6) == 0; }},
+         [&] { return library::WriteBaseImageAsPNG(reports.home / "Shot.png", picture, 6) == 0; }},
     };
     for (const auto& file : files) {
         SCOPED_TRACE(file.what);

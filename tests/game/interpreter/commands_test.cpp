@@ -344,12 +344,12 @@ TEST_F(Commands, ButtonsAreReadSimulatedAndForbidden) {
 }
 
 TEST_F(Commands, WhatIsTypedCanBeReadByAll) {
-    DoRir::InitTextInput();
+    library::InitTextInput();
     Run({Line(0, {83, S + 1}, {"Aki"})});
     EXPECT_EQ(GetText(9900015), "Aki");
     interpreter.Clear(game);
     EXPECT_EQ(GetText(9900015), "");
-    DoRir::TerminateTextInput();
+    library::TerminateTextInput();
 }
 
 class Files : public ScriptWorld {
@@ -449,16 +449,16 @@ TEST_F(Files, PackedOnesAnswerLikeLooseOnes) {
         EXPECT_TRUE(reports.empty());
     };
     ask();
-    ASSERT_EQ(DoRir::PackArchive::Write(folder / "Data", folder / "Data.varn"), 0);
+    ASSERT_EQ(library::PackArchive::Write(folder / "Data", folder / "Data.varn"), 0);
     std::filesystem::remove_all(folder / "Data");
-    DoRir::EnableArchiveLookup(true);
+    library::EnableArchiveLookup(true);
     ask();
     Run({Line(0, {181, 0, 0, V + 1}, {"Data/Picture/a.png", "new"}),
          Line(0, {181, 0, 1, V + 2}, {"Data/Picture/a.png", "new"})});
     EXPECT_EQ(Get(V + 1) + Get(V + 2), 0);
     EXPECT_EQ(reports.size(), 2u);
     EXPECT_FALSE(std::filesystem::exists(folder / "Data"));
-    DoRir::EnableArchiveLookup(false);
+    library::EnableArchiveLookup(false);
 }
 
 // The main interpreter and its queue.

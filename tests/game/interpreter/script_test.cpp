@@ -132,11 +132,11 @@ protected:
 
     // An endless loop of the command, until the window is closed at its third look.
     void LiveWith(const EventCommand& command) {
-        ASSERT_EQ(DoRir::StartUpMainWindow(), 0);
+        ASSERT_EQ(library::StartUpMainWindow(), 0);
         static int looks;
         looks = 0;
-        DoRir::AddPumpStep([] {
-            if (++looks == 3) DoRir::RequestLibraryEnd();
+        library::AddPumpStep([] {
+            if (++looks == 3) library::RequestLibraryEnd();
         });
         Put(V + 1, 0);
         Run({Line(0, {14}), Line(1, {50, V + 1, 1, 1}), command, Line(0, {32})});
@@ -145,9 +145,9 @@ protected:
         EXPECT_LT(passes, 10000);
         RunFrames(1);
         EXPECT_LE(Get(V + 1), passes + 1) << "nothing runs any more";
-        DoRir::ShutDownMainWindow();
-        ASSERT_EQ(DoRir::StartUpMainWindow(), 0);  // takes the request back
-        DoRir::ShutDownMainWindow();
+        library::ShutDownMainWindow();
+        ASSERT_EQ(library::StartUpMainWindow(), 0);  // takes the request back
+        library::ShutDownMainWindow();
     }
 };
 
@@ -320,7 +320,7 @@ TEST_F(Flow, AnEndlessLoopRestsAndLeavesTheOthersTheirShare) {
 // The window is asked again and again: one pass takes a while, and 65536 steps take minutes.
 TEST_F(Flow, AnEndlessLoopOfSlowCommandsLetsTheWindowLive) {
     platform::UseHiddenDisplay();
-    DoRir::SetMainWindowTitle("script test");
+    library::SetMainWindowTitle("script test");
     Game_VariableStore::SetString(game, S + 2, std::string(8 << 20, 'a'));
     const EventCommand slow[] = {Line(1, {61, S + 1, 12, 999999}, {"abc"}), Line(1, {60, S + 1}, {"\\s[2]"})};
     for (const EventCommand& command : slow) {

@@ -19,10 +19,10 @@ class MapDrawing : public MapWorld {
 protected:
     void SetUp() override {
         platform::UseHiddenDisplay();
-        DoRir::ChangeScreenMode(160, 96, 32, 60);  // 5 x 3 cells
-        DoRir::SelectGraphicsApi(0);
-        ASSERT_EQ(DoRir::LibraryStartUp(), 0);
-        DoRir::SelectDrawScreen(DoRir::BackScreen);
+        library::ChangeScreenMode(160, 96, 32, 60);  // 5 x 3 cells
+        library::SelectGraphicsApi(0);
+        ASSERT_EQ(library::LibraryStartUp(), 0);
+        library::SelectDrawScreen(library::BackScreen);
         game.start.screenWidth = 160, game.start.screenHeight = 96;
         AddImage("Tiles.png", 8, 1, {Tile, Tile}, [](int column, int) { return 0xFF000010u + uint32_t(column); });
         AddImage("Lake.png", 6, 10, {Tile / 2, Tile / 2},
@@ -38,34 +38,34 @@ protected:
     void TearDown() override {
         view.Reset();
         ReleaseGraphicCache(game);
-        DoRir::LibraryShutDown();
+        library::LibraryShutDown();
         platform::UseHiddenDisplay(false);
     }
-    void AddImage(const char* name, int columns, int rows, DoRir::Size cell, uint32_t (*color)(int column, int row)) {
-        const DoRir::Size size = {columns * cell.width, rows * cell.height};
-        DoRir::BASEIMAGE image = DoRir::MakeBaseImage(size.width, size.height, DoRir::ARGB32);
+    void AddImage(const char* name, int columns, int rows, library::Size cell, uint32_t (*color)(int column, int row)) {
+        const library::Size size = {columns * cell.width, rows * cell.height};
+        library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::ARGB32);
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) image.Row<uint32_t>(y)[x] = color(x / cell.width, y / cell.height);
         game.graphics.images[name] =
-            std::make_shared<const Graphic>(Graphic{OwnedHandle(DoRir::CreateGraphFromBaseImage(image)), size});
+            std::make_shared<const Graphic>(Graphic{OwnedHandle(library::CreateGraphFromBaseImage(image)), size});
     }
     void Show() {
-        DoRir::ClearWholeDrawScreen();
-        DoRir::ChangeDrawBrightness(255, 255, 255);
+        library::ClearWholeDrawScreen();
+        library::ChangeDrawBrightness(255, 255, 255);
         view.UpdateScroll(game);
         view.DrawPanorama(game);
         view.DrawGround(game);
         view.DrawCharacters(game);
         view.DrawFog(game);
-        screen = DoRir::MakeBaseImage(160, 96, DoRir::ARGB32);
-        ASSERT_EQ(DoRir::ReadDrawScreenToBaseImage({0, 0, 160, 96}, screen), 0);
+        screen = library::MakeBaseImage(160, 96, library::ARGB32);
+        ASSERT_EQ(library::ReadDrawScreenToBaseImage({0, 0, 160, 96}, screen), 0);
     }
     uint32_t At(int x, int y) { return screen.Row<uint32_t>(y)[x] & 0xFFFFFF; }
     static constexpr uint32_t TileColor(int tile) { return 0x10u + uint32_t(tile); }
     static constexpr uint32_t BodyColor(int column, int row) { return 0x00FF00u + uint32_t(column * 16 + row); }
 
     MapView view;
-    DoRir::BASEIMAGE screen;
+    library::BaseImage screen;
 };
 
 TEST_F(MapDrawing, TilesStandBeforeAndAboveCharacters) {
@@ -210,10 +210,10 @@ TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
     Show();
     EXPECT_EQ(At(2 * Tile - 1, 2 * Tile - 1), TileColor(Wall));
     EXPECT_EQ(At(2 * Tile, 5), TileColor(Free));
-    DoRir::ChangeDrawSampling(1);
+    library::ChangeDrawSampling(1);
     Show();
     EXPECT_EQ(At(Tile, Tile), TileColor(Wall)) << "smooth or not";
-    DoRir::ChangeDrawSampling(0);
+    library::ChangeDrawSampling(0);
     Map().zoom.current = {0, 0, 50};
     Show();
     EXPECT_EQ(At(Tile / 2 - 1, 5), TileColor(Wall));

@@ -4,14 +4,14 @@
 #pragma once
 #include "game/interpreter/script_world.h"
 
-namespace DoRir {
+namespace library {
 inline std::ostream& operator<<(std::ostream& out, Point point) { return out << point.x << ',' << point.y; }
-}  // namespace DoRir
+}  // namespace library
 
 namespace varn {
 
 using Sketch = std::vector<std::string_view>;
-using DoRir::Point;
+using library::Point;
 
 class MapWorld : public ScriptWorld {
 protected:

@@ -14,14 +14,14 @@ namespace varn {
 
 // Fonts may be hinted a little differently elsewhere: a few pixels count for nothing.
 inline void ExpectAsKept(const std::string& name, int width, int height) {
-    DoRir::BASEIMAGE screen = DoRir::MakeBaseImage(width, height, DoRir::XRGB32);
-    ASSERT_EQ(DoRir::ReadDrawScreenToBaseImage({0, 0, width, height}, screen), 0);
-    const auto file = DoRir::LoadWholeFile(std::string(PICTURES "/") + name + ".png");
-    const auto kept = file ? DoRir::LoadBaseImage(*file) : std::nullopt;
+    library::BaseImage screen = library::MakeBaseImage(width, height, library::XRGB32);
+    ASSERT_EQ(library::ReadDrawScreenToBaseImage({0, 0, width, height}, screen), 0);
+    const auto file = library::LoadWholeFile(std::string(PICTURES "/") + name + ".png");
+    const auto kept = file ? library::LoadBaseImage(*file) : std::nullopt;
     int different = width * height;
     if (kept && kept->width == width && kept->height == height) {
-        DoRir::BASEIMAGE same = DoRir::MakeBaseImage(width, height, DoRir::XRGB32);
-        DoRir::BltBaseImage(*kept, {0, 0, width, height}, same, {0, 0});
+        library::BaseImage same = library::MakeBaseImage(width, height, library::XRGB32);
+        library::BltBaseImage(*kept, {0, 0, width, height}, same, {0, 0});
         different = 0;
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) {
@@ -32,7 +32,7 @@ inline void ExpectAsKept(const std::string& name, int width, int height) {
                 different += differs;
             }
     }
-    if (different > 40) DoRir::WriteBaseImageAsPNG(name + ".png", screen, 9);
+    if (different > 40) library::WriteBaseImageAsPNG(name + ".png", screen, 9);
     EXPECT_LE(different, 40) << "see " << name << ".png";
 }
 

@@ -11,7 +11,7 @@ namespace {
 
 // What a drawn frame shows: where it is not black, and the colour in the middle of that.
 struct Seen {
-    DoRir::Rect box;
+    library::Rect box;
     uint32_t color = 0;
     bool operator==(const Seen&) const = default;
 };
@@ -21,7 +21,7 @@ void PrintTo(const Seen& seen, std::ostream* out) {
 }
 
 // What is turned may be cut a pixel earlier or later.
-bool Near(const DoRir::Rect& a, const DoRir::Rect& b) {
+bool Near(const library::Rect& a, const library::Rect& b) {
     return std::abs(a.left - b.left) <= 1 && std::abs(a.top - b.top) <= 1 && std::abs(a.right - b.right) <= 1 &&
            std::abs(a.bottom - b.bottom) <= 1;
 }
@@ -33,21 +33,21 @@ protected:
         SavePlain("Red.png", {20, 10}, 0xFFC80000);
         SavePlain("Grey.png", {20, 10}, 0xFF646464);
         // Four cells in one row: red, green, blue, white.
-        DoRir::BASEIMAGE sheet = DoRir::MakeBaseImage(80, 10, DoRir::ARGB32);
+        library::BaseImage sheet = library::MakeBaseImage(80, 10, library::ARGB32);
         constexpr uint32_t colors[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFFFF};
         for (int y = 0; y < 10; ++y)
             for (int x = 0; x < 80; ++x) sheet.Row<uint32_t>(y)[x] = colors[x / 20];
-        ASSERT_EQ(DoRir::WriteBaseImageAsPNG(folder / "Cells.png", sheet, 1), 0);
+        ASSERT_EQ(library::WriteBaseImageAsPNG(folder / "Cells.png", sheet, 1), 0);
     }
     void TearDown() override {
         game.state.pictures = {};
         game.transient = {};
         TextWorld::TearDown();
     }
-    void SavePlain(std::string_view name, DoRir::Size size, uint32_t color) {
-        DoRir::BASEIMAGE image = DoRir::MakeBaseImage(size.width, size.height, DoRir::ARGB32);
+    void SavePlain(std::string_view name, library::Size size, uint32_t color) {
+        library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::ARGB32);
         for (int y = 0; y < size.height; ++y) std::fill_n(image.Row<uint32_t>(y), size.width, color);
-        ASSERT_EQ(DoRir::WriteBaseImageAsPNG(folder / name, image, 1), 0);
+        ASSERT_EQ(library::WriteBaseImageAsPNG(folder / name, image, 1), 0);
     }
 
     static PictureShow Image(const char* name, int x, int y) {
@@ -67,9 +67,9 @@ protected:
         FinishMap(game);
         for (int layer : {-2, -1, 0, 1}) game.state.pictures.DrawLayer(game, layer);
         FinishScreen(game);
-        DoRir::BASEIMAGE screen = DoRir::MakeBaseImage(Width, Height, DoRir::XRGB32);
-        EXPECT_EQ(DoRir::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen), 0);
-        DoRir::Rect box = {Width, Height, 0, 0};
+        library::BaseImage screen = library::MakeBaseImage(Width, Height, library::XRGB32);
+        EXPECT_EQ(library::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen), 0);
+        library::Rect box = {Width, Height, 0, 0};
         const auto pixel = [&](int x, int y) { return screen.Row<uint32_t>(y)[x] & 0xFFFFFF; };
         for (int y = 0; y < Height; ++y)
             for (int x = 0; x < Width; ++x)
@@ -254,7 +254,7 @@ TEST_F(Pictures, AppearInPlaceWhenTheirPlaceIsRelative) {
     show.look.frames = 10;
     Show(1, show);
     Frames(5);
-    EXPECT_EQ(Draw().box, (DoRir::Rect{50, 20, 70, 30}));
+    EXPECT_EQ(Draw().box, (library::Rect{50, 20, 70, 30}));
     show.kind = PictureKind::Quad;
     show.look.places = {{{10, 10}, {60, 10}, {10, 40}, {60, 40}}};
     Show(2, show);
@@ -364,9 +364,9 @@ TEST_F(Pictures, PatternsGoToAndFro) {
 }
 
 TEST_F(Pictures, ShareOneImageAndLetItGo) {
-    const int before = DoRir::GetGraphHandleCount();
+    const int before = library::GetGraphHandleCount();
     ShowPictureCommand(game, 1, 100, Image("Red.png", 0, 0));
-    EXPECT_EQ(DoRir::GetGraphHandleCount(), before + 2);  // the image and its cell
+    EXPECT_EQ(library::GetGraphHandleCount(), before + 2);  // the image and its cell
 
     ApplyToPictureRange(game, 7, 7, 24, {});
     CopyPictureRange(game, 200, 201, 7, false);  // copies are not filtered again
@@ -428,7 +428,7 @@ TEST_F(Pictures, MapsThatGoRoundShowThemWhereTheScreenIs) {
     map.cells = 20;  // 640 pixels
     map.loops = true;
     map.display = 600 * 4;
-    EXPECT_EQ(Draw().box, (DoRir::Rect{50, 0, 70, 10}));
+    EXPECT_EQ(Draw().box, (library::Rect{50, 0, 70, 10}));
     show.look.places[0] = {60, 0};
     show.look.frames = 10;
     Show(1, show);
@@ -448,7 +448,7 @@ TEST_F(Pictures, MapsThatGoRoundShowThemWhereTheScreenIs) {
     wide.look.zoom = {{1000, 100}};
     map.display = 0;
     Show(1, wide);
-    EXPECT_EQ(Draw().box, (DoRir::Rect{0, 0, 60, 10})) << "it reaches over the map's end";
+    EXPECT_EQ(Draw().box, (library::Rect{0, 0, 60, 10})) << "it reaches over the map's end";
 }
 
 // Numbers that only a script can think of: nothing overflows, and a gradient without end is drawn at once.
@@ -499,7 +499,7 @@ TEST_F(Pictures, SaysWhatIsWrong) {
     pieces.rows = 1;
     Show(3, pieces);
     EXPECT_EQ(reports.size(), 3u);
-    EXPECT_EQ(Draw().box, (DoRir::Rect{0, 0, 20, 10})) << "the last one is shown undivided";
+    EXPECT_EQ(Draw().box, (library::Rect{0, 0, 20, 10})) << "the last one is shown undivided";
 }
 
 // What a save has of a picture: all versions begin alike, and the newest one has this length.
@@ -549,11 +549,11 @@ TEST_F(Pictures, AreSavedAndLoaded) {
 }
 
 TEST_F(Pictures, LookAsKept) {
-    DoRir::BASEIMAGE skin = DoRir::MakeBaseImage(24, 24, DoRir::ARGB32);
+    library::BaseImage skin = library::MakeBaseImage(24, 24, library::ARGB32);
     for (int y = 0; y < 24; ++y)
         for (int x = 0; x < 24; ++x)
             skin.Row<uint32_t>(y)[x] = 0xFF202040u + uint32_t(x % 8 * 24 << 16) + uint32_t(y % 8 * 24 << 8);
-    ASSERT_EQ(DoRir::WriteBaseImageAsPNG(folder / "Frame.png", skin, 1), 0);
+    ASSERT_EQ(library::WriteBaseImageAsPNG(folder / "Frame.png", skin, 1), 0);
     const auto frame = [](const char* source, int x, int y, int width, int height) {
         PictureShow show = Image(source, x, y);
         show.kind = PictureKind::Window;

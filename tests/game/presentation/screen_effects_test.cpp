@@ -29,16 +29,16 @@ protected:
     Colors Draw() {
         if (BeginScreen(game)) {
             const auto [red, green, blue] = GetToneBrightness(game);
-            DoRir::ChangeDrawBrightness(red, green, blue);
-            DoRir::RenderBox(0, 0, Width, 100, int(0xFF000000 | map), true);
+            library::ChangeDrawBrightness(red, green, blue);
+            library::RenderBox(0, 0, Width, 100, int(0xFF000000 | map), true);
             FinishMap(game);
             game.state.pictures.DrawLayer(game, 0);
-            DoRir::RenderBox(0, 100, Width, 200, int(0xFF000000 | above), true);
+            library::RenderBox(0, 100, Width, 200, int(0xFF000000 | above), true);
             DrawFlash(game);
             FinishScreen(game);
         }
-        DoRir::BASEIMAGE screen = DoRir::MakeBaseImage(Width, Height, DoRir::XRGB32);
-        EXPECT_EQ(DoRir::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen), 0);
+        library::BaseImage screen = library::MakeBaseImage(Width, Height, library::XRGB32);
+        EXPECT_EQ(library::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen), 0);
         return {screen.Row<uint32_t>(50)[50] & 0xFFFFFF, screen.Row<uint32_t>(150)[50] & 0xFFFFFF};
     }
     Colors After(int frames) {
@@ -104,10 +104,10 @@ TEST_F(Screen, ATransitionMayTakeForEver) {
 
 // A rule image that grows brighter to the right: dark parts change first.
 TEST_F(Screen, ARuleTellsWhichPartsChangeFirst) {
-    DoRir::BASEIMAGE rule = DoRir::MakeBaseImage(Width, Height, DoRir::ARGB32);
+    library::BaseImage rule = library::MakeBaseImage(Width, Height, library::ARGB32);
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x) rule.Row<uint32_t>(y)[x] = 0xFF000000 | uint32_t(x * 255 / Width) * 0x10101;
-    ASSERT_EQ(DoRir::WriteBaseImageAsPNG(folder / "Rule.png", rule, 1), 0);
+    ASSERT_EQ(library::WriteBaseImageAsPNG(folder / "Rule.png", rule, 1), 0);
     DBType& rules = data.sysDB.types[sys::TransitionRules].Edit();
     rules.fields = {2000};
     rules.data = {{.texts = {"Rule.png"}}};
@@ -118,8 +118,8 @@ TEST_F(Screen, ARuleTellsWhichPartsChangeFirst) {
     game.state.system.transitionFrames = 10;
     ShowScreen(game);
     After(5);
-    DoRir::BASEIMAGE screen = DoRir::MakeBaseImage(Width, Height, DoRir::XRGB32);
-    DoRir::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen);
+    library::BaseImage screen = library::MakeBaseImage(Width, Height, library::XRGB32);
+    library::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen);
     EXPECT_EQ(screen.Row<uint32_t>(50)[20] & 0xFF, 0u);
     EXPECT_NEAR(int(screen.Row<uint32_t>(50)[300] & 0xFF), 0x80, 1);
 }
@@ -131,8 +131,8 @@ TEST_F(Screen, PicturesOfTheMapFollowIt) {
     for (uint32_t color : {0x102030u, 0x405060u}) {
         map = color;
         Draw();
-        DoRir::BASEIMAGE screen = DoRir::MakeBaseImage(Width, Height, DoRir::XRGB32);
-        DoRir::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen);
+        library::BaseImage screen = library::MakeBaseImage(Width, Height, library::XRGB32);
+        library::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen);
         EXPECT_EQ(screen.Row<uint32_t>(50)[50] & 0xFFFFFF, color);
         EXPECT_EQ(screen.Row<uint32_t>(80)[50] & 0xFFFFFF, 0xFFFFFF - color);
     }

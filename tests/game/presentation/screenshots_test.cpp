@@ -63,8 +63,8 @@ protected:
             game.choiceWindow.Update(game);
             game.messageWindow.Update(game);
         }
-        DoRir::ClearWholeDrawScreen();
-        DoRir::RenderBox(0, 0, Width, Height, DoRir::MakeColorCode(50, 70, 90), true);
+        library::ClearWholeDrawScreen();
+        library::RenderBox(0, 0, Width, Height, library::MakeColorCode(50, 70, 90), true);
         game.messageWindow.Draw(game);
         game.choiceWindow.Draw(game);
     }

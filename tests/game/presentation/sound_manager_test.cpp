@@ -37,8 +37,8 @@ protected:
     // What plays: for each length in seconds its volume, 0 to 1 as the ear has it.
     std::map<int, double> Heard() {
         std::map<int, double> heard;
-        DoRir::ForEachHandle<DoRir::SoundHandleData>([&](int handle, DoRir::SoundHandleData& sound) {
-            if (DoRir::IsSoundHandlePlaying(handle) == 1)
+        library::ForEachHandle<library::Sound>([&](int handle, library::Sound& sound) {
+            if (library::IsSoundHandlePlaying(handle) == 1)
                 heard[int(sound.Frames() / sound.Rate())] =
                     sound.volume <= -10000 ? 0 : std::pow(10, sound.volume / 5000.0);
         });
@@ -228,8 +228,8 @@ TEST_F(Sounds, SameEffectsGiveWayToTheLastThree) {
     for (int i = 0; i < 5; ++i) game.sound.PlayListed(game, Effect, 2, 0, 0, 7);
     const auto count = [](int seconds) {
         int playing = 0;
-        DoRir::ForEachHandle<DoRir::SoundHandleData>([&](int handle, DoRir::SoundHandleData& sound) {
-            playing += sound.Frames() / sound.Rate() == seconds && DoRir::IsSoundHandlePlaying(handle) == 1;
+        library::ForEachHandle<library::Sound>([&](int handle, library::Sound& sound) {
+            playing += sound.Frames() / sound.Rate() == seconds && library::IsSoundHandlePlaying(handle) == 1;
         });
         return playing;
     };

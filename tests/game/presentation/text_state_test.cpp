@@ -21,7 +21,7 @@ protected:
         return text.GetLayout(game);
     }
     int Width(std::string_view characters, int size = 20) {
-        return DoRir::GetTextWidthWithFont(characters, AcquireFontHandle(game, {.size = size}));
+        return library::GetTextWidthWithFont(characters, AcquireFontHandle(game, {.size = size}));
     }
     // The characters that are there after each frame, until `frames` are over.
     std::vector<int> Type(int frames) {
@@ -45,7 +45,7 @@ protected:
 TEST_F(TextStates, MeasureLines) {
     const struct {
         std::string text;
-        DoRir::Size size;
+        library::Size size;
     } cases[] = {
         {"", {0, 0}},
         {"ab", {Width("a") + Width("b"), 20}},
@@ -58,7 +58,7 @@ TEST_F(TextStates, MeasureLines) {
         {"\\i[12]", {16, 16}},
         {"\\i[99]", {0, 0}},
         {"\\isize[200]\\img[Picture/Flag.png]", {48, 24}},
-        {"\\E \\E", {DoRir::GetTextWidthWithFont(" ", AcquireFontHandle(game, {.size = 20, .edge = 1})) + 2, 20}},
+        {"\\E \\E", {library::GetTextWidthWithFont(" ", AcquireFontHandle(game, {.size = 20, .edge = 1})) + 2, 20}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
@@ -113,15 +113,15 @@ TEST_F(TextStates, LetIconsEndWhereTheLettersDo) {
 TEST_F(TextStates, ShowIconsThatTheGameLists) {
     support::WriteText(folder / "BasicData/EncodedIconList.xxxxx", "icon0012.png\r\nicon007.png\r\nicon0008.png\r\n");
     SaveImage("BasicData/icon0008.png", {30, 30}, 0xFF00FF00);
-    EXPECT_EQ(Layout("\\i[8]").size, (DoRir::Size{30, 30}));
-    EXPECT_EQ(Layout("\\i[7]").size, (DoRir::Size{0, 0})) << "listed, but missing";
-    EXPECT_EQ(Layout("\\i[12]").size, (DoRir::Size{0, 0})) << "there, but listed with another name";
+    EXPECT_EQ(Layout("\\i[8]").size, (library::Size{30, 30}));
+    EXPECT_EQ(Layout("\\i[7]").size, (library::Size{0, 0})) << "listed, but missing";
+    EXPECT_EQ(Layout("\\i[12]").size, (library::Size{0, 0})) << "there, but listed with another name";
     EXPECT_TRUE(reports.empty());
 }
 
 TEST_F(TextStates, ShowWhatFilesHoldNow) {
     Show("\\i[13]\\img[Picture\\Flag.png]");
-    EXPECT_EQ(text.MeasureText(game), (DoRir::Size{24, 12}));
+    EXPECT_EQ(text.MeasureText(game), (library::Size{24, 12}));
     SaveImage("Picture/Flag.png", {40, 12}, 0xFF00FF00);
     ReloadPictureFile(game, "picture/flag.png");
     EXPECT_EQ(text.MeasureText(game).width, 40);

@@ -23,11 +23,11 @@ protected:
     void SetUp() override { Start(0); }
     void Start(int graphicsApi) {
         platform::UseHiddenDisplay();
-        DoRir::ChangeScreenMode(Width, Height, 32, 60);
-        DoRir::SelectGraphicsApi(graphicsApi);
-        ASSERT_EQ(DoRir::LibraryStartUp(), 0);
-        DoRir::SetRunInBackgroundFlag(true);
-        DoRir::SelectDrawScreen(DoRir::BackScreen);
+        library::ChangeScreenMode(Width, Height, 32, 60);
+        library::SelectGraphicsApi(graphicsApi);
+        ASSERT_EQ(library::LibraryStartUp(), 0);
+        library::SetRunInBackgroundFlag(true);
+        library::SelectDrawScreen(library::BackScreen);
 
         game.start.screenWidth = Width;
         game.start.screenHeight = Height;
@@ -50,20 +50,20 @@ protected:
         ClearFontCache(game);
         game.messageWindow = {};
         game.choiceWindow = {};
-        DoRir::LibraryShutDown();
+        library::LibraryShutDown();
         platform::UseHiddenDisplay(false);
     }
 
     // A box with a dark frame and one clear corner.
-    void SaveImage(std::string_view name, DoRir::Size size, uint32_t color) {
-        DoRir::BASEIMAGE image = DoRir::MakeBaseImage(size.width, size.height, DoRir::ARGB32);
+    void SaveImage(std::string_view name, library::Size size, uint32_t color) {
+        library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::ARGB32);
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) {
                 const bool frame = x == 0 || y == 0 || x == size.width - 1 || y == size.height - 1;
                 image.Row<uint32_t>(y)[x] = x + y < 5 ? 0 : frame ? 0xFF202020 : color;
             }
         std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
-        ASSERT_EQ(DoRir::WriteBaseImageAsPNG(folder / name, image, 1), 0);
+        ASSERT_EQ(library::WriteBaseImageAsPNG(folder / name, image, 1), 0);
     }
 
     const support::TemporaryFolder folder;

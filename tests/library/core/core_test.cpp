@@ -9,7 +9,7 @@
 #include "platform/clock.h"
 #include "support/support.h"
 
-using namespace DoRir;
+using namespace library;
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "platform/files.h"
 #include "support/support.h"
 
-using namespace DoRir;
+using namespace library;
 
 namespace {
 

@@ -18,7 +18,7 @@
 #include "support/support.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr int Smooth = 0x22, SmoothEdged = 0x23;
@@ -51,20 +51,20 @@ protected:
 
     // What a draw leaves on a black screen.
     template <class Draw>
-    BASEIMAGE Picture(Draw draw) {
+    BaseImage Picture(Draw draw) {
         ClearWholeDrawScreen();
         draw();
-        BASEIMAGE image = MakeBaseImage(Width, Height, XRGB32);
+        BaseImage image = MakeBaseImage(Width, Height, XRGB32);
         EXPECT_EQ(ReadDrawScreenToBaseImage({0, 0, Width, Height}, image), 0);
         return image;
     }
 };
 
-Color At(const BASEIMAGE& image, int x, int y) { return FromARGB(image.Row<uint32_t>(y)[x] | 0xFF000000); }
+Color At(const BaseImage& image, int x, int y) { return FromARGB(image.Row<uint32_t>(y)[x] | 0xFF000000); }
 
 // The smallest rectangle around all pixels of which `isInk` says yes.
 template <class IsInk>
-Rect InkBox(const BASEIMAGE& image, IsInk isInk) {
+Rect InkBox(const BaseImage& image, IsInk isInk) {
     Rect box = {image.width, image.height, 0, 0};
     for (int y = 0; y < image.height; ++y)
         for (int x = 0; x < image.width; ++x)
@@ -73,7 +73,7 @@ Rect InkBox(const BASEIMAGE& image, IsInk isInk) {
                        std::max(box.bottom, y + 1)};
     return box;
 }
-Rect InkBox(const BASEIMAGE& image) {
+Rect InkBox(const BaseImage& image) {
     return InkBox(image, [](Color c) { return std::max({c.red, c.green, c.blue}) > 100; });
 }
 
@@ -115,7 +115,7 @@ TEST_P(Text, HasAnEdgeInItsOwnColor) {
             const int edged = CreateFontToHandle({.face = "IPAGothic", .size = 32, .type = type, .edge = edge});
             EXPECT_EQ(GetTextWidthWithFont("一", edged), GetTextWidthWithFont("一", plain) + 2 * edge);
             const Rect bar = InkBox(Picture([&] { DrawTextWithFont(50, 50, "一", White, plain); }));
-            const BASEIMAGE image = Picture([&] { DrawTextWithFont(50, 50, "一", Red, edged, Green); });
+            const BaseImage image = Picture([&] { DrawTextWithFont(50, 50, "一", Red, edged, Green); });
             const int blur = type & 2 ? 1 : 0;  // half covered pixels may count or not
             ExpectNear(InkBox(image, [](Color c) { return c.red > 100; }), Grown(bar, 0, edge), blur);
             ExpectNear(InkBox(image, [](Color c) { return c.green > 100; }), Grown(bar, edge, edge), blur);
@@ -183,7 +183,7 @@ TEST_P(Text, ShowsTheEndOfALongLine) {
 
 TEST_P(Text, MayBeOfAnySize) {
     const int large = CreateFontToHandle({.face = "IPAGothic", .size = 700, .thickness = 9, .type = SmoothEdged});
-    const BASEIMAGE image = Picture([&] { DrawTextWithFont(-190, -230, "一一", Red, large, Green); });
+    const BaseImage image = Picture([&] { DrawTextWithFont(-190, -230, "一一", Red, large, Green); });
     const Rect bar = InkBox(image, [](Color c) { return c.red > 100; });
     EXPECT_GE(bar.Width(), 300);
     EXPECT_NEAR(bar.Height(), 50, 30);
@@ -200,7 +200,7 @@ TEST_P(Text, MayBeOfAnySize) {
 }
 
 TEST_P(Text, LiesUnderOneRuleImage) {
-    BASEIMAGE image = MakeBaseImage(200, 40, ARGB32);
+    BaseImage image = MakeBaseImage(200, 40, ARGB32);
     for (int y = 0; y < 40; ++y)
         for (int x = 0; x < 200; ++x) image.Row<uint32_t>(y)[x] = uint32_t(x) << 24;
     const int rule = CreateGraphFromBaseImage(image);
@@ -222,7 +222,7 @@ TEST(Lines, AreAsHighAsTheLettersOfAFixedFace) {
 
 // All pages of the texture are filled several times over; what is drawn must stay what it says.
 TEST_P(Text, KeepsItsGlyphsApart) {
-    std::map<std::string, BASEIMAGE> pictures;
+    std::map<std::string, BaseImage> pictures;
     const int large = CreateFontToHandle({.size = 230, .type = SmoothEdged, .edge = 4});
     const int small = CreateFontToHandle({.size = 20, .type = Smooth});
     const auto draw = [&](const std::string& text) {
@@ -240,7 +240,7 @@ TEST_P(Text, KeepsItsGlyphsApart) {
     for (int i = 0; i < 100; ++i) draw(characters(0x4E00 + i));
     for (const auto& [text, before] : pictures) {
         SCOPED_TRACE(text);
-        const BASEIMAGE after = draw(text);
+        const BaseImage after = draw(text);
         for (int y = 0; y < Height; ++y)
             ASSERT_TRUE(std::equal(before.Row<uint32_t>(y), before.Row<uint32_t>(y) + Width, after.Row<uint32_t>(y)));
     }
@@ -255,7 +255,7 @@ TEST_P(Text, ShowsAnyCharacterInAnyFace) {
             SCOPED_TRACE(face);
             const int font = CreateFontToHandle({.face = face, .size = size, .type = Smooth});
             const auto picture = [&](std::string_view text) {
-                const BASEIMAGE image = Picture([&] { DrawTextWithFont(0, 0, text, White, font); });
+                const BaseImage image = Picture([&] { DrawTextWithFont(0, 0, text, White, font); });
                 return std::string(reinterpret_cast<char*>(image.pixels), size_t(image.pitch) * image.height);
             };
             const std::string missing = picture("\U0010FFFD"), empty = picture("");
@@ -296,4 +296,4 @@ TEST_P(Text, GoesOnWithoutStaleHandles) {
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

@@ -7,7 +7,7 @@
 #include "platform/gpu/recording_device.h"
 #include "support/screen.h"
 
-using namespace DoRir;
+using namespace library;
 using platform::gpu::RecordedCall;
 
 class DeviceCallsTest : public GraphicsTest {
@@ -113,7 +113,7 @@ TEST_F(DeviceCallsTest, AFrameThatEqualsTheLastIsNotShownAgain) {
     show(0);
     EXPECT_EQ(show(1), 1);
     EXPECT_EQ(show(1), 0);
-    const BASEIMAGE blue = MakePicture(8, 8, [](int, int) { return 0xFF0000FF; });
+    const BaseImage blue = MakePicture(8, 8, [](int, int) { return 0xFF0000FF; });
     TransferBaseImageToGraph(blue, blue.Bounds(), graph, {});
     EXPECT_EQ(show(1), 1) << "the picture has changed";
     EXPECT_EQ(show(1), 0);
@@ -155,7 +155,7 @@ TEST(MinimizedWindow, GetsItsFramesDrawnButNotShown) {
     platform::gpu::UseRecordingDevice();
     ASSERT_TRUE(OpenGraphics(GraphicsApiType::Direct3D11, false));
     const auto show = [&](const char* action, int x) {
-        desktop.Do(std::string("search --sync --name ^DoRir$ ") + action);
+        desktop.Do(std::string("search --sync --name ^library$ ") + action);
         const bool minimized = std::string_view(action) == "windowminimize";
         EXPECT_TRUE(support::Eventually(
             [&] { return PumpMessages() == 0 && GetMainWindow()->State().minimized == minimized; }));

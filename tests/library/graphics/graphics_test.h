@@ -11,7 +11,7 @@
 #include "platform/window.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 
 constexpr int Width = 160, Height = 120;
 
@@ -39,8 +39,8 @@ protected:
     void TearDown() override { CloseGraphics(); }
 };
 
-inline BASEIMAGE MakePicture(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
-    BASEIMAGE image = MakeBaseImage(width, height, ARGB32);
+inline BaseImage MakePicture(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
+    BaseImage image = MakeBaseImage(width, height, ARGB32);
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) image.Row<uint32_t>(y)[x] = pixel(x, y);
     return image;
@@ -50,11 +50,11 @@ inline int MakeGraph(int width, int height, const std::function<uint32_t(int x, 
 }
 
 // What is drawn on now, as 0xFFRRGGBB.
-inline BASEIMAGE ReadScreen(Size size = {Width, Height}) {
-    BASEIMAGE image = MakeBaseImage(size.width, size.height, ARGB32);
+inline BaseImage ReadScreen(Size size = {Width, Height}) {
+    BaseImage image = MakeBaseImage(size.width, size.height, ARGB32);
     EXPECT_EQ(ReadDrawScreenToBaseImage({0, 0, size.width, size.height}, image), 0);
     return image;
 }
 inline uint32_t PixelAt(int x, int y) { return ReadScreen().Row<uint32_t>(y)[x] & 0xFFFFFF; }
 
-}  // namespace DoRir
+}  // namespace library

@@ -12,7 +12,7 @@
 #include "image/image_file.h"
 #include "support/support.h"
 
-using namespace DoRir;
+using namespace library;
 
 namespace {
 
@@ -58,7 +58,7 @@ static uint32_t Noise(int x, int y) {
 }
 
 // The graph's pixels as they lie on the screen, which is black elsewhere.
-static BASEIMAGE Draw(int graph) {
+static BaseImage Draw(int graph) {
     ClearWholeDrawScreen();
     RenderGraph(0, 0, graph, true);
     return ReadScreen();
@@ -104,10 +104,10 @@ TEST_P(Graphs, AreDrawnOnInTheirOwnPart) {
     ClearDrawScreenArea({0, 0, 2, 2});
     const int capture = CreateGraphOfSize(5, 5);
     EXPECT_EQ(CaptureDrawScreenToGraph({5, 5, 10, 10}, capture), 0);
-    const BASEIMAGE read = ReadScreen({30, 25});
+    const BaseImage read = ReadScreen({30, 25});
     SelectDrawScreen(BackScreen);
-    const BASEIMAGE image = Draw(whole);
-    const auto colorAt = [](const BASEIMAGE& i, int x, int y) { return i.Row<uint32_t>(y)[x] & 0xFFFFFF; };
+    const BaseImage image = Draw(whole);
+    const auto colorAt = [](const BaseImage& i, int x, int y) { return i.Row<uint32_t>(y)[x] & 0xFFFFFF; };
     for (int y = 0; y < 50; ++y)
         for (int x = 0; x < 60; ++x) {
             const int u = x - 20, v = y - 10;
@@ -135,7 +135,7 @@ TEST_P(Graphs, AreDrawnOnBehindAMaskThatBeginsWithTheirPart) {
     RenderBox(0, 0, 30, 25, MakeColorCode(200, 0, 0), true);
     DeleteFullScreenMask();
     SelectDrawScreen(BackScreen);
-    const BASEIMAGE image = Draw(whole);
+    const BaseImage image = Draw(whole);
     for (int y = 0; y < 50; ++y)
         for (int x = 0; x < 60; ++x) {
             const bool drawn = x >= 20 && y >= 10 && x < 50 && y < 35 && (x >= 24 || y >= 14);
@@ -159,7 +159,7 @@ TEST_P(Graphs, BecomeColorsOfTwoPlanes) {
     // Brightness 180, and colours that differ for each of four pixels.
     const auto plane = [](int width, int height, GraphFormat format, int value) {
         const int graph = CreateGraphOfSize(width, height, {.format = format});
-        BASEIMAGE image = MakeBaseImage(width, height, format == GraphFormat::R8 ? R8 : RG8);
+        BaseImage image = MakeBaseImage(width, height, format == GraphFormat::R8 ? R8 : RG8);
         for (int y = 0; y < height; ++y)
             for (int i = 0; i < width * image.format.bytesPerPixel; ++i)
                 image.Row(y)[i] = uint8_t(value + 20 * (i % 2));
@@ -183,7 +183,7 @@ TEST_P(Graphs, FilterPartsThatShareTheirPixels) {
     const int whole = MakeGraph(60, 20, Noise);
     const int from = DeriveSubGraph(0, 0, 40, 20, whole), to = DeriveSubGraph(5, 1, 40, 19, whole);
     ASSERT_EQ(ApplyGraphFilterToGraph(from, to, Invert{}), 0);
-    const BASEIMAGE image = Draw(to);
+    const BaseImage image = Draw(to);
     for (int y = 0; y < 19; ++y)
         for (int x = 0; x < 40; ++x) ASSERT_EQ(image.Row<uint32_t>(y)[x], Noise(x, y) ^ 0xFFFFFF) << x << ", " << y;
 }
@@ -191,7 +191,7 @@ TEST_P(Graphs, FilterPartsThatShareTheirPixels) {
 TEST_P(Graphs, HaveOneWhiteWhateverTheirSize) {
     uint32_t white = 0;
     for (const Size size : {Size{8, 8}, {100, 90}, {600, 600}}) {
-        BASEIMAGE image = MakeBaseImage(size.width, size.height, R5G6B5);
+        BaseImage image = MakeBaseImage(size.width, size.height, R5G6B5);
         for (int y = 0; y < size.height; ++y) std::fill_n(image.Row<uint16_t>(y), size.width, uint16_t(0xFFFF));
         const uint32_t pixel = Draw(CreateGraphFromBaseImage(image)).Row<uint32_t>(4)[4];
         if (!white) white = pixel;
@@ -236,7 +236,7 @@ TEST_P(Graphs, ShowEachPixelOnceWhenTurnedByQuarters) {
                     else
                         RenderGraphRotatedScaledXYF(centre, {size.width / 2.f, size.height / 2.f}, {1, 1}, angle, graph,
                                                     true);
-                    const BASEIMAGE image = ReadScreen();
+                    const BaseImage image = ReadScreen();
                     std::set<uint32_t> colors;
                     int count = 0;
                     for (int y = 0; y < Height; ++y)
@@ -251,7 +251,7 @@ TEST_P(Graphs, ShowEachPixelOnceWhenTurnedByQuarters) {
 
 // A gradient from the left to the right, as a rule image or as the alpha of an ordinary graph.
 static int MakeRule(int width, int height, bool ordinary) {
-    const BASEIMAGE image = MakePicture(width, height, [=](int x, int) {
+    const BaseImage image = MakePicture(width, height, [=](int x, int) {
         const uint32_t value = uint32_t(x * 255 / (width - 1));
         return ordinary ? value << 24 | 0x102030 : 0xFF000000 | value * 0x010101;
     });
@@ -261,7 +261,7 @@ static int MakeRule(int width, int height, bool ordinary) {
     return LoadBlendImageGraph(folder / "rule.bmp");
 }
 
-static void ExpectEqual(const BASEIMAGE& a, const BASEIMAGE& b, int steps = 0) {
+static void ExpectEqual(const BaseImage& a, const BaseImage& b, int steps = 0) {
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < a.width; ++x)
             for (const int shift : {0, 8, 16})
@@ -279,7 +279,7 @@ TEST_P(Graphs, LieUnderOneRuleImageAlsoInParts) {
         return ReadScreen();
     };
     const int rule = MakeRule(40, 24, false);
-    const BASEIMAGE plain = draw(rule, [&] { RenderGraph(10, 10, graph, true); });
+    const BaseImage plain = draw(rule, [&] { RenderGraph(10, 10, graph, true); });
     EXPECT_NE(plain.Row<uint32_t>(20)[12], plain.Row<uint32_t>(20)[47]);
     ExpectEqual(draw(MakeRule(40, 24, true), [&] { RenderGraph(10, 10, graph, true); }), plain);
     ExpectEqual(draw(rule,
@@ -290,7 +290,7 @@ TEST_P(Graphs, LieUnderOneRuleImageAlsoInParts) {
                          RenderGraphRegionStretchedF({45, 10, 50, 34}, {35, 0}, {5, 24}, graph, true);
                      }),
                 plain);
-    const BASEIMAGE mirrored = draw(rule, [&] {
+    const BaseImage mirrored = draw(rule, [&] {
         RenderGraphRegion(10, 10, {0, 0}, {40, 24}, graph, true, {.x = true});
     });
     EXPECT_EQ(mirrored.Row<uint32_t>(20)[10], plain.Row<uint32_t>(20)[49]);
@@ -315,7 +315,7 @@ TEST_P(Graphs, AreCoveredByTheMaskHoweverFarTheyReach) {
     RenderTriangle({{{-far, -far}, {far, -far}, {0, far}}}, MakeColorCode(255, 0, 0), false);
     RenderGraphRotatedF(50, 50, 1e8, .5, graph, true);
     DeleteFullScreenMask();
-    const BASEIMAGE screen = ReadScreen();
+    const BaseImage screen = ReadScreen();
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x) ASSERT_EQ(screen.Row<uint32_t>(y)[x] & 0xFFFFFF, 0u) << x << ", " << y;
 }
@@ -323,7 +323,7 @@ TEST_P(Graphs, AreCoveredByTheMaskHoweverFarTheyReach) {
 TEST_P(Graphs, MayBeLargerThanTheTexturesOfTheDevice) {
     const int graph = MakeGraph(20000, 5, Noise);
     ASSERT_GE(graph, 0);
-    const auto expect = [](const BASEIMAGE& image, int left) {
+    const auto expect = [](const BaseImage& image, int left) {
         for (int y = 0; y < 5; ++y)
             for (int x = 0; x < Width; ++x)
                 ASSERT_EQ(image.Row<uint32_t>(y)[x], Noise(left + x, y)) << left + x << ", " << y;
@@ -340,12 +340,12 @@ TEST_P(Graphs, MayBeLargerThanTheTexturesOfTheDevice) {
         expect(Draw(copy), left);
     }
     // Written across a cut, from an image, a graph and the screen.
-    const BASEIMAGE patch = MakePicture(20, 5, [](int x, int y) { return Noise(x, y + 50); });
+    const BaseImage patch = MakePicture(20, 5, [](int x, int y) { return Noise(x, y + 50); });
     TransferBaseImageToGraph(patch, patch.Bounds(), graph, {1910, 0});
     EXPECT_EQ(CopyGraphRect(graph, {1900, 0, 1940, 5}, graph, {5750, 0}), 0);
     ClearWholeDrawScreen();
     RenderGraph(-5740, 0, graph, true);
-    const BASEIMAGE seen = ReadScreen();
+    const BaseImage seen = ReadScreen();
     for (int x = 0; x < 40; ++x)
         EXPECT_EQ(seen.Row<uint32_t>(2)[x + 10], x < 10 || x >= 30 ? Noise(1900 + x, 2) : Noise(x - 10, 52)) << x;
     EXPECT_EQ(CreateScreenGraph(20000, 5, false) >= 0, GetParam() == GraphicsApiType::Software);

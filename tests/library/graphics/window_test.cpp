@@ -5,7 +5,7 @@
 #include "image/image_file.h"
 #include "support/screen.h"
 
-using namespace DoRir;
+using namespace library;
 
 namespace {
 
@@ -89,7 +89,7 @@ TEST_P(ShownPicture, IsSavedAsItWasDrawn) {
     const std::string bytes = support::ReadText(path);
     const auto saved = LoadBaseImage(support::Bytes(bytes));
     ASSERT_TRUE(saved);
-    BASEIMAGE colors = MakeBaseImage(Width, Height, XRGB32);
+    BaseImage colors = MakeBaseImage(Width, Height, XRGB32);
     ASSERT_EQ(BltWholeBaseImage(*saved, colors), 0);
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x)
@@ -109,6 +109,6 @@ TEST_P(ShownPicture, GetsAnotherSizeAndKeepsItsGraphs) {
     EXPECT_EQ(restored, 1);
     RefreshWindowScreen();
     RenderGraph(Width, 10, picture, true);
-    const BASEIMAGE screen = ReadScreen({Width * 2, Height + 10});
+    const BaseImage screen = ReadScreen({Width * 2, Height + 10});
     EXPECT_EQ(screen.Row<uint32_t>(Height + 9)[Width * 2 - 1] & 0xFFFFFF, Noise(Width - 1, Height - 1) & 0xFFFFFF);
 }

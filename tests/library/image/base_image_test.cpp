@@ -4,7 +4,7 @@
 
 #include "pictures.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 TEST(BaseImage, RowsArePaddedToFourBytes) {
@@ -16,19 +16,19 @@ TEST(BaseImage, ImpossibleSizesAreRefused) {
     EXPECT_FALSE(MakeBaseImage(-1, 1, ARGB32));
     EXPECT_FALSE(MakeBaseImage(INT_MAX, 1, ARGB32));
     EXPECT_FALSE(MakeBaseImage(16385, 16384, R8));
-    EXPECT_FALSE(MakeBaseImage(1, 1, COLORFORMAT()));
+    EXPECT_FALSE(MakeBaseImage(1, 1, ColorFormat()));
     EXPECT_TRUE(MakeBaseImage(0, 0, ARGB32));
 }
 
 TEST(BaseImage, OwnsItsPalette) {
     Palette colors = {1, 2, 3};
-    const BASEIMAGE image = MakeBaseImage(1, 1, SetupPaletteFormat(colors));
+    const BaseImage image = MakeBaseImage(1, 1, SetupPaletteFormat(colors));
     colors = {};
     EXPECT_EQ((*image.format.palette)[2], 3u);
 }
 
 TEST(BaseImage, CopiesAreClippedOnBothSides) {
-    const BASEIMAGE source = MakePicture(3, ARGB32, {1, 2, 3, 4, 5, 6});
+    const BaseImage source = MakePicture(3, ARGB32, {1, 2, 3, 4, 5, 6});
     const struct {
         Rect area;
         Point position;
@@ -41,14 +41,14 @@ TEST(BaseImage, CopiesAreClippedOnBothSides) {
         {{0, 0, 3, 2}, {INT_MIN, INT_MAX}, {0, 0, 0, 0}},
     };
     for (const auto& c : cases) {
-        BASEIMAGE target = MakePicture(2, ARGB32, {0, 0, 0, 0});
+        BaseImage target = MakePicture(2, ARGB32, {0, 0, 0, 0});
         EXPECT_EQ(BltBaseImage(source, c.area, target, c.position), 0);
         EXPECT_EQ(ReadPixels(target), c.expected);
     }
 }
 
 TEST(BaseImage, FillsAndClearsAreas) {
-    BASEIMAGE image = MakePicture(2, RGB24, {9, 9, 9, 9});
+    BaseImage image = MakePicture(2, RGB24, {9, 9, 9, 9});
     EXPECT_EQ(FillRectBaseImage(image, {1, 0, 9, 1}, {1, 2, 3}), 0);
     EXPECT_EQ(ClearRectBaseImage(image, {-2, 1, 1, 2}), 0);
     EXPECT_EQ(ReadPixels(image), (Pixels{9, 0x010203, 0, 9}));
@@ -57,7 +57,7 @@ TEST(BaseImage, FillsAndClearsAreas) {
 
 TEST(BaseImage, DrawsCircles) {
     const auto draw = [](int radius, bool fill) {
-        BASEIMAGE image = MakePicture(5, R8, Pixels(25));
+        BaseImage image = MakePicture(5, R8, Pixels(25));
         DrawCircleBaseImage(image, {2, 2}, radius, {1, 0, 0}, fill);
         return ReadPixels(image);
     };
@@ -75,15 +75,15 @@ TEST(BaseImage, DrawsCircles) {
 }
 
 TEST(BaseImage, MirrorsRows) {
-    for (const COLORFORMAT& format : {R8, R5G6B5, RGB24, ARGB32}) {
-        BASEIMAGE image = MakePicture(3, format, {1, 2, 3});
+    for (const ColorFormat& format : {R8, R5G6B5, RGB24, ARGB32}) {
+        BaseImage image = MakePicture(3, format, {1, 2, 3});
         EXPECT_EQ(MirrorBaseImage(image), 0);
         EXPECT_EQ(ReadPixels(image), (Pixels{3, 2, 1}));
     }
 }
 
 TEST(BaseImage, HalvesForMipLevels) {
-    BASEIMAGE target = MakeBaseImage(1, 1, XRGB32);
+    BaseImage target = MakeBaseImage(1, 1, XRGB32);
     EXPECT_EQ(HalfScaleBlt(MakePicture(2, XRGB32, {0xFF010000, 0x020000, 0x030000, 0x040000}), target), 0);
     EXPECT_EQ(ReadPixels(target), Pixels{0x020000});
     EXPECT_EQ(HalfScaleBlt(MakePicture(1, XRGB32, {1, 4}), target), 0);
@@ -93,10 +93,10 @@ TEST(BaseImage, HalvesForMipLevels) {
 
 // ---- blocks ----
 
-BASEIMAGE MakeBlocks(int width, int height, int type, const std::vector<uint8_t>& bytes) {
-    COLORFORMAT format;
+BaseImage MakeBlocks(int width, int height, int type, const std::vector<uint8_t>& bytes) {
+    ColorFormat format;
     format.blockType = uint8_t(type);
-    BASEIMAGE image = MakeBaseImage(width, height, format);
+    BaseImage image = MakeBaseImage(width, height, format);
     std::copy_n(bytes.begin(), std::min(bytes.size(), GetBaseImageDataSize(image)), image.pixels);
     return image;
 }
@@ -122,7 +122,7 @@ TEST(Blocks, DecodeToPixels) {
         std::vector<uint8_t> bytes = c.alpha;
         bytes.insert(bytes.end(), c.colors.begin(), c.colors.end());
         bytes.insert(bytes.end(), {c.numbers, 0, 0, 0});
-        BASEIMAGE image = MakeBlocks(4, 4, c.type, bytes);
+        BaseImage image = MakeBlocks(4, 4, c.type, bytes);
         ASSERT_EQ(DecompressBaseImageDXT(image), 0);
         const Pixels pixels = ReadPixels(image);
         EXPECT_EQ(Pixels(pixels.begin(), pixels.begin() + 2), c.firstPixels);
@@ -132,7 +132,7 @@ TEST(Blocks, DecodeToPixels) {
 TEST(Blocks, SizesNeedNotBeWholeBlocks) {
     std::vector<uint8_t> bytes;
     for (uint8_t blue : {1, 2, 3, 4}) bytes.insert(bytes.end(), {blue, 0, blue, 0, 0, 0, 0, 0});
-    BASEIMAGE image = MakeBlocks(5, 5, 1, bytes);
+    BaseImage image = MakeBlocks(5, 5, 1, bytes);
     EXPECT_EQ(GetBaseImageDataSize(image), 32u);
     ASSERT_EQ(DecompressBaseImageDXT(image), 0);
     EXPECT_EQ(image.Row<uint32_t>(0)[4], 0xFF000010);
@@ -146,4 +146,4 @@ TEST(Blocks, LevelsAddUp) {
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

@@ -2,11 +2,11 @@
 
 #include "pictures.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 TEST(ColorFilters, ChangeSinglePixels) {
-    const BASEIMAGE gradient = MakePicture(2, ARGB32, {0xFF0000FF, 0x80FF0000});
+    const BaseImage gradient = MakePicture(2, ARGB32, {0xFF0000FF, 0x80FF0000});
     const struct {
         const char* name;
         uint32_t pixel;
@@ -32,14 +32,14 @@ TEST(ColorFilters, ChangeSinglePixels) {
         {"nothing to invert", 0x00000000, Invert{}, true, 0x00000000},
     };
     for (const auto& c : cases) {
-        BASEIMAGE image = MakePicture(1, ARGB32, {c.pixel});
+        BaseImage image = MakePicture(1, ARGB32, {c.pixel});
         EXPECT_EQ(FilterColors(image, image, c.filter, c.premultiplied), 0);
         EXPECT_EQ(ReadPixels(image), Pixels{c.expected}) << c.name;
     }
 }
 
 TEST(ColorFilters, ClippedPixelsMayKeepTheTarget) {
-    BASEIMAGE target = MakePicture(2, ARGB32, {7, 7});
+    BaseImage target = MakePicture(2, ARGB32, {7, 7});
     FilterColors(MakePicture(2, ARGB32, {0xFF101010, 0xFFF0F0F0}), target, BrightClip{.above = true, .threshold = 128});
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF101010, 7}));
 
@@ -50,8 +50,8 @@ TEST(ColorFilters, ClippedPixelsMayKeepTheTarget) {
 }
 
 TEST(ColorFilters, ScaleDownAverages) {
-    const BASEIMAGE source = MakePicture(3, ARGB32, {0x281E140A, 0xFFFFFFFF, 9, 0x00000000, 0x01010101, 9});
-    BASEIMAGE target = MakePicture(1, ARGB32, {0});
+    const BaseImage source = MakePicture(3, ARGB32, {0x281E140A, 0xFFFFFFFF, 9, 0x00000000, 0x01010101, 9});
+    BaseImage target = MakePicture(1, ARGB32, {0});
     EXPECT_EQ(ScaleDownBaseImage(source, target, 0), 0);
     EXPECT_EQ(ReadPixels(target), Pixels{0x4A474542});
 }
@@ -86,19 +86,19 @@ TEST(Blends, CombineColours) {
         {BlendType::Normal, 0x80404040, 0xFFFFFFFF, 0, true, 0x803F3F3F},
     };
     for (const auto& c : cases) {
-        BASEIMAGE target = MakePicture(1, ARGB32, {c.below});
+        BaseImage target = MakePicture(1, ARGB32, {c.below});
         EXPECT_EQ(BlendBaseImage(MakePicture(1, ARGB32, {c.above}), target, c.type, c.ratio, c.premultiplied), 0);
         EXPECT_EQ(ReadPixels(target), Pixels{c.expected}) << "type " << int(c.type);
     }
 }
 
 TEST(Blends, MixChannelsOfTwoImages) {
-    BASEIMAGE target = MakePicture(1, ARGB32, {0x04010203});
-    const BASEIMAGE other = MakePicture(1, ARGB32, {0x08050607});
+    BaseImage target = MakePicture(1, ARGB32, {0x04010203});
+    const BaseImage other = MakePicture(1, ARGB32, {0x08050607});
     EXPECT_EQ(MixChannels(other, target, {2, 1, 4, 7}), 0);
     EXPECT_EQ(ReadPixels(target), Pixels{0x08030205});
     EXPECT_EQ(MixChannels(other, target, {8, 1, 4, 7}), -1);
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

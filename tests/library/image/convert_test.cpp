@@ -5,13 +5,13 @@
 
 #include "pictures.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
-constexpr COLORFORMAT A1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x8000);
-constexpr COLORFORMAT A4R4G4B4 = SetupColorFormat(16, 0x0F00, 0x00F0, 0x000F, 0xF000);
-constexpr COLORFORMAT R5G5B5X1 = SetupColorFormat(16, 0xF800, 0x07C0, 0x003E, 0);
-constexpr COLORFORMAT Floats = SetupChannelFormat(4, 32, true);
+constexpr ColorFormat A1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x8000);
+constexpr ColorFormat A4R4G4B4 = SetupColorFormat(16, 0x0F00, 0x00F0, 0x000F, 0xF000);
+constexpr ColorFormat R5G5B5X1 = SetupColorFormat(16, 0xF800, 0x07C0, 0x003E, 0);
+constexpr ColorFormat Floats = SetupChannelFormat(4, 32, true);
 constexpr Palette Colors = {0x102030, 0x40FF00FF};
 constexpr uint32_t Untouched = 0x55555555;
 
@@ -36,7 +36,7 @@ TEST(ColorFormats, MakeAndSplitPixels) {
 TEST(Convert, ChangesPixelsByTheirFormats) {
     const struct {
         const char* name;
-        COLORFORMAT source, target;
+        ColorFormat source, target;
         uint32_t pixel, expected;
     } cases[] = {
         {"full colours to more bits", RGB24, ARGB32, 0x123456, 0xFF123456},
@@ -61,15 +61,15 @@ TEST(Convert, ChangesPixelsByTheirFormats) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        const BASEIMAGE source = MakePicture(1, c.source, {c.pixel});
-        BASEIMAGE target = MakePicture(1, c.target, {Untouched});
+        const BaseImage source = MakePicture(1, c.source, {c.pixel});
+        BaseImage target = MakePicture(1, c.target, {Untouched});
         EXPECT_EQ(BltWholeBaseImage(source, target), 0);
         EXPECT_EQ(ReadPixels(target), Pixels{c.expected});
     }
 }
 
 TEST(Convert, FloatsAreCutToBytes) {
-    BASEIMAGE source = MakeBaseImage(1, 1, Floats), target = MakeBaseImage(1, 1, ARGB32);
+    BaseImage source = MakeBaseImage(1, 1, Floats), target = MakeBaseImage(1, 1, ARGB32);
     const float values[] = {1.5, 0.5, -1, NAN};
     std::copy_n(values, 4, source.Row<float>(0));
     BltWholeBaseImage(source, target);
@@ -77,8 +77,8 @@ TEST(Convert, FloatsAreCutToBytes) {
 }
 
 TEST(Convert, OptionsDecideTheAlpha) {
-    const BASEIMAGE source = MakePicture(2, XRGB32, {0xFF00FF, 0x112233});
-    BASEIMAGE target = MakeBaseImage(2, 1, ARGB32);
+    const BaseImage source = MakePicture(2, XRGB32, {0xFF00FF, 0x112233});
+    BaseImage target = MakeBaseImage(2, 1, ARGB32);
     PixelConversion conversion{.source = source, .target = target, .area = source.Bounds()};
 
     conversion.keyToAlpha = true;
@@ -94,8 +94,8 @@ TEST(Convert, OptionsDecideTheAlpha) {
 
 TEST(Convert, PalettesCopyTheirIndexesOrFindTheNearestColour) {
     constexpr Palette swapped = {0xFF00FF, 0x102030};
-    const BASEIMAGE source = MakePicture(2, SetupPaletteFormat(Colors), {1, 0});
-    BASEIMAGE target = MakeBaseImage(2, 1, SetupPaletteFormat(swapped));
+    const BaseImage source = MakePicture(2, SetupPaletteFormat(Colors), {1, 0});
+    BaseImage target = MakeBaseImage(2, 1, SetupPaletteFormat(swapped));
     EXPECT_EQ(ConvertPixelFormatBlt({.source = source, .target = target, .area = source.Bounds()}), 1);
     EXPECT_EQ(ReadPixels(target), (Pixels{1, 0}));
     BltWholeBaseImage(source, target);
@@ -104,11 +104,11 @@ TEST(Convert, PalettesCopyTheirIndexesOrFindTheNearestColour) {
 
 // Whole rows take faster roads than one pixel does.
 TEST(Convert, RowsGiveWhatSinglePixelsGive) {
-    for (const COLORFORMAT& from : {ARGB32, XRGB32, ABGR32, RGB24, R5G6B5, GrayPalette})
-        for (const COLORFORMAT& to : {ARGB32, XRGB32, ABGR32, RGB24})
+    for (const ColorFormat& from : {ARGB32, XRGB32, ABGR32, RGB24, R5G6B5, GrayPalette})
+        for (const ColorFormat& to : {ARGB32, XRGB32, ABGR32, RGB24})
             for (int width : {1, 15, 16, 17, 18, 19, 50}) {
-                const BASEIMAGE source = MakeNoise(width, 2, from);
-                BASEIMAGE rows = MakeBaseImage(width, 2, to), single = MakeBaseImage(width, 2, to);
+                const BaseImage source = MakeNoise(width, 2, from);
+                BaseImage rows = MakeBaseImage(width, 2, to), single = MakeBaseImage(width, 2, to);
                 BltWholeBaseImage(source, rows);
                 for (int y = 0; y < 2; ++y)
                     for (int x = 0; x < width; ++x) BltBaseImage(source, {x, y, x + 1, y + 1}, single, {x, y});
@@ -117,4 +117,4 @@ TEST(Convert, RowsGiveWhatSinglePixelsGive) {
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

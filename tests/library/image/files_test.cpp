@@ -11,12 +11,12 @@
 #include "pictures.h"
 #include "support/support.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-std::optional<BASEIMAGE> Load(const Bytes& file) { return LoadBaseImage(std::as_bytes(std::span(file))); }
+std::optional<BaseImage> Load(const Bytes& file) { return LoadBaseImage(std::as_bytes(std::span(file))); }
 
 // ---- files as their kinds lay them out ----
 
@@ -308,7 +308,7 @@ TEST(ImageFiles, TexturesOfTheLatestKindAreRead) {
         const Bytes extension = LittleEndian(98, 3, 0, 1, 0);
         const auto image = Load(DDS({.height = 4, .width = 4, .number = 0x30315844}, Join({extension, c.block})));
         ASSERT_TRUE(image);
-        BASEIMAGE pixels = MakeBaseImage(4, 4, ARGB32);
+        BaseImage pixels = MakeBaseImage(4, 4, ARGB32);
         ASSERT_EQ(BltWholeBaseImage(*image, pixels), 0);
         const Pixels all = ReadPixels(pixels);
         EXPECT_EQ((Pixels{all[0], all[6], all[9], all[15]}), c.pixels);
@@ -425,8 +425,8 @@ TEST(ImageFiles, WrittenFilesReadBack) {
     const support::TemporaryFolder folder;
     const std::string path = folder / "picture";
     const auto readBack = [&] { return LoadBaseImage(support::Bytes(support::ReadText(path))); };
-    for (const COLORFORMAT& format : {ARGB32, XRGB32}) {
-        BASEIMAGE image = MakeNoise(33, 9, format);
+    for (const ColorFormat& format : {ARGB32, XRGB32}) {
+        BaseImage image = MakeNoise(33, 9, format);
         if (!format.alpha.width) BltWholeBaseImage(ConvertedTo(image, RGB24), image);
         ASSERT_EQ(WriteBaseImageAsPNG(path, image, 6), 0);
         EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(image));
@@ -435,14 +435,14 @@ TEST(ImageFiles, WrittenFilesReadBack) {
         ASSERT_EQ(WriteBaseImageAsBMP(path, image), 0);
         EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(ConvertedTo(image, RGB24)));
     }
-    const BASEIMAGE white = MakePicture(1, X1R5G5B5, {0x7FFF});
+    const BaseImage white = MakePicture(1, X1R5G5B5, {0x7FFF});
     ASSERT_EQ(WriteBaseImageAsBMP(path, white), 0);
     EXPECT_EQ(ReadPixels(*readBack()), Pixels{0xF8F8F8});
-    const BASEIMAGE indexes = MakePicture(3, RGB332Palette, {1, 2, 3, 4, 5, 6});
+    const BaseImage indexes = MakePicture(3, RGB332Palette, {1, 2, 3, 4, 5, 6});
     ASSERT_EQ(WriteBaseImageAsBMP(path, indexes), 0);
     EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(indexes));
 
-    BASEIMAGE red = MakeBaseImage(16, 16, XRGB32);
+    BaseImage red = MakeBaseImage(16, 16, XRGB32);
     PaintBaseImage(red, {254, 0, 0});
     ASSERT_EQ(WriteBaseImageAsJPEG(path, red, 100), 0);
     EXPECT_EQ(readBack()->Row<uint32_t>(3)[5], 0xFFFE0000);
@@ -450,15 +450,15 @@ TEST(ImageFiles, WrittenFilesReadBack) {
 
 TEST(ImageFiles, FailedWritesAreReported) {
     const support::TemporaryFolder folder;
-    const BASEIMAGE image = MakePicture(1, ARGB32, {1});
+    const BaseImage image = MakePicture(1, ARGB32, {1});
     for (const auto write : {WriteBaseImageAsPNG, WriteBaseImageAsJPEG}) {
         EXPECT_EQ(write(folder / "no/such/folder", image, 6), -1);
-        EXPECT_EQ(write(folder / "picture", BASEIMAGE(), 6), -1);
+        EXPECT_EQ(write(folder / "picture", BaseImage(), 6), -1);
     }
-    COLORFORMAT blocks;
+    ColorFormat blocks;
     blocks.blockType = 6;
     EXPECT_EQ(WriteBaseImageAsDDS(folder / "picture", MakeBaseImage(4, 4, blocks)), -1);
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

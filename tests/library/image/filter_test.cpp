@@ -3,11 +3,11 @@
 #include "image/filter_rules.h"
 #include "pictures.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 uint32_t FilterPixel1(uint32_t pixel, const GraphFilter& filter) {
-    BASEIMAGE image = MakePicture(1, ARGB32, {pixel});
+    BaseImage image = MakePicture(1, ARGB32, {pixel});
     EXPECT_EQ(FilterBaseImage(image, image, filter), 0);
     return ReadPixels(image)[0];
 }
@@ -46,8 +46,8 @@ TEST(Filters, QuotientsAreExact) {
 
 // Whole images go through several threads and other instructions.
 TEST(Filters, ImagesFollowTheRuleOfThePixel) {
-    const BASEIMAGE source = MakeNoise(601, 331, ARGB32);
-    BASEIMAGE target = MakeBaseImage(601, 331, ARGB32);
+    const BaseImage source = MakeNoise(601, 331, ARGB32);
+    BaseImage target = MakeBaseImage(601, 331, ARGB32);
     const Hsb filter{.hue = 77, .saturation = 60, .brightness = -20};
     FilterBaseImage(source, target, filter);
     const HsbValues values = MakeHsbValues(filter);
@@ -61,8 +61,8 @@ TEST(Filters, ImagesFollowTheRuleOfThePixel) {
 }
 
 // The rule word for word: edge pixels repeat, first along the rows, then along the columns.
-Pixels BlurPlainly(const BASEIMAGE& image, const GaussWeights& gauss) {
-    BASEIMAGE source = CopyBaseImage(image), target = CopyBaseImage(image);
+Pixels BlurPlainly(const BaseImage& image, const GaussWeights& gauss) {
+    BaseImage source = CopyBaseImage(image), target = CopyBaseImage(image);
     for (const Point direction : {Point{1, 0}, Point{0, 1}}) {
         for (int y = 0; y < image.height; ++y)
             for (int x = 0; x < image.width; ++x)
@@ -83,7 +83,7 @@ Pixels BlurPlainly(const BASEIMAGE& image, const GaussWeights& gauss) {
 
 TEST(Filters, GaussBlursBothWays) {
     for (const Gauss filter : {Gauss{0, 100}, Gauss{8, 300}, Gauss{16, 1600}, Gauss{100, 27200}}) {
-        BASEIMAGE image = MakeNoise(37, 21, ARGB32);
+        BaseImage image = MakeNoise(37, 21, ARGB32);
         const Pixels expected = BlurPlainly(image, MakeGaussWeights(filter));
         EXPECT_EQ(FilterBaseImage(image, image, filter), 0);
         EXPECT_EQ(ReadPixels(image), expected) << filter.pixelWidth;
@@ -93,17 +93,17 @@ TEST(Filters, GaussBlursBothWays) {
 }
 
 TEST(Filters, FillTheTopLeftOfTheTarget) {
-    const BASEIMAGE source = MakePicture(2, ARGB32, {1, 2, 3, 4});
-    BASEIMAGE target = MakePicture(3, ARGB32, {9, 9, 9});
+    const BaseImage source = MakePicture(2, ARGB32, {1, 2, 3, 4});
+    BaseImage target = MakePicture(3, ARGB32, {9, 9, 9});
     EXPECT_EQ(FilterBaseImage(source, target, Invert{}), 0);
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFFFFFE, 0xFFFFFD, 9}));
-    BASEIMAGE other = MakeBaseImage(1, 1, RGB24);
+    BaseImage other = MakeBaseImage(1, 1, RGB24);
     EXPECT_EQ(FilterBaseImage(source, other, Invert{}), -1);
 }
 
 TEST(Filters, BrightnessAndColourPlanesBecomePixels) {
-    const BASEIMAGE luma = MakePicture(4, R8, {255, 0, 128, 16}), chroma = MakePicture(2, RG8, {0x8080, 0x80FF});
-    BASEIMAGE target = MakePicture(4, ARGB32, {0, 0, 0, 0});
+    const BaseImage luma = MakePicture(4, R8, {255, 0, 128, 16}), chroma = MakePicture(2, RG8, {0x8080, 0x80FF});
+    BaseImage target = MakePicture(4, ARGB32, {0, 0, 0, 0});
     EXPECT_EQ(FilterBaseImage(luma, target, YuvToRgb{.fullRange = true}, &chroma), 0);
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFFFFFFFF, 0xFF000000, 0xFF8054FF, 0xFF1000F1}));
 
@@ -111,9 +111,9 @@ TEST(Filters, BrightnessAndColourPlanesBecomePixels) {
     EXPECT_EQ(FilterBaseImage(luma, target, YuvToRgb{.rightAlpha = true, .fullRange = true}, &chroma), 0);
     EXPECT_EQ(ReadPixels(target), (Pixels{0x80FFFFFF, 0x10000000}));
     EXPECT_EQ(FilterBaseImage(luma, target, YuvToRgb{}), -1);
-    const BASEIMAGE odd = MakeBaseImage(3, 1, RG8);
+    const BaseImage odd = MakeBaseImage(3, 1, RG8);
     EXPECT_EQ(FilterBaseImage(luma, target, YuvToRgb{}, &odd), -1);
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

@@ -7,7 +7,7 @@
 
 #include "image/base_image.h"
 
-namespace DoRir {
+namespace library {
 
 using Pixels = std::vector<uint32_t>;
 
@@ -24,8 +24,8 @@ inline Pixels ReadPixels(const ImageView& image) {
     return pixels;
 }
 
-inline BASEIMAGE MakePicture(int width, const COLORFORMAT& format, const Pixels& pixels) {
-    BASEIMAGE image = MakeBaseImage(width, int(pixels.size()) / width, format);
+inline BaseImage MakePicture(int width, const ColorFormat& format, const Pixels& pixels) {
+    BaseImage image = MakeBaseImage(width, int(pixels.size()) / width, format);
     for (size_t i = 0; i < pixels.size(); ++i)
         std::copy_n(reinterpret_cast<const uint8_t*>(&pixels[i]), format.bytesPerPixel,
                     image.At(int(i) % width, int(i) / width));
@@ -41,16 +41,16 @@ struct Noise {
     }
 };
 
-inline BASEIMAGE MakeNoise(int width, int height, const COLORFORMAT& format) {
+inline BaseImage MakeNoise(int width, int height, const ColorFormat& format) {
     Pixels pixels(size_t(width) * height);
     std::ranges::generate(pixels, Noise());
     return MakePicture(width, format, pixels);
 }
 
-inline BASEIMAGE ConvertedTo(const ImageView& image, const COLORFORMAT& format) {
-    BASEIMAGE converted = MakeBaseImage(image.width, image.height, format);
+inline BaseImage ConvertedTo(const ImageView& image, const ColorFormat& format) {
+    BaseImage converted = MakeBaseImage(image.width, image.height, format);
     BltWholeBaseImage(image, converted);
     return converted;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -2,7 +2,7 @@
 
 #include "pictures.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 // 3 x 3 pixels in 4:2:0: the last column and row have colour samples of their own.
@@ -14,7 +14,7 @@ struct Frame {
 
 TEST(MovieFrames, BecomePixels) {
     Frame frame;
-    BASEIMAGE image = MakeBaseImage(3, 3, XRGB32);
+    BaseImage image = MakeBaseImage(3, 3, XRGB32);
     EXPECT_EQ(ConvertYuvToBaseImage(frame.planar, image), 0);
     EXPECT_EQ(ReadPixels(image), (Pixels{0xFF000000, 0xFFFEFEFE, 0xFFCA0000,  //
                                          0xFF808080, 0xFF808080, 0xFFFF1880,  //
@@ -22,7 +22,7 @@ TEST(MovieFrames, BecomePixels) {
     frame.planar.fullRange = true;
     ConvertYuvToBaseImage(frame.planar, image);
     EXPECT_EQ(ReadPixels(image)[0], 0xFF101010);
-    BASEIMAGE small = MakeBaseImage(2, 3, XRGB32);
+    BaseImage small = MakeBaseImage(2, 3, XRGB32);
     EXPECT_EQ(ConvertYuvToBaseImage(frame.planar, small), -1);
 }
 
@@ -34,7 +34,7 @@ TEST(MovieFrames, SamplesMayStandBetweenOthers) {
                          .u = {&packed[1], 4, 4},
                          .v = {&packed[3], 4, 4},
                          .chromaShiftY = 0};
-    BASEIMAGE luma = MakeBaseImage(2, 1, R8), chroma = MakeBaseImage(1, 1, RG8);
+    BaseImage luma = MakeBaseImage(2, 1, R8), chroma = MakeBaseImage(1, 1, RG8);
     EXPECT_EQ(SplitYuvPlanes(frame, luma, chroma), 0);
     EXPECT_EQ(ReadPixels(luma), (Pixels{10, 20}));
     EXPECT_EQ(ReadPixels(chroma), Pixels{0x0201});
@@ -42,11 +42,11 @@ TEST(MovieFrames, SamplesMayStandBetweenOthers) {
 
 TEST(MovieFrames, SplitForTheGraphicsDevice) {
     Frame frame;
-    BASEIMAGE luma = MakeBaseImage(3, 3, R8), chroma = MakeBaseImage(2, 2, RG8);
+    BaseImage luma = MakeBaseImage(3, 3, R8), chroma = MakeBaseImage(2, 2, RG8);
     EXPECT_EQ(SplitYuvPlanes(frame.planar, luma, chroma), 0);
     EXPECT_EQ(ReadPixels(luma), Pixels(frame.y.begin(), frame.y.end()));
     EXPECT_EQ(ReadPixels(chroma), (Pixels{0x8080, 0xFF80, 0x8080, 0x80FF}));
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

@@ -7,7 +7,7 @@
 #include "support/screen.h"
 #include "window/window.h"
 
-using namespace DoRir;
+using namespace library;
 using support::Eventually;
 using support::VirtualPad;
 using support::VirtualScreen;

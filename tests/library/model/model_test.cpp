@@ -6,7 +6,7 @@
 #include "model/live2d_core.h"
 #include "support/support.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 TEST(Live2D, NamesTheFunctionThatItsLibraryLacks) {
@@ -27,4 +27,4 @@ TEST(Live2D, NamesTheFunctionThatItsLibraryLacks) {
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

@@ -5,7 +5,7 @@
 #include "support/media.h"
 #include "support/support.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 // Each picture is as bright as its number says: 16 + 4 for each.
@@ -68,4 +68,4 @@ TEST(FrameSource, RefusesWhatIsNoMovie) {
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

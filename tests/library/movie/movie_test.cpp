@@ -19,7 +19,7 @@
 #include "support/screen.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr int Frames = 25, Rate = 25;
@@ -66,7 +66,7 @@ protected:
     // The number of the picture that a draw shows.
     static int Shown(int graph) {
         EXPECT_EQ(RenderGraph(0, 0, graph, false), 0);
-        BASEIMAGE image = MakeBaseImage(32, 16, XRGB32);
+        BaseImage image = MakeBaseImage(32, 16, XRGB32);
         EXPECT_EQ(ReadDrawScreenToBaseImage(image.Bounds(), image), 0);
         const Color color = FromARGB(image.Row<uint32_t>(8)[16]);
         EXPECT_NEAR(color.red, color.blue, 3);
@@ -79,7 +79,7 @@ protected:
     // Where the sound track of the one movie is, in ms; -1: it is silent.
     static int64_t Heard() {
         int64_t ms = -1;
-        ForEachHandle<SoundHandleData>([&ms](int sound, SoundHandleData&) {
+        ForEachHandle<Sound>([&ms](int sound, Sound&) {
             if (IsSoundHandlePlaying(sound) == 1) ms = GetSoundHandlePositionMs(sound);
         });
         return ms;
@@ -253,4 +253,4 @@ TEST_P(Movie, IsOneThatCanBeRead) {
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace DoRir {
+namespace library {
 namespace {
 
 TEST(SoundPlace, FollowsThePictures) {
@@ -29,4 +29,4 @@ TEST(SoundPlace, FollowsThePictures) {
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

@@ -9,27 +9,27 @@
 #include "software/draw.h"
 #include "software/pixels.h"
 
-using namespace DoRir;
+using namespace library;
 
 namespace {
 
 enum Kind { Index, Color, Alpha, Flat };
-enum Draw { Blit, Scaled, Rotated, Triangle, Box };
+enum Draw { Plain, Scaled, Rotated, Triangle, Box };
 const char* const DrawNames[] = {"blit", "scaled", "rotated", "triangle", "box"};
 
-MEMIMG MakeImage(int width, int height, int bits, Kind kind) {
-    MEMIMG image;
-    EXPECT_EQ(SetupMemImg(image, width, height, bits == 32, kind == Alpha, kind == Index), 0);
+MemoryImage MakeImage(int width, int height, int bits, Kind kind) {
+    MemoryImage image;
+    EXPECT_EQ(SetupPixels(image, width, height, bits == 32, kind == Alpha, kind == Index), 0);
     return image;
 }
 
-MEMIMG MakeRuleImage(int width, int height) {
-    MEMIMG image;
-    EXPECT_EQ(SetupMemImg(image, width, height, 2, false), 0);
+MemoryImage MakeRuleImage(int width, int height) {
+    MemoryImage image;
+    EXPECT_EQ(SetupPixels(image, width, height, 2, false), 0);
     return image;
 }
 
-uint32_t PixelAt(const MEMIMG& image, int x, int y) {
+uint32_t PixelAt(const MemoryImage& image, int x, int y) {
     uint32_t pixel = 0;
     std::memcpy(&pixel, image.At(x, y), image.data->format->bytesPerPixel);
     return pixel;
@@ -38,27 +38,27 @@ uint32_t PixelAt(const MEMIMG& image, int x, int y) {
 std::string Hex(uint32_t pixel) { return FormatText("%08X", pixel); }
 
 // Draws the source over the target, pixel on pixel.
-void DrawOver(Draw draw, MEMIMG& target, const MEMIMG& source, bool trans, const MEMIMG* blend) {
+void DrawOver(Draw draw, MemoryImage& target, const MemoryImage& source, bool trans, const MemoryImage* blend) {
     const int width = source.width, height = source.height;
     switch (draw) {
-        case Blit: return MemImgBlit(target, source, 0, 0, trans, blend);
-        case Scaled: return MemImgBlitScaled(target, source, {0, 0, width, 2 * height}, trans, blend);
-        case Rotated: return MemImgBlitRotated(target, source, {.centre = {width / 2, height / 2}}, trans, blend);
+        case Plain: return Blit(target, source, 0, 0, trans, blend);
+        case Scaled: return BlitScaled(target, source, {0, 0, width, 2 * height}, trans, blend);
+        case Rotated: return BlitRotated(target, source, {.centre = {width / 2, height / 2}}, trans, blend);
         default:
-            return MemImgDrawTriangle(target, &source,
-                                      {{{0, 0, 0, 0}, {2 * width, 0, 2 * width, 0}, {0, 2 * height, 0, 2 * height}}},
-                                      trans, blend, 0);
+            return DrawTriangle(target, &source,
+                                {{{0, 0, 0, 0}, {2 * width, 0, 2 * width, 0}, {0, 2 * height, 0, 2 * height}}}, trans,
+                                blend, 0);
     }
 }
 
 struct SoftwarePixels : testing::Test {
     SoftwarePixels() {
-        SetMemImgClipRect({0, 0, 1000, 1000});
-        BuildMemImgBlendBorderTable(128, 255);  // the rule image's value is the strength
+        SetPixelClip({0, 0, 1000, 1000});
+        BuildBorderTable(128, 255);  // the rule image's value is the strength
     }
     ~SoftwarePixels() override {
-        SetMemImgDrawBlendMode(0, 255);
-        SetMemImgDrawBright(0xFFFFFF);
+        SetPixelBlend(0, 255);
+        SetPixelBright(0xFFFFFF);
         LimitPixelInstructions(2);
     }
 };
@@ -72,7 +72,7 @@ struct Case {
     bool trans;
     int parameter;
     uint32_t bright, source, old, expected;
-    std::vector<Draw> draws = {Blit, Scaled, Rotated, Triangle};
+    std::vector<Draw> draws = {Plain, Scaled, Rotated, Triangle};
 };
 
 constexpr uint32_t White = 0xFFFFFF;
@@ -100,9 +100,9 @@ const Case Cases[] = {
     {"multiply by strength and alpha", 16, 11, Alpha, -1, 255, false, 200, White, 0x1234, 0xFFFF, 0x3B55},
     {"exact green", 16, 11, Alpha, -1, 255, false, 255, White, 0x03E0, 0x0420, 0x0200},
     {"green with brightness", 16, 11, Alpha, -1, 255, false, 255, 0xFFFFFE, 0x03E0, 0x0420, 0x01E0},
-    {"a plain blit ignores alpha", 32, 0, Alpha, -1, 0, false, 77, White, White, 0x11000000, White, {Blit}},
+    {"a plain blit ignores alpha", 32, 0, Alpha, -1, 0, false, 77, White, White, 0x11000000, White, {Plain}},
     {"others don't", 32, 0, Alpha, -1, 0, false, 77, White, White, 0x11000000, 0x11000000, {Scaled, Rotated, Triangle}},
-    {"blits skip alpha 0", 32, 4, Alpha, -1, 0, true, 77, White, White, 0x11223344, 0x11223344, {Blit, Scaled}},
+    {"blits skip alpha 0", 32, 4, Alpha, -1, 0, true, 77, White, White, 0x11223344, 0x11223344, {Plain, Scaled}},
     {"turned images multiply by it",
      32,
      4,
@@ -127,22 +127,22 @@ TEST_F(SoftwarePixels, FollowTheirRules) {
             for (const Draw draw : c.draws) {
                 SCOPED_TRACE(FormatText("%s, %d bits, %s, version %d", c.rule, c.bits, DrawNames[draw], version));
                 LimitPixelInstructions(version);
-                MEMIMG target = MakeImage(Width, Height, c.bits, Color);
-                FillMemImg(target, target.Bounds(), c.old);
-                SetMemImgDrawBlendMode(c.mode, c.parameter);
-                SetMemImgDrawBright(c.bright);
+                MemoryImage target = MakeImage(Width, Height, c.bits, Color);
+                FillPixels(target, target.Bounds(), c.old);
+                SetPixelBlend(c.mode, c.parameter);
+                SetPixelBright(c.bright);
                 if (draw == Box) {
-                    MemImgFillBox(target, target.Bounds(), c.source);
+                    FillBox(target, target.Bounds(), c.source);
                 } else if (c.kind == Flat) {
-                    MemImgDrawTriangle(target, nullptr, {{{0, 0}, {2 * Width, 0}, {0, 2 * Height}}}, false, nullptr,
-                                       c.source);
+                    DrawTriangle(target, nullptr, {{{0, 0}, {2 * Width, 0}, {0, 2 * Height}}}, false, nullptr,
+                                 c.source);
                 } else {
-                    MEMIMG source = MakeImage(Width, Height, c.bits, c.kind);
+                    MemoryImage source = MakeImage(Width, Height, c.bits, c.kind);
                     source.data->keyColor = 0x01020304;
                     source.data->palette.fill(c.source);
-                    FillMemImg(source, source.Bounds(), c.source | (c.bits == 16 ? uint32_t(c.alpha) << 16 : 0));
-                    MEMIMG rule = MakeRuleImage(Width, Height);
-                    FillMemImg(rule, rule.Bounds(), uint32_t(c.strength));
+                    FillPixels(source, source.Bounds(), c.source | (c.bits == 16 ? uint32_t(c.alpha) << 16 : 0));
+                    MemoryImage rule = MakeRuleImage(Width, Height);
+                    FillPixels(rule, rule.Bounds(), uint32_t(c.strength));
                     DrawOver(draw, target, source, c.trans, c.strength < 0 ? nullptr : &rule);
                 }
                 for (int x = 0; x < Width; ++x) ASSERT_EQ(Hex(PixelAt(target, x, 0)), Hex(c.expected)) << x;
@@ -172,7 +172,7 @@ uint32_t ExpectedPixel(const Setting& s, Texel texel, uint32_t old) {
     if (mode == 1 && s.parameter == 255) mode = 0;
     if (s.parameter == 0 && (mode == 1 || mode == 2 || (mode == 3 && s.kind != Index))) return old;
     if (s.trans && texel.key) return old;
-    if (s.draw == Blit && mode == 0 && !s.trans && texel.strength < 0 && !bright) texel.alpha = -1;
+    if (s.draw == Plain && mode == 0 && !s.trans && texel.strength < 0 && !bright) texel.alpha = -1;
     if (s.trans && texel.alpha == 0 && !(turned && mode == 4)) return old;
     if (s.trans && texel.alpha == 255) texel.alpha = -1;
     const bool alone = texel.alpha < 0 && texel.strength < 0;
@@ -247,26 +247,26 @@ uint32_t ExpectedPixel(const Setting& s, Texel texel, uint32_t old) {
 
 // Only a plain blit takes an image without a transparent colour as it stands.
 TEST_F(SoftwarePixels, BlendByTheirAlphaWithoutATransparentColour) {
-    MEMIMG source = MakeImage(2, 2, 32, Alpha);
-    FillMemImg(source, source.Bounds(), 0x80FFFFFF);
+    MemoryImage source = MakeImage(2, 2, 32, Alpha);
+    FillPixels(source, source.Bounds(), 0x80FFFFFF);
     source.data->hasKeyColor = false;
-    const std::function<void(MEMIMG&)> draws[] = {
-        [&](MEMIMG& t) {
-            MemImgBlitScaled(t, source, {0, 0, 4, 4}, true, nullptr);
+    const std::function<void(MemoryImage&)> draws[] = {
+        [&](MemoryImage& t) {
+            BlitScaled(t, source, {0, 0, 4, 4}, true, nullptr);
         },
-        [&](MEMIMG& t) {
-            MemImgBlitRotated(t, source, {.centre = {2, 2}, .scaleX = 2, .scaleY = 2}, true, nullptr);
+        [&](MemoryImage& t) {
+            BlitRotated(t, source, {.centre = {2, 2}, .scaleX = 2, .scaleY = 2}, true, nullptr);
         },
-        [&](MEMIMG& t) {
-            MemImgBlitQuad(t, source, {{{0, 0}, {4, 0}, {4, 4}, {0, 4}}}, true, nullptr);
+        [&](MemoryImage& t) {
+            BlitQuad(t, source, {{{0, 0}, {4, 0}, {4, 4}, {0, 4}}}, true, nullptr);
         },
     };
-    SetMemImgClipRect({0, 0, 4, 4});
-    SetMemImgDrawBlendMode(0, 255);
-    SetMemImgDrawBright(White);
+    SetPixelClip({0, 0, 4, 4});
+    SetPixelBlend(0, 255);
+    SetPixelBright(White);
     for (const auto& draw : draws) {
-        MEMIMG target = MakeImage(4, 4, 32, Color);
-        FillMemImg(target, target.Bounds(), 0);
+        MemoryImage target = MakeImage(4, 4, 32, Color);
+        FillPixels(target, target.Bounds(), 0);
         draw(target);
         EXPECT_EQ(*reinterpret_cast<const uint32_t*>(target.At(1, 1)), 0x7F7F7Fu);
     }
@@ -283,17 +283,17 @@ TEST_F(SoftwarePixels, AreTheSameInEveryCombination) {
                         .bright = pick(White, White, 0x80FF01u, 0xFFFFFEu),
                         .kind = pick(Index, Color, Alpha, Alpha),
                         .trans = pick(true, false),
-                        .draw = pick(Blit, Scaled, Rotated, Triangle)};
+                        .draw = pick(Plain, Scaled, Rotated, Triangle)};
         const bool hasRule = pick(true, false, false);
         SCOPED_TRACE(FormatText("%d bits, mode %d %d, bright %06X, kind %d, trans %d, %s, rule %d, round %d", s.bits,
                                 s.mode, s.parameter, s.bright, int(s.kind), s.trans, DrawNames[s.draw], hasRule,
                                 round));
         LimitPixelInstructions(round % 3);
-        SetMemImgDrawBlendMode(s.mode, s.parameter);
-        SetMemImgDrawBright(s.bright);
+        SetPixelBlend(s.mode, s.parameter);
+        SetPixelBright(s.bright);
 
-        MEMIMG target = MakeImage(Width, Height, s.bits, Color), source = MakeImage(Width, Height, s.bits, s.kind);
-        MEMIMG rule = MakeRuleImage(Width, Height);
+        MemoryImage target = MakeImage(Width, Height, s.bits, Color), source = MakeImage(Width, Height, s.bits, s.kind);
+        MemoryImage rule = MakeRuleImage(Width, Height);
         for (uint32_t& color : source.data->palette) color = random() & (s.bits == 16 ? 0xFFFF : 0xFFFFFFFF);
         source.data->keyColor = s.kind == Index ? 3 : 0x5678;
         std::array<uint32_t, Width> old;
@@ -318,7 +318,7 @@ TEST_F(SoftwarePixels, AreTheSameInEveryCombination) {
                          .strength = hasRule ? int(value) : -1,
                          .key = s.kind != Alpha && stored == source.data->keyColor};
             old[x] = random() & (s.bits == 16 ? 0xFFFF : 0xFFFFFFFF);
-            FillMemImg(target, {x, 0, x + 1, Height}, old[x]);
+            FillPixels(target, {x, 0, x + 1, Height}, old[x]);
         }
         DrawOver(s.draw, target, source, s.trans, hasRule ? &rule : nullptr);
         for (int x = 0; x < Width; ++x)
@@ -333,13 +333,13 @@ TEST_F(SoftwarePixels, OfATileAreCopiedToTheirPlaces) {
     constexpr int Side = 16, Border = 3;
     for (int version = 0; version <= 2; ++version) {
         LimitPixelInstructions(version);
-        MEMIMG target = MakeImage(Side + 2 * Border, Side + 2 * Border, 32, Color);
-        MEMIMG source = MakeImage(2 * Side, 2 * Side, 32, Color);
-        FillMemImg(target, target.Bounds(), 7);
+        MemoryImage target = MakeImage(Side + 2 * Border, Side + 2 * Border, 32, Color);
+        MemoryImage source = MakeImage(2 * Side, 2 * Side, 32, Color);
+        FillPixels(target, target.Bounds(), 7);
         for (int y = 0; y < source.height; ++y)
             for (int x = 0; x < source.width; ++x)
-                FillMemImg(source, {x, y, x + 1, y + 1}, uint32_t(0xAB000000 + y * 256 + x));
-        MemImgBlit(target, BorrowMemImg(source, {5, 9, 5 + Side, 9 + Side}), Border, Border, false, nullptr);
+                FillPixels(source, {x, y, x + 1, y + 1}, uint32_t(0xAB000000 + y * 256 + x));
+        Blit(target, BorrowPart(source, {5, 9, 5 + Side, 9 + Side}), Border, Border, false, nullptr);
         for (int y = 0; y < target.height; ++y)
             for (int x = 0; x < target.width; ++x) {
                 const int u = x - Border, v = y - Border;

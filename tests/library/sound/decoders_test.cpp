@@ -7,7 +7,7 @@
 #include "support/ogg.h"
 #include "support/support.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 std::vector<int16_t> ReadAll(SoundReader& reader) {
@@ -227,4 +227,4 @@ TEST(Ogg, IsSilentWithBrokenCodeBooks) {
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

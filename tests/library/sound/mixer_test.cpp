@@ -5,7 +5,7 @@
 
 #include "support/support.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr int Block = 512;
@@ -160,4 +160,4 @@ TEST(Mixer, NeverExceedsFullScale) {
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

@@ -13,7 +13,7 @@
 #include "support/screen.h"
 #include "support/support.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 constexpr int Rate = 48000;  // the output's
@@ -50,7 +50,7 @@ protected:
     static bool Ends(int sound) {
         return support::Eventually([sound] { return IsSoundHandlePlaying(sound) == 0; });
     }
-    static SoundHandleData& Record(int sound) { return *LookupHandle<SoundHandleData>(sound); }
+    static Sound& Record(int sound) { return *LookupHandle<Sound>(sound); }
     static int64_t VoicesPlaying(int sound) {
         return std::ranges::count_if(Record(sound).voices,
                                      [](const auto& playing) { return playing.voice && !playing.voice->ended; });
@@ -354,4 +354,4 @@ TEST_F(Sounds, LiveUntilTheyAreDeleted) {
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

@@ -6,7 +6,7 @@
 #include "support/media.h"
 #include "support/support.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 std::vector<std::byte> ToBytes(const std::string& text) {
@@ -130,4 +130,4 @@ TEST(SoundStream, EndsWhereItsRangeEnds) {
 }
 
 }  // namespace
-}  // namespace DoRir
+}  // namespace library

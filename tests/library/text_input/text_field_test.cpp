@@ -6,7 +6,7 @@
 
 #include "core/text.h"
 
-using namespace DoRir;
+using namespace library;
 
 namespace {
 

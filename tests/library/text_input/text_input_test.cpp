@@ -10,7 +10,7 @@
 #include "support/devices.h"
 #include "window/window.h"
 
-using namespace DoRir;
+using namespace library;
 
 namespace {
 
@@ -35,7 +35,7 @@ protected:
         platform::UseHiddenDisplay(false);
     }
     static uint32_t Pixel(int x, int y) {
-        BASEIMAGE image = MakeBaseImage(1, 1, XRGB32);
+        BaseImage image = MakeBaseImage(1, 1, XRGB32);
         EXPECT_EQ(ReadDrawScreenToBaseImage({x, y, x + 1, y + 1}, image), 0);
         return *image.Row<uint32_t>(0) & 0xFFFFFF;
     }

@@ -9,7 +9,7 @@
 #include "support/screen.h"
 #include "window/layout.h"
 
-using namespace DoRir;
+using namespace library;
 using support::Eventually;
 using support::VirtualScreen;
 

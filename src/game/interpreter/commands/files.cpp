@@ -26,7 +26,7 @@ std::span<const std::byte> AsBytes(std::string_view text) { return std::as_bytes
 
 std::optional<std::string> ReadForm(const std::string& name, int form) {
     if (form == Bytes) {
-        const auto bytes = DoRir::LoadWholeFile(GameFolder(), name);
+        const auto bytes = library::LoadWholeFile(GameFolder(), name);
         return bytes ? std::optional(ToBase64(*bytes)) : std::nullopt;
     }
     auto text = ReadTextFile(name);
@@ -99,14 +99,14 @@ bool MayUseFile(Game& game, std::string_view name, bool write) {
 
 std::string GameFile(std::string_view name) { return GetExeFolderUtf8() + std::string(name); }
 
-platform::Result<void> SaveScreen(const DoRir::Rect& area, std::string_view name) {
+platform::Result<void> SaveScreen(const library::Rect& area, std::string_view name) {
     constexpr int compression = 6;
-    DoRir::BASEIMAGE image = DoRir::MakeBaseImage(area.Width(), area.Height(), DoRir::XRGB32);
-    if (!image || DoRir::ReadDrawScreenToBaseImage(area, image) != 0)
+    library::BaseImage image = library::MakeBaseImage(area.Width(), area.Height(), library::XRGB32);
+    if (!image || library::ReadDrawScreenToBaseImage(area, image) != 0)
         return platform::Fault{"There is no such part of the screen"};
-    const std::vector<uint8_t> file = DoRir::EncodePNG(image, compression);
+    const std::vector<uint8_t> file = library::EncodePNG(image, compression);
     if (file.empty()) return platform::Fault{"The picture can't be made"};
-    return DoRir::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(file)));
+    return library::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(file)));
 }
 
 Next ReadFile(CommandRun& run) {
@@ -133,8 +133,8 @@ Next WriteFile(CommandRun& run) {
             return false;
         }
         ForgetSaveFile(run.game, GameFile(file));
-        const auto written = append ? DoRir::AppendToFile(GameFolder(), file, AsBytes(*bytes))
-                                    : DoRir::WriteWholeFile(GameFolder(), file, AsBytes(*bytes));
+        const auto written = append ? library::AppendToFile(GameFolder(), file, AsBytes(*bytes))
+                                    : library::WriteWholeFile(GameFolder(), file, AsBytes(*bytes));
         if (written) return true;
         Report(run.game,
                Say(form == Bytes ? "【Base64ファイル出力】 ファイルを出力できませんでした。"
@@ -157,14 +157,14 @@ Next ListFiles(CommandRun& run) {
     const size_t end = path.find_last_of("/\\") + 1;  // 0 without one
     const std::string folder = path.substr(0, end);
     const std::string pattern = end < path.size() ? path.substr(end) : "*";
-    if (const auto entry = DoRir::FindEntry(GameFolder(), folder); !entry || !entry->isFolder) {
+    if (const auto entry = library::FindEntry(GameFolder(), folder); !entry || !entry->isFolder) {
         Report(run.game, Say("【文字列操作】指定されたフォルダが存在しません。"),
                Say("フォルダが存在しないか、アクセス制限されている可能性があります"));
         return Next::GoOn;
     }
     std::string names;
     int found = 0;
-    for (const auto& entry : DoRir::ListFolder(GameFolder(), folder)) {
+    for (const auto& entry : library::ListFolder(GameFolder(), folder)) {
         if (entry.isFolder != (folders != 0) || !MatchesPattern(entry.name, pattern)) continue;
         if (found++) names += '\n';
         names += entry.name;
@@ -180,8 +180,8 @@ Next CopyFile(CommandRun& run) {
                             FindWriteFault(from) == WriteFault::Outside || FindWriteFault(to) == WriteFault::Outside;
     const auto copy = [&] {
         if (outOfReach || FindWriteFault(to) != WriteFault::None) return false;
-        const auto bytes = DoRir::LoadWholeFile(GameFolder(), from);
-        return bytes && DoRir::WriteWholeFile(GameFolder(), to, *bytes);
+        const auto bytes = library::LoadWholeFile(GameFolder(), from);
+        return bytes && library::WriteWholeFile(GameFolder(), to, *bytes);
     };
     const bool copied = copy();
     if (!copied)
@@ -217,7 +217,7 @@ Next FileInfo(CommandRun& run) {
         run.Store(to, what == Exists ? 0 : -1);  // as of a missing file
         return Next::GoOn;
     }
-    const auto entry = DoRir::FindEntry(GameFolder(), file);
+    const auto entry = library::FindEntry(GameFolder(), file);
     const bool isFile = entry && !entry->isFolder;
     int64_t answer = isFile;
     if (what == Size) answer = isFile ? entry->size : -1;
@@ -233,10 +233,10 @@ Next Screenshot(CommandRun& run) {
     const StartValues& start = run.game.start;
     const int scale = start.screenScale;
     const auto pixels = [scale](int64_t place) { return Saturate(place * scale); };
-    const DoRir::Rect screen{0, 0, start.screenWidth, start.screenHeight};
-    DoRir::Rect area{pixels(x), pixels(y), width == Keep ? screen.right : pixels(int64_t{x} + width),
-                     height == Keep ? screen.bottom : pixels(int64_t{y} + height)};
-    DoRir::ClipRectToRect(area, screen);
+    const library::Rect screen{0, 0, start.screenWidth, start.screenHeight};
+    library::Rect area{pixels(x), pixels(y), width == Keep ? screen.right : pixels(int64_t{x} + width),
+                       height == Keep ? screen.bottom : pixels(int64_t{y} + height)};
+    library::ClipRectToRect(area, screen);
     const auto save = [&] {
         if (!MayUseFile(run.game, file, true)) return false;
         const auto saved = SaveScreen(area, file);

@@ -67,9 +67,9 @@ int ReadDevice(Game& game, Game_EventInterpreter& interpreter, int what, int whe
         HatDirection
     };
     const Game_InputState& input = game.input;
-    const auto touch = [a](int DoRir::TouchPoint::*part, int scale = 1) {
-        DoRir::TouchPoint point;
-        return DoRir::GetTouchPoint(a, point) < 0 ? -1 : point.*part / scale;
+    const auto touch = [a](int library::TouchPoint::*part, int scale = 1) {
+        library::TouchPoint point;
+        return library::GetTouchPoint(a, point) < 0 ? -1 : point.*part / scale;
     };
     switch (what) {
         case ButtonSum: return SumOfButtons(input, when, false, false);
@@ -105,10 +105,10 @@ int ReadDevice(Game& game, Game_EventInterpreter& interpreter, int what, int whe
         case LeftTrigger: return input.leftTrigger;
         case RightTrigger: return input.rightTrigger;
         case Hat: return input.hat;
-        case TouchPoints: return DoRir::GetTouchPointCount();
-        case TouchX: return touch(&DoRir::TouchPoint::x, game.start.screenScale);
-        case TouchY: return touch(&DoRir::TouchPoint::y, game.start.screenScale);
-        case TouchId: return touch(&DoRir::TouchPoint::id);
+        case TouchPoints: return library::GetTouchPointCount();
+        case TouchX: return touch(&library::TouchPoint::x, game.start.screenScale);
+        case TouchY: return touch(&library::TouchPoint::y, game.start.screenScale);
+        case TouchId: return touch(&library::TouchPoint::id);
         case HatDirection: return input.hatDirection;
         default: return 0;
     }
@@ -186,15 +186,15 @@ Next InputText(CommandRun& run) {
     const auto [to, bytes, options] = run.Ints<3>();
     const std::string start = run.Text(0);
     CloseTextField(run.game, run.interpreter);
-    const int field = DoRir::CreateTextInputHandle({.maxLength = bytes,
-                                                    .cancelAllowed = (options & EscCancels) != 0,
-                                                    .singleByteOnly = (options & OneByteOnly) != 0,
-                                                    .numericOnly = (options & DigitsOnly) != 0,
-                                                    .multiByteOnly = (options & NoOneByte) != 0,
-                                                    .multiLine = (options & SeveralLines) != 0});
+    const int field = library::CreateTextInputHandle({.maxLength = bytes,
+                                                      .cancelAllowed = (options & EscCancels) != 0,
+                                                      .singleByteOnly = (options & OneByteOnly) != 0,
+                                                      .numericOnly = (options & DigitsOnly) != 0,
+                                                      .multiByteOnly = (options & NoOneByte) != 0,
+                                                      .multiLine = (options & SeveralLines) != 0});
     if (field < 0) return Next::GoOn;
-    DoRir::SetTextInputString(start, field);
-    DoRir::ActivateTextInputHandle(field);
+    library::SetTextInputString(start, field);
+    library::ActivateTextInputHandle(field);
     run.interpreter.textInput = run.game.scripts.textField = field;
     run.game.state.system.textInputState = 1;
     return run.Wait(WaitFor::TextInput, to);
@@ -202,9 +202,9 @@ Next InputText(CommandRun& run) {
 
 bool TakeTypedText(Game& game, Game_EventInterpreter& interpreter, VariableId to) {
     enum State { Editing, Entered, Cancelled };
-    const int state = game.input.simulatedEnter ? int(Entered) : DoRir::QueryTextInputState(interpreter.textInput);
+    const int state = game.input.simulatedEnter ? int(Entered) : library::QueryTextInputState(interpreter.textInput);
     if (state == Editing) return false;
-    const std::string text = DoRir::ReadTextInputString(interpreter.textInput);
+    const std::string text = library::ReadTextInputString(interpreter.textInput);
     CloseTextField(game, interpreter);
     game.state.system.textInputState = state == Entered ? 0 : -1;
     if (state == Entered && to) StoreText(game, to, text);
@@ -213,7 +213,7 @@ bool TakeTypedText(Game& game, Game_EventInterpreter& interpreter, VariableId to
 
 void CloseTextField(Game& game, Game_EventInterpreter& interpreter) {
     if (interpreter.textInput < 0) return;
-    DoRir::DeleteTextInputHandle(std::exchange(interpreter.textInput, -1));
+    library::DeleteTextInputHandle(std::exchange(interpreter.textInput, -1));
     game.state.system.textInputState = -1;
 }
 
@@ -228,13 +228,13 @@ void Game_EventInterpreter::UpdateTextInputColors(Game& game) {
     constexpr int smoothType = 0x22;
     const Game_SystemState& system = game.state.system;
     const int scale = game.start.screenScale;
-    const DoRir::FontSettings usual = DoRir::GetDefaultFont();
-    DoRir::FontSettings font = usual;
+    const library::FontSettings usual = library::GetDefaultFont();
+    library::FontSettings font = usual;
     font.size = std::clamp(system.messageFontSize, 4, 128 / scale) * scale;
     font.type = (system.textInputSmoothing & Smooth ? smoothType : 0) + (system.textInputSmoothing & Edged ? 1 : 0);
-    DoRir::SetDefaultFont(font);
-    DoRir::RenderTextInput(system.textInputX * scale, system.textInputY * scale, textInput);
-    DoRir::SetDefaultFont(usual);
+    library::SetDefaultFont(font);
+    library::RenderTextInput(system.textInputX * scale, system.textInputY * scale, textInput);
+    library::SetDefaultFont(usual);
 }
 
 }  // namespace varn

@@ -48,9 +48,9 @@ Next Scroll(CommandRun& run) {
     } else {
         const Game_Player& hero = game.state.player;
         const auto halfTile = [](int cell) { return std::clamp(cell, -BeyondAnyMap, BeyondAnyMap) * 2; };
-        const DoRir::Point middle =
-            mode == ToHero ? DoRir::Point{hero.x, hero.y} : DoRir::Point{halfTile(x), halfTile(y)};
-        const DoRir::Point display = DisplayAround(game, middle);
+        const library::Point middle =
+            mode == ToHero ? library::Point{hero.x, hero.y} : library::Point{halfTile(x), halfTile(y)};
+        const library::Point display = DisplayAround(game, middle);
         const auto way = [&](const MapAxis& axis, int to) {
             return axis.loops ? WrapDifference(to - axis.display, axis.cells * perCell) : to - axis.display;
         };
@@ -79,7 +79,7 @@ Next LoadTiles(CommandRun& run) {
     const auto [layer, x, y] = run.Ints<3>();
     const std::string file = run.Text(0);
     if (!MayUseFile(run.game, file, false)) return Next::GoOn;
-    if (DoRir::GetFileSizeByPath(GameFile(file)) < 0) {
+    if (library::GetFileSizeByPath(GameFile(file)) < 0) {
         Report(run.game, Say("以下のダンジョンデータが見つかりませんでした"), file);
         return Next::GoOn;
     }

@@ -21,7 +21,7 @@ Numbers ReadNumbers(const CommandRun& run) {
 
 std::optional<int> Given(int value) { return value == Keep ? std::nullopt : std::optional(Cut(value, limits::Number)); }
 
-DoRir::Point PlaceAt(int x, int y) { return {Cut(x, limits::Pixels), Cut(y, limits::Pixels)}; }
+library::Point PlaceAt(int x, int y) { return {Cut(x, limits::Pixels), Cut(y, limits::Pixels)}; }
 
 std::optional<ColorPercent> GivenColor(int red, int green, int blue) {
     const auto part = [](int percent) { return std::clamp(percent, 0, 200); };
@@ -44,7 +44,7 @@ PictureShow ReadLook(const CommandRun& run, size_t first) {
                  .delay = std::max(delay, 0)};
     if ((blend & KeepBlend) != KeepBlend) show.look.blend = blend & KeepBlend;
     if (zoomX != Keep && zoomY != Keep)
-        show.look.zoom = DoRir::Point{Cut(zoomX, limits::Percent), Cut(zoomY, limits::Percent)};
+        show.look.zoom = library::Point{Cut(zoomX, limits::Percent), Cut(zoomY, limits::Percent)};
     return show;
 }
 

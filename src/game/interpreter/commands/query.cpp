@@ -192,7 +192,7 @@ int AskText(const Question& ask) {
     enum What { TextWidth = 60, TextHeight };
     TextState text;
     text.SetText(ExpandText(ask.game, ask.run.Call(), ask.run.command.Text(0)));
-    const DoRir::Size size = text.MeasureText(ask.game);
+    const library::Size size = text.MeasureText(ask.game);
     return ask.what == TextWidth ? size.width : size.height;
 }
 
@@ -212,8 +212,8 @@ int AskSystem(const Question& ask) {
     Game& game = ask.game;
     const Game_Player& player = game.state.player;
     switch (ask.what) {
-        case Milliseconds: return int(DoRir::GetMicrosecondTime() / 1000 % clockModulo);
-        case Microseconds: return int(DoRir::GetMicrosecondTime() % clockModulo);
+        case Milliseconds: return int(library::GetMicrosecondTime() / 1000 % clockModulo);
+        case Microseconds: return int(library::GetMicrosecondTime() % clockModulo);
         case UsedMemory: return int(platform::UsedMemory() >> 20);
         case CommonEvents: return int(game.data->commonEvents.size());
         case CommonEventNamed: return FindCommonEvent(*game.data, ask.name);

@@ -36,7 +36,7 @@ private:
     size_t Size(size_t at) {
         if (text[at] == TokenMark) return TokenSize(text, at);
         size_t next = at;
-        if (DoRir::ReadCharCode(text, next) == 0xFFFD && text.substr(at, 3) != "\xEF\xBF\xBD") valid = false;
+        if (library::ReadCharCode(text, next) == 0xFFFD && text.substr(at, 3) != "\xEF\xBF\xBD") valid = false;
         return std::max<size_t>(next - at, 1);
     }
 };
@@ -261,7 +261,7 @@ Next TextInfo(CommandRun& run) {
     };
     const auto code = [&] {
         size_t at = characters.Byte(a);
-        return a < 0 ? 0 : int(DoRir::ReadCharCode(text, at));
+        return a < 0 ? 0 : int(library::ReadCharCode(text, at));
     };
     int result = 0;
     switch (what) {

@@ -7,7 +7,7 @@
 #include "graphics/hardware/textures.h"
 #include "window/window.h"
 
-namespace DoRir {
+namespace library {
 
 static int D3D11_TerminateGraphics() {
     hardware::ForgetFrames();
@@ -68,4 +68,4 @@ const BackEnd D3D11BackEnd = {
     .endMaskedDraw = nullptr,
 };
 
-}  // namespace DoRir
+}  // namespace library

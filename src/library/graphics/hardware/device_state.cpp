@@ -8,7 +8,7 @@
 #include "core/log.h"
 #include "graphics/hardware/shader_sources.h"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 static struct {
     std::unique_ptr<gpu::Device> device;
@@ -96,4 +96,4 @@ void DrawQuads(gpu::Texture& target, const Paint& paint, int first, int count) {
     device.Draw(gpu::Primitive::Quads, count * 4, first * 4);
 }
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

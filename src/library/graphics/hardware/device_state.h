@@ -11,7 +11,7 @@
 #include "core/geometry.h"
 #include "platform/gpu/device.h"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 namespace gpu = platform::gpu;
 
@@ -49,4 +49,4 @@ int GetBatchCapacity();
 void SendQuads(const Quad* quads, int count);  // up to the capacity; they replace the ones before
 void DrawQuads(gpu::Texture& target, const Paint& paint, int first, int count);
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

@@ -5,7 +5,7 @@
 #include "graphics/hardware/painting.h"
 #include "image/filter_rules.h"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 // The picture on the way between two passes. It grows and is kept: filters often run every frame.
 static std::shared_ptr<gpu::Texture> between;
@@ -49,9 +49,9 @@ static void Run(const Pass& pass, const Place& source, const Place& target, Size
     AddQuad() = {{{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
 }
 
-static Pass MakePass(const Invert&, Size, GraphHandleData*) { return {"invert"}; }
+static Pass MakePass(const Invert&, Size, Graph*) { return {"invert"}; }
 
-static Pass MakePass(const Level& filter, Size, GraphHandleData*) {
+static Pass MakePass(const Level& filter, Size, Graph*) {
     const auto table = MakeLevelTable(filter);
     if (!level.texture) level.texture = MakeTexture({256, 1}, gpu::Format::R8);
     if (level.texture && table != level.table) {
@@ -62,7 +62,7 @@ static Pass MakePass(const Level& filter, Size, GraphHandleData*) {
     return {.program = "level", .second = level.texture.get()};
 }
 
-static Pass MakePass(const Hsb& filter, Size, GraphHandleData*) {
+static Pass MakePass(const Hsb& filter, Size, Graph*) {
     const HsbValues values = MakeHsbValues(filter);
     return {"hsb", {float(values.ownHue), float(values.hue), float(values.saturation), float(values.brightness)}};
 }
@@ -73,7 +73,7 @@ static Pass MakeBlurPass(const GaussWeights& gauss, Size size, bool alongRows) {
     return pass;
 }
 
-static Pass MakePass(const YuvToRgb& filter, Size luma, GraphHandleData* chroma) {
+static Pass MakePass(const YuvToRgb& filter, Size luma, Graph* chroma) {
     const Size size = chroma->size;
     const YuvWeights& w = filter.fullRange ? FullRange : StudioRange;
     const auto share = [](int full, int part) { return float((full + part - 1) / part); };
@@ -85,8 +85,8 @@ static Pass MakePass(const YuvToRgb& filter, Size luma, GraphHandleData* chroma)
             .second = TakeOwnTexture(*chroma->image)};
 }
 
-int FilterGraph(GraphHandleData& source, GraphHandleData& target, const GraphFilter& filter, GraphHandleData* chroma) {
-    for (const GraphHandleData* graph : {&source, &target, chroma})
+int FilterGraph(Graph& source, Graph& target, const GraphFilter& filter, Graph* chroma) {
+    for (const Graph* graph : {&source, &target, chroma})
         if (graph && IsInPieces(*graph->image)) return 1;
     gpu::Texture* own = TakeOwnTexture(*target.image);
     const GraphTexture* picture = TextureToDraw(*source.image);
@@ -138,4 +138,4 @@ int FilterGraph(GraphHandleData& source, GraphHandleData& target, const GraphFil
     return 0;
 }
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <vector>
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 struct Command {
     enum Kind : uint8_t { Draw, Clear, Copy } kind = Draw;
@@ -184,4 +184,4 @@ void ForgetFrames() {
     quadSpace = {};
 }
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

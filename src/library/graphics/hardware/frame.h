@@ -6,7 +6,7 @@
 #include "graphics/back_end.h"
 #include "graphics/hardware/device_state.h"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 inline gpu::Box ToBox(const Rect& r, int x = 0, int y = 0) {
     return {r.left + x, r.top + y, r.right + x, r.bottom + y};
@@ -47,4 +47,4 @@ void ShowAgain(gpu::Texture& picture, const Appearance& appearance);  // only th
 
 void ForgetFrames();  // before the device ends
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

@@ -2,19 +2,19 @@
 #pragma once
 #include "graphics/back_end.h"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 int ResizeScreen();
 int FlipScreen();
 int RefreshWindow();
 void CloseScreen();
 
-int ReadDrawScreenImage(Rect area, ImageView& view, GraphHandleData* graph);
+int ReadDrawScreenImage(Rect area, ImageView& view, Graph* graph);
 int ClearDrawScreen(const Rect* area);
-int CopyGraphRect(GraphHandleData* source, Rect area, GraphHandleData& target, Point position);
-int SetDrawScreen(GraphHandleData* screen);
+int CopyGraphRect(Graph* source, Rect area, Graph& target, Point position);
+int SetDrawScreen(Graph* screen);
 int UpdateMask(const ImageView* mask, Rect changed);
-int FilterGraph(GraphHandleData& source, GraphHandleData& target, const GraphFilter& filter, GraphHandleData* chroma);
+int FilterGraph(Graph& source, Graph& target, const GraphFilter& filter, Graph* chroma);
 void ReleaseFilterTextures();
 
 int ApplyDrawArea();
@@ -36,4 +36,4 @@ int RenderTriangle(const std::array<Point, 3>& corners, int color, bool fill);
 int RenderCircle(int x, int y, int radius, int color, bool fill);
 int RenderOval(int x, int y, int rx, int ry, int color, bool fill);
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

@@ -5,7 +5,7 @@
 
 #include "graphics/hardware/operations.h"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 using enum gpu::Factor;
 using enum gpu::BlendOperation;
@@ -62,7 +62,7 @@ int ApplyDrawArea() {
 // Where the rule image lies over the picture, and what its border makes of it.
 static void SetRule(Paint& paint, const GraphTexture& picture, const ImageDraw& draw) {
     const DrawSettings& settings = CurrentDrawSettings();
-    const GraphHandleData& rule = *draw.rule;
+    const Graph& rule = *draw.rule;
     gpu::Texture* texture = TakeOwnTexture(*rule.image);
     if (!texture) return;
     const float width = texture->desc.width, height = texture->desc.height;
@@ -110,7 +110,7 @@ static void BeginRun(gpu::Texture* texture, bool opaque, const GraphTexture* pic
 }
 
 const GraphTexture* BeginRun(const ImageDraw& draw) {
-    GraphOriginalImage& image = *draw.graph.image;
+    GraphImage& image = *draw.graph.image;
     const GraphTexture* picture = TextureToDraw(image);
     if (!picture || picture->texture.get() == GetDrawTarget()) return nullptr;  // nothing is drawn onto itself
     if (draw.rule && IsInPieces(*draw.rule->image)) return nullptr;
@@ -195,4 +195,4 @@ void AddQuadrangle(const Quad& quad) {
         CutQuadrangle(quad, area, &Vertex::x, &Vertex::y, [](const Quad& part) { AddQuad() = part; });
 }
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

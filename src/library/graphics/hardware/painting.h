@@ -6,7 +6,7 @@
 #include "graphics/hardware/frame.h"
 #include "graphics/hardware/textures.h"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 // Where draws go: set by screen.cpp, null without a device. What is drawn on may be a part of a screen graph.
 gpu::Texture* GetDrawTarget();
@@ -55,4 +55,4 @@ void AddQuadrangle(const Quad& quad);
 void CutQuadrangle(const Quad& quad, const RectF& area, float Vertex::*x, float Vertex::*y,
                    const std::function<void(const Quad&)>& add);
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

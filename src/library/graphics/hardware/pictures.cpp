@@ -5,10 +5,10 @@
 #include "graphics/hardware/operations.h"
 #include "graphics/hardware/painting.h"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 // A part of the graph in its texture.
-static RectF PlaceInTexture(const GraphTexture& t, const GraphHandleData& graph, const RectF& part) {
+static RectF PlaceInTexture(const GraphTexture& t, const Graph& graph, const RectF& part) {
     const float u = t.left + graph.corner.x, v = t.top + graph.corner.y;
     return {(u + part.left) * t.pixelWidth, (v + part.top) * t.pixelHeight, (u + part.right) * t.pixelWidth,
             (v + part.bottom) * t.pixelHeight};
@@ -23,7 +23,7 @@ static bool IsInPieces(const ImageDraw& draw) {
 template <class Render>
 static void RenderPieces(const ImageDraw& draw, const Render& render) {
     const bool cutsRule = !IsInPieces(*draw.graph.image);
-    const GraphHandleData& whole = cutsRule ? *draw.rule : draw.graph;
+    const Graph& whole = cutsRule ? *draw.rule : draw.graph;
     const auto [x, y] = whole.corner;
     for (const Piece& piece : whole.image->texture->pieces) {
         const RectF &part = draw.part, area = {float(piece.area.left) - x, float(piece.area.top) - y,
@@ -31,9 +31,9 @@ static void RenderPieces(const ImageDraw& draw, const Render& render) {
         const RectF seen = {std::max(part.left, area.left), std::max(part.top, area.top),
                             std::min(part.right, area.right), std::min(part.bottom, area.bottom)};
         if (seen.IsEmpty()) continue;
-        GraphHandleData own = {.image = piece.image,
-                               .size = whole.size,
-                               .corner = {x - float(piece.held.left), y - float(piece.held.top)}};
+        Graph own = {.image = piece.image,
+                     .size = whole.size,
+                     .corner = {x - float(piece.held.left), y - float(piece.held.top)}};
         render(ImageDraw{.graph = cutsRule ? draw.graph : own,
                          .part = seen,
                          .rule = cutsRule ? &own : draw.rule,
@@ -166,9 +166,9 @@ int RenderGraphRotatedFast(PointF centre, double scale, double angle, const Imag
 
 // Under a rule image each quad begins a run of its own: the image lies elsewhere over every letter.
 static void AddUnderRule(const TexturedQuad& quad, const ImageDraw& draw, const Quad& corners) {
-    GraphHandleData rule = {.image = draw.rule->image,
-                            .size = draw.rule->size,
-                            .corner = {draw.rule->corner.x + quad.toRule.x, draw.rule->corner.y + quad.toRule.y}};
+    Graph rule = {.image = draw.rule->image,
+                  .size = draw.rule->size,
+                  .corner = {draw.rule->corner.x + quad.toRule.x, draw.rule->corner.y + quad.toRule.y}};
     const ImageDraw own = {.graph = draw.graph, .part = draw.part, .rule = &rule, .trans = draw.trans};
     AddPart(own, BeginPicture(own), corners);
 }
@@ -192,4 +192,4 @@ int RenderTexturedQuadList(const TexturedQuadList& list, const ImageDraw& draw) 
     return 0;
 }
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

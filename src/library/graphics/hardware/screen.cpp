@@ -5,7 +5,7 @@
 #include "platform/window.h"
 #include "window/window.h"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 static struct {
     std::shared_ptr<gpu::Texture> screen;  // as large as the game wants it, whatever the window measures
@@ -34,7 +34,7 @@ int ResizeScreen() {
 
 void CloseScreen() { state = {}; }
 
-int SetDrawScreen(GraphHandleData* screen) {
+int SetDrawScreen(Graph* screen) {
     state.target = screen ? TakeOwnTexture(*screen->image) : state.screen.get();
     state.part = screen ? screen->Pixels() : AreaAt({}, QueryScreenSize());
     UpdateVertexColor();
@@ -63,7 +63,7 @@ static ImageView ViewRead(Size size, GraphFormat format) {
 }
 
 // The area of the image, into the view.
-static bool Read(GraphOriginalImage& image, const Rect& area, const ImageView& view) {
+static bool Read(GraphImage& image, const Rect& area, const ImageView& view) {
     for (const Piece& piece : image.texture->pieces) {
         Rect part = area;
         ClipRectToRect(part, piece.area);
@@ -79,7 +79,7 @@ static bool Read(GraphOriginalImage& image, const Rect& area, const ImageView& v
                                         view.pixels, view.pitch);
 }
 
-int ReadDrawScreenImage(Rect area, ImageView& view, GraphHandleData* graph) {
+int ReadDrawScreenImage(Rect area, ImageView& view, Graph* graph) {
     Flush();
     view = ViewRead(SizeOf(area), graph ? graph->image->format : GraphFormat::XRGB8);
     if (!graph) return GetDevice()->Read({state.screen.get()}, ToBox(area), view.pixels, view.pitch) ? 0 : -1;
@@ -88,7 +88,7 @@ int ReadDrawScreenImage(Rect area, ImageView& view, GraphHandleData* graph) {
     return Read(*graph->image, part, view) ? 0 : -1;
 }
 
-int CopyGraphRect(GraphHandleData* source, Rect area, GraphHandleData& target, Point position) {
+int CopyGraphRect(Graph* source, Rect area, Graph& target, Point position) {
     if (IsInPieces(*target.image) || (source && IsInPieces(*source->image))) {
         ImageView pixels;
         if (ReadDrawScreenImage(area, pixels, source)) return -1;
@@ -140,4 +140,4 @@ int RefreshWindow() {
     return 0;
 }
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

@@ -2,8 +2,8 @@
 #pragma once
 #include <string_view>
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 std::string_view FindShaderSource(std::string_view name);  // without its ending; empty when there is none
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

@@ -6,7 +6,7 @@
 #include "graphics/hardware/operations.h"
 #include "graphics/hardware/painting.h"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 static void AddFlat(const Vertex& flat, int left, int top, int right, int bottom) {
     AddRectangle({float(left), float(top), float(right), float(bottom)}, {flat.u, flat.v, flat.u, flat.v}, flat.color);
@@ -68,4 +68,4 @@ int RenderCircle(int x, int y, int radius, int color, bool fill) {
 }
 int RenderOval(int x, int y, int rx, int ry, int color, bool fill) { return RenderCurve({x, y, rx, ry}, color, fill); }
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 std::optional<int> FreeSpans::Take(int size) {
     auto best = spans.end();
@@ -57,4 +57,4 @@ void SheetSpace::GiveBack(Point place, Size size) {
     shelves.erase(shelf);
 }
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

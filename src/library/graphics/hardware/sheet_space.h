@@ -6,7 +6,7 @@
 
 #include "core/geometry.h"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 class FreeSpans {  // of a line from 0 to its length
 public:
@@ -39,4 +39,4 @@ private:
     std::vector<Shelf> shelves;
 };
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

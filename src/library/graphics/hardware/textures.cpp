@@ -9,7 +9,7 @@
 #include "graphics/hardware/frame.h"
 #include "graphics/hardware/sheet_space.h"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 constexpr int SheetSide = 2048;
 // Of a picture's sides: tilesets are narrow and long, and belong on one sheet with the autotiles beside them.
@@ -29,8 +29,8 @@ static gpu::Format GetTextureFormat(GraphFormat format) {
     constexpr gpu::Format formats[] = {gpu::Format::BGRA8, gpu::Format::BGRX8, gpu::Format::R8, gpu::Format::RG8};
     return formats[int(format)];
 }
-static const COLORFORMAT& GetPixelFormat(GraphFormat format) {
-    static constexpr const COLORFORMAT* formats[] = {&ARGB32, &XRGB32, &R8, &RG8};
+static const ColorFormat& GetPixelFormat(GraphFormat format) {
+    static constexpr const ColorFormat* formats[] = {&ARGB32, &XRGB32, &R8, &RG8};
     return *formats[int(format)];
 }
 
@@ -106,14 +106,14 @@ GraphTexture::~GraphTexture() { LeaveSheet(*this); }
 static int sideLimit = std::numeric_limits<int>::max();
 void LimitTextures(int side) { sideLimit = side; }
 
-static int CreatePieces(GraphOriginalImage& image, int side) {
+static int CreatePieces(GraphImage& image, int side) {
     const auto [width, height] = image.size;
     for (int top = 0; top < height; top += side)
         for (int left = 0; left < width; left += side) {
             const Rect area = {left, top, std::min(left + side, width), std::min(top + side, height)};
             const Rect held = {std::max(left - 1, 0), std::max(top - 1, 0), std::min(area.right + 1, width),
                                std::min(area.bottom + 1, height)};
-            auto piece = std::make_shared<GraphOriginalImage>();
+            auto piece = std::make_shared<GraphImage>();
             piece->size = SizeOf(held);
             piece->format = image.format;
             piece->rewritten = image.rewritten;
@@ -124,7 +124,7 @@ static int CreatePieces(GraphOriginalImage& image, int side) {
     return 0;
 }
 
-int CreateGraphTextures(GraphOriginalImage& image) {
+int CreateGraphTextures(GraphImage& image) {
     const int largest = GetDevice()->MaxTextureSize(), side = std::max(image.size.width, image.size.height);
     image.texture = std::make_shared<GraphTexture>();
     image.texture->size = image.size;
@@ -137,7 +137,7 @@ int CreateGraphTextures(GraphOriginalImage& image) {
     return side > limit ? CreatePieces(image, std::min(PieceSide, limit - 2)) : 0;
 }
 
-int ReleaseGraphTextures(GraphOriginalImage& image) {
+int ReleaseGraphTextures(GraphImage& image) {
     if (!image.texture) return 0;
     image.texture->pieces.clear();  // each comes here, too
     KeepUntilDrawn(std::move(image.texture), image.size);
@@ -145,7 +145,7 @@ int ReleaseGraphTextures(GraphOriginalImage& image) {
     return 0;
 }
 
-gpu::Texture* TakeOwnTexture(GraphOriginalImage& image) {
+gpu::Texture* TakeOwnTexture(GraphImage& image) {
     if (IsInPieces(image)) return nullptr;
     GraphTexture& texture = *image.texture;
     if (texture.texture && !texture.sheet) return texture.texture.get();
@@ -164,9 +164,9 @@ gpu::Texture* TakeOwnTexture(GraphOriginalImage& image) {
 }
 
 // Pixels of the area with one more on each side: the outermost ones again.
-static BASEIMAGE CopyWithBorder(const ImageView& image, Rect area, const COLORFORMAT& format) {
+static BaseImage CopyWithBorder(const ImageView& image, Rect area, const ColorFormat& format) {
     const Size size = WithBorder({area.Width(), area.Height()});
-    BASEIMAGE result = MakeBaseImage(size.width, size.height, format);
+    BaseImage result = MakeBaseImage(size.width, size.height, format);
     if (!result || BltBaseImage(image, area, result, {1, 1})) return {};
     const uint32_t opaque = format.HasAlpha() ? 0 : 0xFF000000;  // sheets have an alpha
     for (int y = 1; y <= area.Height(); ++y) {
@@ -179,7 +179,7 @@ static BASEIMAGE CopyWithBorder(const ImageView& image, Rect area, const COLORFO
     return result;
 }
 
-static int Write(const ImageView& image, Rect area, GraphOriginalImage& original, Point position) {
+static int Write(const ImageView& image, Rect area, GraphImage& original, Point position) {
     GraphTexture& texture = *original.texture;
     const Rect place = AreaAt(position, SizeOf(area));
     for (const Piece& piece : texture.pieces) {
@@ -201,7 +201,7 @@ static int Write(const ImageView& image, Rect area, GraphOriginalImage& original
 
     const bool fresh = !texture.texture;  // then no draw can name the place yet
     if (mayShare && (texture.sheet || (fresh && MoveIntoSheet(texture)))) {
-        const BASEIMAGE pixels = CopyWithBorder(image, area, GetPixelFormat(original.format));
+        const BaseImage pixels = CopyWithBorder(image, area, GetPixelFormat(original.format));
         if (!pixels) return -1;
         BeforeTextureChange(fresh ? nullptr : texture.texture.get());
         const int x = int(texture.left) - 1, y = int(texture.top) - 1;
@@ -211,8 +211,8 @@ static int Write(const ImageView& image, Rect area, GraphOriginalImage& original
     }
 
     if (!TakeOwnTexture(original)) return -1;
-    const COLORFORMAT& format = GetPixelFormat(original.format);
-    BASEIMAGE converted;
+    const ColorFormat& format = GetPixelFormat(original.format);
+    BaseImage converted;
     ImageView pixels = image.Part(area);
     if (!image.format.SameLayout(format)) {
         converted = MakeBaseImage(area.Width(), area.Height(), format);
@@ -224,9 +224,9 @@ static int Write(const ImageView& image, Rect area, GraphOriginalImage& original
     return 0;
 }
 
-int BlitImageToGraphTexture(const ImageView& image, Rect area, GraphHandleData& graph, Point position) {
+int BlitImageToGraphTexture(const ImageView& image, Rect area, Graph& graph, Point position) {
     const Rect pixels = graph.Pixels();
     return Write(image, area, *graph.image, {position.x + pixels.left, position.y + pixels.top});
 }
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

@@ -12,14 +12,14 @@
 #include "graphics/back_end.h"
 #include "graphics/hardware/device_state.h"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 struct Sheet;
 
 struct Piece {
     Rect area;  // of the picture: what the piece shows of it
     Rect held;  // and what it has: its neighbours' nearest pixels, too, so that no seam is seen between them
-    std::shared_ptr<GraphOriginalImage> image;
+    std::shared_ptr<GraphImage> image;
 };
 
 struct GraphTexture {
@@ -35,17 +35,17 @@ struct GraphTexture {
     ~GraphTexture();
 };
 
-inline bool IsInPieces(const GraphOriginalImage& image) { return !image.texture->pieces.empty(); }
+inline bool IsInPieces(const GraphImage& image) { return !image.texture->pieces.empty(); }
 void LimitTextures(int side);  // for tests: larger pictures lie in pieces that are no larger
 
-int CreateGraphTextures(GraphOriginalImage& image);
-int ReleaseGraphTextures(GraphOriginalImage& image);
-int BlitImageToGraphTexture(const ImageView& image, Rect area, GraphHandleData& graph, Point position);
+int CreateGraphTextures(GraphImage& image);
+int ReleaseGraphTextures(GraphImage& image);
+int BlitImageToGraphTexture(const ImageView& image, Rect area, Graph& graph, Point position);
 
 // The image's own texture; it moves out of its sheet for that. Null when the device has no room, or not in one piece.
-gpu::Texture* TakeOwnTexture(GraphOriginalImage& image);
+gpu::Texture* TakeOwnTexture(GraphImage& image);
 // The texture to draw from; makes it when no pixels have come yet.
-inline const GraphTexture* TextureToDraw(GraphOriginalImage& image) {
+inline const GraphTexture* TextureToDraw(GraphImage& image) {
     if (!image.texture->texture && !TakeOwnTexture(image)) [[unlikely]]
         return nullptr;
     return image.texture.get();
@@ -62,4 +62,4 @@ FlatTexture GetFlatTexture(const gpu::Texture* wanted);
 std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format);  // all 0; null when refused
 void ReleaseSheets();
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware

@@ -8,7 +8,7 @@
 
 #include "core/limits.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
@@ -116,4 +116,4 @@ std::optional<std::vector<int16_t>> SoundReader::ReadAll() {
     return samples;
 }
 
-}  // namespace DoRir
+}  // namespace library

@@ -9,7 +9,7 @@
 #include "files/streams.h"
 #include "platform/media_decoder.h"
 
-namespace DoRir {
+namespace library {
 
 struct LoopArea {  // in frames; -1: not given
     int64_t start = -1, end = -1;
@@ -55,4 +55,4 @@ private:
     std::vector<int16_t> wide;
 };
 
-}  // namespace DoRir
+}  // namespace library

@@ -9,7 +9,7 @@
 #include "core/log.h"
 #include "sound/decoders/decoder.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 StreamSource& Source(void* stream) { return *static_cast<StreamSource*>(stream); }
@@ -142,4 +142,4 @@ std::unique_ptr<SoundDecoder> Open(StreamSource& stream) {
 std::unique_ptr<SoundDecoder> OpenVorbis(StreamSource& stream) { return Open<Vorbis>(stream); }
 std::unique_ptr<SoundDecoder> OpenOpus(StreamSource& stream) { return Open<Opus>(stream); }
 
-}  // namespace DoRir
+}  // namespace library

@@ -5,7 +5,7 @@
 
 #include "sound/decoders/decoder.h"
 
-namespace DoRir {
+namespace library {
 namespace {
 
 enum : uint16_t { Integers = 1, Floats = 3 };
@@ -114,4 +114,4 @@ std::unique_ptr<SoundDecoder> OpenWave(StreamSource& stream) {
     return wave->Open(stream) ? std::move(wave) : nullptr;
 }
 
-}  // namespace DoRir
+}  // namespace library

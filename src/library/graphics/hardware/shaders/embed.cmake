@@ -7,7 +7,7 @@ foreach(file IN LISTS FILES)
 endforeach()
 file(WRITE ${OUTPUT} "#include \"graphics/hardware/shader_sources.h\"
 
-namespace DoRir::hardware {
+namespace library::hardware {
 
 static constexpr std::string_view Sources[][2] = {
 ${table}};
@@ -18,5 +18,5 @@ std::string_view FindShaderSource(std::string_view name) {
     return {};
 }
 
-}  // namespace DoRir::hardware
+}  // namespace library::hardware
 ")

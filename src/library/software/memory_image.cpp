@@ -1,4 +1,4 @@
-#include "software/mem_img.h"
+#include "software/memory_image.h"
 
 #include <algorithm>
 #include <climits>
@@ -8,22 +8,22 @@
 #include "core/limits.h"
 #include "image/convert.h"
 
-namespace DoRir {
+namespace library {
 
 namespace {
 
-constexpr COLORFORMAT PaletteOf(COLORFORMAT entries) {
+constexpr ColorFormat PaletteOf(ColorFormat entries) {
     entries.bitsPerPixel = 8;
     entries.bytesPerPixel = 1;
     return entries;
 }
 
-constexpr COLORFORMAT A8R5G6B5 = SetupColorFormat(32, 0xF800, 0x07E0, 0x001F, 0xFF0000);
-constexpr COLORFORMAT Formats[2][3] = {{R5G6B5, A8R5G6B5, PaletteOf(R5G6B5)}, {XRGB32, ARGB32, PaletteOf(XRGB32)}};
-constexpr COLORFORMAT OneChannel[2] = {SetupColorFormat(8, 0xFF, 0xFF, 0xFF, 0xFF),
+constexpr ColorFormat A8R5G6B5 = SetupColorFormat(32, 0xF800, 0x07E0, 0x001F, 0xFF0000);
+constexpr ColorFormat Formats[2][3] = {{R5G6B5, A8R5G6B5, PaletteOf(R5G6B5)}, {XRGB32, ARGB32, PaletteOf(XRGB32)}};
+constexpr ColorFormat OneChannel[2] = {SetupColorFormat(8, 0xFF, 0xFF, 0xFF, 0xFF),
                                        SetupColorFormat(16, 0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF)};
 
-void TakePalette(MemImgData& data, const Palette& palette) {
+void TakePalette(MemoryPixels& data, const Palette& palette) {
     std::ranges::transform(palette, data.palette.begin(), [&](uint32_t color) {
         return data.pixelKind ? color & 0xFFFFFF : MakeColorCodeForFormat(R5G6B5, FromARGB(color));
     });
@@ -31,25 +31,24 @@ void TakePalette(MemImgData& data, const Palette& palette) {
 
 }  // namespace
 
-const COLORFORMAT* GetMemImgColorFormat(int pixelKind, bool alpha, bool palette) {
+const ColorFormat* FormatOfKind(int pixelKind, bool alpha, bool palette) {
     if (pixelKind < 0 || pixelKind > 3) return nullptr;
     return pixelKind < 2 ? &Formats[pixelKind][palette ? 2 : alpha] : &OneChannel[pixelKind - 2];
 }
 
-int SetupMemImg(MEMIMG& image, int width, int height, int pixelKind, bool alpha, bool palette) {
-    const COLORFORMAT* format = GetMemImgColorFormat(pixelKind, alpha, palette);
+int SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, bool palette) {
+    const ColorFormat* format = FormatOfKind(pixelKind, alpha, palette);
     if (image.data || !format || width < 0 || height < 0 || int64_t(width) * height > limits::ImagePixels) return -1;
     const int64_t rowBytes = (int64_t(width) * format->bytesPerPixel + 15) / 16 * 16;
     if (rowBytes > INT_MAX) return -1;
     try {
-        auto data = std::make_shared<MemImgData>();
+        auto data = std::make_shared<MemoryPixels>();
         data->rowBytes = int(rowBytes);
         data->format = format;
         data->pixelKind = pixelKind;
         data->hasPalette = palette && pixelKind < 2;
         data->hasAlpha = alpha && !palette && pixelKind < 2;
-        data->buffer =
-            std::make_unique_for_overwrite<MemImgBlock[]>(size_t(rowBytes) * height / sizeof(MemImgBlock) + 1);
+        data->buffer = std::make_unique_for_overwrite<PixelBlock[]>(size_t(rowBytes) * height / sizeof(PixelBlock) + 1);
         image = {width, height, data->buffer[0].bytes, std::move(data)};
     } catch (const std::bad_alloc&) {
         return -1;
@@ -57,23 +56,23 @@ int SetupMemImg(MEMIMG& image, int width, int height, int pixelKind, bool alpha,
     return 0;
 }
 
-MEMIMG DeriveMemImg(const MEMIMG& source, Rect area) {
-    MEMIMG part = BorrowMemImg(source, area);
+MemoryImage PartOf(const MemoryImage& source, Rect area) {
+    MemoryImage part = BorrowPart(source, area);
     if (part.data) part.data = source.data;
     return part;
 }
 
-ImageView ViewOfMemImg(const MEMIMG& image) {
+ImageView ViewOf(const MemoryImage& image) {
     if (!image.data) return {};
     ImageView view{*image.data->format, image.width, image.height, image.data->rowBytes, image.pixels};
     if (image.data->hasPalette) view.format.palette = &image.data->palette;
     return view;
 }
 
-int TransferBaseImageToMemImg(const ImageView& image, Rect area, MEMIMG& target, Point position) {
-    ImageView view = ViewOfMemImg(target);
+int Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position) {
+    ImageView view = ViewOf(target);
     if (!target.data || !ClipCopy(area, position, image, view)) return -1;
-    MemImgData& data = *target.data;
+    MemoryPixels& data = *target.data;
     if (data.hasPalette) {
         if (!image.format.palette) return -1;
         TakePalette(data, *image.format.palette);
@@ -90,9 +89,9 @@ int TransferBaseImageToMemImg(const ImageView& image, Rect area, MEMIMG& target,
     return 0;
 }
 
-int CopyMemImgRect(MEMIMG& target, const MEMIMG& source, Rect area, Point position) {
-    const ImageView from = ViewOfMemImg(source);
-    ImageView to = ViewOfMemImg(target);
+int CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point position) {
+    const ImageView from = ViewOf(source);
+    ImageView to = ViewOf(target);
     if (!ClipCopy(area, position, from, to)) return -1;
     return ConvertPixelFormatBlt({.source = from, .target = to, .area = area, .position = position}) < 0 ? -1 : 0;
 }
@@ -115,7 +114,7 @@ static void FillRows(uint8_t* row, int rowBytes, Size size, uint32_t color) {
     }
 }
 
-void FillMemImg(MEMIMG& image, Rect area, uint32_t color) {
+void FillPixels(MemoryImage& image, Rect area, uint32_t color) {
     if (!image.data) return;
     ClipRectToRect(area, image.Bounds());
     if (area.IsEmpty()) return;
@@ -128,4 +127,4 @@ void FillMemImg(MEMIMG& image, Rect area, uint32_t color) {
     }
 }
 
-}  // namespace DoRir
+}  // namespace library

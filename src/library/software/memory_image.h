@@ -1,9 +1,9 @@
 // Images in main memory for the software renderer: every graph, the draw screen and the text images are these when no
 // graphics device draws. What draws into them is in draw.h.
 //
-// A MEMIMG is a view: a size and the first pixel. Views of one image share its pixels, which live as long as the last
-// of them; copying a view copies no pixels. A view without `data` belongs to no image: nothing is drawn from it or into
-// it.
+// A MemoryImage is a view: a size and the first pixel. Views of one image share its pixels, which live as long as the
+// last of them; copying a view copies no pixels. A view without `data` belongs to no image: nothing is drawn from it or
+// into it.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -12,28 +12,28 @@
 #include "core/geometry.h"
 #include "image/base_image.h"
 
-namespace DoRir {
+namespace library {
 
-struct alignas(64) MemImgBlock {  // a line of the processor's cache
+struct alignas(64) PixelBlock {  // a line of the processor's cache
     uint8_t bytes[64];
 };
 
-struct MemImgData {
+struct MemoryPixels {
     int rowBytes = 0;  // from one row to the next, a multiple of 16
-    const COLORFORMAT* format = nullptr;
+    const ColorFormat* format = nullptr;
     bool hasKeyColor = true;  // pixels equal to keyColor are transparent in draws that ask for it
     uint32_t keyColor = 0;    // as pixels are stored: a palette index, a 16-bit or a whole 32-bit pixel
     int pixelKind = 1;        // 0 R5G6B5, 1 XRGB32, 2 and 3 one channel of 8 and 16 bits
     bool hasPalette = false;  // pixels are indexes of one byte
     bool hasAlpha = false;    // ARGB32; with kind 0 four bytes: R5G6B5, alpha, one unused
     Palette palette = {};     // the indexes' colours, as the kind stores them
-    std::unique_ptr<MemImgBlock[]> buffer;
+    std::unique_ptr<PixelBlock[]> buffer;
 };
 
-struct MEMIMG {
+struct MemoryImage {
     int width = 0, height = 0;
     uint8_t* pixels = nullptr;  // the top-left one
-    std::shared_ptr<MemImgData> data;
+    std::shared_ptr<MemoryPixels> data;
 
     uint8_t* At(int x, int y) const {
         return pixels + ptrdiff_t(y) * data->rowBytes + ptrdiff_t(x) * data->format->bytesPerPixel;
@@ -43,30 +43,30 @@ struct MEMIMG {
 
 // The pixels of a new image are not cleared. -1 when the view belongs to an image already, when the size can't be, or
 // when memory is short.
-int SetupMemImg(MEMIMG& image, int width, int height, int pixelKind, bool alpha, bool palette = false);
+int SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, bool palette = false);
 
 // An area that leaves the source gives an empty view.
-MEMIMG DeriveMemImg(const MEMIMG& source, Rect area);
+MemoryImage PartOf(const MemoryImage& source, Rect area);
 // The same for one draw, many times cheaper: it doesn't keep the pixels alive.
-inline MEMIMG BorrowMemImg(const MEMIMG& source, Rect area) {
+inline MemoryImage BorrowPart(const MemoryImage& source, Rect area) {
     if (!source.data || area.left < 0 || area.top < 0 || area.right > source.width || area.bottom > source.height ||
         area.IsEmpty())
         return {};
     return {area.Width(), area.Height(), source.At(area.left, area.top), {std::shared_ptr<void>(), source.data.get()}};
 }
 
-ImageView ViewOfMemImg(const MEMIMG& image);
+ImageView ViewOf(const MemoryImage& image);
 
 // Pixels of any format, converted and cut at the edges. One channel takes the image's red. Afterwards a target without
 // alpha has no transparent colour. -1 when nothing was copied.
-int TransferBaseImageToMemImg(const ImageView& image, Rect area, MEMIMG& target, Point position);
+int Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position);
 // Between palette images the indexes are copied. -1 as above.
-int CopyMemImgRect(MEMIMG& target, const MEMIMG& source, Rect area, Point position);
+int CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point position);
 
 // One stored pixel value over the area, whatever the draw state says.
-void FillMemImg(MEMIMG& image, Rect area, uint32_t color);
+void FillPixels(MemoryImage& image, Rect area, uint32_t color);
 
 // Null for a kind that there isn't. One channel has neither alpha nor palette.
-const COLORFORMAT* GetMemImgColorFormat(int pixelKind, bool alpha, bool palette);
+const ColorFormat* FormatOfKind(int pixelKind, bool alpha, bool palette);
 
-}  // namespace DoRir
+}  // namespace library

@@ -1,0 +1,83 @@
+#include <gtest/gtest.h>
+
+#include <climits>
+#include <cstring>
+
+#include "software/memory_image.h"
+
+using namespace library;
+
+namespace {
+
+uint32_t At(const MemoryImage& image, int x, int y) { return *reinterpret_cast<const uint32_t*>(image.At(x, y)); }
+
+TEST(MemoryImage, ViewsShareTheirPixels) {
+    MemoryImage image;
+    ASSERT_EQ(SetupPixels(image, 10, 4, 0, false), 0);
+    EXPECT_EQ(image.data->rowBytes, 32);
+    EXPECT_EQ(SetupPixels(image, 10, 4, 0, false), -1) << "the view is in use";
+
+    MemoryImage part = PartOf(PartOf(image, {2, 1, 10, 4}), {1, 1, 8, 3});
+    EXPECT_EQ(part.pixels, image.At(3, 2));
+    EXPECT_FALSE(PartOf(image, {1, 0, 11, 4}).data);
+    image = {};
+    FillPixels(part, {-5, -5, 50, 50}, 7);  // the pixels live as long as the last view
+    EXPECT_EQ(*part.At(6, 1), 7);
+}
+
+TEST(MemoryImage, RefusesWhatCannotBe) {
+    MemoryImage image;
+    EXPECT_EQ(SetupPixels(image, -1, 4, 1, false), -1);
+    EXPECT_EQ(SetupPixels(image, INT_MAX, 1, 1, false), -1);
+    EXPECT_EQ(SetupPixels(image, 16385, 16384, 2, false), -1);
+    EXPECT_EQ(SetupPixels(image, 4, 4, 4, false), -1);
+    EXPECT_FALSE(image.data);
+    FillPixels(image, {0, 0, 4, 4}, 7);
+}
+
+TEST(MemoryImage, TakesPixelsOfAnyFormat) {
+    BaseImage picture = MakeBaseImage(3, 2, RGB24);
+    PaintBaseImage(picture, {10, 20, 30});
+    const struct {
+        int kind;
+        bool alpha;
+        uint32_t expected;
+    } cases[] = {
+        {1, false, 0xFF0A141E}, {1, true, 0xFF0A141E}, {0, false, 0x08A3}, {0, true, 0xFFFF08A3}, {2, false, 10}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.kind << c.alpha);
+        MemoryImage image;
+        ASSERT_EQ(SetupPixels(image, 8, 4, c.kind, c.alpha), 0);
+        FillPixels(image, image.Bounds(), 0);
+        ASSERT_EQ(Transfer(picture, picture.Bounds(), image, {7, 3}), 0);
+        uint32_t pixel = 0;
+        std::memcpy(&pixel, image.At(7, 3), image.data->format->bytesPerPixel);
+        EXPECT_EQ(pixel, c.expected);
+        EXPECT_EQ(image.data->hasKeyColor, c.alpha);
+        EXPECT_EQ(Transfer(picture, picture.Bounds(), image, {8, 0}), -1);
+    }
+}
+
+TEST(MemoryImage, CopiesBetweenFormats) {
+    MemoryImage small, large;
+    ASSERT_EQ(SetupPixels(small, 2, 2, 0, false), 0);
+    ASSERT_EQ(SetupPixels(large, 4, 4, 1, false), 0);
+    FillPixels(small, small.Bounds(), 0xF800);
+    FillPixels(large, large.Bounds(), 0);
+    ASSERT_EQ(CopyRect(large, small, small.Bounds(), {3, 3}), 0);
+    EXPECT_EQ(At(large, 3, 3) & 0xFFFFFF, 0xF80000);
+    EXPECT_EQ(At(large, 2, 3), 0);
+}
+
+TEST(MemoryImage, CopiesTheIndexesOfPalettes) {
+    MemoryImage from, to;
+    ASSERT_EQ(SetupPixels(from, 2, 1, 1, false, true), 0);
+    ASSERT_EQ(SetupPixels(to, 2, 1, 1, false, true), 0);
+    from.data->palette = {1, 2, 3, 4, 5};
+    *from.At(0, 0) = 4, *from.At(1, 0) = 2;
+    ASSERT_EQ(CopyRect(to, from, from.Bounds(), {}), 0);
+    EXPECT_EQ(*to.At(0, 0), 4);
+    EXPECT_EQ(*to.At(1, 0), 2);
+}
+
+}  // namespace
