@@ -16,7 +16,7 @@
 namespace varn {
 namespace {
 
-constexpr std::string_view MadeForNewer = "このプログラムの新しいバージョン用に作られたファイルです。\r\n\r\n %s";
+constexpr Text MadeForNewer = "このプログラムの新しいバージョン用に作られたファイルです。\r\n\r\n %s";
 
 struct Archive {
     enum State { Missing, NoArchive, TooOld, Unknown, Readable } state = Missing;

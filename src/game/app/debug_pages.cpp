@@ -77,7 +77,7 @@ std::string Describe(const ScriptLocation& location, std::string_view eventWord)
 
 void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, int y, int lineHeight) {
     constexpr size_t longestText = 150;
-    constexpr std::string_view anchors[] = {"左上", "中心", "左下", "右上", "右下", "中央上", "中央下"};
+    constexpr varn::Text anchors[] = {"左上", "中心", "左下", "右上", "右下", "中央上", "中央下"};
     enum { X, Y, Width, Height, Opacity = 5, Angle, ZoomX = 11, ZoomY, FirstCorner };
     const auto property = [&](int number) { return picture.GetProperty(game, number); };
     const int boxX = sheet.width <= 800 ? 500 : 630, boxHeight = 30, boxWidth = boxHeight * sheet.width / sheet.height;
@@ -104,7 +104,7 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
             library::RenderLine(outline[i].x, outline[i].y, outline[i + 1].x, outline[i + 1].y, Rgb(255, 105, 105));
     } else {
         std::string name = picture.fileName;
-        std::string_view kind = "ファイル:";
+        varn::Text kind = "ファイル:";
         if (picture.kind == PictureKind::Window) kind = "ウィンドウ:";
         if (picture.kind == PictureKind::Text) {
             kind = "文字列:";
@@ -169,7 +169,7 @@ void DrawDebugOverlay(Game& game) {
         sheet.Text(first ? 10 : 120, y, text);
     }
 
-    const auto list = [&](std::string_view heading, const std::vector<std::string>& names, int left, int top) {
+    const auto list = [&](varn::Text heading, const std::vector<std::string>& names, int left, int top) {
         sheet.Text(left, top, Say(heading), Red);
         for (const std::string& name : names) sheet.Text(left, top += line, name);
         return top;
@@ -247,12 +247,12 @@ void ShowSystemVariablePage(Game& game) {
         const std::string whole = Game_VariableStore::GetString(game, id);
         return whole.substr(0, std::min(whole.find_first_of("\r\n"), longestText));
     };
-    const auto section = [&](std::string_view heading, int type, auto describe) {
-        if (!heading.empty()) entries.push_back({Say(heading), true});
+    const auto section = [&](varn::Text heading, int type, auto describe) {
+        if (heading) entries.push_back({Say(heading), true});
         for (int i = 0; i < GetDBDataCount(database, type); ++i) entries.push_back({describe(i)});
     };
     for (int set = 0; set < Game_VariableStore::Sets; ++set)
-        section(set ? "" : "■通常変数-----", sys::Variables + set, [&](int i) {
+        section(set ? varn::Text() : "■通常変数-----", sys::Variables + set, [&](int i) {
             return Say("■V%d-%.2i:%5d(%s)", set, i, number(VariableIds + 100000 * set + i),
                        name(sys::Variables + set, i));
         });

@@ -56,13 +56,12 @@ GameIni ParseGameIni(std::string_view file) {
 }
 
 std::string FormatGameIni(const GameIni& ini) {
-    const std::string_view format = TranslateMsg(
+    return Say(
         "Start=%d\nSoftModeFlag=%d\nWindowModeFlag=%d\nSEandBGM=%d  # 0:SE･BGMなし 1:SEのみ 2:BGMのみ "
         "3:SE+BGMあり\nFrameSkip=%d\nProxy=%s\nProxyPort=%s\nScreenShotFlag=%d\nF12_Reset=%d\nDisplay_Number=%d\nOld_"
-        "DirectX_Use=%d\nClipBoard_Use=%d\nMainText_to_ClipBoard=%d\n");
-    return library::FormatText(format, ini.start, ini.softMode, ini.windowMode, ini.soundMask, ini.frameSkip, ini.proxy,
-                               ini.proxyPort, ini.screenShot, ini.f12Reset, ini.display, ini.oldDirectX, ini.clipboard,
-                               ini.messagesToClipboard);
+        "DirectX_Use=%d\nClipBoard_Use=%d\nMainText_to_ClipBoard=%d\n",
+        ini.start, ini.softMode, ini.windowMode, ini.soundMask, ini.frameSkip, ini.proxy, ini.proxyPort, ini.screenShot,
+        ini.f12Reset, ini.display, ini.oldDirectX, ini.clipboard, ini.messagesToClipboard);
 }
 
 GameIni ReadGameIni() {
@@ -80,12 +79,10 @@ bool GameIniFile::Write(const GameIni& ini) {
     const platform::Folder folder = GameFolder();
     if (folder.Write("Game.ini", std::as_bytes(std::span(text)))) return true;
     if (!std::exchange(told, true))
-        ReportFile(
-            TranslateMsg("書き込みエラー"),
-            library::FormatText(TranslateMsg("ゲームのフォルダに書き込めません。\r\n設定とセーブデータは、終了すると失"
-                                             "われます。\r\nゲームをご自分のフォルダにコピーしてください。"
-                                             "\r\n\r\n %s"),
-                                folder.Path()));
+        ReportFile(Say("書き込みエラー"), Say("ゲームのフォルダに書き込めません。\r\n設定とセーブデータは、終了すると失"
+                                              "われます。\r\nゲームをご自分のフォルダにコピーしてください。"
+                                              "\r\n\r\n %s",
+                                              folder.Path()));
     return false;
 }
 

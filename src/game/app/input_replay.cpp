@@ -19,14 +19,13 @@ Game_InputReplay::Played Game_InputReplay::Step(int randomState) {
     for (; playIndex < int(entries.size()); ++playIndex) {
         Entry& entry = entries[size_t(playIndex)];
         if (entry.code == CheckedSeed && playIndex >= FirstCompared && entry.value != randomState)
-            report =
-                library::FormatText(TranslateMsg("乱数シードが違います 保存=%d 現在=%d"), entry.value, randomState);
+            report = Say("乱数シードが違います 保存=%d 現在=%d", entry.value, randomState);
         if (entry.code == 0 || entry.code >= FirstRunless) continue;
         --entry.code;
         return {uint8_t(entry.value), report};
     }
     stopRequested = true;
-    return {0, std::string(TranslateMsg("リプレイデータが終了しました"))};
+    return {0, Say("リプレイデータが終了しました")};
 }
 
 void Fields(SaveReader& a, Game_InputReplay& replay) {

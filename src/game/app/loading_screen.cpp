@@ -102,7 +102,7 @@ void LoadingScreen::Fade(std::initializer_list<int> steps) {
 
 std::string GameWindowTitle(const BasicInfoData& basic) {
     const std::string& own = basic.strings[BasicInfoData::TitleTemplate];
-    return FillTitle(basic, own.empty() ? TranslateMsg("<TITLE><TITLE_PLUS> 　　　　 F4:画面変更 / F8:情報変更") : own);
+    return FillTitle(basic, own.empty() ? Say("<TITLE><TITLE_PLUS> 　　　　 F4:画面変更 / F8:情報変更") : own);
 }
 
 void ShowStartTitle(const BasicInfoData& basic, int step) {
@@ -114,7 +114,7 @@ void ShowStartTitle(const BasicInfoData& basic, int step) {
         title = basic.customTitle ? FillTitle(basic, basic.strings[BasicInfoData::LoadingTemplate])
                                   : Say("起動中です、初期化処理を行っています") + " <GUAGE>";
         std::string gauge;
-        for (int cell = 0; cell < cells; ++cell) gauge += TranslateMsg(cell < step ? "■ " : "□ ");
+        for (int cell = 0; cell < cells; ++cell) gauge += Say(cell < step ? Text("■ ") : Text("□ "));
         title = ReplaceAll(title, "<GUAGE>", gauge);
     }
     library::SetMainWindowTitle(title);

@@ -17,7 +17,7 @@ constexpr int ToldMs = 2000;
 void DrawReloadNotice(const Game& game) {
     constexpr struct {
         int y;
-        std::string_view text;
+        Text text;
     } lines[] = {
         {150,
          "【注意】テストプレイ時はShiftを押しながらF11で全画面化になります（【非テストプレイ時】ならF11だけで全画面化"

@@ -191,7 +191,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
 
 int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     const CommandLine line = ReadCommandLine(std::span(arguments).subspan(std::min<size_t>(arguments.size(), 1)));
-    DisplayLanguage = platform::IsSystemJapanese() ? 0 : 1;
+    ChooseLanguage(platform::IsSystemJapanese() ? Language::Japanese : Language::English);
     const std::string home = GetExeFolderUtf8();
     const platform::Folder folder = GameFolder();
     if (!folder.Claim()) {  // two copies would write the same saves

@@ -49,8 +49,7 @@ std::string AuthorTitle(const Game& game, int mostCommands) {
 }
 
 std::string PlayerTitle(const Game& game) {
-    constexpr std::string_view qualities[] = {"高スペック用/なめらか", "中スペック用/ノーマル",
-                                              "低スペック用/ガクガク"};
+    constexpr Text qualities[] = {"高スペック用/なめらか", "中スペック用/ノーマル", "低スペック用/ガクガク"};
     const Game_SystemState& system = game.state.system;
     const std::string quality = Say(qualities[system.frameSkipLevel]);
     if (game.transient.mouseLockAllowed)

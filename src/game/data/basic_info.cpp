@@ -109,13 +109,14 @@ bool BasicInfoData::LoadFile(std::string_view path) {
         return false;
     }
     *this = std::move(*read);
-    DisplayLanguage = FirstLanguage();
+    ChooseLanguage(FirstLanguage());
     if (dataVersion > RuntimeVersion && dataVersion != NoVersion) {
         const auto name = [](int version) { return library::FormatText("%d.%02d", version / 100, version % 100); };
-        const auto format = TranslateMsg(
-            "このゲームは、このプログラムの新しいバージョン用に作られています。\r\n正しく動かないことがあります。"
-            "\r\n\r\nゲームのバージョン: %s\r\nプログラムのバージョン: %s");
-        ReportFile(TranslateMsg("エラー"), library::FormatText(format, name(dataVersion), name(RuntimeVersion)));
+        ReportFile(
+            Say("エラー"),
+            Say("このゲームは、このプログラムの新しいバージョン用に作られています。\r\n正しく動かないことがあります。"
+                "\r\n\r\nゲームのバージョン: %s\r\nプログラムのバージョン: %s",
+                name(dataVersion), name(RuntimeVersion)));
     }
     return true;
 }

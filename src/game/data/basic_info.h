@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "data/archive.h"
+#include "messages/messages.h"
 
 namespace varn {
 
@@ -69,7 +70,7 @@ struct BasicInfoData {
 
     BasicInfoData();
 
-    int FirstLanguage() const { return settings[CharacterSet] >= 2 ? 1 : settings[Language]; }  // a DisplayLanguage
+    varn::Language FirstLanguage() const { return LanguageOf(settings[CharacterSet] >= 2 ? 1 : settings[Language]); }
 
     // False: there is no such file, it is damaged, or it is made for a newer program. That has been shown, and nothing
     // has changed. Sets the language and character set of system texts.

@@ -41,19 +41,16 @@ static auto TextAt(Type* type, int data, int field) {
 }
 
 std::array<std::string, 2> DescribeMissingCell(const Database& database, int type, int data, int field) {
-    static constexpr std::string_view names[] = {"ユーザDB", "可変DB", "システムDB"};
-    const auto name = TranslateMsg(names[database.kind]);
-    const auto text = [](std::string_view format, const auto&... values) {
-        return library::FormatText(TranslateMsg(format), values...);
-    };
+    static constexpr Text names[] = {"ユーザDB", "可変DB", "システムDB"};
+    const std::string name = Say(names[database.kind]);
     const DBType* found = TypeAt(database, type);
     if (!found)
-        return {text("【%s】エラー：存在しないタイプ番号 %d を読みに行っています", name, type),
-                text("このDBにタイプ%dは存在しません、対象DBを間違えていないかご確認下さい", type)};
+        return {Say("【%s】エラー：存在しないタイプ番号 %d を読みに行っています", name, type),
+                Say("このDBにタイプ%dは存在しません、対象DBを間違えていないかご確認下さい", type)};
     if (!At(found->data, data))
-        return {text("【%s】エラー：タイプ %d に存在しないデータ番号 %d を読みに行っています", name, type, data)};
-    return {text("エラー：存在しない内容番号を読みに行っています"),
-            text("【%s】タイプ %d データ番号%d 項目%d(Max%d種)", name, type, data, field, found->fields.size())};
+        return {Say("【%s】エラー：タイプ %d に存在しないデータ番号 %d を読みに行っています", name, type, data)};
+    return {Say("エラー：存在しない内容番号を読みに行っています"),
+            Say("【%s】タイプ %d データ番号%d 項目%d(Max%d種)", name, type, data, field, found->fields.size())};
 }
 
 bool DBCellExists(const Database& database, int type, int data, int field) {
@@ -227,7 +224,7 @@ bool ResetDBData(Database& database, const Database& loaded, int type, int data,
     return true;
 }
 
-static std::string NameOr(const std::string* name) { return std::string(name ? *name : TranslateMsg("×NoData")); }
+static std::string NameOr(const std::string* name) { return name ? *name : Say("×NoData"); }
 
 std::string GetDBTypeName(const Database& database, int type) {
     const DBTypeDef* def = DefAt(database, type);
@@ -278,7 +275,7 @@ static const std::string* NameAt(const NameSource& names, int data) {
 
 std::string GetDBDataName(const GameData& game, const Database& database, int type, int data) {
     const auto names = FindNames(game, database, type);
-    if (!names) return std::string(TranslateMsg("×LoopError"));
+    if (!names) return Say("×LoopError");
     return NameOr(data < GetDBDataCount(database, type) ? NameAt(*names, data) : nullptr);
 }
 

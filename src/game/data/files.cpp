@@ -54,8 +54,8 @@ TextDecoder FindTextDecoder(int version, bool isUtf8) {
     return [](std::string text) { return LocaleTokenTextToUtf8(UpgradeOldTextTokens(text)); };
 }
 
-void ReportFileText(std::string_view path, const FileTexts& texts, std::string_view text) {
-    if (!text.empty()) ReportFile(TranslateMsg(texts.caption), library::FormatText(TranslateMsg(text), path));
+void ReportFileText(std::string_view path, const FileTexts& texts, Text text) {
+    if (text) ReportFile(Say(texts.caption), Say(text, path));
 }
 
 // Gives the file another name, so that it is never taken for good data again.
@@ -103,15 +103,15 @@ std::optional<FileBody> ReadFileBody(std::string_view path, char kind, const Fil
         case Fault::Missing: ReportFileText(path, texts, texts.missing); break;
         case Fault::Damaged: ReportFileText(path, texts, texts.damaged); break;
         case Fault::Newer:
-            if (!texts.damaged.empty())
+            if (texts.damaged)
                 ReportFileText(path, texts, "このプログラムの新しいバージョン用に作られたファイルです。\r\n\r\n %s");
             break;
         case Fault::WrongSum: {
             const bool renamed = RenameBroken(path);
             const auto text =
-                renamed ? "ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。"
-                        : "ファイル %s が改竄されたか、破損している可能性があります。\nロードを中止します。";
-            ReportFile(TranslateMsg("ファイル読み込みエラー"), library::FormatText(TranslateMsg(text), path), renamed);
+                renamed ? Text("ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。")
+                        : Text("ファイル %s が改竄されたか、破損している可能性があります。\nロードを中止します。");
+            ReportFile(Say("ファイル読み込みエラー"), Say(text, path), renamed);
         }
     }
     return {};

@@ -8,15 +8,16 @@
 #include <vector>
 
 #include "data/archive.h"
+#include "messages/messages.h"
 
 namespace varn {
 
 // What the player is told when a file can't be used; "%s" is its path. Empty texts say nothing.
 struct FileTexts {
-    std::string_view caption;
-    std::string_view missing;
-    std::string_view damaged;
-    std::string_view record = damaged;  // a file of this kind, but its content is none
+    Text caption;
+    Text missing;
+    Text damaged;
+    Text record = damaged;  // a file of this kind, but its content is none
 };
 
 // Brings the texts of a file or save into today's form: UTF-8, and tokens that tell their length. Null when they have
@@ -34,7 +35,7 @@ struct FileBody {
 bool BeginsLikeDataFile(std::span<const std::byte> file);
 std::optional<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts);
 bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes);
-void ReportFileText(std::string_view path, const FileTexts& texts, std::string_view text);
+void ReportFileText(std::string_view path, const FileTexts& texts, Text text);
 
 // A file whose check sum is wrong gets the name "....broken" and can't be played. In test play an editor may be writing
 // it at this moment: it then keeps its name.

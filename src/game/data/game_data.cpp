@@ -43,13 +43,12 @@ bool Valid(const MapData& map) {
     return true;
 }
 
-static constexpr std::string_view ReadErrorCaption = "ファイル読み込みエラー";
+static constexpr Text ReadErrorCaption = "ファイル読み込みエラー";
 
 bool MapData::LoadFile(std::string_view path) {
-    static constexpr std::string_view caption = "マップ移動エラー";
+    static constexpr Text caption = "マップ移動エラー";
     if (path.empty() || path.ends_with('/')) {  // the folder without a name
-        ReportFile(TranslateMsg(caption),
-                   TranslateMsg("マップファイル名が設定されていないマップに移動しようとしました。"));
+        ReportFile(Say(caption), Say("マップファイル名が設定されていないマップに移動しようとしました。"));
         return false;
     }
     auto read =
@@ -69,11 +68,11 @@ static std::optional<Database> LoadDatabase(const GameData& data, Database::Kind
     static constexpr std::string_view names[] = {"DataBase", "CDataBase", "SysDataBase"};
     const std::string path = data.folder + "BasicData/" + std::string(names[kind]);
     const bool first = !data.loaded[kind];  // the game can't start without it
-    const FileTexts texts = {
-        ReadErrorCaption,
-        first ? "データベースファイル読み込みに失敗、強制終了します。\n\r\n\r%s\r\nのファイルがあるか確認してください"
-              : "データベースファイル\n%sが\nありませんでした",
-        "データベースファイル\n%sが\n破損しているか、バージョンが古い可能性があります。"};
+    const FileTexts texts = {ReadErrorCaption,
+                             first ? Text("データベースファイル読み込みに失敗、強制終了します。\n\r\n\r%"
+                                          "s\r\nのファイルがあるか確認してください")
+                                   : Text("データベースファイル\n%sが\nありませんでした"),
+                             "データベースファイル\n%sが\n破損しているか、バージョンが古い可能性があります。"};
     auto defs = LoadRecord<std::vector<Shared<DBTypeDef>>>(path + ".project", 'P', texts);
     if (!defs) return {};
     auto types = LoadRecord<std::vector<Shared<DBType>>>(path + ".dat", 'D', texts);
@@ -123,8 +122,8 @@ int LoadCommonEventFile(GameData& data, std::string_view path) {
     const std::string name(path);
     if (const auto known = data.commonEventFiles.find(name); known != data.commonEventFiles.end()) return known->second;
     if (std::ssize(data.commonEvents) > CommonEvent::MaxId) {
-        ReportFile(TranslateMsg(CommonEventTexts.caption),
-                   TranslateMsg("新しいイベントが作成できませんでした。\r\nこれ以上のイベントは作成できません。"));
+        ReportFile(Say(CommonEventTexts.caption),
+                   Say("新しいイベントが作成できませんでした。\r\nこれ以上のイベントは作成できません。"));
         return -1;
     }
     auto event = LoadRecord<CommonEvent>(path, 'E', CommonEventTexts);
@@ -150,13 +149,12 @@ int LoadTileSets(GameData& data) {
 
 std::shared_ptr<const TileSet> GetTileSet(const GameData& data, int number) {
     if (number >= 0 && size_t(number) < data.tileSets.size()) return data.tileSets[size_t(number)];
-    ReportFile(TranslateMsg(ReadErrorCaption), TranslateMsg("タイルセットデータの読み込みに失敗しました"));
+    ReportFile(Say(ReadErrorCaption), Say("タイルセットデータの読み込みに失敗しました"));
     return std::make_shared<const TileSet>();
 }
 
 std::optional<std::vector<MapPlace>> LoadMapTree(const GameData& data) {
     static constexpr FileTexts texts = {.caption = "エラー",
-                                        .missing = "",
                                         .damaged = "BasicData\\MapTree.datのファイルが破損しています/Start",
                                         .record = "BasicData\\MapTree.datのファイルが破損しています/End"};
     return LoadRecord<std::vector<MapPlace>>(data.folder + "BasicData/MapTree.dat", 'R', texts);

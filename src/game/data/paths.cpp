@@ -107,8 +107,8 @@ void ClearNetDownloadFolder() { GameFolder().Clear("_NetDownloadData"); }
 bool WriteTextFile(std::string_view name, std::string_view text) {
     const std::string lines = ReplaceAll(ReplaceAll(text, "\r\n", "\n"), "\n", "\r\n");
     if (library::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(lines)))) return true;
-    const auto format = TranslateMsg("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。");
-    ReportFile(TranslateMsg("書き込みエラー"), library::FormatText(format, GetExeFolderUtf8() + std::string(name)));
+    ReportFile(Say("書き込みエラー"), Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。",
+                                          GetExeFolderUtf8() + std::string(name)));
     return false;
 }
 
@@ -118,9 +118,9 @@ std::optional<std::string> ReadTextFile(std::string_view name) {
         if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
         return ReplaceAll(text, "\r\n", "\n");
     }
-    const auto format =
-        TranslateMsg("VARN_FileReadText処理 \r\n%sを読み込めませんでした。\r\nアクセス権限などをご確認下さい。");
-    ReportFile(TranslateMsg("読み込みエラー"), library::FormatText(format, GetExeFolderUtf8() + std::string(name)));
+    ReportFile(Say("読み込みエラー"),
+               Say("VARN_FileReadText処理 \r\n%sを読み込めませんでした。\r\nアクセス権限などをご確認下さい。",
+                   GetExeFolderUtf8() + std::string(name)));
     return {};
 }
 

@@ -39,9 +39,9 @@ int RunningEvent(const Game& game) {
 
 void ReportMissingCharacter(Game& game, int character) {
     if (character == ThisEvent)
-        Report(game, Say("「このイベント」のID番号のイベントが見つかりません。"));
+        Report(game, "「このイベント」のID番号のイベントが見つかりません。");
     else
-        Report(game, Say("このマップにキャラクター %d はいません", character));
+        Report(game, "このマップにキャラクター %d はいません", character);
 }
 
 void PutCharacter(Game& game, Game_Character& character, int x, int y, bool halfTiles) {

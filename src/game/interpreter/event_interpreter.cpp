@@ -50,8 +50,9 @@ void Push(Game_EventInterpreter& interpreter, const std::shared_ptr<const Script
 }
 
 [[gnu::cold]] bool TellTooDeep(Game& game, int commonEvent) {
-    Report(game, Say("【エラー】コモンイベント呼び出しが500階層を超えたため、以下のイベントは呼び出されませんでした。"),
-           Say("コモンイベント %d [%s]", commonEvent, game.data->commonEvents[size_t(commonEvent)].name));
+    ReportLines(game,
+                Say("【エラー】コモンイベント呼び出しが500階層を超えたため、以下のイベントは呼び出されませんでした。"),
+                Say("コモンイベント %d [%s]", commonEvent, game.data->commonEvents[size_t(commonEvent)].name));
     return false;
 }
 
@@ -104,8 +105,8 @@ bool Runner::MayGoOn() {
     }
     if (now - startMs > MaxFrameMs && game.start.testPlay &&
         game.scripts.slow.insert(calls.front().script->commands.get()).second)
-        Report(game, Say("1フレームの処理時間が %d msになっています、1フレームの処理はなるべく%dms以下にしてください",
-                         now - startMs, game.start.frameStep * 1000 / 60));
+        Report(game, "1フレームの処理時間が %d msになっています、1フレームの処理はなるべく%dms以下にしてください",
+               now - startMs, game.start.frameStep * 1000 / 60);
     return !library::GetLibraryEndRequest();
 }
 
@@ -113,7 +114,7 @@ bool Runner::MayGoOn() {
 int Runner::StepsToGo() {
     if (!MayGoOn()) return 0;
     const int rest = std::max(FrameCommands - game.transient.eventCommandCounter, OwnCommands - own);
-    if (rest <= 0) Report(game, Say("1フレームあたりの処理が500万回を越えました！ 無限ループに入った疑いがあります"));
+    if (rest <= 0) Report(game, "1フレームあたりの処理が500万回を越えました！ 無限ループに入った疑いがあります");
     return std::clamp(rest, 0, StepsPerLook);
 }
 
@@ -354,8 +355,7 @@ std::vector<std::string> DescribeCalls(const Game_EventInterpreter& interpreter)
         const auto id = [](int number) { return number < 0 ? std::string() : std::to_string(number); };
         const bool event = call.eventId >= 0, common = call.commonEventId >= 0;
         calls.push_back(Say("<%s%s%s%s %d行>", event ? "Ev" : "", id(call.eventId),
-                            common ? TranslateMsg(" ｺﾓﾝ") : std::string_view(), id(call.commonEventId),
-                            LocationOf(call).line));
+                            common ? Say(" ｺﾓﾝ") : std::string(), id(call.commonEventId), LocationOf(call).line));
     }
     return calls;
 }
@@ -408,7 +408,7 @@ bool Game_EventInterpreter::CallCommonEvent(Game& game, int commonEvent, Variabl
 
 bool Game_EventInterpreter::CallPage(Game& game, const CommandList& commands, int event) {
     if (calls.size() >= limits::CallLevels) {
-        Report(game, Say("コモンイベントの呼び出しが500階層を超えました、処理できません。"));
+        Report(game, "コモンイベントの呼び出しが500階層を超えました、処理できません。");
         return false;
     }
     const int map = game.state.map.id;

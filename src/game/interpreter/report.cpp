@@ -13,7 +13,7 @@ std::string DescribeLocation(const ScriptLocation& location) {
     return Say("処理地点:【") + event + Say("行 %d 】", location.line);
 }
 
-void Report(Game& game, std::string_view line1, std::string_view line2) {
+void ReportLines(Game& game, std::string_view line1, std::string_view line2) {
     constexpr int shown = 3;
     ++game.scripts.reported;
     const std::string lines = std::string(line1) + '\n' + std::string(line2) + '\n', location = GetErrorLocationText();
@@ -31,13 +31,9 @@ void Report(Game& game, std::string_view line1, std::string_view line2) {
         ShowErrorBox(line1, line2, location);
 }
 
-void ReportInTestPlay(Game& game, std::string_view line1, std::string_view line2) {
-    if (game.start.testPlay) Report(game, line1, line2);
-}
-
 void ReportMissingCell(Game& game, const Database& database, int type, int data, int field) {
     const auto [line1, line2] = DescribeMissingCell(database, type, data, field);
-    Report(game, line1, line2);
+    ReportLines(game, line1, line2);
 }
 
 void WriteDebugLine(Game& game, std::string_view text) {

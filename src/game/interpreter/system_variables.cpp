@@ -138,12 +138,6 @@ void MoveMouse(Game& game, int x, int y) {
     game.input.mouseY = y;
 }
 
-// -1: the language that the game begins with.
-void ChooseLanguage(Game& game, int language) {
-    const int ofGame = game.data->basic.FirstLanguage();
-    DisplayLanguage = language == -1 ? ofGame : std::clamp(language, 0, 1);
-}
-
 constexpr SystemVariable Table[] = {
     Plain<&State::faceNumber>(0, "face number"),
     Pixels<&State::messageX>(1, "message x"),
@@ -297,7 +291,9 @@ constexpr SystemVariable Table[] = {
     ReadOnly<&State::httpStatus>(140, "HTTP status of the last download"),
     {141, "language", [](Game&, Saved& saved) { return saved.system.language; },
      [](Saved& saved, int value) { saved.system.language = value == -1 ? -1 : std::clamp(value, 0, 1); },
-     ChooseLanguage},
+     [](Game& game, int language) {  // -1: the one that the game begins with
+         ChooseLanguage(language == -1 ? game.data->basic.FirstLanguage() : LanguageOf(language));
+     }},
     OfStart<&StartValues::screenScale>(142, "base magnification of the screen"),
     {143, "mouse can be locked into the window",
      [](Game& game, Saved&) { return int(game.transient.mouseLockAllowed); }, [](Saved&, int) {},

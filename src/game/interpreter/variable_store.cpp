@@ -80,9 +80,9 @@ int BadRead(const Look& look) {
     if (look.place.kind == Place::Field)
         ReportMissingCharacter(look.game, look.place.owner);
     else if (look.place.kind == Place::Old)
-        Report(look.game, Say("読込先IDが1500000～1600000[旧ｺﾓﾝｲﾍﾞﾝﾄｾﾙﾌ変数]です、読み込めません"));
+        Report(look.game, "読込先IDが1500000～1600000[旧ｺﾓﾝｲﾍﾞﾝﾄｾﾙﾌ変数]です、読み込めません");
     else
-        Report(look.game, Say("「変数」呼び出し時の呼び出しIDが不適切です => ID %d", look.id));
+        Report(look.game, "「変数」呼び出し時の呼び出しIDが不適切です => ID %d", look.id);
     return 0;
 }
 
@@ -91,14 +91,14 @@ std::string Place1(const Look& look) { return Say("格納先 %d", look.id); }
 void BadWrite(const Look& look, int value) {
     switch (look.place.kind) {
         case Place::Old:
-            return Report(look.game, Say("格納先IDが1500000～1600000[旧ｺﾓﾝｲﾍﾞﾝﾄｾﾙﾌ変数指定]です､格納できません"));
+            return Report(look.game, "格納先IDが1500000～1600000[旧ｺﾓﾝｲﾍﾞﾝﾄｾﾙﾌ変数指定]です､格納できません");
         case Place::OwnEventSelf:
-            return Report(
-                look.game,
-                Say("マップEvのセルフ変数に格納しようとしましたが、呼出元マップEvがありませんでした => %d", look.id));
+            return Report(look.game,
+                          "マップEvのセルフ変数に格納しようとしましたが、呼出元マップEvがありませんでした => %d",
+                          look.id);
         case Place::Variable: {
             const int size = look.place.index + 1;
-            return Report(
+            return ReportLines(
                 look.game,
                 look.place.owner == 0
                     ? Say("エラー：以下の変数の保存領域が確保されていません、通常変数のサイズを%d個に増やしてください",
@@ -111,27 +111,32 @@ void BadWrite(const Look& look, int value) {
         case Place::Field: return ReportMissingCharacter(look.game, look.place.owner);
         default: break;
     }
-    Report(look.game, Say("格納先 %d 代入値 %d  変数処理:エラー、代入できません", look.id, value));
+    Report(look.game, "格納先 %d 代入値 %d  変数処理:エラー、代入できません", look.id, value);
 }
 
 void ReadOnly(const Look& look, int value) {
-    ReportInTestPlay(look.game, Say("格納先 %d 代入値 %d  変数処理:エラー、代入できません", look.id, value));
+    if (look.game.start.testPlay)
+        Report(look.game, "格納先 %d 代入値 %d  変数処理:エラー、代入できません", look.id, value);
 }
 
 void CellIsOfTheOtherKind(const Look& look, bool isText) {
-    static constexpr std::string_view intoText[] = {
+    static constexpr Text intoText[] = {
         "ユーザDBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました",
         "可変DBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました",
         "システムDBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました",
     };
-    static constexpr std::string_view intoNumber[] = {
+    static constexpr Text intoNumber[] = {
         "ユーザDBの「変数」を格納すべき場所に「文字列」を代入しようとしました",
         "可変DBの「変数」を格納すべき場所に「文字列」を代入しようとしました",
         "システムDBの「変数」を格納すべき場所に「文字列」を代入しようとしました",
     };
     const size_t database = size_t(look.place.owner);
-    const std::string_view ofSave = "DBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました";
-    Report(look.game, Say(!isText ? intoNumber[database] : look.IsLive() ? intoText[database] : ofSave), Place1(look));
+    constexpr Text ofSave = "DBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました";
+    ReportLines(look.game,
+                Say(!isText         ? intoNumber[database]
+                    : look.IsLive() ? intoText[database]
+                                    : ofSave),
+                Place1(look));
 }
 
 // Every write that worked: pages and parallel events look at their conditions again, and test play may watch the place.
@@ -229,7 +234,7 @@ void WriteInt(const Look& look, int value) {
     switch (place.kind) {
         case Place::CommonSelf:
             if (look.IsCommonText())
-                return Report(look.game, Say("整数をコモンセルフの文字列域に代入しようとしました"), Place1(look));
+                return ReportLines(look.game, Say("整数をコモンセルフの文字列域に代入しようとしました"), Place1(look));
             [[fallthrough]];
         case Place::Variable: {
             int* number = look.Number();
@@ -272,7 +277,7 @@ void WriteString(const Look& look, std::string_view text) {
         }
         case Place::CommonSelf: {
             if (!look.IsCommonText())
-                return Report(look.game, Say("文字列をコモンセルフの整数域に代入しようとしました"), Place1(look));
+                return ReportLines(look.game, Say("文字列をコモンセルフの整数域に代入しようとしました"), Place1(look));
             std::string* place1 = look.CommonText();
             if (!place1) return BadWrite(look, 0);
             *place1 = text;
@@ -298,8 +303,8 @@ void WriteString(const Look& look, std::string_view text) {
         default:
             return Report(
                 look.game,
-                Say("格納先 %d 代入値「%s」  文字列操作：「文字列」を格納すべき場所に「変数」を代入しようとしました",
-                    look.id, text));
+                "格納先 %d 代入値「%s」  文字列操作：「文字列」を格納すべき場所に「変数」を代入しようとしました",
+                look.id, text);
     }
     Written(look);
 }

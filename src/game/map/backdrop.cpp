@@ -47,13 +47,13 @@ void Backdrop::LoadImage(Game& game) {
     image = LoadGraphic(game, name);
     if (!image) {
         if (settings.number == -2)
-            ShowErrorBox(TranslateMsg(fog ? "フォグ画像が変更されましたが、以下の画像はありません！"
-                                          : "遠景画像が変更されましたが、以下の画像はありません！"),
+            ShowErrorBox(Say(fog ? Text("フォグ画像が変更されましたが、以下の画像はありません！")
+                                 : Text("遠景画像が変更されましたが、以下の画像はありません！")),
                          name);
         else
-            ShowErrorBox(library::FormatText(TranslateMsg(fog ? "フォグ画像%d番に変更されましたが、画像がありません！"
-                                                              : "遠景画像%d番に変更されましたが、画像がありません！"),
-                                             settings.number),
+            ShowErrorBox(Say(fog ? Text("フォグ画像%d番に変更されましたが、画像がありません！")
+                                 : Text("遠景画像%d番に変更されましたが、画像がありません！"),
+                             settings.number),
                          name);
         missing = std::exchange(name, {});
         missingNumber = settings.number;
@@ -64,12 +64,10 @@ void Backdrop::LoadImage(Game& game) {
     const auto [ownWidth, ownHeight] = image->size;
     if (settings.number == -2 && (ownWidth < width || ownHeight < height))
         ShowErrorBox(
-            library::FormatText(
-                TranslateMsg(
-                    fog ? "変更されたフォグ画像が、１画面以上のサイズになっていません！ > 横%d 縦%d (必須 %dx%d以上)"
-                        : "変更された遠景画像が、１画面以上のサイズになっていません！ > 横%d 縦%d (必須 %dx%d以上)"),
+            Say(fog ? Text("変更されたフォグ画像が、１画面以上のサイズになっていません！ > 横%d 縦%d (必須 %dx%d以上)")
+                    : Text("変更された遠景画像が、１画面以上のサイズになっていません！ > 横%d 縦%d (必須 %dx%d以上)"),
                 ownWidth, ownHeight, width, height),
-            TranslateMsg("このままでは正常に表示されません、画像のサイズを１画面分に増やしてください"), name);
+            Say("このままでは正常に表示されません、画像のサイズを１画面分に増やしてください"), name);
 }
 
 void Backdrop::Reload(Game& game) {

@@ -149,11 +149,10 @@ void Game_CurrentMap::Restore(Game& game, MapData file) {
         event->TakeSaved(game, old);
     }
     if (missing)
-        ShowErrorBox(
-            TranslateMsg("【警告】エディットにより、これから表示しようとしているマップのイベント数が、セーブ時より少な"
+        ShowErrorBox(Say("【警告】エディットにより、これから表示しようとしているマップのイベント数が、セーブ時より少な"
                          "くなっています！"),
-            TranslateMsg("このままイベントを起動させると、IDズレや強制終了エラーが発生する可能性があります"),
-            TranslateMsg("安全のため、この後、マップを再移動するなどして、マップの再読み込みを行ってください。"));
+                     Say("このままイベントを起動させると、IDズレや強制終了エラーが発生する可能性があります"),
+                     Say("安全のため、この後、マップを再移動するなどして、マップの再読み込みを行ってください。"));
     x.display = KeepOnMap(x, x.display, game.start.tileSize, game.start.ViewWidth());
     y.display = KeepOnMap(y, y.display, game.start.tileSize, game.start.ViewHeight());
     game.state.player.Resume(game);

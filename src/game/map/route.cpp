@@ -124,8 +124,8 @@ static_assert(std::size(Steps) == 59);
 
 // A route has no running event: what it calls its own is the character's. Common events have no part in it.
 int Resolve(Game& game, int argument, int character) {
-    const auto report = [&game](std::string_view text) {
-        Report(game, Say(text));
+    const auto report = [&game](Text text) {
+        Report(game, text);
         return 0;
     };
     switch (const Place place = FindPlace(argument); place.kind) {

@@ -19,7 +19,7 @@ void Game_Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
     Game_CurrentMap& map = game.state.map;
     const int width = map.x.cells, height = map.y.cells;
     if (toX / (unit + 1) >= width || toY / (unit + 1) >= height) {
-        Report(
+        ReportLines(
             game,
             Say("エラー：キャラクター%dをマップ外[X%d Y%d](Map%d)に場所移動させようとしました", id, toX, toY, map.id),
             Say("強制的にマップ内におさめます、このマップ最大位置は[%d,%d]です", width - 1, height - 1));

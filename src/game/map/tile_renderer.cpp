@@ -49,21 +49,19 @@ void Game_MapTileRenderer::LoadImages(Game& game) {
     const int tileSize = game.start.tileSize;
     names = game.state.map.tileImages;
     const auto report = [](const std::string& what) {
-        ShowErrorBox(what, TranslateMsg("「タイルセット設定」で適切なタイル用ファイルを選択してください"),
-                     TranslateMsg("このままでは強制終了の可能性があります。"));
+        ShowErrorBox(what, Say("「タイルセット設定」で適切なタイル用ファイルを選択してください"),
+                     Say("このままでは強制終了の可能性があります。"));
     };
     for (size_t i = 0; i < names.size(); ++i) {
         images[i] = LoadGraphic(game, names[i]);
         if (!images[i]) continue;
         const auto [width, height] = images[i]->size;
         if (i == 0 && width != BaseColumns * tileSize)
-            report(library::FormatText(
-                TranslateMsg("基本タイルセットの横サイズが%dピクセルになっていません！ => 横%dピクセル"),
-                BaseColumns * tileSize, width));
+            report(Say("基本タイルセットの横サイズが%dピクセルになっていません！ => 横%dピクセル",
+                       BaseColumns * tileSize, width));
         if (i > 0 && (width < tileSize || height < AutoTilePatterns * tileSize))
-            report(library::FormatText(
-                TranslateMsg("オートタイル「%s」が既定値より小さいサイズです！ => 横%d x 縦%dピクセル(既定 %d x %d)"),
-                names[i], width, height, tileSize, AutoTilePatterns * tileSize));
+            report(Say("オートタイル「%s」が既定値より小さいサイズです！ => 横%d x 縦%dピクセル(既定 %d x %d)",
+                       names[i], width, height, tileSize, AutoTilePatterns * tileSize));
     }
 }
 

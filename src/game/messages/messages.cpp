@@ -2,25 +2,27 @@
 
 #include <algorithm>
 #include <array>
-#include <iterator>
-
-#include "messages/catalogue.h"
+#include <atomic>
 
 namespace varn {
 
-static constexpr auto Sorted = [] {
-    std::array<CatalogueRow, std::size(Catalogue)> rows;
-    std::ranges::copy(Catalogue, rows.begin());
-    std::ranges::sort(rows, {}, &CatalogueRow::japanese);
-    return rows;
-}();
-static_assert(std::ranges::adjacent_find(Sorted, {}, &CatalogueRow::japanese) == Sorted.end(), "one row for each text");
+static_assert(
+    [] {
+        std::array<std::string_view, std::size(Catalogue)> keys;
+        std::ranges::transform(Catalogue, keys.begin(), &CatalogueRow::japanese);
+        std::ranges::sort(keys);
+        return std::ranges::adjacent_find(keys) == keys.end();
+    }(),
+    "one row for each text");
 
-std::string_view TranslateMsg(std::string_view japanese) {
-    const auto row = std::ranges::lower_bound(Sorted, japanese, {}, &CatalogueRow::japanese);
-    const int language = DisplayLanguage;
-    if (row == Sorted.end() || row->japanese != japanese || language < 0 || language > 1) return "<ERROR STRING>";
-    return language ? row->english : row->japanese;
+static std::atomic<Language> displayLanguage = Language::English;
+void ChooseLanguage(Language language) { displayLanguage = language; }
+Language DisplayLanguage() { return displayLanguage; }
+
+std::string_view InDisplayLanguage(Text text) {
+    if (!text) return {};
+    const CatalogueRow& row = Catalogue[text.row];
+    return DisplayLanguage() == Language::Japanese ? row.japanese : row.english;
 }
 
 int GetGameCodePage() {

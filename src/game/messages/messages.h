@@ -1,17 +1,74 @@
-// System texts. The program's own texts are Japanese and pass TranslateMsg on their way to the player, so that the
-// language is chosen in one place. Constant data: serves every thread.
+// System texts. The program's own texts are Japanese and stand where they are used; the catalogue has their English. A
+// text that the catalogue lacks, or whose placeholders take other values than it is given, does not compile.
+//     Say("ファイル %s がありません", path);
+//     Say(on ? Text("開始") : Text("終了"));  // chosen while the program runs
+// Serves every thread.
 #pragma once
 #include <atomic>
+#include <cstdint>
+#include <iterator>
+#include <string>
 #include <string_view>
+#include <type_traits>
+
+#include "core/text.h"
+#include "messages/catalogue.h"
 
 namespace varn {
 
-inline std::atomic<int> DisplayLanguage = 1;  // 0 Japanese, 1 English
-inline std::atomic<int> CharSetIndex = 1;     // the game's character set, as "Game.dat" names it
+enum class Language : uint8_t { Japanese, English };
+constexpr Language LanguageOf(int number) { return number > 0 ? Language::English : Language::Japanese; }  // of files
 
-// The text in the language of display; "<ERROR STRING>" for a text that the catalogue lacks. Formats keep their
-// placeholders. The result stays valid for good and ends with a 0.
-std::string_view TranslateMsg(std::string_view japanese);
+void ChooseLanguage(Language language);  // in which all texts read from now on
+Language DisplayLanguage();
+
+// One row of the catalogue.
+struct Text {
+    static constexpr uint16_t None = 0xFFFF;
+    uint16_t row = None;
+
+    constexpr Text() = default;  // no text at all, which reads ""
+    consteval Text(const char* japanese) : row(Find(japanese)) {}
+    constexpr explicit operator bool() const { return row != None; }
+
+private:
+    static consteval uint16_t Find(std::string_view japanese) {
+        for (size_t i = 0; i < std::size(Catalogue); ++i)
+            if (Catalogue[i].japanese == japanese) return uint16_t(i);
+        throw "the catalogue has no row for this text";
+    }
+};
+
+// A text that takes these values.
+template <class... Values>
+struct TextWith : Text {
+    consteval TextWith(const char* japanese) : Text(japanese) {
+        if (!Takes(japanese)) throw "the placeholders of this text take other values";
+    }
+    constexpr TextWith(Text chosen) : Text(chosen) {}
+
+private:
+    static consteval bool Takes(std::string_view format) {
+        const bool isNumber[] = {std::is_arithmetic_v<Values>..., false};
+        size_t value = 0;
+        for (size_t at = 0; (at = format.find('%', at)) != format.npos; ++at) {
+            at = format.substr(at).starts_with("%I64") ? at + 4 : format.find_first_not_of("0123456789.-", at + 1);
+            if (format[at] == '%') continue;
+            if (value == sizeof...(Values) || isNumber[value++] != (format[at] != 's')) return false;
+        }
+        return value == sizeof...(Values);
+    }
+};
+
+std::string_view InDisplayLanguage(Text text);  // with its placeholders as they are
+
+// The text with its values, in the language of display.
+template <class... Values>
+std::string Say(std::type_identity_t<TextWith<Values...>> text, const Values&... values) {
+    return library::FormatText(InDisplayLanguage(text), values...);
+}
+
+inline std::atomic<int> CharSetIndex = 1;  // the game's character set, as "Game.dat" names it
 
 // The Windows code page of the game's texts, where they are not UTF-8; 0 is that of the system.
 int GetGameCodePage();

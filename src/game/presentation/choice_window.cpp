@@ -64,9 +64,9 @@ void ChoiceWindow::LoadGraphics(Game& game) {
     cursor = LoadGraphic(game, TextOr(database, sys::WindowImages, 2, 0));
     cursorFrames = std::max(1, NumberOr(database, sys::WindowImages, 2, 1, 1));
     if (cursor && cursor->size.height < 3 * cursorFrames)
-        ShowErrorBox(TranslateMsg("システムデータベース タイプ10「ウィンドウ画像」、データ2の"),
-                     TranslateMsg("選択肢カーソル指定の「縦分割数」が[画像サイズ/3]を超えています！"),
-                     TranslateMsg("「縦分割数」を減らしてください。一部環境でゲームが強制終了する可能性があります。"));
+        ShowErrorBox(Say("システムデータベース タイプ10「ウィンドウ画像」、データ2の"),
+                     Say("選択肢カーソル指定の「縦分割数」が[画像サイズ/3]を超えています！"),
+                     Say("「縦分割数」を減らしてください。一部環境でゲームが強制終了する可能性があります。"));
 }
 
 void ChoiceWindow::ReleaseGraphics() { frame = cursor = nullptr; }

@@ -16,19 +16,18 @@ namespace varn {
 static GraphicPtr ReadGraphic(const std::string& path, std::string_view name) {
     const auto file = library::LoadWholeFile(path);
     if (!file) {
-        ShowErrorBox(TranslateMsg("■LoadGraphic error:以下のファイルが見つかりません"),
-                     library::FormatText(TranslateMsg("■エラー:「%s」が見つかりません\n"), path),
-                     TranslateMsg("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
+        ShowErrorBox(Say("■LoadGraphic error:以下のファイルが見つかりません"),
+                     Say("■エラー:「%s」が見つかりません\n", path),
+                     Say("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
         return {};
     }
     OwnedHandle handle = library::CreateGraphFromMemoryFile(*file);
     if (handle < 0) {
         if (IsMovieFileName(name))
-            ShowErrorBox(TranslateMsg("■LoadGraphic error:動画ファイルは読み込めません"), name);
+            ShowErrorBox(Say("■LoadGraphic error:動画ファイルは読み込めません"), name);
         else
-            ShowErrorBox(
-                library::FormatText(TranslateMsg("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。"), name), {},
-                GetErrorLocationText());
+            ShowErrorBox(Say("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。", name), {},
+                         GetErrorLocationText());
         return {};
     }
     // A movie moves wherever an image may stand, over and over and without its sound.

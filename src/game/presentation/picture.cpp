@@ -86,15 +86,15 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
         fileName.clear();
         text.Make().SetText(name);
     } else if (show.kind == PictureKind::Image || show.kind == PictureKind::Quad) {
-        if (columns < 1 || rows < 1)
-            ReportInTestPlay(
-                game, Say("[ﾃｽﾄ時専用ｴﾗｰ] ﾋﾟｸﾁｬ %d が分割数(ｻｲｽﾞ)0以下です！ > 横%d 縦%d", number, columns, rows),
-                Say("ディレイを使用していた場合は↓と位置が変わることがあります"));
+        if ((columns < 1 || rows < 1) && game.start.testPlay)
+            ReportLines(game,
+                        Say("[ﾃｽﾄ時専用ｴﾗｰ] ﾋﾟｸﾁｬ %d が分割数(ｻｲｽﾞ)0以下です！ > 横%d 縦%d", number, columns, rows),
+                        Say("ディレイを使用していた場合は↓と位置が変わることがあります"));
         columns = std::max(columns, 1);
         rows = std::max(rows, 1);
         if (int64_t{columns} * rows >= MostCells) {
-            Report(game, Say("【エラー】ﾋﾟｸﾁｬ %d の分割数が10000個以上です！ > 横%d 縦%d", number, columns, rows),
-                   Say("このピクチャは表示されません。分割数は1万個以内にしてください！"));
+            ReportLines(game, Say("【エラー】ﾋﾟｸﾁｬ %d の分割数が10000個以上です！ > 横%d 縦%d", number, columns, rows),
+                        Say("このピクチャは表示されません。分割数は1万個以内にしてください！"));
             return false;
         }
         cut = TakeCut(name);
@@ -108,13 +108,13 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
         kind = name.starts_with('<') ? PictureKind::Shape : PictureKind::Window;
         if (image && image->isMovie) image = nullptr;  // it would be heard below a shape
         if (kind == PictureKind::Shape && shape.kind == PictureShape::None) {
-            Report(game, Say("[ピクチャ表示]対応する図形モードがありません　＞　") + name,
-                   Say("選択例一覧=>[<SQUARE><LINE><TRI-?\?>(?\?=UP/DOWN/LEFT/RIGHT) "
-                       "<CIRCLE><GRADX-999-000><GRADY-911-119>]"));
+            ReportLines(game, Say("[ピクチャ表示]対応する図形モードがありません　＞　") + name,
+                        Say("選択例一覧=>[<SQUARE><LINE><TRI-?\?>(?\?=UP/DOWN/LEFT/RIGHT) "
+                            "<CIRCLE><GRADX-999-000><GRADY-911-119>]"));
             return false;
         }
         if (shape.kind == PictureShape::Triangle && shape.parameter < 0)
-            Report(game, Say("[ピクチャ表示] <TRI-??\?>で入力可能な???は DOWN,LEFT,RIGHT,UP のみです"), name);
+            ReportLines(game, Say("[ピクチャ表示] <TRI-??\?>で入力可能な???は DOWN,LEFT,RIGHT,UP のみです"), name);
     }
     LoadImage(game);
     return image || !NeedsImage() || name.starts_with('<');
@@ -212,10 +212,10 @@ void PictureRecord::SetLook(const PictureMove& look) {
 
 void PictureRecord::StartChange(Game& game, int frames) {
     if (image && (kind == PictureKind::Image || kind == PictureKind::Quad) && pattern > int(image->cells.size()))
-        return Report(game,
-                      Say("ｴﾗｰ【ピクチャ】パターン番号が大きすぎます！ >ID%d パターン%d(Max%d)", number, pattern,
-                          int(image->cells.size())),
-                      Say("※ディレイが設定されていた場合は、↓の位置とは異なります"));
+        return ReportLines(game,
+                           Say("ｴﾗｰ【ピクチャ】パターン番号が大きすぎます！ >ID%d パターン%d(Max%d)", number, pattern,
+                               int(image->cells.size())),
+                           Say("※ディレイが設定されていた場合は、↓の位置とは異なります"));
     moveLeft = moveTotal = std::max(frames, -1);
 }
 
@@ -396,8 +396,8 @@ void PictureRecord::ApplyEffect(Game& game, int effect, std::array<int, 4> value
 
 void PictureRecord::Delay(Game& game, Delayed command) {
     if (delayed.size() < limits::DelayedCommands) return delayed.push_back(std::move(command));
-    Report(game, Say("ピクチャ %d を待つ命令が%d個を超えました。以後の命令は無視されます。", number,
-                     limits::DelayedCommands));
+    Report(game, "ピクチャ %d を待つ命令が%d個を超えました。以後の命令は無視されます。", number,
+           limits::DelayedCommands);
 }
 
 void PictureRecord::UpdateDelayed(Game& game) {

@@ -52,9 +52,9 @@ static OwnedHandle LoadFile(Game& game, const std::string& name) {
     OwnedHandle graph = library::LoadGraphFromFile(path);
     if (graph >= 0 || name.empty()) return graph;
     const bool missing = library::GetFileSizeByPath(path) < 0;
-    Report(game, Say("【ピクチャ表示】ファイル読み込みエラー"),
-           missing ? Say("%s が見つかりません", path)
-                   : Say("%s を読み込みましたが画像データにできませんでした。メモリ不足の疑いがあります。", path));
+    ReportLines(game, Say("【ピクチャ表示】ファイル読み込みエラー"),
+                missing ? Say("%s が見つかりません", path)
+                        : Say("%s を読み込みましたが画像データにできませんでした。メモリ不足の疑いがあります。", path));
     return graph;
 }
 
@@ -91,11 +91,12 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     if (graph < 0) return nullptr;
     auto image = std::make_shared<PictureImage>(std::move(graph), layout);
     if (image->layout.columns != columns || image->layout.rows != rows)
-        Report(game, Say("分割数が画像サイズより大きすぎます！ 横%d分割 縦%d分割  サイズX=%d Y=%d", columns, rows,
-                         image->size.width, image->size.height));
+        Report(game, "分割数が画像サイズより大きすぎます！ 横%d分割 縦%d分割  サイズX=%d Y=%d", columns, rows,
+               image->size.width, image->size.height);
     if (std::ranges::any_of(image->cells, [](const OwnedHandle& cell) { return cell < 0; }))
-        Report(game, Say("総スプライト数が32000を超えました！　これ以上は正常に表示されません。表示中のピクチャや、"
-                         "ピクチャの分割数を減らしてください"));
+        Report(game,
+               "総スプライト数が32000を超えました！　これ以上は正常に表示されません。表示中のピクチャや、"
+               "ピクチャの分割数を減らしてください");
     image->isMovie = !isCapture && IsMovieFileName(name);
     image->loops = name.find("_loop.") != name.npos || name.find("_LOOP.") != name.npos;
     DropOldest();

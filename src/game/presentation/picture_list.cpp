@@ -55,9 +55,10 @@ static std::span<PictureRecord> Need(Game& game, int first, int last) {
     const size_t before = pictures.size();
     const int64_t missing = int64_t{last} - first + 1 - int64_t(list.Range(first, last).size());
     if (missing > 0 && int64_t(before) + missing > int64_t{limits::Pictures}) {
-        Report(game,
-               Say("[ピクチャ表示] 同時に表示できるピクチャは%d枚までです。以下は表示されません。", limits::Pictures),
-               library::FormatText("%d - %d", first, last));
+        ReportLines(
+            game,
+            Say("[ピクチャ表示] 同時に表示できるピクチャは%d枚までです。以下は表示されません。", limits::Pictures),
+            library::FormatText("%d - %d", first, last));
         return {};
     }
     size_t next = size_t(LowerBound(pictures, first) - pictures.begin());
@@ -77,7 +78,7 @@ static ScriptLocation RunningLocation(const Game& game) {
 
 void ShowPictureCommand(Game& game, int first, int last, const PictureShow& show) {
     if (std::abs(int64_t{last} - first) >= 10000)
-        Report(
+        ReportLines(
             game,
             Say("[ピクチャ表示] 10000枚以上のピクチャを同時表示しようとしています！　クラッシュの危険性があります！"),
             library::FormatText("%d - %d", first, last));

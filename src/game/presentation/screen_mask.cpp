@@ -38,8 +38,8 @@ void ScreenMaskLayer::DrawMaskFile(Game& game, library::Point position, int mode
     if (known == masks.end()) {
         known = masks.emplace(name, library::LoadMaskFromFile(game.start.dataFolder + std::string(name))).first;
         if (known->second < 0)
-            ShowErrorBox(TranslateMsg("■LoadGraphic error:以下のファイルが見つかりません"), name,
-                         TranslateMsg("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
+            ShowErrorBox(Say("■LoadGraphic error:以下のファイルが見つかりません"), name,
+                         Say("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
     }
     if (known->second < 0 || (mode != 0 && mode != 1)) return;
     position.x *= game.start.screenScale, position.y *= game.start.screenScale;

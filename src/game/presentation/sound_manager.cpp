@@ -56,8 +56,8 @@ SoundManager::Entry SoundManager::Find(const Game& game, int kind, int number) {
 // Loading.
 
 SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry& entry) {
-    const auto report = [&game](const std::string& what, std::string_view caption = "音声ファイル読み込みエラー") {
-        Report(game, Say(caption), what);
+    const auto report = [&game](const std::string& what, Text caption = "音声ファイル読み込みエラー") {
+        ReportLines(game, Say(caption), what);
         return nullptr;
     };
     const std::string path = game.start.dataFolder + entry.file;
@@ -73,8 +73,8 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry&
                                   : Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d:%s が見つかりません", type, entry.number, path));
     if (HasOneOf(entry.file, {".mid", ".MID"})) {
         if (kind == Music) return std::make_shared<Sound>(Sound{.isMidi = true});
-        return report(entry.file, kind == Ambience ? "音声ファイル読み込みエラー  BGSにMIDIが設定されています"
-                                                   : "音声ファイル読み込みエラー　SEにMIDIが設定されています");
+        return report(entry.file, kind == Ambience ? Text("音声ファイル読み込みエラー  BGSにMIDIが設定されています")
+                                                   : Text("音声ファイル読み込みエラー　SEにMIDIが設定されています"));
     }
 
     // Music stays compressed and has the loop that its file tells; effects are decoded at once.

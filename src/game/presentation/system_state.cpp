@@ -159,7 +159,7 @@ void ApplyLoadedSystemState(Game& game) {
     }
     library::SetMouseCursorVisible(system.showMouseCursor);
     library::SetDefaultFontSize(system.messageFontSize);
-    if (system.language != -1) DisplayLanguage = std::clamp(system.language, 0, 1);
+    if (system.language != -1) ChooseLanguage(LanguageOf(system.language));
 }
 
 }  // namespace varn

@@ -1,6 +1,7 @@
 #include "presentation/text_codes.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 #include <utility>
 #include <vector>
@@ -20,7 +21,7 @@ enum class Value : uint8_t { None, Number, Text, EventSelf, CommonSelf, Cell, Pi
 
 struct TextCode {
     std::string_view text;  // as authors write it; "?" is a digit from 1 to 9, and an argument follows a "["
-    std::string_view name;  // in reports of a missing "]"
+    Text unclosed;          // what is reported when its "]" is missing
 
     Value value = Value::None;  // what stands in its place; none: a token
     int first = 0;              // id of value 0, or the kind of database
@@ -31,24 +32,37 @@ struct TextCode {
     bool HasArgument() const { return value != Value::None || form.digits; }
 };
 
-constexpr TextCode Number(Token token, std::string_view name, int low, int high) {
-    const TokenForm& form = FormOf(token);
-    return {form.code, name, Value::None, 0, form, low, high};
+// "]" is missing, as each code has its own text for it.
+consteval Text Unclosed(std::string_view code) {
+    std::array<char, 100> text{};
+    auto end = text.begin();
+    for (const std::string_view part :
+         {std::string_view("エラー："), code, std::string_view("の「]」が見つかりません")})
+        end = std::ranges::copy(part, end).out;
+    return Text(text.data());
 }
-constexpr TextCode Plain(Token token) { return Number(token, {}, 0, 0); }
+
+consteval TextCode InPlace(std::string_view text, std::string_view name, Value value, int first = 0) {
+    return {text, Unclosed(name), value, first};
+}
+consteval TextCode Number(Token token, std::string_view name, int low, int high) {
+    const TokenForm& form = FormOf(token);
+    return {form.code, Unclosed(name), Value::None, 0, form, low, high};
+}
+consteval TextCode Plain(Token token) { return {FormOf(token).code, {}, Value::None, 0, FormOf(token)}; }
 
 constexpr TextCode Codes[] = {
-    {"\\v[", "\\v[", Value::Number, VariableIds},
-    {"\\v?[", "\\v?", Value::Number, VariableIds},
-    {"\\s[", "\\s", Value::Text, TextIds},
-    {"\\self[", "\\self", Value::EventSelf, EventSelfIds},
-    {"\\cself[", "\\cself", Value::CommonSelf, CommonSelfIds},
-    {"\\sys[", "\\sys", Value::Number, SystemVariableIds},
-    {"\\sysS[", "\\sysS", Value::Text, SystemTextIds},
-    {"\\udb[", "\\?db", Value::Cell, Database::User},
-    {"\\cdb[", "\\?db", Value::Cell, Database::Changeable},
-    {"\\sdb[", "\\?db", Value::Cell, Database::System},
-    {"\\pic[", "\\pic[", Value::PictureText},
+    InPlace("\\v[", "\\v[", Value::Number, VariableIds),
+    InPlace("\\v?[", "\\v?", Value::Number, VariableIds),
+    InPlace("\\s[", "\\s", Value::Text, TextIds),
+    InPlace("\\self[", "\\self", Value::EventSelf, EventSelfIds),
+    InPlace("\\cself[", "\\cself", Value::CommonSelf, CommonSelfIds),
+    InPlace("\\sys[", "\\sys", Value::Number, SystemVariableIds),
+    InPlace("\\sysS[", "\\sysS", Value::Text, SystemTextIds),
+    InPlace("\\udb[", "\\?db", Value::Cell, Database::User),
+    InPlace("\\cdb[", "\\?db", Value::Cell, Database::Changeable),
+    InPlace("\\sdb[", "\\?db", Value::Cell, Database::System),
+    InPlace("\\pic[", "\\pic[", Value::PictureText),
 
     Plain(Token::Backslash),
     Number(Token::Color, "\\c", 0, 9999),
@@ -187,7 +201,7 @@ private:
         const size_t open = code.text.size();
         size_t close = text.View().find(']');
         if (close == std::string_view::npos) {
-            Report(game, TranslateMsg("エラー：" + std::string(code.name) + "の「]」が見つかりません"));
+            Report(game, code.unclosed);
             if (code.value == Value::Cell) return;
             close = 1;  // the rest of the code stays as text
         }
@@ -210,13 +224,13 @@ private:
         const int given = std::exchange(number, std::clamp(number, code.low, high));
         if (code.form.token == Token::Speed && given <= 0) number = DefaultSpeed;
         if (code.form.token == Token::Color && given > high) {
-            Report(game, Say("エラー：\\cの[]内は9999以下までしか受け付けません"), Say("指定色 > %d", given));
+            ReportLines(game, Say("エラー：\\cの[]内は9999以下までしか受け付けません"), Say("指定色 > %d", given));
             return false;
         }
         if (code.form.token == Token::Face && given != number)
-            Report(game, Say("エラー：\\fontの[ ]内の値が0～3の範囲を超えています"));
+            Report(game, "エラー：\\fontの[ ]内の値が0～3の範囲を超えています");
         if (code.form.token == Token::LetterSpacing && given != number && game.start.testPlay)
-            Report(game, Say("エラー：\\-の数値が-100～100の範囲を超えています"), std::to_string(given));
+            ReportLines(game, Say("エラー：\\-の数値が-100～100の範囲を超えています"), std::to_string(given));
         return true;
     }
 
@@ -281,7 +295,7 @@ void TakeFaceLine(Game& game, std::string_view& text) {
     if (end <= 10)
         face = ReadNumber(text.substr(1, end - 1));
     else
-        Report(game, Say("＠後に数字だけでなく、文字が入っている可能性があります"));
+        Report(game, "＠後に数字だけでなく、文字が入っている可能性があります");
     Game_VariableStore::SetInt(game, SystemVariableIds, face);
     text.remove_prefix(end + 1);
 }

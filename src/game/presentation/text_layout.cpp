@@ -104,9 +104,9 @@ private:
         font = AcquireFontHandle(game, look.font);
         if (!library::IsGpuRenderingActive() || library::IsFontTextureCached(font)) return true;
         ShowErrorBox(
-            library::FormatText(TranslateMsg("次の文字がキャッシュできませんでした。サイズを小さくしてください "
-                                             "=>　文字「%s」 フォントサイズ %d"),
-                                character, size));
+            Say("次の文字がキャッシュできませんでした。サイズを小さくしてください "
+                "=>　文字「%s」 フォントサイズ %d",
+                character, size));
         return false;
     }
 

@@ -11,7 +11,7 @@ protected:
     SampleWorld() {
         data.folder = game.start.dataFolder = SAMPLE_GAME "/Data/";
         EXPECT_TRUE(data.basic.LoadFile(data.folder + "BasicData/Game.dat"));
-        DisplayLanguage = 0;
+        ChooseLanguage(Language::Japanese);
         game.start.soundMask = 0;
         EXPECT_EQ(LoadDatabases(data, false) + LoadCommonEvents(data) + LoadTileSets(data), 0);
         game.data = &data;

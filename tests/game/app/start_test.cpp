@@ -19,7 +19,7 @@ TEST(CommandLine, NamesDataFolderAndTestPlay) {
 }
 
 TEST(DataSource, SaysWhyAGameCantStart) {
-    DisplayLanguage = 0;
+    ChooseLanguage(Language::Japanese);
     const support::TemporaryFolder home;
     const auto archive = [&](const std::string& name, char version, int kind) {
         std::string head(64, '\0');
@@ -41,7 +41,7 @@ TEST(DataSource, SaysWhyAGameCantStart) {
     EXPECT_EQ(fault("Parts"), "");
     archive("Parts/b.varn", 8, 300);
     EXPECT_NE(fault("Parts").find("種類が異なります"), std::string::npos);
-    DisplayLanguage = 1;
+    ChooseLanguage(Language::English);
 }
 
 TEST(DataSource, TheBasicSettingsMayLieBesideTheProgram) {

@@ -165,21 +165,24 @@ TEST_F(DataFiles, OfBasicInfoSetLanguageAndCharacters) {
     BasicInfoData basic;
     EXPECT_FALSE(basic.LoadFile(Path("Game.dat")));
     EXPECT_EQ(reports.Take(), "データファイル " + Path("Game.dat") + " がありません");
+    constexpr Language ja = Language::Japanese, en = Language::English;
     const struct {
-        int characterSet, language, shown, index;
-    } cases[] = {{1, 0, 0, 1}, {1, 1, 1, 1}, {5, 0, 1, 5}, {-3, 0, 0, 1}, {1, 9, 1, 1}};
+        int characterSet, language;
+        Language shown;
+        int index;
+    } cases[] = {{1, 0, ja, 1}, {1, 1, en, 1}, {5, 0, en, 5}, {-3, 0, ja, 1}, {1, 9, en, 1}};
     for (const auto& c : cases) {
         basic.settings[basic.CharacterSet] = c.characterSet;
         basic.settings[basic.Language] = c.language;
         ASSERT_TRUE(SaveRecord(Path("Game.dat"), 'G', basic));
         ASSERT_TRUE(basic.LoadFile(Path("Game.dat")));
-        EXPECT_EQ(DisplayLanguage, c.shown);
+        EXPECT_EQ(DisplayLanguage(), c.shown);
         EXPECT_EQ(CharSetIndex, c.index);
     }
     EXPECT_EQ(reports.Take(), "");  // a file that names no version is no newer one
     basic.dataVersion = 312;
     SaveRecord(Path("Game.dat"), 'G', basic);
-    DisplayLanguage = 0;
+    ChooseLanguage(Language::Japanese);
     EXPECT_TRUE(basic.LoadFile(Path("Game.dat")));
     EXPECT_TRUE(reports.Take().ends_with("Version of the game: 3.12\r\nVersion of the program: 3.06"));
     support::WriteText(Path("Game.dat"), "nonsense");

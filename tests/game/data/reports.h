@@ -18,13 +18,13 @@ struct Reports {
     Reports() {
         support::WriteText(home / "varn", "");
         platform::SetProgramPath(home / "varn");
-        DisplayLanguage = 0;
+        ChooseLanguage(Language::Japanese);
         SetErrorPresenter([this](const ErrorReport& report) { all.push_back(report); });
     }
     ~Reports() {
         platform::SetProgramPath(program);
         SetErrorPresenter({});
-        DisplayLanguage = 1;
+        ChooseLanguage(Language::English);
         CharSetIndex = 1;
     }
     std::string Take() {  // the texts so far, "|" between them

@@ -111,7 +111,7 @@ TEST_F(World, ATransferLeavesThisEventBehind) {
     EXPECT_EQ(Get(V + 2), 7);  // its self variables stay
     EXPECT_EQ(Get(V + 3), 3);
     ASSERT_EQ(reports.size(), 1u);
-    EXPECT_THAT(reports[0], HasSubstr(TranslateMsg("「このイベント」のID番号のイベントが見つかりません。")));
+    EXPECT_THAT(reports[0], HasSubstr(Say("「このイベント」のID番号のイベントが見つかりません。")));
 }
 
 TEST_F(World, PagesFollowWhatScriptsWrite) {
@@ -436,7 +436,7 @@ TEST_F(World, SystemVariablesActAtOnce) {
          {std::array{0, 1, 1}, {0, -1, 0}, {2, -1, 1}, {2, -2, 0}, {2, 9, 1}}) {
         data.basic.settings[BasicInfoData::CharacterSet] = characterSet;
         Put(9000141, written);
-        EXPECT_EQ(DisplayLanguage, language) << characterSet << " " << written;
+        EXPECT_EQ(DisplayLanguage(), LanguageOf(language)) << characterSet << " " << written;
     }
 }
 

@@ -19,7 +19,7 @@ protected:
     enum AutoTile { Lake = 1 };
 
     MapWorld() {
-        DisplayLanguage = 0;
+        ChooseLanguage(Language::Japanese);
         TileSet tiles;
         tiles.flags.assign(TileSet::BaseTiles + 10, 0);
         tiles.tags.assign(TileSet::BaseTiles + 10, 0);
@@ -35,7 +35,7 @@ protected:
         maps.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2};
         maps.data.assign(3, {{-1, -1, 0}, {""}});
     }
-    ~MapWorld() override { DisplayLanguage = 1; }
+    ~MapWorld() override { ChooseLanguage(Language::English); }
 
     // Page of a person who stands there and has something to say.
     static EventPage Person(uint8_t trigger = StartCondition::DecideKey) {

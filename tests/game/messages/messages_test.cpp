@@ -12,35 +12,43 @@ namespace varn {
 class Messages : public testing::Test {
 protected:
     ~Messages() override {
-        DisplayLanguage = 1;
+        ChooseLanguage(Language::English);
         CharSetIndex = 1;
     }
 };
 
 TEST_F(Messages, ReadInTheLanguageOfDisplay) {
     const struct {
+        Text text;
         std::string_view japanese, english;
     } cases[] = {
-        {"エラー", "Error"},
-        {"Main 初期化開始\n", "Main Initializing System\n"},
-        {"テンキー *", "NumKey  *"},
-        {"□ ", "|"},
-        {"←", "←"},
-        {"Meiryo", "MS Gothic"},
-        {"Delay Reset", "Reset Delay"},
-        {"なんかおかしいよ", "なんかおかしいよ"},
-        {"", "<ERROR STRING>"},
-        {"エラー ", "<ERROR STRING>"},
+        {"エラー", "エラー", "Error"},
+        {"□ ", "□ ", "|"},
+        {"なんかおかしいよ", "なんかおかしいよ", "なんかおかしいよ"},
+        {{}, "", ""},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.japanese);
-        DisplayLanguage = 1;
-        EXPECT_EQ(TranslateMsg(c.japanese), c.english);
-        DisplayLanguage = 0;
-        EXPECT_EQ(TranslateMsg(c.japanese), c.english == "<ERROR STRING>" ? c.english : c.japanese);
+        ChooseLanguage(Language::English);
+        EXPECT_EQ(Say(c.text), c.english);
+        ChooseLanguage(Language::Japanese);
+        EXPECT_EQ(Say(c.text), c.japanese);
     }
-    DisplayLanguage = 2;
-    EXPECT_EQ(TranslateMsg("エラー"), "<ERROR STRING>");
+    EXPECT_EQ(Say("%sの書き込み成功\n", "a.png"), "a.pngの書き込み成功\n");
+}
+
+// What does not compile elsewhere: a text without a row, and values that its placeholders don't take.
+template <class... Values>
+constexpr bool Takes(auto text) {
+    return requires { typename std::bool_constant<(TextWith<Values...>(text()), true)>; };
+}
+TEST_F(Messages, AreCheckedAsTheyAreCompiled) {
+    constexpr auto one = [] { return "%sの書き込み成功\n"; };
+    EXPECT_TRUE(Takes<std::string>(one));
+    EXPECT_FALSE(Takes<>(one));
+    EXPECT_FALSE(Takes<int>(one));
+    EXPECT_FALSE((Takes<std::string, int>(one)));
+    EXPECT_FALSE(Takes<>([] { return "エラー "; }));
 }
 
 // The program formats both languages with the same values: an English text may leave out the last ones only.

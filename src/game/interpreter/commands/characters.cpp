@@ -57,8 +57,8 @@ Next EraseEvent(CommandRun& run) {
     const auto [id, frames] = run.Ints<2>();
     if (id == ThisEvent && run.Call().eventId < 0) {
         const int common = run.Call().commonEventId;
-        Report(run.game, Say("【エラー】イベントの一時消去：コモンイベントを一時消去することはできません。"),
-               Say("コモンイベント %d [%s]", common, run.game.data->commonEvents[size_t(common)].name));
+        ReportLines(run.game, Say("【エラー】イベントの一時消去：コモンイベントを一時消去することはできません。"),
+                    Say("コモンイベント %d [%s]", common, run.game.data->commonEvents[size_t(common)].name));
         return Next::GoOn;
     }
     Game_Event* event = run.game.state.map.FindEvent(CharacterId(run, id));
@@ -190,11 +190,11 @@ Next Party(CommandRun& run) {
     };
     const auto isMember = [&](int place) {
         if (place < 1)
-            Report(run.game, Say("キャラ操作エラー：「0」人目以下の値が指定されました"),
-                   Say("この指定は「1」人目以上でなければなりません"));
+            ReportLines(run.game, Say("キャラ操作エラー：「0」人目以下の値が指定されました"),
+                        Say("この指定は「1」人目以上でなければなりません"));
         if (place > members)
-            Report(run.game, Say("キャラ操作エラー：「7」人目以上の値が指定されました"),
-                   Say("この指定は「6」人目以下でなければなりません"));
+            ReportLines(run.game, Say("キャラ操作エラー：「7」人目以上の値が指定されました"),
+                        Say("この指定は「6」人目以下でなければなりません"));
         return place >= 1 && place <= members;
     };
     const auto remove = [&](auto place) {

@@ -29,17 +29,17 @@ Database* FindDatabase(Game& game, int number) {
 int FindType(Game& game, const Database& database, int number, const std::string& name) {
     if (name.empty()) return number;
     const int found = FindDBType(database, name);
-    if (found < 0) Report(game, Say("【DB操作】 以下のタイプ名は存在しません"), name);
+    if (found < 0) ReportLines(game, Say("【DB操作】 以下のタイプ名は存在しません"), name);
     return found;
 }
 
-bool IsNegative(Game& game, int number, std::string_view report) {
-    if (number < 0) Report(game, Say(report, number));
+bool IsNegative(Game& game, int number, Text report) {
+    if (number < 0) Report(game, report, number);
     return number < 0;
 }
-constexpr std::string_view NegativeType = "DB操作：タイプ番号がマイナスです！",
-                           NegativeData = "DB操作：データ番号がマイナスです！ => データ %d",
-                           NegativeField = "DB操作：内容番号がマイナスです！";
+constexpr Text NegativeType = "DB操作：タイプ番号がマイナスです！",
+               NegativeData = "DB操作：データ番号がマイナスです！ => データ %d",
+               NegativeField = "DB操作：内容番号がマイナスです！";
 
 // A type that must be there; -1 and reported when it is not.
 int FindExistingType(Game& game, const Database& database, int number, const std::string& name) {
@@ -74,12 +74,12 @@ std::optional<Cell> FindCell(const CommandRun& run) {
     if (type < 0 && !typeName.empty()) return {};
     if (!dataName.empty()) data = FindDBData(*game.data, *database, type, dataName);
     if (!dataName.empty() && data < 0) {
-        Report(game, Say("【DB操作】 タイプ%d  には以下のデータ名は存在しません", type), dataName);
+        ReportLines(game, Say("【DB操作】 タイプ%d  には以下のデータ名は存在しません", type), dataName);
         return {};
     }
     if (!fieldName.empty()) field = FindDBField(*database, type, fieldName);
     if (!fieldName.empty() && field < 0) {
-        Report(game, Say("【DB操作】 タイプ%d データ%d には以下の項目名は存在しません", type, data), fieldName);
+        ReportLines(game, Say("【DB操作】 タイプ%d データ%d には以下の項目名は存在しません", type, data), fieldName);
         return {};
     }
     if (IsNegative(game, type, NegativeType) || IsNegative(game, data, NegativeData) ||
@@ -99,9 +99,9 @@ void AssignText(Game& game, VariableId to, int assign, std::string_view text) {
     Game_VariableStore::SetString(game, to, whole);
 }
 
-void WrongKind(Game& game, const Cell& cell, std::string_view report) {
-    constexpr std::string_view types[] = {"ユーザDB タイプ%d", "可変DB タイプ%d", "ｼｽﾃﾑDB タイプ%d"};
-    Report(game, Say(report), Say(types[cell.number], cell.type));
+void WrongKind(Game& game, const Cell& cell, Text report) {
+    constexpr TextWith<int> types[] = {"ユーザDB タイプ%d", "可変DB タイプ%d", "ｼｽﾃﾑDB タイプ%d"};
+    ReportLines(game, Say(report), Say(types[cell.number], cell.type));
 }
 
 // The type whose entries a command inserts, takes out or counts anew: of the changeable database only. -1: reported.
@@ -109,7 +109,7 @@ int FindChangeableType(const CommandRun& run) {
     Game& game = run.game;
     const auto [number, type] = run.Ints<2>();
     if (number != ChangeableDatabase) {
-        Report(game, Say("DB操作：データの挿入/抜き取り　CDB以外のデータベース操作はできません"));
+        Report(game, "DB操作：データの挿入/抜き取り　CDB以外のデータベース操作はできません");
         return -1;
     }
     return FindExistingType(game, game.state.varDB, type, run.Text(0));
@@ -124,11 +124,10 @@ Next DbGet(CommandRun& run) {
     if (!cell || !to) return Next::GoOn;
     const bool text = HoldsText(game, to);
     if (cell->IsText() && !text)
-        Report(game,
-               Say("DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (%dを%dに)", cell->Id(), to));
+        Report(game, "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (%dを%dに)", cell->Id(), to);
     else if (!cell->IsText() && text && IsDBNumberField(cell->database, cell->type, cell->field))
-        Report(game, Say("DB読込 ERROR6：文字列を格納すべき場所に変数を代入しようとしました"),
-               Say("代入先 %d 代入元 %d", to, cell->Id()));
+        ReportLines(game, Say("DB読込 ERROR6：文字列を格納すべき場所に変数を代入しようとしました"),
+                    Say("代入先 %d 代入元 %d", to, cell->Id()));
     else if (text)
         AssignText(game, to, assign, Game_VariableStore::GetString(game, cell->Id()));
     else
@@ -170,13 +169,13 @@ Next DbInfo(CommandRun& run) {
     }
     const Database& database = cell->database;
     if (what >= TypeName && what <= FieldName) {
-        constexpr std::string_view wrong[] = {
+        constexpr TextWith<int> wrong[] = {
             "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (タイプ名を%dに)",
             "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (データ名を%dに)",
             "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (項目名を%dに)",
         };
         if (to && !HoldsText(game, to))
-            Report(game, Say(wrong[what], to));
+            Report(game, wrong[what], to);
         else if (to)
             Game_VariableStore::SetString(game, to,
                                           what == TypeName ? GetDBTypeName(database, cell->type)
@@ -250,11 +249,11 @@ Next DbReset(CommandRun& run) {
     const int type = FindType(game, *database, typeNumber, name);
     if (type < 0 && !name.empty()) return Next::GoOn;
     if (type < -1 || type >= int(database->types.size())) {
-        Report(game, Say("DB初期化:初期化しようとしたタイプ番号%dがありません", type));
+        Report(game, "DB初期化:初期化しようとしたタイプ番号%dがありません", type);
         return Next::GoOn;
     }
     if (data < -1) {
-        Report(game, Say("DB初期化:初期化しようとしたデータ番号 %d はマイナスです", data));
+        Report(game, "DB初期化:初期化しようとしたデータ番号 %d はマイナスです", data);
         return Next::GoOn;
     }
     const auto& loaded = game.data->loaded[size_t(database->kind)];
@@ -306,7 +305,7 @@ Next DbCsv(CommandRun& run) {
     const std::string file = run.Text(0);
     Database* database = FindDatabase(game, number);
     if (!database) {
-        Report(game, Say("DB操作：CSV読み書き　データベース指定がおかしいです"));
+        Report(game, "DB操作：CSV読み書き　データベース指定がおかしいです");
         return Next::GoOn;
     }
     const int type = FindExistingType(game, *database, typeNumber, run.Text(1));

@@ -73,26 +73,27 @@ bool MatchesPattern(std::string_view name, std::string_view pattern) {
 
 bool MayUseFile(Game& game, std::string_view name, bool write) {
     if (name.empty()) {
-        ReportInTestPlay(game, Say("[文字列操作] テスト専用エラー:書き込み先が空欄です。ファイル出力しませんでした。"));
+        if (game.start.testPlay)
+            Report(game, "[文字列操作] テスト専用エラー:書き込み先が空欄です。ファイル出力しませんでした。");
         return false;
     }
     switch (const WriteFault fault = FindWriteFault(name); fault) {
         case WriteFault::None: return true;
         case WriteFault::Outside: {
-            const std::string reason =
-                Say("エラー：ゲームフォルダ外部にはファイル出力/読込はできません([./]も使えません)");
+            constexpr Text reason = "エラー：ゲームフォルダ外部にはファイル出力/読込はできません([./]も使えません)";
             if (game.start.testPlay)
-                Report(game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"), reason);
+                ReportLines(game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
+                            Say(reason));
             else
                 Report(game, reason);
             return false;
         }
         default:
             if (!write) return true;
-            Report(game, Say(fault == WriteFault::DataFile
-                                 ? "【文字列操作】Basicdataと名の付くフォルダ内に.datや."
-                                   "projectファイルを出力することはできません。"
-                                 : "【文字列操作】危険な拡張子のファイルを出力することはできません。"));
+            Report(game, fault == WriteFault::DataFile
+                             ? Text("【文字列操作】Basicdataと名の付くフォルダ内に.datや."
+                                    "projectファイルを出力することはできません。")
+                             : Text("【文字列操作】危険な拡張子のファイルを出力することはできません。"));
             return false;
     }
 }
@@ -115,8 +116,9 @@ Next ReadFile(CommandRun& run) {
     const auto text = MayUseFile(run.game, file, false) ? ReadForm(file, form) : std::nullopt;
     const bool readable = text && IsUtf8(*text);
     if (text && !readable)
-        Report(run.game, Say("【文字列操作】処理に失敗しました。ファイル読み込み時の文字コードが違う可能性があります("
-                             "内部処理はUTF-8)"));
+        Report(run.game,
+               "【文字列操作】処理に失敗しました。ファイル読み込み時の文字コードが違う可能性があります("
+               "内部処理はUTF-8)");
     if (readable && to) StoreText(run.game, to, std::string_view(*text).substr(0, limits::ScriptText));
     run.Store(ok, readable);
     return Next::GoOn;
@@ -129,17 +131,17 @@ Next WriteFile(CommandRun& run) {
         if (!MayUseFile(run.game, file, true)) return false;
         const auto bytes = WriteForm(run.Text(1), form);
         if (!bytes) {
-            Report(run.game, Say("Base64文字列を正しく復元できませんでした。"));
+            Report(run.game, "Base64文字列を正しく復元できませんでした。");
             return false;
         }
         ForgetSaveFile(run.game, GameFile(file));
         const auto written = append ? library::AppendToFile(GameFolder(), file, AsBytes(*bytes))
                                     : library::WriteWholeFile(GameFolder(), file, AsBytes(*bytes));
         if (written) return true;
-        Report(run.game,
-               Say(form == Bytes ? "【Base64ファイル出力】 ファイルを出力できませんでした。"
-                                 : "【テキスト出力】 ファイルを出力できませんでした。"),
-               written.Why().text);
+        ReportLines(run.game,
+                    Say(form == Bytes ? Text("【Base64ファイル出力】 ファイルを出力できませんでした。")
+                                      : Text("【テキスト出力】 ファイルを出力できませんでした。")),
+                    written.Why().text);
         return false;
     };
     run.Store(ok, write());
@@ -150,16 +152,16 @@ Next ListFiles(CommandRun& run) {
     const auto [to, folders, count] = run.Ints<3>();
     const std::string path = run.Text(0);
     run.Store(count, 0);  // also when the folder can't be read
-    if (path.starts_with('/'))
-        ReportInTestPlay(run.game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:フォルダのファイルリスト取得では"),
-                         Say("先頭に「/」を入れても機能しません。"));
+    if (path.starts_with('/') && run.game.start.testPlay)
+        ReportLines(run.game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:フォルダのファイルリスト取得では"),
+                    Say("先頭に「/」を入れても機能しません。"));
     if (path.starts_with('/') || !MayUseFile(run.game, path, false)) return Next::GoOn;
     const size_t end = path.find_last_of("/\\") + 1;  // 0 without one
     const std::string folder = path.substr(0, end);
     const std::string pattern = end < path.size() ? path.substr(end) : "*";
     if (const auto entry = library::FindEntry(GameFolder(), folder); !entry || !entry->isFolder) {
-        Report(run.game, Say("【文字列操作】指定されたフォルダが存在しません。"),
-               Say("フォルダが存在しないか、アクセス制限されている可能性があります"));
+        ReportLines(run.game, Say("【文字列操作】指定されたフォルダが存在しません。"),
+                    Say("フォルダが存在しないか、アクセス制限されている可能性があります"));
         return Next::GoOn;
     }
     std::string names;
@@ -185,9 +187,9 @@ Next CopyFile(CommandRun& run) {
     };
     const bool copied = copy();
     if (!copied)
-        Report(run.game, Say("ファイルのコピーに失敗しました。"),
-               outOfReach ? Say("Dataフォルダ内の操作、または上位フォルダ(../)や(./)の指定はできません。")
-                          : from + " => " + to);
+        ReportLines(run.game, Say("ファイルのコピーに失敗しました。"),
+                    outOfReach ? Say("Dataフォルダ内の操作、または上位フォルダ(../)や(./)の指定はできません。")
+                               : from + " => " + to);
     if (copied) {
         ShowNewContents(run.game, to);
         ForgetSaveFile(run.game, GameFile(to));
@@ -203,8 +205,8 @@ Next DeleteFile(CommandRun& run) {
     if (deleted)
         ForgetSaveFile(run.game, GameFile(file));
     else
-        Report(run.game, Say("ファイルの削除に失敗しました。"),
-               fault == WriteFault::Outside ? Say("上位フォルダ(../)のファイルは操作できません。") : file);
+        ReportLines(run.game, Say("ファイルの削除に失敗しました。"),
+                    fault == WriteFault::Outside ? Say("上位フォルダ(../)のファイルは操作できません。") : file);
     run.Store(run.Int(0), deleted);
     return Next::GoOn;
 }
@@ -241,7 +243,7 @@ Next Screenshot(CommandRun& run) {
         if (!MayUseFile(run.game, file, true)) return false;
         const auto saved = SaveScreen(area, file);
         if (saved) return true;
-        Report(run.game, Say("スクリーンショットの保存に失敗しました."), saved.Why().text);
+        ReportLines(run.game, Say("スクリーンショットの保存に失敗しました."), saved.Why().text);
         return false;
     };
     const bool saved = save();

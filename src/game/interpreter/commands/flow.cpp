@@ -26,7 +26,7 @@ Next WatchVariable(CommandRun& run) {
     if (!run.game.start.testPlay) return Next::GoOn;
     Watch(run.game.scripts.watchedVariables, on, variable);
     CompileCommonEvents(run.game);  // steps don't tell of what they write: watched places need commands
-    WriteDebugLine(run.game, Say(on ? "# 開始 変数監視=> %d" : "# 停止 変数監視=> %d", variable));
+    WriteDebugLine(run.game, Say(on ? Text("# 開始 変数監視=> %d") : Text("# 停止 変数監視=> %d"), variable));
     return Next::GoOn;
 }
 
@@ -34,7 +34,7 @@ Next WatchPicture(CommandRun& run) {
     const auto [on, picture] = run.Ints<2>();
     if (!run.game.start.testPlay) return Next::GoOn;
     Watch(run.game.scripts.watchedPictures, on, picture);
-    WriteDebugLine(run.game, Say(on ? "# 開始 ﾋﾟｸﾁｬ番号監視 %d" : "# 終了 ﾋﾟｸﾁｬ番号監視 %d", picture));
+    WriteDebugLine(run.game, Say(on ? Text("# 開始 ﾋﾟｸﾁｬ番号監視 %d") : Text("# 終了 ﾋﾟｸﾁｬ番号監視 %d"), picture));
     return Next::GoOn;
 }
 
@@ -52,8 +52,8 @@ Next Jump(CommandRun& run) {
     const auto& labels = run.Call().script->labels;
     if (const auto label = labels.find(name); label != labels.end())
         run.Call().position = int(label->second);
-    else
-        ReportInTestPlay(run.game, Say("【スクリプト　テストプレイ専用エラー】"), name);
+    else if (run.game.start.testPlay)
+        ReportLines(run.game, Say("【スクリプト　テストプレイ専用エラー】"), name);
     return Next::GoOn;
 }
 
@@ -81,8 +81,9 @@ static int FindCalledEvent(const CommandRun& run) {
     int event = run.Int(0);
     if (const std::string name = run.Text(0); !name.empty()) event = FindCommonEvent(*run.game.data, name);
     if (event >= 0 && event < run.game.state.variables.CommonEvents()) return event;
-    ReportInTestPlay(run.game, Say("【テストプレイ専用エラー】"),
-                     Say("存在しないコモンEv%dを呼び出そうとしました", event));
+    if (run.game.start.testPlay)
+        ReportLines(run.game, Say("【テストプレイ専用エラー】"),
+                    Say("存在しないコモンEv%dを呼び出そうとしました", event));
     return -1;
 }
 
@@ -98,11 +99,11 @@ Next CallPage(CommandRun& run) {
     const Game_Event* event = run.game.state.map.FindEvent(CharacterId(run, id));
     const bool hasPages = event && event->source;  // one that only a save has is without
     const int page = !hasPages || number < 0 ? -1 : number ? number - 1 : event->page;
-    if (page < 0 || size_t(page) >= event->source->pages.size())
-        ReportInTestPlay(run.game, Say("【テストプレイ専用エラー】"),
-                         Say("存在しないマップEv%d,ページ%dを呼び出そうとしました", id, number));
-    else
+    if (page >= 0 && size_t(page) < event->source->pages.size())
         run.interpreter.CallPage(run.game, event->source->pages[size_t(page)].commands, event->id);
+    else if (run.game.start.testPlay)
+        ReportLines(run.game, Say("【テストプレイ専用エラー】"),
+                    Say("存在しないマップEv%d,ページ%dを呼び出そうとしました", id, number));
     return Next::GoOn;
 }
 
@@ -113,20 +114,21 @@ Next Reserve(CommandRun& run) {
     if (reserved.size() < limits::Reserved)
         reserved.push_back(std::move(arguments));
     else
-        Report(run.game,
-               Say("コモンイベントの予約が%d個を超えたため、以下のイベントは予約されませんでした。", limits::Reserved),
-               Say("コモンイベント %d [%s]", arguments.commonEvent,
-                   run.game.data->commonEvents[size_t(arguments.commonEvent)].name));
+        ReportLines(
+            run.game,
+            Say("コモンイベントの予約が%d個を超えたため、以下のイベントは予約されませんでした。", limits::Reserved),
+            Say("コモンイベント %d [%s]", arguments.commonEvent,
+                run.game.data->commonEvents[size_t(arguments.commonEvent)].name));
     return Next::GoOn;
 }
 
 Next CallFile(CommandRun& run) {
     if (!run.interpreter.main) {
-        Report(run.game, Say("【エラー】並列イベント中では.commonファイルの読み込みはできません。"));
+        Report(run.game, "【エラー】並列イベント中では.commonファイルの読み込みはできません。");
         return Next::GoOn;
     }
     if (run.interpreter.calls.size() >= limits::CallLevels) {
-        Report(run.game, Say("コモン挿入：500階層以上呼び出そうとしています！処理を見直してください。"));
+        Report(run.game, "コモン挿入：500階層以上呼び出そうとしています！処理を見直してください。");
         return Next::GoOn;
     }
     const std::string file = run.Text(0);

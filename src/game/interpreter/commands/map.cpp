@@ -80,7 +80,7 @@ Next LoadTiles(CommandRun& run) {
     const std::string file = run.Text(0);
     if (!MayUseFile(run.game, file, false)) return Next::GoOn;
     if (library::GetFileSizeByPath(GameFile(file)) < 0) {
-        Report(run.game, Say("以下のダンジョンデータが見つかりませんでした"), file);
+        ReportLines(run.game, Say("以下のダンジョンデータが見つかりませんでした"), file);
         return Next::GoOn;
     }
     const auto text = ReadTextFile(file);

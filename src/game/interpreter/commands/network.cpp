@@ -24,7 +24,7 @@ Next Download(CommandRun& run) {
                             .gameCharacters = (flags & GameCharacters) != 0};
     if (flags & Post) request.form = post;
     if (!StartDownload(run.game, std::move(request))) {
-        Report(run.game, Say("前のインターネット接続が未終了です、以下のURLに接続できませんでした"), address);
+        ReportLines(run.game, Say("前のインターネット接続が未終了です、以下のURLに接続できませんでした"), address);
         return Next::GoOn;
     }
     return flags & Wait ? run.WaitUntil(WaitFor::Download) : Next::GoOn;

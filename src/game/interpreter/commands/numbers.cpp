@@ -38,11 +38,11 @@ Next Set(CommandRun& run) {
     VariableId to = run.Int(0);
     if (flags & ToHoldsId) to = Game_VariableStore::GetInt(game, to);
 
-    const auto operand = [&](size_t i, int holdsId, int plain, std::string_view report) {
+    const auto operand = [&](size_t i, int holdsId, int plain, TextWith<int> report) {
         if (flags & plain) return i < run.IntCount() ? run.command.args[i + 1] : 0;
         const int value = run.Int(i);
         if (!(flags & holdsId)) return value;
-        if (value < FirstId) Report(game, Say(report, value));
+        if (value < FirstId) Report(game, report, value);
         return Game_VariableStore::GetInt(game, value);
     };
     int value = operand(1, AHoldsId, PlainA, "変数操作エラー：右辺１に999999以下の場所を読み込もうとしました > %d");
@@ -53,14 +53,14 @@ Next Set(CommandRun& run) {
     }
 
     if (to < FirstId) {
-        Report(game, Say("変数操作エラーD：999999以下の場所に格納しようとしました > %d", to));
+        Report(game, "変数操作エラーD：999999以下の場所に格納しようとしました > %d", to);
     } else if (!HoldsText(game, to)) {
         AssignNumber(game, to, assign, value, flags & Wrap);
     } else if (assign == 0 && calculate == 0) {
         Game_VariableStore::SetString(game, to, std::to_string(value));
     } else {
-        Report(game, Say("エラー：[変数操作] 格納先の内容が文字列なのに数値を格納しようとしました"),
-               Say("格納したい場合は、「右辺の左」にだけ、数値を格納して下さい"));
+        ReportLines(game, Say("エラー：[変数操作] 格納先の内容が文字列なのに数値を格納しようとしました"),
+                    Say("格納したい場合は、「右辺の左」にだけ、数値を格納して下さい"));
     }
     return Next::GoOn;
 }
@@ -94,8 +94,8 @@ Next SetSelf(CommandRun& run) {
     const auto [map, event, number, value, assign] = run.Ints<5>();
     Game& game = run.game;
     if (event < 0 || event > MapEvent::MaxId || number < 0 || number >= Game_VariableStore::EventNumbers) {
-        Report(game, Say("格納先 %d 代入値 %d  変数処理:エラー、代入できません",
-                         Saturate(EventSelfIds + int64_t{event} * 10 + number), value));
+        Report(game, "格納先 %d 代入値 %d  変数処理:エラー、代入できません",
+               Saturate(EventSelfIds + int64_t{event} * 10 + number), value);
         return Next::GoOn;
     }
     int& shown = game.state.variables.selfVariableMapId;

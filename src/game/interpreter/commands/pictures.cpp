@@ -55,10 +55,10 @@ void ReadCorners(const CommandRun& run, size_t first, PictureMove& look) {
 }
 
 // Test play watches some pictures.
-void Tell(Game& game, Numbers numbers, std::string_view what) {
+void Tell(Game& game, Numbers numbers, Text what) {
     for (const int watched : game.scripts.watchedPictures)
         if (watched >= numbers.first && watched <= numbers.last)
-            WriteDebugLine(game, Say("# PictureWatch=> %d <%s>", watched, TranslateMsg(what)));
+            WriteDebugLine(game, Say("# PictureWatch=> %d <%s>", watched, Say(what)));
 }
 
 Next Show(const CommandRun& run, Numbers numbers, const PictureShow& show) {

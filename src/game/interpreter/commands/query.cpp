@@ -29,10 +29,11 @@ void TellOffMap(const Question& ask) {
     const int width = map.x.cells * 2, height = map.y.cells * 2;
     const bool onMap = ask.a >= 0 && ask.a < width && ask.b >= 0 && ask.b < height;
     if (onMap || ask.game.start.posErrorSuppressed || std::exchange(ask.game.scripts.reportedOffMap, true)) return;
-    ReportInTestPlay(
-        ask.game,
-        Say("【変数操作+】ﾃｽﾄﾌﾟﾚｲ専用ｴﾗｰ：指定した「位置」は画面外です (動作は可、このｴﾗｰは1度だけ表示されます)"),
-        Say("指定した位置 X %d Y %d  （マップ限界 X %d  Y %d）", ask.a, ask.b, width - 1, height - 1));
+    if (ask.game.start.testPlay)
+        ReportLines(
+            ask.game,
+            Say("【変数操作+】ﾃｽﾄﾌﾟﾚｲ専用ｴﾗｰ：指定した「位置」は画面外です (動作は可、このｴﾗｰは1度だけ表示されます)"),
+            Say("指定した位置 X %d Y %d  （マップ限界 X %d  Y %d）", ask.a, ask.b, width - 1, height - 1));
 }
 
 int AskMap(const Question& ask) {

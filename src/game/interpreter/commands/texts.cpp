@@ -204,8 +204,9 @@ Next EditText(CommandRun& run) {
     const std::string text = run.Text(0), s = run.Text(1), t = run.Text(2);
     const Characters characters(text);
     if (!characters.Valid()) {
-        Report(run.game, Say("【文字列操作】処理に失敗しました。ファイル読み込み時の文字コードが違う可能性があります("
-                             "内部処理はUTF-8)"));
+        Report(run.game,
+               "【文字列操作】処理に失敗しました。ファイル読み込み時の文字コードが違う可能性があります("
+               "内部処理はUTF-8)");
         return Next::GoOn;
     }
     const size_t found = s.empty() ? text.npos : Find(text, s);
@@ -233,7 +234,7 @@ Next EditText(CommandRun& run) {
                 result = *bytes;
                 break;
             }
-            Report(run.game, Say("Base64文字列を正しく復元できませんでした。"));
+            Report(run.game, "Base64文字列を正しく復元できませんでした。");
             return Next::GoOn;
         case UrlPart: result = AsUrlPart(text); break;
         case Insert: result = std::string(text).insert(characters.Byte(a), s); break;
