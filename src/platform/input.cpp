@@ -295,7 +295,7 @@ void UpdatePads(std::vector<int> arrived) {
         if (input.devices[i].joystick) ReadPad(input.devices[i], input.pads[i]);
 }
 
-void MoveTouch(const SDL_TouchFingerEvent& finger, const Box& inside) {
+void MoveTouch(const SDL_TouchFingerEvent& finger, const Rect& inside) {
     const Touch now = {finger.touchId, finger.fingerId, int(finger.x * float(inside.Width())),
                        int(finger.y * float(inside.Height()))};
     const auto same = [&](const Touch& touch) { return touch.device == now.device && touch.finger == now.finger; };
@@ -403,8 +403,8 @@ void StopTextInput() {
     SDL_StopTextInput();
     input.composition = {};
 }
-void SetTextInputArea(const Box& area) {
-    static Box told;  // the input method is another program
+void SetTextInputArea(const Rect& area) {
+    static Rect told;  // the input method is another program
     SDL_Window* focus = SDL_GetKeyboardFocus();
     if (!focus || std::exchange(told, area) == area) return;
     const double scale = PixelsPerPoint(focus);

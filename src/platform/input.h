@@ -13,7 +13,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/box.h"
+#include "platform/geometry.h"
 
 namespace platform {
 
@@ -43,7 +43,7 @@ const std::vector<Touch>& Touches();
 // Text input: off until somebody writes, since an input method takes keys for itself while it is on.
 void StartTextInput();
 void StopTextInput();
-void SetTextInputArea(const Box& area);  // of the inside: where the input method puts its own windows
+void SetTextInputArea(const Rect& area);  // of the inside: where the input method puts its own windows
 
 enum class EditKey : uint8_t {
     None,

@@ -22,7 +22,7 @@ struct Picture {
     int width, height;
     std::vector<uint32_t> pixels = std::vector<uint32_t>(size_t(width) * size_t(height), Paper);
 
-    void Fill(const Box& box, uint32_t color) {
+    void Fill(const Rect& box, uint32_t color) {
         for (int y = std::max(box.top, 0); y < std::min(box.bottom, height); ++y)
             for (int x = std::max(box.left, 0); x < std::min(box.right, width); ++x)
                 pixels[size_t(y) * size_t(width) + size_t(x)] = color;
@@ -97,17 +97,17 @@ std::optional<int> Ask(const std::string& title, const std::string& text, std::s
     const int buttonTop = 2 * margin + int(lines.size()) * pen.LineHeight(), buttonHeight = 2 * em;
     Picture picture{width + 2 * margin, buttonTop + buttonHeight + margin};
     for (size_t i = 0; i < lines.size(); ++i) pen.Write(lines[i], margin, margin + int(i) * pen.LineHeight(), &picture);
-    std::vector<Box> buttons;
+    std::vector<Rect> buttons;
     for (const std::string& label : labels) {
         const std::u32string codes = ToCodes(label);
         const int textWidth = pen.Write(codes, 0, 0), buttonWidth = std::max(textWidth + 2 * em, 6 * em);
-        const Box box = {left, buttonTop, left + buttonWidth, buttonTop + buttonHeight};
+        const Rect box = {left, buttonTop, left + buttonWidth, buttonTop + buttonHeight};
         buttons.push_back(box);
         left = box.right + margin;
     }
     const int shift = (picture.width - left + margin) / 2;
     for (size_t i = 0; i < buttons.size(); ++i) {
-        Box& box = buttons[i];
+        Rect& box = buttons[i];
         box.left += shift, box.right += shift;
         picture.Fill(box, Edge);
         picture.Fill({box.left + 1, box.top + 1, box.right - 1, box.bottom - 1}, Button);
@@ -127,7 +127,7 @@ std::optional<int> Ask(const std::string& title, const std::string& text, std::s
     for (bool held = true; !answer || held;) {
         window->PumpEvents();
         const WindowState& state = window->State();
-        const Box inside = {0, 0, state.inside.Width(), state.inside.Height()};
+        const Rect inside = {0, 0, state.inside.Width(), state.inside.Height()};
         window->ShowPicture(picture.pixels.data(), picture.width, picture.height, picture.width * 4, inside, true);
         const auto& keys = KeysDown();
         const bool decides = keys[Enter] || keys[NumEnter] || keys[Space];

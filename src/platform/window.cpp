@@ -78,7 +78,7 @@ Window* FindWindow(uint32_t id) {
     return window ? static_cast<Window*>(SDL_GetWindowData(window, SelfData)) : nullptr;
 }
 
-Box ToBox(const SDL_Rect& area) { return {area.x, area.y, area.x + area.w, area.y + area.h}; }
+Rect ToBox(const SDL_Rect& area) { return {area.x, area.y, area.x + area.w, area.y + area.h}; }
 
 // How much the desktop enlarges what the display shows. Only Wayland does, and the largest mode has the real pixels.
 double ScaleOf(int display) {
@@ -89,7 +89,7 @@ double ScaleOf(int display) {
     return std::max(1.0, double(largest.w) / shown.w);
 }
 
-Box Enlarge(const Box& box, double scale) {
+Rect Enlarge(const Rect& box, double scale) {
     const auto pixels = [&](int points) { return int(std::lround(points * scale)); };
     return {pixels(box.left), pixels(box.top), pixels(box.right), pixels(box.bottom)};
 }
@@ -218,8 +218,8 @@ void Window::ReadState() {
 
 int Window::ToPoints(int pixels) const { return int(std::lround(pixels / state.scale)); }
 
-Box Window::FrameWidths() const {
-    Box frame;
+Rect Window::FrameWidths() const {
+    Rect frame;
     SDL_GetWindowBordersSize(Native(handle), &frame.top, &frame.left, &frame.bottom, &frame.right);
     return frame;
 }
@@ -249,7 +249,7 @@ void Window::Raise() { SDL_RaiseWindow(Native(handle)); }
 
 void Window::ShowCursor(bool shown) { SDL_ShowCursor(shown ? SDL_ENABLE : SDL_DISABLE); }
 void Window::MoveMouse(int x, int y) { SDL_WarpMouseInWindow(Native(handle), ToPoints(x), ToPoints(y)); }
-void Window::KeepMouseIn(std::optional<Box> area) {
+void Window::KeepMouseIn(std::optional<Rect> area) {
     if (!area) {
         SDL_SetWindowMouseRect(Native(handle), nullptr);
         return;
@@ -259,7 +259,7 @@ void Window::KeepMouseIn(std::optional<Box> area) {
     SDL_SetWindowMouseRect(Native(handle), &place);
 }
 
-bool Window::ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Box& place, bool smooth) {
+bool Window::ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Rect& place, bool smooth) {
     SDL_Surface* screen = SDL_GetWindowSurface(Native(handle));
     if (!screen) return false;
     SDL_Surface* picture = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<uint32_t*>(pixels), width, height, 32, pitch,

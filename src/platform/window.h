@@ -16,7 +16,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/box.h"
+#include "platform/geometry.h"
 
 namespace platform {
 
@@ -25,10 +25,7 @@ class Window;
 struct WindowOptions {
     std::string title;
     int width = 640, height = 480;
-    struct Place {
-        int x, y;
-    };
-    std::optional<Place> place;  // none: the middle of the display
+    std::optional<Point> place;  // none: the middle of the display
     int display = 0;             // as in ListDisplays
     bool frame = true;
     bool resizable = false;
@@ -40,7 +37,7 @@ struct WindowState {
     bool closeRequested = false;  // by the player or the system; stays true
     bool active = true;           // has the keyboard; true until it is first taken away
     bool minimized = false, maximized = false, fullScreen = false;
-    Box inside;            // on the desktop; where the desktop tells no places, it starts at 0, 0
+    Rect inside;           // on the desktop; where the desktop tells no places, it starts at 0, 0
     int display = 0;       // that shows the most of it
     double scale = 1;      // real pixels for one of the desktop's own units: how much it enlarges what it shows
     unsigned exposed = 0;  // counts how often something of the picture has to be shown again
@@ -59,7 +56,7 @@ public:
     void WaitForEvents(int milliseconds);  // returns as soon as there is one; costs nothing meanwhile
     const WindowState& State() const { return state; }
     // Widths of the frame on each side, 0 until the desktop has made one.
-    Box FrameWidths() const;
+    Rect FrameWidths() const;
 
     void SetTitle(const std::string& title);
     void SetIcon(int width, int height, std::span<const uint32_t> pixels);  // 0xAARRGGBB
@@ -72,13 +69,13 @@ public:
     void Restore();
     void Raise();  // above others, with the keyboard
 
-    void ShowCursor(bool shown);                // over the inside
-    void MoveMouse(int x, int y);               // in the inside
-    void KeepMouseIn(std::optional<Box> area);  // of the inside
+    void ShowCursor(bool shown);                 // over the inside
+    void MoveMouse(int x, int y);                // in the inside
+    void KeepMouseIn(std::optional<Rect> area);  // of the inside
 
     // Shows a picture without any graphics device: rows of 0x??RRGGBB, `pitch` bytes apart, scaled into `place`, black
     // around it. Not for a window that a device draws to.
-    bool ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Box& place, bool smooth);
+    bool ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Rect& place, bool smooth);
 
     void* Handle() const { return handle; }  // for the platform's own files
 
@@ -95,8 +92,8 @@ private:
 };
 
 struct Display {
-    Box area, workArea;  // the work area is what panels leave free
-    double scale = 1;    // as in WindowState
+    Rect area, workArea;  // the work area is what panels leave free
+    double scale = 1;     // as in WindowState
 };
 std::vector<Display> ListDisplays();  // the first is the main one; empty without a display
 int DisplayUnderMouse();

@@ -47,7 +47,7 @@ protected:
     bool Until(const std::function<bool(const WindowState&)>& isTrue) {
         return Eventually([&] {
             window->PumpEvents();
-            const Box& inside = window->State().inside;
+            const Rect& inside = window->State().inside;
             device->Present(*picture, {0, 0, inside.Width(), inside.Height()}, gpu::Filter::Point, false);
             return isTrue(window->State());
         });
@@ -55,7 +55,7 @@ protected:
     bool UntilKey(int code, bool down) {
         return Until([&](const WindowState&) { return KeysDown()[size_t(code)] == down; });
     }
-    bool FindOnScreen(uint32_t upperRight, Box& inside) {
+    bool FindOnScreen(uint32_t upperRight, Rect& inside) {
         for (int y = 0; y < VirtualScreen::Height; y += 40)
             for (int x = 0; x < VirtualScreen::Width; x += 40)
                 if (screen->PixelAt(x, y) == upperRight) {
@@ -82,7 +82,7 @@ INSTANTIATE_TEST_SUITE_P(, OpenWindow, testing::Values(VirtualScreen::X11, Virtu
 TEST_P(OpenWindow, TakesKeysAndMouse) {
     ASSERT_TRUE(Until([](const WindowState& state) { return state.active && SizeOf(state) == std::pair(320, 240); }));
     const bool placed = GetParam() == VirtualScreen::X11;
-    Box inside = window->State().inside;
+    Rect inside = window->State().inside;
     // The other desktop doesn't tell where its windows are: look for the upper right quarter of the picture.
     if (!placed) {
         ASSERT_TRUE(Until([&](const WindowState&) { return FindOnScreen(0x00FF00, inside); }));
@@ -125,7 +125,7 @@ TEST_P(OpenWindow, OwnsOneBesideIt) {
     ASSERT_TRUE(beside);
     const std::vector<uint32_t> paper(100 * 80, 0xFF123456);
     const auto pixel = [&](int x, int y) {
-        const Box& inside = beside->State().inside;
+        const Rect& inside = beside->State().inside;
         return screen->PixelAt(inside.left + x, inside.top + y);
     };
     EXPECT_TRUE(Until([&](const WindowState& state) {
@@ -133,7 +133,7 @@ TEST_P(OpenWindow, OwnsOneBesideIt) {
         return state.active && pixel(50, 40) == 0x123456;
     }));
 
-    const Box inside = beside->State().inside;
+    const Rect inside = beside->State().inside;
     screen->Do("mousemove " + std::to_string(inside.left + 30) + " " + std::to_string(inside.top + 20) + " click 1");
     EXPECT_TRUE(Until([&](const WindowState&) {
         EXPECT_EQ(GetMouse().buttons, 0u);

@@ -75,7 +75,7 @@ void DebugWindow::Write(std::string_view lines) {
 void DebugWindow::Open() {
     platform::Window* const game = library::GetMainWindow();
     if (!game) return;
-    const platform::Box inside = game->State().inside, frame = game->FrameWidths();
+    const platform::Rect inside = game->State().inside, frame = game->FrameWidths();
     const auto displays = platform::ListDisplays();
     const size_t display = size_t(game->State().display);
     const int right = display < displays.size() ? displays[display].area.right : inside.right + LeastRoom;

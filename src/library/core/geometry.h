@@ -1,38 +1,26 @@
-// Places and sizes in pixels. Rectangles exclude their right and bottom side.
+// Places and sizes in pixels, also between whole ones.
 #pragma once
 #include <algorithm>
 #include <cstdint>
 #include <limits>
 
+#include "platform/geometry.h"
+
 namespace library {
 
-struct Point {
-    int x = 0, y = 0;
-    bool operator==(const Point&) const = default;
-};
+using platform::Point;
+using platform::Rect;
+using platform::Size;
+
 struct PointF {
     float x = 0, y = 0;
     bool operator==(const PointF&) const = default;
-};
-struct Size {
-    int width = 0, height = 0;
-    bool operator==(const Size&) const = default;
 };
 struct Flip {  // mirrored left-right, top-bottom
     bool x = false, y = false;
     bool operator==(const Flip&) const = default;
 };
-
-template <class Number>
-struct RectOf {
-    Number left = 0, top = 0, right = 0, bottom = 0;
-    Number Width() const { return right - left; }
-    Number Height() const { return bottom - top; }
-    bool IsEmpty() const { return right <= left || bottom <= top; }
-    bool operator==(const RectOf&) const = default;
-};
-using Rect = RectOf<int>;
-using RectF = RectOf<float>;
+using RectF = platform::RectOf<float>;
 
 // Numbers of callers can be summed up here: what is too large for an int becomes its largest or lowest.
 constexpr int CutToInt(int64_t value) {

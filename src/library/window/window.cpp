@@ -48,7 +48,7 @@ struct MainWindow {
     std::unique_ptr<platform::Window> window;
     bool maximized = false;       // by the game or the player
     bool shownMaximized = false;  // as the window said last
-    platform::Box frame;          // as far as the window's place takes it into account
+    Rect frame;                   // as far as the window's place takes it into account
     Size size;                    // that the window was given in window mode
     Size inside;                  // that it had last
     int64_t resizedAt = 0;
@@ -63,9 +63,6 @@ bool HasFrame() { return Styles[own.style].frame; }
 bool CoversDisplay() { return !own.windowed || (own.maximized && !HasFrame()); }
 bool HasOwnSize() { return own.windowed && !own.maximized; }
 bool StretchesPicture() { return HasOwnSize() && !own.dragged; }  // over the whole inside, by two rates
-
-Size ToSize(const platform::Box& box) { return {box.Width(), box.Height()}; }
-Rect ToRect(const platform::Box& box) { return {box.left, box.top, box.right, box.bottom}; }
 
 platform::Display CurrentDisplay(int index) {
     const auto displays = platform::ListDisplays();
@@ -83,9 +80,9 @@ Rect PlanOn(platform::Display display) {
             if (const auto& [left, top, right, bottom] = other.area;
                 wish.place->x >= left && wish.place->x < right && wish.place->y >= top && wish.place->y < bottom)
                 display = other;
-    const Rect inside = PlanWindow(wish, {ToRect(display.area), ToRect(display.workArea), ToRect(own.frame)});
+    const Rect inside = PlanWindow(wish, {display.area, display.workArea, own.frame});
     own.size = {inside.Width(), inside.Height()};
-    if (own.frame != platform::Box{} || !wish.framed) own.wish.place.reset();  // taken up
+    if (own.frame != Rect{} || !wish.framed) own.wish.place.reset();  // taken up
     return inside;
 }
 
@@ -112,10 +109,10 @@ void ApplyLayout() {
 void FollowFrame() {
     const platform::WindowState& state = own.window->State();
     const bool framed = HasFrame() && HasOwnSize() && !state.fullScreen && !state.maximized;
-    if (framed && own.frame == platform::Box{} && own.window->FrameWidths() != own.frame) ApplyLayout();
+    if (framed && own.frame == Rect{} && own.window->FrameWidths() != own.frame) ApplyLayout();
     if (std::exchange(own.shownMaximized, state.maximized) != state.maximized && !state.fullScreen)
         own.maximized = state.maximized;
-    if (const Size inside = ToSize(state.inside); std::exchange(own.inside, inside) != inside) {
+    if (const Size inside = SizeOf(state.inside); std::exchange(own.inside, inside) != inside) {
         own.resizedAt = GetMillisecondTime();
         own.resizing = true;
     }
@@ -277,7 +274,7 @@ void MoveMainWindow(int x, int y) {
 }
 Point GetMainWindowPosition() {
     if (!own.window) return own.wish.place.value_or(Point{});
-    const platform::Box frame = own.window->FrameWidths(), inside = own.window->State().inside;
+    const Rect frame = own.window->FrameWidths(), inside = own.window->State().inside;
     return {inside.left - frame.left, inside.top - frame.top};
 }
 
@@ -288,15 +285,14 @@ void MaximizeMainWindow(bool maximized) {
 bool IsWindowMaximized() { return own.maximized; }
 
 Size GetLargestWindowSize() {
-    const Size work = ToSize(CurrentDisplay(own.window ? own.window->State().display : own.display).workArea);
-    const platform::Box frame = own.window ? own.window->FrameWidths() : platform::Box{};
+    const Size work = SizeOf(CurrentDisplay(own.window ? own.window->State().display : own.display).workArea);
+    const Rect frame = own.window ? own.window->FrameWidths() : Rect{};
     return {work.width - frame.left - frame.right, work.height - frame.top - frame.bottom};
 }
 void SelectDisplay(int display) { own.display = display; }
 std::vector<DisplayInfo> GetDisplays() {
     std::vector<DisplayInfo> displays;
-    for (const auto& [area, workArea, scale] : platform::ListDisplays())
-        displays.push_back({ToRect(area), ToRect(workArea), scale});
+    for (const auto& [area, workArea, scale] : platform::ListDisplays()) displays.push_back({area, workArea, scale});
     return displays;
 }
 
@@ -329,18 +325,17 @@ void SetMousePosition(int x, int y) {
 }
 void SetMouseClip(std::optional<Rect> area) {
     if (!own.window) return;
-    own.window->KeepMouseIn(area ? std::optional(platform::Box{area->left, area->top, area->right, area->bottom})
-                                 : std::nullopt);
+    own.window->KeepMouseIn(area);
 }
 
 Rect GetLetterboxRect() {
     if (!own.window) return {0, 0, own.size.width, own.size.height};
-    return FitPicture(StretchesPicture() ? own.size : own.wish.screen, ToSize(own.window->State().inside));
+    return FitPicture(StretchesPicture() ? own.size : own.wish.screen, SizeOf(own.window->State().inside));
 }
 Point WindowToDrawScreenPos(Point inside) { return ToPicture(inside, GetLetterboxRect(), own.wish.screen); }
 Point DrawScreenToWindowPos(Point pixel) { return FromPicture(pixel, GetLetterboxRect(), own.wish.screen); }
 Point ScreenToDrawScreenPos(Point desktop) {
-    const platform::Box inside = own.window ? own.window->State().inside : platform::Box{};
+    const Rect inside = own.window ? own.window->State().inside : Rect{};
     return WindowToDrawScreenPos({desktop.x - inside.left, desktop.y - inside.top});
 }
 

@@ -17,7 +17,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/box.h"
+#include "platform/geometry.h"
 
 namespace platform {
 class Window;
@@ -25,7 +25,8 @@ class Window;
 
 namespace platform::gpu {
 
-using platform::Box;
+using platform::Rect;
+using Box = Rect;
 
 enum class Format : uint8_t {
     None,
@@ -195,12 +196,12 @@ public:
 
     // Pixels are rows of the texture's own format, `pitch` bytes apart: a whole number of pixels. Compressed ones are
     // rows of blocks.
-    virtual void Update(const Surface& target, const Box& area, const void* pixels, int pitch) = 0;
-    virtual bool Read(const Surface& source, const Box& area, void* pixels, int pitch) = 0;
+    virtual void Update(const Surface& target, const Rect& area, const void* pixels, int pitch) = 0;
+    virtual bool Read(const Surface& source, const Rect& area, void* pixels, int pitch) = 0;
     virtual void Copy(
-        const Surface& source, const Box& from, const Surface& target, const Box& to,
+        const Surface& source, const Rect& from, const Surface& target, const Rect& to,
         Filter filter = Filter::Point) = 0;  // scales when the sizes differ; resolves samples. Not within one Surface
-    virtual void Clear(const Surface& target, const std::array<float, 4>& rgba, const Box* area = nullptr) = 0;
+    virtual void Clear(const Surface& target, const std::array<float, 4>& rgba, const Rect* area = nullptr) = 0;
     virtual void ClearDepth(Texture& depth, float z) = 0;
 
     // The whole buffer for writing; what it held is lost. Unmap tells how much was written.
@@ -209,8 +210,8 @@ public:
     virtual void UpdateBuffer(Buffer& buffer, size_t offset, std::span<const std::byte> bytes) = 0;
 
     virtual void SetTargets(std::span<const Surface> targets, Texture* depth = nullptr) = 0;  // up to 8 of one size
-    virtual void SetViewport(const Box& area) = 0;
-    virtual void SetScissor(const Box* area) = 0;  // null: no clipping
+    virtual void SetViewport(const Rect& area) = 0;
+    virtual void SetScissor(const Rect* area) = 0;  // null: no clipping
     virtual void SetBlend(const BlendState& state) = 0;
     virtual void SetDepth(const DepthState& state) = 0;
     virtual void SetRaster(const RasterState& state) = 0;
@@ -222,7 +223,7 @@ public:
     virtual void Draw(Primitive primitive, int count, int first = 0) = 0;  // vertices
 
     // Shows the picture in `place` of the window (real pixels), black around it, and swaps.
-    virtual void Present(Texture& picture, const Box& place, Filter filter, bool waitForDisplay) = 0;
+    virtual void Present(Texture& picture, const Rect& place, Filter filter, bool waitForDisplay) = 0;
     virtual void Flush() = 0;  // ends a frame that isn't shown: else the driver goes on collecting
 };
 

@@ -274,7 +274,7 @@ public:
         return program;
     }
 
-    void Update(const Surface& target, const Box& area, const void* pixels, int pitch) override {
+    void Update(const Surface& target, const Rect& area, const void* pixels, int pitch) override {
         auto& texture = static_cast<GlTexture&>(*target.texture);
         const FormatRow& row = Row(texture.desc.format);
         if (area.Width() <= 0 || area.Height() <= 0) return;
@@ -294,7 +294,7 @@ public:
                             pixels);
     }
 
-    bool Read(const Surface& source, const Box& area, void* pixels, int pitch) override {
+    bool Read(const Surface& source, const Rect& area, void* pixels, int pitch) override {
         const FormatRow& row = Row(source.texture->desc.format);
         if (!row.bytes || source.texture->desc.samples > 1) return false;
         BindRead(FindFramebuffer({&source, 1}));
@@ -305,14 +305,14 @@ public:
         return true;
     }
 
-    void Copy(const Surface& source, const Box& from, const Surface& target, const Box& to, Filter filter) override {
+    void Copy(const Surface& source, const Rect& from, const Surface& target, const Rect& to, Filter filter) override {
         const GLuint sourceFramebuffer = FindFramebuffer({&source, 1});
         BindDraw(FindFramebuffer({&target, 1}));
         BindRead(sourceFramebuffer);
         Blit(from, to, IsDepth(source.texture->desc.format) ? GL_DEPTH_BUFFER_BIT : GL_COLOR_BUFFER_BIT, filter);
     }
 
-    void Clear(const Surface& target, const std::array<float, 4>& rgba, const Box* area) override {
+    void Clear(const Surface& target, const std::array<float, 4>& rgba, const Rect* area) override {
         BindDraw(FindFramebuffer({&target, 1}));
         ApplyScissor(area ? std::optional(*area) : std::nullopt);
         ApplyWriteMask(0xF);
@@ -349,10 +349,10 @@ public:
         targetFramebuffer = FindFramebuffer(targets, depth);
         BindDraw(targetFramebuffer);
     }
-    void SetViewport(const Box& area) override {
+    void SetViewport(const Rect& area) override {
         if (Change(viewport, area)) glViewport(area.left, area.top, area.Width(), area.Height());
     }
-    void SetScissor(const Box* area) override { scissor = area ? std::optional(*area) : std::nullopt; }
+    void SetScissor(const Rect* area) override { scissor = area ? std::optional(*area) : std::nullopt; }
 
     void SetBlend(const BlendState& state) override {
         if (blend == state) return;
@@ -432,7 +432,7 @@ public:
         }
     }
 
-    void Present(Texture& picture, const Box& place, Filter filter, bool waitForDisplay) override {
+    void Present(Texture& picture, const Rect& place, Filter filter, bool waitForDisplay) override {
         int width = 0, height = 0;
         SDL_GL_GetDrawableSize(window, &width, &height);
         const Surface surface{&picture};
@@ -501,7 +501,7 @@ private:
         return compiled != 0;
     }
 
-    void UpdateBlocks(GLenum face, int level, const Box& area, const std::byte* blocks, int pitch,
+    void UpdateBlocks(GLenum face, int level, const Rect& area, const std::byte* blocks, int pitch,
                       const FormatRow& row) {
         const int rowBytes = (area.Width() + 3) / 4 * row.blockBytes;
         for (int top = area.top; top < area.bottom; top += 4, blocks += pitch)
@@ -581,7 +581,7 @@ private:
 
     // Scissor, write mask and framebuffer also rule clears and copies: these apply what they need, and the next draw
     // takes its own back.
-    void ApplyScissor(const std::optional<Box>& area) {
+    void ApplyScissor(const std::optional<Rect>& area) {
         if (!Change(appliedScissor, area)) return;
         (area ? glEnable : glDisable)(GL_SCISSOR_TEST);
         if (area) glScissor(area->left, area->top, std::max(0, area->Width()), std::max(0, area->Height()));
@@ -599,7 +599,7 @@ private:
         ApplyDepthWrite(depth.write);
     }
 
-    void Blit(const Box& from, const Box& to, GLbitfield what, Filter filter) {
+    void Blit(const Rect& from, const Rect& to, GLbitfield what, Filter filter) {
         ApplyScissor({});
         const bool smooth = filter != Filter::Point && what == GL_COLOR_BUFFER_BIT;
         glBlitFramebuffer(from.left, from.top, from.right, from.bottom, to.left, to.top, to.right, to.bottom, what,
@@ -613,8 +613,8 @@ private:
     GLuint vertexArray = 0;
 
     GLuint targetFramebuffer = 0, drawFramebuffer = 0, readFramebuffer = 0;
-    Box viewport;
-    std::optional<Box> scissor, appliedScissor;
+    Rect viewport;
+    std::optional<Rect> scissor, appliedScissor;
     BlendState blend;
     DepthState depth;
     RasterState raster;

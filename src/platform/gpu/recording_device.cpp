@@ -50,7 +50,7 @@ std::shared_ptr<Program> RecordingDevice::CreateProgram(std::string_view, std::s
     return std::make_shared<Program>();
 }
 
-void RecordingDevice::Update(const Surface& target, const Box& area, const void* pixels, int pitch) {
+void RecordingDevice::Update(const Surface& target, const Rect& area, const void* pixels, int pitch) {
     calls.push_back({RecordedCall::Update, target.texture});
     Pixels& to = PixelsOf(target);
     for (int y = area.top; y < area.bottom; ++y)
@@ -58,7 +58,7 @@ void RecordingDevice::Update(const Surface& target, const Box& area, const void*
                     size_t(area.Width() * BytesPerPixel(to.desc.format)));
 }
 
-bool RecordingDevice::Read(const Surface& source, const Box& area, void* pixels, int pitch) {
+bool RecordingDevice::Read(const Surface& source, const Rect& area, void* pixels, int pitch) {
     calls.push_back({RecordedCall::Read, source.texture});
     Pixels& from = PixelsOf(source);
     for (int y = area.top; y < area.bottom; ++y)
@@ -67,7 +67,7 @@ bool RecordingDevice::Read(const Surface& source, const Box& area, void* pixels,
     return true;
 }
 
-void RecordingDevice::Copy(const Surface& source, const Box& from, const Surface& target, const Box& to, Filter) {
+void RecordingDevice::Copy(const Surface& source, const Rect& from, const Surface& target, const Rect& to, Filter) {
     calls.push_back({RecordedCall::Copy, target.texture, source.texture});
     const size_t bytes = size_t(BytesPerPixel(target.texture->desc.format));
     for (int y = 0; y < to.Height(); ++y)
@@ -78,10 +78,10 @@ void RecordingDevice::Copy(const Surface& source, const Box& from, const Surface
                         bytes);
 }
 
-void RecordingDevice::Clear(const Surface& target, const std::array<float, 4>& rgba, const Box* area) {
+void RecordingDevice::Clear(const Surface& target, const std::array<float, 4>& rgba, const Rect* area) {
     calls.push_back({RecordedCall::Clear, target.texture});
     Pixels& to = PixelsOf(target);
-    const Box all = {0, 0, to.desc.width, to.desc.height}, box = area ? *area : all;
+    const Rect all = {0, 0, to.desc.width, to.desc.height}, box = area ? *area : all;
     if (BytesPerPixel(to.desc.format) != 4) return;
     const std::array<std::byte, 4> pixel = {
         std::byte(std::lround(rgba[2] * 255)), std::byte(std::lround(rgba[1] * 255)),

@@ -32,10 +32,10 @@ public:
     std::shared_ptr<Buffer> CreateBuffer(size_t bytes, std::span<const std::byte> content) override;
     std::shared_ptr<Program> CreateProgram(std::string_view, std::string_view) override;
 
-    void Update(const Surface& target, const Box& area, const void* pixels, int pitch) override;
-    bool Read(const Surface& source, const Box& area, void* pixels, int pitch) override;
-    void Copy(const Surface& source, const Box& from, const Surface& target, const Box& to, Filter filter) override;
-    void Clear(const Surface& target, const std::array<float, 4>& rgba, const Box* area) override;
+    void Update(const Surface& target, const Rect& area, const void* pixels, int pitch) override;
+    bool Read(const Surface& source, const Rect& area, void* pixels, int pitch) override;
+    void Copy(const Surface& source, const Rect& from, const Surface& target, const Rect& to, Filter filter) override;
+    void Clear(const Surface& target, const std::array<float, 4>& rgba, const Rect* area) override;
     void ClearDepth(Texture&, float) override {}
 
     std::byte* Map(Buffer& buffer) override;
@@ -43,8 +43,8 @@ public:
     void UpdateBuffer(Buffer& buffer, size_t offset, std::span<const std::byte> bytes) override;
 
     void SetTargets(std::span<const Surface> targets, Texture*) override { state.target = targets[0].texture; }
-    void SetViewport(const Box&) override {}
-    void SetScissor(const Box*) override {}
+    void SetViewport(const Rect&) override {}
+    void SetScissor(const Rect*) override {}
     void SetBlend(const BlendState& blend) override { state.blend = blend; }
     void SetDepth(const DepthState&) override {}
     void SetRaster(const RasterState&) override {}
@@ -56,7 +56,7 @@ public:
     void SetVertexBuffer(Buffer*, const VertexLayout&) override {}
 
     void Draw(Primitive, int count, int) override { Record(count); }
-    void Present(Texture& picture, const Box&, Filter, bool) override {
+    void Present(Texture& picture, const Rect&, Filter, bool) override {
         calls.push_back({RecordedCall::Present, &picture});
     }
     void Flush() override {}

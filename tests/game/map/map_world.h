@@ -4,9 +4,9 @@
 #pragma once
 #include "game/interpreter/script_world.h"
 
-namespace library {
+namespace platform {
 inline std::ostream& operator<<(std::ostream& out, Point point) { return out << point.x << ',' << point.y; }
-}  // namespace library
+}  // namespace platform
 
 namespace varn {
 

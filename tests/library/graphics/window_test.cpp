@@ -30,7 +30,7 @@ protected:
 
     // Whether each pixel fills a square of the window; `scale` window pixels a side.
     bool ShowsSquares(int scale) {
-        const platform::Box& inside = GetMainWindow()->State().inside;
+        const Rect& inside = GetMainWindow()->State().inside;
         if (inside.Width() != Width * scale || inside.Height() != Height * scale) return false;
         for (int y = 0; y < Height; y += 7)
             for (int x = 0; x < Width; x += 9)
@@ -68,7 +68,7 @@ TEST_P(ShownPicture, IsSmoothWhereItIsSmaller) {
     SetWindowScaleRate(0.75, 0.75);
     EXPECT_TRUE(support::Eventually([&] {
         PumpMessages();
-        const platform::Box& inside = GetMainWindow()->State().inside;
+        const Rect& inside = GetMainWindow()->State().inside;
         int greys = 0;
         for (int x = 8; x < 40; ++x) {
             const uint32_t shown = desktop->PixelAt(inside.left + x, inside.top + 8) & 0xFF;

@@ -98,7 +98,7 @@ protected:
         return Eventually([&] { return PumpMessages() == 0 && isTrue(); });
     }
     static Size Inside() {
-        const platform::Box& inside = GetMainWindow()->State().inside;
+        const Rect& inside = GetMainWindow()->State().inside;
         return {inside.Width(), inside.Height()};
     }
     VirtualScreen screen;
@@ -164,7 +164,7 @@ TEST_F(MainWindow, IsNeverLargerThanTheDisplay) {
     SetWindowScaleRate(2000000, -1);
     // The title bar and the lower edge are seen, too.
     EXPECT_TRUE(Until([] {
-        const platform::Box frame = GetMainWindow()->FrameWidths(), inside = GetMainWindow()->State().inside;
+        const Rect frame = GetMainWindow()->FrameWidths(), inside = GetMainWindow()->State().inside;
         return frame.top > 0 && inside.top >= frame.top && inside.Height() > 700 &&
                inside.bottom + frame.bottom <= VirtualScreen::Height;
     }));
