@@ -155,7 +155,7 @@ TEST(MinimizedWindow, GetsItsFramesDrawnButNotShown) {
     platform::gpu::UseRecordingDevice();
     ASSERT_TRUE(OpenGraphics(GraphicsApiType::Direct3D11, false));
     const auto show = [&](const char* action, int x) {
-        desktop.Do(std::string("search --sync --name ^library$ ") + action);
+        desktop.Do(std::string("search --sync --name ^DoRir$ ") + action);
         const bool minimized = std::string_view(action) == "windowminimize";
         EXPECT_TRUE(support::Eventually(
             [&] { return PumpMessages() == 0 && GetMainWindow()->State().minimized == minimized; }));
