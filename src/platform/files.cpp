@@ -457,15 +457,6 @@ bool WriteFile(std::string_view path, std::span<const std::byte> bytes) {
     return bool(Folder(name ? target.substr(0, name) : "./").Write(target.substr(name), bytes));
 }
 
-bool AppendToFile(std::string_view path, std::span<const std::byte> bytes) {
-    const int file = open(ResolvePath(path).c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
-    if (file < 0) return false;
-    const bool written = WriteAll(file, bytes);
-    return close(file) == 0 && written;
-}
-
-bool DeleteFile(std::string_view path) { return unlink(ResolvePath(path).c_str()) == 0; }
-
 bool RenameNoReplace(std::string_view from, std::string_view to) {
     return RenameInto(AT_FDCWD, ResolvePath(from), AT_FDCWD, ResolvePath(to));
 }

@@ -100,8 +100,6 @@ private:
 
 // Whole or not at all, as Folder::Write; but a link keeps pointing to the file that it names.
 bool WriteFile(std::string_view path, std::span<const std::byte> bytes);
-bool AppendToFile(std::string_view path, std::span<const std::byte> bytes);
-bool DeleteFile(std::string_view path);
 bool RenameNoReplace(std::string_view from, std::string_view to);  // fails when the new name exists
 bool MakeFolders(std::string_view path);                           // with all above it; true when it exists already
 int64_t FreeSpace(std::string_view folder);                        // bytes

@@ -162,8 +162,12 @@ void Refuse(const ReadSave& read, const std::string& file) {
 }
 
 bool MaySave(const Game& game, const std::string& file) {
-    if (MayScriptsWrite(file)) return true;
-    if (game.start.testPlay)
+    const WriteFault fault = FindWriteFault(file);
+    if (fault == WriteFault::None) return true;
+    if (fault == WriteFault::DataFile)
+        ShowErrorBox(Say("エラー：セーブデータが保存できませんでした、ファイルのアクセス権限を確認してください"),
+                     PathOf(file));
+    else if (game.start.testPlay)
         ShowErrorBox(Say("[セーブ処理] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
                      Say("ゲームフォルダ外部にはファイル出力できません。"), GetErrorLocationText());
     return false;

@@ -74,9 +74,12 @@ static bool IsDataFile(std::string_view path, std::span<const std::string_view> 
     if ((name.ends_with(U".DAT") || name.ends_with(U".PROJECT")) &&
         std::ranges::any_of(parts.first(parts.size() - 1), isBasicData))
         return true;
-    std::array<std::byte, 16> head;
+    // One that can't be read at this moment may be a data file, too.
     const auto old = GameFolder().OpenFile(path);
-    return old && BeginsLikeDataFile(std::span(head).first(old->ReadAt(0, head)));
+    if (!old) return platform::FileExists(GetExeFolderUtf8() + std::string(path));
+    std::array<std::byte, 16> head;
+    const auto known = std::span(head).first(old->ReadAt(0, head));
+    return BeginsLikeDataFile(known) || known.size() < std::min(size_t(old->Size()), head.size());
 }
 
 WriteFault FindWriteFault(std::string_view path) {
@@ -90,16 +93,6 @@ WriteFault FindWriteFault(std::string_view path) {
     return IsDataFile(path, parts)                                          ? WriteFault::DataFile
            : std::ranges::find(dangerous, extension) != std::end(dangerous) ? WriteFault::Dangerous
                                                                             : WriteFault::None;
-}
-
-std::string MakeFolders(std::string_view name, std::string_view base) {
-    const size_t end = name.find_last_of("/\\");
-    if (end == name.npos) return std::string(name);
-    std::string folder(base);
-    for (const auto part : Components(name.substr(0, end)))
-        if (!IsDots(part)) (folder += '/') += part;
-    platform::MakeFolders(folder);
-    return std::string(name.substr(end + 1));
 }
 
 void ClearNetDownloadFolder() { GameFolder().Clear("_NetDownloadData"); }

@@ -30,8 +30,6 @@ enum class WriteFault {
 WriteFault FindWriteFault(std::string_view path);
 inline bool MayScriptsWrite(std::string_view path) { return FindWriteFault(path) == WriteFault::None; }
 
-// Makes the folders in front of the last "/" of `name` below `base`; returns what stands behind it.
-std::string MakeFolders(std::string_view name, std::string_view base);
 void ClearNetDownloadFolder();  // "_NetDownloadData" beside the program
 
 // Text files of the game's folder: UTF-8, with CR LF on disk and "\n" in memory. A failure has been shown when false or

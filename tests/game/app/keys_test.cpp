@@ -56,7 +56,7 @@ protected:
         std::vector<std::string> names;
         for (const auto& entry : platform::ListFolder(reports.home.path))
             if (entry.name.starts_with("ScreenShot")) names.push_back(entry.name);
-        for (const std::string& name : names) platform::DeleteFile(reports.home / name);
+        for (const std::string& name : names) std::filesystem::remove(reports.home / name);
         return names;
     }
 };
@@ -224,7 +224,7 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
 TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
     std::filesystem::copy(data.folder, reports.home / "Data", std::filesystem::copy_options::recursive);
     data.folder = game.start.dataFolder = reports.home / "Data/";
-    platform::DeleteFile(data.folder + "BasicData/TileSetData.dat");
+    std::filesystem::remove(data.folder + "BasicData/TileSetData.dat");
     ASSERT_GT(data.commonEvents.size(), 2u);
     ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CommonEvent.dat", 'C', CommonEventList(2)));
     game.scripts.reserved.push_back({.commonEvent = 2});

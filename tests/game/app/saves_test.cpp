@@ -81,13 +81,26 @@ TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
     EXPECT_EQ(Get(), 77);
     EXPECT_EQ(Game_VariableStore::GetInt(game, First + 1), 5);
 
-    // One that can't be read at the moment is not replaced by a new game.
+    // Whichever step fails: it is never replaced by a new game, and the player is told when the variable isn't kept.
     const std::string saved = support::ReadText(Path(1));
-    FailFileStep(1);
-    WriteSaveFileInt(game, 1, First + 1, 6, "Save/Data");
-    EXPECT_TRUE(FailFileStep(0));
-    EXPECT_EQ(support::ReadText(Path(1)), saved);
-    EXPECT_NE(reports.Take(), "");
+    int failures = 0;
+    for (int step = 1; step < 80; ++step) {
+        SCOPED_TRACE(step);
+        support::WriteText(Path(1), saved);
+        game.saves.clear();
+        FailFileStep(step);
+        WriteSaveFileInt(game, 1, First + 1, 6, "Save/Data");
+        if (!FailFileStep(0)) break;  // that many steps there are not
+        const bool kept = reports.Take().empty();
+        failures += !kept;
+        EXPECT_EQ(support::ReadText(Path(1)) == saved, !kept);
+        game.saves.clear();
+        EXPECT_EQ(ReadSaveFileInt(game, 1, First, "Save/Data"), 77);
+        EXPECT_EQ(ReadSaveFileInt(game, 1, First + 1, "Save/Data"), kept ? 6 : 5);
+    }
+    EXPECT_GE(failures, 5);
+    support::WriteText(Path(1), saved);
+    game.saves.clear();
     game.state.replay.playing = true;  // what it does to saves was done before
     WriteSaveFileInt(game, 1, First + 1, 6, "Save/Data");
     EXPECT_EQ(support::ReadText(Path(1)), saved);
@@ -133,7 +146,7 @@ TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
         EXPECT_EQ(game.state.map.id, map);
         EXPECT_FALSE(platform::FileExists(Path(1)));
         EXPECT_EQ(support::ReadText(Path(1) + c.newName), c.bytes);
-        platform::DeleteFile(Path(1) + c.newName);
+        std::filesystem::remove(Path(1) + c.newName);
     }
     support::WriteText(Path(1), clear());
     EXPECT_TRUE(Load(1));
@@ -154,7 +167,7 @@ TEST_F(Saves, OfOthersKeepTheirNameUntilTheirPlaceIsNeeded) {
     ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));  // over one that is none of its own
     const std::string foreign = support::ReadText(Path(1));
     EXPECT_EQ(support::ReadText(Path(1) + ".anotherGame"), sound);
-    platform::DeleteFile(Path(1) + ".anotherGame");
+    std::filesystem::remove(Path(1) + ".anotherGame");
     title = ours;
     reports.Take();
 
@@ -269,6 +282,19 @@ TEST_F(Saves, ThatCantBeReadStayAsTheyAre) {
         failures += !loaded;
     }
     EXPECT_GE(failures, 3);
+}
+
+TEST_F(Saves, NeverTakeThePlaceOfADataFile) {
+    const std::string file = reports.home / "A.common";
+    ASSERT_TRUE(SaveRecord(file, 'E', CommonEvent{"A", {}, {}}));
+    const std::string data = support::ReadText(file);
+    for (int step = 1;; ++step) {  // also when it can't be read for a moment
+        FailFileStep(step);
+        EXPECT_FALSE(WriteSaveFile(game, 0, "A.common"));
+        EXPECT_NE(reports.Take(), "");
+        if (!FailFileStep(0)) break;
+    }
+    EXPECT_EQ(support::ReadText(file), data);
 }
 
 // Whenever the program is killed while it saves, the old save or the new one is there.

@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "app/command_line.h"
 #include "app/data_source.h"
 #include "app/frame_pacer.h"
@@ -80,8 +82,8 @@ TEST(DataSource, AGameWhoseSettingsAreDamagedNeverStartsWithoutThem) {
         support::WriteText(path, sound);  // the author's own file again
         EXPECT_TRUE(ReadBasicInfo(data));
         EXPECT_EQ(reports.Take(), "");
-        platform::DeleteFile(path);
-        platform::DeleteFile(path + ".broken");
+        std::filesystem::remove(path);
+        std::filesystem::remove(path + ".broken");
     }
 }
 

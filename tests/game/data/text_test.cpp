@@ -82,12 +82,6 @@ TEST_F(Paths, StayWithinTheGame) {
     for (const auto& [path, fault] : cases) EXPECT_EQ(FindWriteFault(path), fault) << path;
 }
 
-TEST_F(Paths, MakeFoldersForNewFiles) {
-    EXPECT_EQ(MakeFolders("a\\../b//c.txt", folder.path), "c.txt");
-    EXPECT_TRUE(std::filesystem::is_directory(folder / "a/b"));
-    EXPECT_EQ(MakeFolders("plain.txt", folder.path), "plain.txt");
-}
-
 TEST_F(Paths, TextFilesKeepTheirLines) {
     ASSERT_TRUE(WriteTextFile("a.txt", "one\ntwo\r\n"));
     EXPECT_EQ(support::ReadText(folder / "a.txt"), "one\r\ntwo\r\n");

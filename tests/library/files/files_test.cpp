@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "files/archive.h"
@@ -116,7 +117,7 @@ TEST_F(PackedGame, IsAskedBeforeTheDiskUnlessToldOtherwise) {
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), "newer");
     // An archive inside the folder stands for one of its own folders.
     SetDiskFilesFirst(false);
-    ASSERT_TRUE(platform::DeleteFile(folder / "Data.varn"));
+    ASSERT_TRUE(std::filesystem::remove(folder / "Data.varn"));
     ASSERT_EQ(PackArchive::Write(folder / "Data/Sound", folder / "Data/Sound.varn"), 0);
     support::WriteText(folder / "Data/Sound/町.ogg", "newer");
     EnableArchiveLookup(true);
