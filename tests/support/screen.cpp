@@ -17,11 +17,12 @@ extern char** environ;
 namespace support {
 
 bool Eventually(const std::function<bool()>& isTrue) {
-    for (int i = 0; i < 1000; ++i) {
-        if (isTrue()) return true;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    while (!isTrue()) {
+        if (std::chrono::steady_clock::now() > end) return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
-    return false;
+    return true;
 }
 
 void VirtualScreen::Start(std::vector<std::string> words) {

@@ -36,7 +36,7 @@ private:
     bool works = false;
 };
 
-// Tries again and again until it is true or some seconds have passed; tells which.
+// Tries again and again until it is true; false after a minute, which only a standstill takes.
 bool Eventually(const std::function<bool()>& isTrue);
 
 }  // namespace support

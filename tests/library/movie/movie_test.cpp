@@ -187,8 +187,11 @@ TEST_P(Movie, KeepsItsSoundBehindTheLastPicture) {
     // In a loop the sound goes round by itself.
     PlayGraphMovie(graph, 3);
     EXPECT_TRUE(waitFor(1900));
+    const int64_t before = GetMillisecondTime();
     SeekGraphMovie(graph, 400);
-    EXPECT_NEAR(double(Heard()), 400, 200);
+    const int64_t heard = Heard();
+    EXPECT_GE(heard, 400);
+    EXPECT_LE(heard, 420 + GetMillisecondTime() - before);
     PauseGraphMovie(graph);
     PlayGraphMovie(graph, -1);
     EXPECT_TRUE(waitFor(1100));
