@@ -77,6 +77,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     loading.Show(60);
 
     SetupFontFaces(game);
+    game.messageWindow = {};
     game.messageWindow.LoadGraphics(game);
     game.choiceWindow.LoadGraphics(game);
     loading.Show(80);

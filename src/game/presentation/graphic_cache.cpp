@@ -76,6 +76,8 @@ void ReloadGraphicFile(Game& game, std::string_view name) {
     const auto isIt = [name](const auto& image) { return IsSameFile(image.first, name); };
     if (!std::erase_if(game.graphics.images, isIt)) return;
     game.transient.reloadTiles = game.transient.reloadEventGraphics = game.transient.reloadBackdrops = true;
+    game.messageWindow.LoadGraphics(game);
+    game.choiceWindow.LoadGraphics(game);
 }
 
 }  // namespace varn

@@ -16,8 +16,6 @@ void MessageWindow::LoadGraphics(Game& game) {
     const Database& database = game.data->sysDB;
     skin = LoadGraphic(game, TextOr(database, sys::WindowImages, 0, 0));
     cursorFrames = std::max(1, NumberOr(database, sys::WindowImages, 0, 1, 1));
-    cursorTick = 0;
-    open = false;  // an open message is shown anew
 }
 
 void MessageWindow::Open(Game& game) {

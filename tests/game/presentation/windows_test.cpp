@@ -226,5 +226,45 @@ TEST_F(Windows, FollowTheMouse) {
     EXPECT_EQ(Result(), 1);
 }
 
+TEST_F(Windows, ShowWhatTheirImagesHoldNow) {
+    const std::string files[] = {"Window/Wait.png", "Window/Frame.png", "Window/Cursor.png"};  // in this order
+    DBType& images = data.sysDB.types[sys::WindowImages].Edit();
+    images.fields = {DBType::TextField, DBType::NumberField};
+    for (const std::string& file : files) images.data.push_back({.numbers = {1}, .texts = {file}});
+    game.state.system.choiceMargin = {20, 20};
+    const auto shows = [this](uint32_t color) {
+        library::ClearWholeDrawScreen();
+        game.messageWindow.Draw(game);
+        game.choiceWindow.Draw(game);
+        library::BaseImage screen = library::MakeBaseImage(Width, Height, library::XRGB32);
+        EXPECT_EQ(library::ReadDrawScreenToBaseImage(screen.Bounds(), screen), 0);
+        for (int y = 0; y < Height; ++y)
+            if (std::ranges::any_of(std::span(screen.Row<uint32_t>(y), Width),
+                                    [color](uint32_t pixel) { return (pixel & 0xFFFFFF) == color; }))
+                return true;
+        return false;
+    };
+    const auto save = [this](const std::string& file, uint32_t color) {
+        SaveImage(file, {24, 24}, 0xFF000000 | color);
+        ReloadPictureFile(game, file);
+    };
+    game.messageWindow.LoadGraphics(game);  // there is none yet
+    game.choiceWindow.LoadGraphics(game);
+    Say("!");
+    Frames(60);
+    for (const uint32_t color : {0x20C040, 0x4060E0}) {
+        save(files[0], color);
+        EXPECT_TRUE(MessageOpen());
+        EXPECT_TRUE(shows(color));
+    }
+    Press(game.input.decide);
+    Ask({"Yes", "No"});
+    Frames(60);
+    for (const uint32_t color : {0xC02040, 0xE060E0}) {
+        save(files[1], color);
+        EXPECT_TRUE(shows(color));
+    }
+}
+
 }  // namespace
 }  // namespace varn
