@@ -212,7 +212,7 @@ void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int s
     }
     channel.current = std::move(next);
     channel.volume = {double(Loudness(game, kind, entry.volume)), 0};
-    channel.StartFade(std::max(frames, 0));
+    channel.StartFade(frames);
     if (channel.current)
         Begin(game, entry, *channel.current, startMs);
     else if (frames <= 0)
@@ -313,7 +313,7 @@ void SoundManager::Change(Game& game, int kind, std::optional<int> volume, std::
     }
     channel.outgoingVolume = channel.OutgoingNow();
     channel.volume = {loudness, channel.volume.At(channel.fade)};
-    channel.StartFade(std::max(frames, 0));
+    channel.StartFade(frames);
 }
 
 // One frame.

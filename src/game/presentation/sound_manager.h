@@ -4,6 +4,7 @@
 // Every sound is an entry of the system database: its file, volume and tempo in percent, and where its loop begins. A
 // sound that a script names by file gets one of the ten spare entries at the end of its list.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <compare>
 #include <future>
@@ -13,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "data/limits.h"
 #include "platform/midi_synth.h"
 #include "presentation/owned_handle.h"
 #include "presentation/tween.h"
@@ -89,7 +91,10 @@ private:
         Progress fade = {-1, 0};
 
         double OutgoingNow() const { return Tween<double>{0, outgoingVolume}.At(fade); }
-        void StartFade(int frames) { fade = {frames + 1, frames + 1}; }  // the first one shows where it begins
+        void StartFade(int frames) {
+            frames = std::clamp(frames, 0, limits::Frames) + 1;  // the first one shows where it begins
+            fade = {frames, frames};
+        }
     };
     struct PlayingEffect {
         SoundPtr sound;  // null: stops others

@@ -21,6 +21,7 @@ struct Sensible {
     int what = -1;     // the number that says what it does ...
     int lastWhat = 0;  // ... from 0 to this
     int firstWhat = 0;
+    int fixed = 0;  // so many numbers at the beginning stay as they are: a map that there isn't ends the game
 };
 const Sensible Table[] = {
     {2, {}, {"text"}},
@@ -89,7 +90,7 @@ const Sensible Table[] = {
     {121, {V}},
     {125, {0, 31, 5, 5, 1}, {}, 0, 0, 2},
     {126, {0, 0, 1}, {}, 0, 0, 3},
-    {130, {-1, 9, 7}},
+    {130, {-1, 9, 7}, {}, 1, -1, 0, 0, 1},
     {131, {0, 1, 1, 3}, {}, 0, 0, 3},
     {132, {0}},
     {133, {1, 2, 2, 3, 2, 2}},
@@ -150,7 +151,7 @@ std::vector<OddCommands> EveryOddCommand() {
         };
         const size_t count = usual.args.size() - 1;
         for (const int end : {Most, Least}) {
-            for (size_t i = 0; i < count; ++i) add(usual, end, i, i + 1);
+            for (size_t i = size_t(sensible.fixed); i < count; ++i) add(usual, end, i, i + 1);
             for (int what = sensible.firstWhat; what <= sensible.lastWhat; ++what) {
                 EventCommand command = usual;
                 if (sensible.what >= 0) command.args[size_t(sensible.what) + 1] = what;

@@ -121,7 +121,6 @@ void Play(const std::vector<Case>& cases) {
 
 TEST(Sweep, NoSystemVariableDoesHarm) { Play(SystemVariableCases()); }
 
-// Run by hand, with --gtest_also_run_disabled_tests: it still finds numbers that overflow.
-TEST(Sweep, DISABLED_NoCommandDoesHarm) { Play(CommandCases()); }
+TEST(Sweep, NoCommandDoesHarm) { Play(CommandCases()); }
 
 }  // namespace varn
