@@ -8,6 +8,7 @@
 namespace varn::limits {
 
 constexpr size_t ScriptText = 16 << 20;  // bytes; a longer text is cut, so that a script can't use up the memory
+constexpr size_t AllTexts = 256 << 20;   // bytes of all texts that scripts keep; so many variables could hold 16 TB
 constexpr size_t CallLevels = 500;       // of scripts; one that calls itself without end is told so
 constexpr size_t Reserved = 10000;   // common events that wait for their turn; a loop could reserve them without end
 constexpr size_t Pictures = 100000;  // at once; each takes about a kilobyte, and a command may name 2^32 of them

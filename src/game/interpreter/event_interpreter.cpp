@@ -13,6 +13,7 @@
 #include "interpreter/report.h"
 #include "interpreter/script.h"
 #include "interpreter/script_text.h"
+#include "interpreter/text_room.h"
 #include "window/window.h"
 
 namespace varn {
@@ -283,7 +284,9 @@ void Runner::Run() {
             case Do::SetText: {
                 if (size_t(step.more) >= store.texts.size()) store.texts.resize(size_t(step.more) + 1);
                 const std::string_view from = text(step.b, game.scripts.rightText);
-                PutText(store.texts[size_t(step.more)], TextPlacement(step.extra), from);
+                leaveCall();
+                if (FindRoomForText(game, from.size()))
+                    PutText(store.texts[size_t(step.more)], TextPlacement(step.extra), from);
                 look();
                 break;
             }

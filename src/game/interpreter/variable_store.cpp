@@ -10,6 +10,7 @@
 #include "interpreter/places.h"
 #include "interpreter/report.h"
 #include "interpreter/system_variables.h"
+#include "interpreter/text_room.h"
 
 namespace varn {
 namespace {
@@ -267,6 +268,7 @@ void WriteInt(const Look& look, int value) {
 }
 
 void WriteString(const Look& look, std::string_view text) {
+    if (!FindRoomForText(look.game, text.size())) return;
     const Place& place = look.place;
     switch (place.kind) {
         case Place::Text: {

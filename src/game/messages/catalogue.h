@@ -211,6 +211,8 @@ constexpr CatalogueRow Catalogue[] = {
     {"%s を閉じる End がありません", "%s is not closed by an End"},
     {"コモンイベントの予約が%d個を超えたため、以下のイベントは予約されませんでした。",
      "More than %d common events are reserved. The following event is not."},
+    {"文字列の合計が%dMBを超えるため、以下の命令の文字列は保存されませんでした。",
+     "All texts together are longer than %d MB. The text of the following command is not kept."},
     {"[ピクチャ表示] 同時に表示できるピクチャは%d枚までです。以下は表示されません。",
      "[Picture] There can be %d pictures at once. The following ones are not shown."},
     {"ピクチャ %d を待つ命令が%d個を超えました。以後の命令は無視されます。",

@@ -1,6 +1,7 @@
 // Commands that work on texts, databases, windows, input and files.
 #include <filesystem>
 
+#include "data/limits.h"
 #include "files/archive.h"
 #include "interpreter/command_table.h"
 #include "interpreter/parallel_common_event.h"
@@ -156,6 +157,22 @@ TEST_F(Databases, CellsAreReadAndWrittenByNumberAndByName) {
     EXPECT_TRUE(reports.empty());
 }
 
+TEST_F(Databases, AreAskedForNamesWithoutAWord) {
+    const struct {
+        std::vector<std::string> names;
+        int what, answer;
+    } cases[] = {
+        {{"items"}, 3, 0}, {{"axes"}, 3, -1},         {{"items", "sword"}, 4, 1},  {{"", "axe"}, 4, -1},
+        {{"axes"}, 4, -1}, {{"", "", "price"}, 5, 1}, {{"", "", "weight"}, 5, -1}, {{"items", "axe"}, 3, 0},
+    };
+    for (const auto& c : cases) {
+        Put(V + 1, 99);
+        Run({Line(0, {73, 1, 0, 0, 0, c.what, V + 1}, c.names)});
+        EXPECT_EQ(Get(V + 1), c.answer) << c.what;
+    }
+    EXPECT_TRUE(reports.empty());
+}
+
 TEST_F(Databases, WrongKindsAndNamesAreReported) {
     const EventCommand wrong[] = {
         Line(0, {70, 1, 0, 0, 0, V + 1}),               // text into a number
@@ -211,6 +228,26 @@ TEST_F(Databases, TablesGoOutAndComeBack) {
     EXPECT_EQ(GetText(1100000200), "sword");
     EXPECT_EQ(Get(1100000201), 20);
     EXPECT_TRUE(reports.empty());
+}
+
+// A loop could fill the memory: the texts with long ones, the self variables with maps that there are not.
+TEST_F(Commands, MemoryHasAnEnd) {
+    const std::string longest(limits::ScriptText, 'x');
+    for (int i = 0; i < int(limits::AllTexts / limits::ScriptText); ++i)
+        Game_VariableStore::SetString(game, S + i, longest);
+    EXPECT_TRUE(reports.empty());
+    Run({Line(0, {60, S + 50}, {"\\s[0]"}), Line(0, {60, S}, {""}), Line(0, {60, S + 51}, {"\\s[1]"}),
+         Line(0, {91, 1, 9}, {"\\s[1]"})});
+    EXPECT_EQ(GetText(S + 50), "");
+    EXPECT_EQ(GetText(S + 51), longest);
+    EXPECT_EQ(reports.size(), 2u);
+    reports.clear();
+
+    data.sysDB.types[sys::Maps].Edit().data.resize(3);
+    Run({Line(0, {54, 2, 5, 0, 7}), Line(0, {54, 3, 5, 0, 7})});
+    EXPECT_EQ(Game_VariableStore::GetSelf(game, 2, 5, 0), 7);
+    EXPECT_FALSE(game.state.variables.events.contains(3));
+    EXPECT_EQ(reports.size(), 1u);
 }
 
 TEST_F(Commands, SavesKeepWhatVariablesHold) {

@@ -10,6 +10,7 @@
 #include "interpreter/commands/values.h"
 #include "interpreter/places.h"
 #include "interpreter/script_text.h"
+#include "interpreter/text_room.h"
 
 namespace varn::commands {
 namespace {
@@ -92,6 +93,20 @@ std::optional<Cell> FindCell(const CommandRun& run) {
     return Cell{*database, number, type, data, field};
 }
 
+// For those who ask whether there is a type, entry or field of that name: its number, or -1 without a word.
+int AskForNumber(const CommandRun& run, int level) {
+    enum Level { Type, Data, Field };
+    const auto [number, type, data, field] = run.Ints<4>();
+    const std::string typeName = run.Text(0), dataName = run.Text(1), fieldName = run.Text(2);
+    const Database* database = FindDatabase(run.game, number);
+    if (!database) return -1;
+    const int ofType = typeName.empty() ? std::max(type, -1) : FindDBType(*database, typeName);
+    if (level == Type || ofType < 0) return ofType;
+    if (level == Data)
+        return dataName.empty() ? std::max(data, -1) : FindDBData(*run.game.data, *database, ofType, dataName);
+    return fieldName.empty() ? std::max(field, -1) : FindDBField(*database, ofType, fieldName);
+}
+
 // By the way that SetText places a text.
 void AssignText(Game& game, VariableId to, int assign, std::string_view text) {
     std::string whole = assign ? Game_VariableStore::GetString(game, to) : std::string();
@@ -160,13 +175,14 @@ Next DbSetText(CommandRun& run) {
 
 Next DbInfo(CommandRun& run) {
     enum What { TypeName, DataName, FieldName, Type, Data, Field, Types, DataCount, Fields, IsText };
-    const auto cell = FindCell(run);
     const auto [what, to] = run.Ints<2>(4);
-    Game& game = run.game;
-    if (!cell) {
-        if (what >= Type && what <= Field) run.Store(to, -1);
+    if (what >= Type && what <= Field) {
+        run.Store(to, AskForNumber(run, what - Type));
         return Next::GoOn;
     }
+    const auto cell = FindCell(run);
+    Game& game = run.game;
+    if (!cell) return Next::GoOn;
     const Database& database = cell->database;
     if (what >= TypeName && what <= FieldName) {
         constexpr TextWith<int> wrong[] = {
@@ -186,9 +202,6 @@ Next DbInfo(CommandRun& run) {
     }
     const auto answer = [&] {
         switch (what) {
-            case Type: return cell->type;
-            case Data: return cell->data;
-            case Field: return cell->field;
             case Types: return int(database.types.size());
             case DataCount: return GetDBDataCount(database, cell->type);
             case Fields: return GetDBFieldCount(database, cell->type);
@@ -235,6 +248,11 @@ Next DbCopy(CommandRun& run) {
         TellMissingEntry(game, *source, sourceType, fromData);
         TellMissingEntry(game, *target, targetType, int64_t{toData} + std::clamp(left, 1, count) - 1);
     }
+    size_t bytes = 0;
+    const auto& entries = source->types[size_t(sourceType)]->data;
+    for (size_t i = size_t(fromData); i < entries.size() && int64_t(i) < int64_t{fromData} + count; ++i)
+        for (const std::string& text : entries[i].texts) bytes += text.size();
+    if (!FindRoomForText(game, bytes)) return Next::GoOn;
     CopyDBData(*source, sourceType, fromData, *target, targetType, toData, count);
     game.state.map.refreshRequested = true;
     return Next::GoOn;
@@ -325,7 +343,7 @@ Next DbCsv(CommandRun& run) {
         return Next::GoOn;
     }
     const auto text = ReadTextFile(file);
-    if (!text) return Next::GoOn;
+    if (!text || !FindRoomForText(game, text->size())) return Next::GoOn;
     const auto lines = ReadCsv(*text);
     const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));
     if (number == ChangeableDatabase && first + int64_t{wanted} > GetDBDataCount(*database, type))

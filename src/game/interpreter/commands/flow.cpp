@@ -7,6 +7,7 @@
 #include "interpreter/commands/files.h"
 #include "interpreter/places.h"
 #include "interpreter/script_text.h"
+#include "interpreter/text_room.h"
 
 namespace varn::commands {
 
@@ -110,6 +111,8 @@ Next CallPage(CommandRun& run) {
 Next Reserve(CommandRun& run) {
     CallArguments arguments = ReadArguments(run, FindCalledEvent(run));
     if (arguments.commonEvent < 0) return Next::GoOn;
+    for (const std::string& text : arguments.texts)
+        if (!FindRoomForText(run.game, text.size())) return Next::GoOn;
     auto& reserved = run.game.scripts.reserved;
     if (reserved.size() < limits::Reserved)
         reserved.push_back(std::move(arguments));

@@ -5,6 +5,7 @@
 #include "data/limits.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
+#include "interpreter/text_room.h"
 
 namespace varn::commands {
 namespace {
@@ -62,6 +63,8 @@ void Tell(Game& game, Numbers numbers, Text what) {
 }
 
 Next Show(const CommandRun& run, Numbers numbers, const PictureShow& show) {
+    const size_t count = size_t(std::abs(int64_t{numbers.last} - numbers.first)) + 1;
+    if (!FindRoomForText(run.game, show.source.size() * std::min(count, limits::Pictures))) return Next::GoOn;
     ShowPictureCommand(run.game, numbers.first, numbers.last, show);
     Tell(run.game, numbers, "New");
     return Next::GoOn;
