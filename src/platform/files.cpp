@@ -20,27 +20,10 @@
 
 #include "platform/clock.h"
 #include "platform/text_codec.h"
+#include "platform/utf8.h"
 
 namespace platform {
 namespace {
-
-// Characters of UTF-8 text; empty when the bytes are not UTF-8.
-std::optional<std::u32string> Decode(std::string_view text) {
-    std::u32string result;
-    for (size_t at = 0; at < text.size();) {
-        const auto first = uint8_t(text[at++]);
-        const int more = first < 0x80 ? 0 : first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : 1;
-        if ((first >= 0x80 && first < 0xC2) || first > 0xF4 || at + more > text.size()) return std::nullopt;
-        char32_t code = more ? first & (0x3F >> more) : first;
-        for (int i = 0; i < more; ++i) {
-            const auto next = uint8_t(text[at++]);
-            if ((next & 0xC0) != 0x80) return std::nullopt;
-            code = code << 6 | (next & 0x3F);
-        }
-        result += code;
-    }
-    return result;
-}
 
 // Kana with its voice mark (U+3099) or half voice mark (U+309A) as one character, 0 when they don't join.
 char32_t JoinKana(char32_t kana, char32_t mark) {
@@ -172,7 +155,7 @@ std::vector<FolderEntry> ListEntries(int folder, int flags) {
             !IsFileOrFolder(status))
             return;
         found.push_back({FoldName(name),
-                         {Decode(name) ? name : CodePageToUtf8(932, name), S_ISDIR(status.st_mode), status.st_size,
+                         {Utf8ToCodes(name) ? name : CodePageToUtf8(932, name), S_ISDIR(status.st_mode), status.st_size,
                           status.st_mtim.tv_sec}});
     });
     std::ranges::sort(found, {}, [](const auto& entry) { return std::tie(entry.first, entry.second.name); });
@@ -251,8 +234,8 @@ void DeleteInside(int folder, bool everything) {
 
 std::u32string FoldName(std::string_view name) {
     static const locale_t anyLanguage = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-    auto text = Decode(name);
-    if (!text) text = Decode(CodePageToUtf8(932, name));
+    auto text = Utf8ToCodes(name);
+    if (!text) text = Utf8ToCodes(CodePageToUtf8(932, name));
     std::u32string result;
     if (!text) return result;
     for (const char32_t c : *text) {

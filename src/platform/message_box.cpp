@@ -10,6 +10,7 @@
 
 #include "platform/font_faces.h"
 #include "platform/input.h"
+#include "platform/utf8.h"
 #include "platform/window.h"
 
 namespace platform {
@@ -75,10 +76,9 @@ private:
 };
 
 std::u32string ToCodes(const std::string& text) {
-    char* codes = SDL_iconv_string("UTF-32LE", "UTF-8", text.c_str(), text.size() + 1);
-    const std::u32string result = codes ? reinterpret_cast<const char32_t*>(codes) : U"";
-    SDL_free(codes);
-    return result;
+    std::u32string codes;
+    for (size_t at = 0; const char32_t code = ReadCharCode(text, at);) codes += code;
+    return codes;
 }
 
 // The number of the button that was pressed; the last one also stands for Escape and for closing the box. None: there

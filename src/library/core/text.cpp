@@ -10,8 +10,6 @@
 namespace library {
 namespace {
 
-constexpr char32_t Broken = 0xFFFD;
-
 std::u32string ReadUtf32(std::string_view bytes, bool bigEndian) {
     std::u32string text;
     for (; bytes.size() >= 4; bytes.remove_prefix(4)) {
@@ -92,35 +90,6 @@ std::string FromUtf8(std::string_view text, TextEncoding to) {
 
 std::string ConvertTextEncoding(std::string_view bytes, TextEncoding from, TextEncoding to) {
     return FromUtf8(from == TextEncoding::Utf8 ? bytes : std::string_view(ToUtf8(bytes, from)), to);
-}
-
-char32_t ReadCharCode(std::string_view text, size_t& position) {
-    if (position >= text.size()) return 0;
-    const auto first = uint8_t(text[position++]);
-    if (first < 0x80) return first;
-    const int more = first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : 1;
-    if (first < 0xC2 || first > 0xF4 || position + size_t(more) > text.size()) return Broken;
-    char32_t code = first & (0x3F >> more);
-    for (int i = 0; i < more; ++i) {
-        const auto next = uint8_t(text[position + size_t(i)]);
-        if ((next & 0xC0) != 0x80) return Broken;
-        code = code << 6 | (next & 0x3F);
-    }
-    constexpr char32_t Lowest[] = {0, 0x80, 0x800, 0x10000};
-    if (code < Lowest[more] || code > 0x10FFFF || (code >= 0xD800 && code < 0xE000)) return Broken;
-    position += size_t(more);
-    return code;
-}
-
-void AppendCharCode(std::string& text, char32_t code) {
-    if (code > 0x10FFFF || (code >= 0xD800 && code < 0xE000)) code = Broken;
-    if (code < 0x80) {
-        text += char(code);
-        return;
-    }
-    const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
-    text += char((0xFF00 >> (more + 1)) | (code >> (6 * more)));
-    for (int i = more - 1; i >= 0; --i) text += char(0x80 | ((code >> (6 * i)) & 0x3F));
 }
 
 std::u16string Utf8ToWide(std::string_view text) {

@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/utf8.h"
+
 namespace library {
 
 enum class TextEncoding : int {  // Windows code page numbers, and four of our own
@@ -31,9 +33,8 @@ std::string ConvertTextEncoding(std::string_view bytes, TextEncoding from, TextE
 std::u16string Utf8ToWide(std::string_view text);
 std::string WideToUtf8(std::u16string_view text);
 
-// The next character; moves the position past it. 0 at the end, U+FFFD for a byte that belongs to no character.
-char32_t ReadCharCode(std::string_view text, size_t& position);
-void AppendCharCode(std::string& text, char32_t code);
+using platform::AppendCharCode;
+using platform::ReadCharCode;
 
 namespace detail {
 

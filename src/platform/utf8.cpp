@@ -1,0 +1,46 @@
+#include "platform/utf8.h"
+
+#include <cstdint>
+
+namespace platform {
+
+char32_t ReadCharCode(std::string_view text, size_t& position) {
+    if (position >= text.size()) return 0;
+    const auto first = uint8_t(text[position++]);
+    if (first < 0x80) return first;
+    const int more = first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : 1;
+    if (first < 0xC2 || first > 0xF4 || position + size_t(more) > text.size()) return BrokenCharacter;
+    char32_t code = first & (0x3F >> more);
+    for (int i = 0; i < more; ++i) {
+        const auto next = uint8_t(text[position + size_t(i)]);
+        if ((next & 0xC0) != 0x80) return BrokenCharacter;
+        code = code << 6 | (next & 0x3F);
+    }
+    constexpr char32_t Lowest[] = {0, 0x80, 0x800, 0x10000};
+    if (code < Lowest[more] || code > 0x10FFFF || (code >= 0xD800 && code < 0xE000)) return BrokenCharacter;
+    position += size_t(more);
+    return code;
+}
+
+void AppendCharCode(std::string& text, char32_t code) {
+    if (code > 0x10FFFF || (code >= 0xD800 && code < 0xE000)) code = BrokenCharacter;
+    if (code < 0x80) {
+        text += char(code);
+        return;
+    }
+    const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
+    text += char((0xFF00 >> (more + 1)) | (code >> (6 * more)));
+    for (int i = more - 1; i >= 0; --i) text += char(0x80 | ((code >> (6 * i)) & 0x3F));
+}
+
+std::optional<std::u32string> Utf8ToCodes(std::string_view text) {
+    std::u32string codes;
+    for (size_t at = 0; at < text.size();) {
+        const size_t start = at;
+        codes += ReadCharCode(text, at);
+        if (at == start + 1 && uint8_t(text[start]) >= 0x80) return std::nullopt;
+    }
+    return codes;
+}
+
+}  // namespace platform
