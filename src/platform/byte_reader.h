@@ -1,24 +1,30 @@
-// Numbers and blocks from the bytes of a file, in order. The first read beyond the end makes all later reads fail:
-// parse on, then ask `Ok`.
+// Numbers and blocks from bytes, in order. The first read beyond the end makes all later reads fail, and nothing is
+// left: parse on, then ask `Ok`.
 #pragma once
+#include <algorithm>
 #include <bit>
+#include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <span>
 #include <string_view>
 
-namespace library {
+namespace platform {
+
+static_assert(std::endian::native == std::endian::little, "numbers are copied as they lie in memory");
 
 template <class Number = uint32_t>
-Number ReadLittleEndian(const uint8_t* bytes, int count) {
-    Number number = 0;
-    std::memcpy(&number, bytes, size_t(count));
+Number ReadLittleEndian(const void* bytes, size_t count = sizeof(Number)) {
+    Number number{};
+    std::memcpy(&number, bytes, count);
     return number;
 }
 
 class ByteReader {
 public:
     explicit ByteReader(std::span<const uint8_t> bytes) : bytes(bytes) {}
+    explicit ByteReader(std::span<const std::byte> bytes)
+        : bytes(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()) {}
 
     bool Ok() const { return ok; }
     size_t Left() const { return bytes.size() - position; }
@@ -27,19 +33,24 @@ public:
 
     // The next bytes, none when there are too few. They stay in the file's memory.
     std::span<const uint8_t> Take(size_t count) {
-        if (count > Left()) ok = false;
-        if (!ok) return {};
+        if (!ok || count > Left()) return Fail(), std::span<const uint8_t>();
         position += count;
         return bytes.subspan(position - count, count);
     }
     std::span<const uint8_t> TakeRest() { return Take(Left()); }
     void Skip(size_t count) { Take(count); }
+    void Fail() { ok = false, position = bytes.size(); }
 
     // Little-endian; 0 after the end.
     template <class Number>
     Number Read() {
-        Number number{};
-        if (const auto taken = Take(sizeof number); !taken.empty()) std::memcpy(&number, taken.data(), sizeof number);
+        const auto taken = Take(sizeof(Number));
+        return taken.empty() ? Number{} : ReadLittleEndian<Number>(taken.data());
+    }
+    template <class Number>
+    Number ReadBigEndian() {
+        Number number = Read<Number>();
+        std::ranges::reverse(std::as_writable_bytes(std::span(&number, 1)));
         return number;
     }
 
@@ -53,4 +64,4 @@ private:
     bool ok = true;
 };
 
-}  // namespace library
+}  // namespace platform

@@ -3,41 +3,20 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/byte_reader.h"
+
 namespace platform {
 namespace {
 
-// Reads beyond the end give zeros and leave the mark.
-struct Bytes {
-    std::span<const std::byte> rest;
-    bool ended = false;
-
-    uint8_t Byte() {
-        if (rest.empty()) return ended = true, 0;
-        const auto value = uint8_t(rest[0]);
-        rest = rest.subspan(1);
-        return value;
+uint32_t ReadVariableNumber(ByteReader& bytes) {
+    uint32_t value = 0;
+    for (int i = 0; i < 4; ++i) {
+        const auto byte = bytes.Read<uint8_t>();
+        value = value << 7 | (byte & 0x7F);
+        if (!(byte & 0x80)) break;
     }
-    uint32_t Number(int bytes) {
-        uint32_t value = 0;
-        while (bytes--) value = value << 8 | Byte();
-        return value;
-    }
-    uint32_t VariableNumber() {
-        uint32_t value = 0;
-        for (int i = 0; i < 4; ++i) {
-            const uint8_t byte = Byte();
-            value = value << 7 | (byte & 0x7F);
-            if (!(byte & 0x80)) break;
-        }
-        return value;
-    }
-    Bytes Take(size_t count) {
-        count = std::min(count, rest.size());
-        Bytes part{rest.first(count)};
-        rest = rest.subspan(count);
-        return part;
-    }
-};
+    return value;
+}
 
 struct Event {
     uint64_t tick;
@@ -45,24 +24,25 @@ struct Event {
     uint32_t tempo;  // microseconds for a quarter note; 0: not a change of tempo
 };
 
-uint64_t ReadTrack(Bytes track, std::vector<Event>& events) {
+uint64_t ReadTrack(ByteReader track, std::vector<Event>& events) {
     uint64_t tick = 0;
-    for (uint8_t status = 0; !track.rest.empty();) {
-        tick += track.VariableNumber();
-        uint8_t first = track.Byte();
+    for (uint8_t status = 0; track.Left();) {
+        tick += ReadVariableNumber(track);
+        auto first = track.Read<uint8_t>();
         if (first == 0xFF) {
-            const uint8_t kind = track.Byte();
-            Bytes content = track.Take(track.VariableNumber());
+            const auto kind = track.Read<uint8_t>();
+            const auto content = track.Take(ReadVariableNumber(track));
             if (kind == 0x2F) break;
-            if (kind == 0x51 && content.rest.size() == 3) events.push_back({tick, 0, 0, 0, content.Number(3)});
+            if (kind == 0x51 && content.size() == 3)
+                events.push_back({tick, 0, 0, 0, uint32_t(content[0] << 16 | content[1] << 8 | content[2])});
         } else if (first >= 0xF0) {
-            track.Take(track.VariableNumber());
+            track.Skip(ReadVariableNumber(track));
         } else {
-            if (first & 0x80) status = first, first = track.Byte();
+            if (first & 0x80) status = first, first = track.Read<uint8_t>();
             if (!status) break;  // data without a message
             const bool short_ = (status & 0xE0) == 0xC0;
-            const uint8_t second = short_ ? 0 : track.Byte();
-            if (track.ended) break;
+            const uint8_t second = short_ ? 0 : track.Read<uint8_t>();
+            if (!track.Ok()) break;
             events.push_back({tick, status, uint8_t(first & 0x7F), uint8_t(second & 0x7F), 0});
         }
     }
@@ -75,16 +55,18 @@ std::optional<MidiSong> ReadMidiFile(std::span<const std::byte> file) {
     // Some files stand inside a RIFF file.
     if (file.size() > 20 && std::memcmp(file.data(), "RIFF", 4) == 0) file = file.subspan(20);
     if (file.size() < 14 || std::memcmp(file.data(), "MThd", 4) != 0) return std::nullopt;
-    Bytes bytes{file.subspan(4)};
-    Bytes head = bytes.Take(bytes.Number(4));
-    head.Number(4);  // kind and number of tracks
-    const uint32_t division = head.Number(2);
+    ByteReader bytes(file.subspan(4));
+    const auto number = [&bytes] { return bytes.ReadBigEndian<uint32_t>(); };
+    ByteReader head(bytes.Take(number()));
+    head.Skip(4);  // kind and number of tracks
+    const uint32_t division = head.ReadBigEndian<uint16_t>();
 
     std::vector<Event> events;
     uint64_t end = 0;
-    while (bytes.rest.size() >= 8) {
-        const bool isTrack = bytes.Number(4) == 0x4D54726B;  // "MTrk"
-        const Bytes chunk = bytes.Take(bytes.Number(4));
+    while (bytes.Left() >= 8) {
+        const bool isTrack = number() == 0x4D54726B;  // "MTrk"
+        const size_t size = number();
+        const ByteReader chunk(bytes.Take(std::min(size, bytes.Left())));
         if (isTrack) end = std::max(end, ReadTrack(chunk, events));
     }
     std::ranges::stable_sort(events, {}, &Event::tick);

@@ -1,8 +1,6 @@
 #include "app/data_source.h"
 
 #include <algorithm>
-#include <array>
-#include <cstring>
 
 #include "data/error_report.h"
 #include "data/game_data.h"
@@ -24,21 +22,13 @@ struct Archive {
 };
 
 Archive Probe(const std::string& path) {
-    constexpr int format = 8, kindAt = 44, knownKinds[] = {0, 300};
+    constexpr int knownKinds[] = {0, 300};
     const auto file = platform::File::Open(path);
     if (!file) return {};
-    std::array<std::byte, 64> head{};
-    file->ReadAt(0, head);
-    const auto number = [&]<class Number>(size_t at, Number value) {
-        std::memcpy(&value, head.data() + at, sizeof value);
-        return value;
-    };
-    if (std::memcmp(head.data(), "DX", 2) != 0) return {Archive::NoArchive};
-    if (number(2, uint16_t()) != format) return {Archive::TooOld};
-    const int kind = int(number(kindAt, uint32_t()) >> 16);
-    for (const int known : knownKinds)
-        if (kind == known) return {Archive::Readable, kind};
-    return {Archive::Unknown};
+    const auto head = library::ReadArchiveHead(*file);
+    if (!head) return {Archive::NoArchive};
+    if (head->version != library::ArchiveHead::CurrentVersion) return {Archive::TooOld};
+    return {std::ranges::count(knownKinds, head->kind) ? Archive::Readable : Archive::Unknown, head->kind};
 }
 
 std::string FindFaultInside(const std::string& folder) {

@@ -3,28 +3,21 @@
 #include <libdeflate.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
-#include <cstring>
 #include <map>
 #include <mutex>
 #include <thread>
 
 #include "core/log.h"
+#include "platform/byte_reader.h"
 #include "platform/files.h"
 
 namespace library {
 namespace {
 
 constexpr size_t HeadSize = 64;
-constexpr uint16_t Version = 8;
 constexpr uint64_t HighestRatio = 1032;  // zlib never shrinks by more
-
-template <class Number>
-Number ReadNumberAt(std::span<const std::byte> bytes, size_t offset) {
-    Number number = 0;
-    std::memcpy(&number, &bytes[offset], sizeof number);
-    return number;
-}
 
 template <class Number>
 void Append(std::vector<std::byte>& bytes, Number number) {
@@ -117,6 +110,22 @@ Archives& TheArchives() {
 
 }  // namespace
 
+std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file) {
+    std::array<std::byte, HeadSize> bytes;
+    if (file.ReadAt(0, bytes) < HeadSize) return std::nullopt;
+    platform::ByteReader reader(bytes);
+    if (!reader.StartsWith("DX")) return std::nullopt;
+    reader.Seek(2);
+    ArchiveHead head = {.version = reader.Read<uint16_t>()};
+    if (head.version != ArchiveHead::CurrentVersion) return head;
+    if (!std::ranges::equal(reader.Take(4), std::string_view("VARN"))) return std::nullopt;
+    for (uint64_t* number : {&head.indexOffset, &head.storedIndexSize, &head.indexSize})
+        *number = reader.Read<uint64_t>();
+    reader.Seek(46);
+    head.kind = reader.Read<uint16_t>();
+    return head;
+}
+
 std::shared_ptr<const PackArchive> PackArchive::Open(std::string_view path) {
     auto archive = std::make_shared<PackArchive>();
     archive->path = path;
@@ -136,26 +145,20 @@ std::optional<std::vector<std::byte>> PackArchive::ReadStored(uint64_t offset, u
 }
 
 bool PackArchive::ReadIndex() {
-    const auto head = ReadStored(0, HeadSize);
-    if (!head || std::memcmp(head->data(), "DX", 2) != 0 || ReadNumberAt<uint16_t>(*head, 2) != Version ||
-        std::memcmp(&(*head)[4], "VARN", 4) != 0)
-        return false;
-    const auto packed = ReadStored(ReadNumberAt<uint64_t>(*head, 8), ReadNumberAt<uint64_t>(*head, 16));
-    const auto index = packed ? Unpack(*packed, ReadNumberAt<uint64_t>(*head, 24)) : std::nullopt;
+    const auto head = ReadArchiveHead(*file);
+    if (!head || head->version != ArchiveHead::CurrentVersion) return false;
+    const auto packed = ReadStored(head->indexOffset, head->storedIndexSize);
+    const auto index = packed ? Unpack(*packed, head->indexSize) : std::nullopt;
     if (!index) return false;
     const auto whole = uint64_t(file->Size());
-    for (std::span<const std::byte> rest = *index; !rest.empty();) {
-        constexpr size_t Numbers = 32;
-        if (rest.size() < 4) return false;
-        const size_t length = ReadNumberAt<uint32_t>(rest, 0);
-        if (rest.size() - 4 < length || rest.size() - 4 - length < Numbers) return false;
-        const std::string name(reinterpret_cast<const char*>(&rest[4]), length);
-        rest = rest.subspan(4 + length);
-        const Member member = {name, ReadNumberAt<uint64_t>(rest, 0), ReadNumberAt<uint64_t>(rest, 8),
-                               ReadNumberAt<uint64_t>(rest, 16), ReadNumberAt<int64_t>(rest, 24)};
-        rest = rest.subspan(Numbers);
+    for (platform::ByteReader reader(*index); reader.Left();) {
+        const auto name = reader.Take(reader.Read<uint32_t>());
+        Member member = {.path = std::string(name.begin(), name.end())};
+        for (uint64_t* number : {&member.offset, &member.storedSize, &member.size}) *number = reader.Read<uint64_t>();
+        member.modified = reader.Read<int64_t>();
+        if (!reader.Ok()) return false;
         if (member.offset > whole || member.storedSize > whole - member.offset) return false;
-        members.emplace(platform::FoldName(name), member);
+        members.emplace(platform::FoldName(member.path), member);
     }
     return true;
 }
@@ -185,7 +188,7 @@ int PackArchive::Write(std::string_view folder, std::string_view path) {
     const std::vector<std::byte> packed = Pack(index);
     std::vector<std::byte> head;
     for (const char c : {'D', 'X'}) Append(head, c);
-    Append(head, Version);
+    Append(head, uint16_t(ArchiveHead::CurrentVersion));
     for (const char c : {'V', 'A', 'R', 'N'}) Append(head, c);
     for (const size_t number : {archive.size(), packed.size(), index.size()}) Append(head, uint64_t(number));
     std::ranges::copy(head, archive.begin());

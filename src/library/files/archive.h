@@ -3,7 +3,7 @@
 //
 // Layout, little-endian. The head has 64 bytes:
 //   0  "DX"     2  u16 version, 8     4  "VARN"
-//   8  u64 offset of the index     16  u64 its stored size     24  u64 its size     44  u32 kind, 0
+//   8  u64 offset of the index     16  u64 its stored size     24  u64 its size     46  u16 kind, 0
 // Then the members' bytes one behind another, then the index, compressed with zlib. For each member it holds
 //   u32 length of the path, the path in UTF-8 with "/", u64 offset, u64 stored size, u64 size, i64 seconds since 1970
 // A member is compressed with zlib when its two sizes differ. Nothing in an archive is trusted: a damaged one is
@@ -22,6 +22,13 @@
 #include "files/streams.h"
 
 namespace library {
+
+struct ArchiveHead {
+    static constexpr int CurrentVersion = 8;  // the only one that can be read
+    int version = 0, kind = 0;
+    uint64_t indexOffset = 0, storedIndexSize = 0, indexSize = 0;
+};
+std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file);  // nothing when it is no archive
 
 class PackArchive {
 public:

@@ -3,12 +3,14 @@
 #include <bit>
 #include <utility>
 
-#include "image/byte_reader.h"
 #include "image/color_format.h"
+#include "platform/byte_reader.h"
 
 namespace library {
 
 namespace {
+
+using platform::ReadLittleEndian;
 
 // A block holds one to three sets of pixels. Each set has two colours, and each pixel says how far it lies from the
 // first to the second. What a block spends its bits on depends on its mode.

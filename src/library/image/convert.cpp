@@ -9,11 +9,13 @@
 #include <immintrin.h>
 #endif
 
-#include "image/byte_reader.h"
+#include "platform/byte_reader.h"
 
 namespace library {
 
 namespace {
+
+using platform::ReadLittleEndian;
 
 constexpr ColorFormat A1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x8000);
 constexpr ColorFormat A4R4G4B4 = SetupColorFormat(16, 0x0F00, 0x00F0, 0x000F, 0xF000);

@@ -6,11 +6,13 @@
 
 #include "image/base_image.h"
 #include "image/bc7.h"
-#include "image/byte_reader.h"
+#include "platform/byte_reader.h"
 
 namespace library {
 
 namespace {
+
+using platform::ReadLittleEndian;
 
 using Block = std::array<uint32_t, 16>;  // ARGB, by rows
 

@@ -38,11 +38,9 @@ struct PlainPNG {
     }
 };
 
-uint32_t ReadBigEndian(ByteReader& file) { return __builtin_bswap32(file.Read<uint32_t>()); }
-
 bool ParseHeader(ByteReader header, PlainPNG& png) {
-    png.width = int(ReadBigEndian(header));
-    png.height = int(ReadBigEndian(header));
+    png.width = int(header.ReadBigEndian<uint32_t>());
+    png.height = int(header.ReadBigEndian<uint32_t>());
     const int bits = header.Read<uint8_t>();
     png.colorType = header.Read<uint8_t>();
     const int packing = header.Read<uint8_t>(), filtering = header.Read<uint8_t>(), interlace = header.Read<uint8_t>();
@@ -56,9 +54,9 @@ bool ParseHeader(ByteReader header, PlainPNG& png) {
 bool Parse(ByteReader file, PlainPNG& png) {
     file.Skip(Signature.size());
     for (;;) {
-        const uint32_t size = ReadBigEndian(file);
+        const uint32_t size = file.ReadBigEndian<uint32_t>();
         const auto chunk = file.Take(size_t(size) + 4);
-        const uint32_t sum = ReadBigEndian(file);
+        const uint32_t sum = file.ReadBigEndian<uint32_t>();
         if (!file.Ok() || sum != libdeflate_crc32(0, chunk.data(), chunk.size())) return false;
         const std::string_view name(reinterpret_cast<const char*>(chunk.data()), 4);
         const auto content = chunk.subspan(4);
@@ -126,7 +124,7 @@ void ReadBytes(png_structp png, png_bytep to, size_t count) {
 bool HasWholeChunks(ByteReader file) {
     file.Skip(Signature.size());
     for (;;) {
-        const size_t size = ReadBigEndian(file);
+        const size_t size = file.ReadBigEndian<uint32_t>();
         const auto chunk = file.Take(size + 8);  // with its name and sum
         if (!file.Ok()) return false;
         if (ByteReader(chunk).StartsWith("IEND")) return true;

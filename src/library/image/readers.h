@@ -5,9 +5,11 @@
 #include <vector>
 
 #include "image/base_image.h"
-#include "image/byte_reader.h"
+#include "platform/byte_reader.h"
 
 namespace library {
+
+using platform::ByteReader;
 
 std::optional<BaseImage> ReadBMP(ByteReader file);
 std::optional<BaseImage> ReadJPEG(ByteReader file);

@@ -25,7 +25,7 @@ TEST(DataSource, SaysWhyAGameCantStart) {
     const support::TemporaryFolder home;
     const auto archive = [&](const std::string& name, char version, int kind) {
         std::string head(64, '\0');
-        head[0] = 'D', head[1] = 'X', head[2] = version;
+        head.replace(0, 8, {'D', 'X', version, 0, 'V', 'A', 'R', 'N'});
         head[46] = char(kind & 255), head[47] = char(kind >> 8);
         support::WriteText(home / name, head);
     };

@@ -6,7 +6,6 @@
 
 #include <numeric>
 
-#include "image/byte_reader.h"
 #include "image/png_filters.h"
 #include "pictures.h"
 #include "support/support.h"

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "core/limits.h"
+#include "platform/byte_reader.h"
 
 namespace library {
 
@@ -18,8 +19,8 @@ int64_t FindNumber(std::string_view bytes, std::string_view name) {
     if (at == bytes.npos) return -1;
     std::string_view digits = bytes.substr(at + name.size());
     // In most files the length of a comment stands before it. That of the next one may look like more digits.
-    if (uint32_t length = 0; at >= sizeof length) {
-        std::memcpy(&length, &bytes[at - sizeof length], sizeof length);
+    if (at >= sizeof(uint32_t)) {
+        const auto length = platform::ReadLittleEndian(&bytes[at - sizeof(uint32_t)]);
         if (length >= name.size()) digits = digits.substr(0, length - name.size());
     }
     int64_t number = 0;

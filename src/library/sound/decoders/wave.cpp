@@ -3,10 +3,13 @@
 #include <bit>
 #include <cstring>
 
+#include "platform/byte_reader.h"
 #include "sound/decoders/decoder.h"
 
 namespace library {
 namespace {
+
+using platform::ReadLittleEndian;
 
 enum : uint16_t { Integers = 1, Floats = 3 };
 
@@ -16,13 +19,6 @@ struct Format {  // as the file holds it
     uint16_t frameBytes, bits;
 };
 static_assert(sizeof(Format) == 16);
-
-template <class Number>
-Number Get(const std::byte* bytes) {
-    Number number;
-    std::memcpy(&number, bytes, sizeof number);
-    return number;
-}
 
 class Wave final : public SoundDecoder {
 public:
@@ -38,21 +34,22 @@ public:
         bool hasFormat = false;
         std::byte head[8], content[60];
         while (source.Read(head) == 8) {
-            uint64_t size = Get<uint32_t>(head + 4);
+            uint64_t size = ReadLittleEndian<uint32_t>(head + 4);
             const int64_t at = source.Tell();
             const auto is = [&head](const char* kind) { return std::memcmp(head, kind, 4) == 0; };
             const auto read = [&](size_t bytes) {
                 return size >= bytes && source.Read(std::span(content, bytes)) == bytes;
             };
-            if (is("ds64") && read(16)) longSize = Get<uint64_t>(content + 8);
-            if (is("fmt ") && !hasFormat) hasFormat = read(16) && SetFormat(Get<Format>(content));
+            if (is("ds64") && read(16)) longSize = ReadLittleEndian<uint64_t>(content + 8);
+            if (is("fmt ") && !hasFormat) hasFormat = read(16) && SetFormat(ReadLittleEndian<Format>(content));
             if (is("data") && !frames) {
                 if (!hasFormat) return false;
                 if (isLong) size = longSize;
                 begin = at;
                 frames = int64_t(std::min(size, uint64_t(source.Size() - at)) / frameBytes);
             }
-            if (is("smpl") && read(60)) loop = {Get<uint32_t>(content + 44), Get<uint32_t>(content + 48)};
+            if (is("smpl") && read(60))
+                loop = {ReadLittleEndian<uint32_t>(content + 44), ReadLittleEndian<uint32_t>(content + 48)};
             if (size > uint64_t(source.Size() - at)) break;
             source.Seek(at + int64_t(size + (size & 1)), 0);
         }
@@ -82,12 +79,12 @@ private:
             int16_t (*toSample)(const std::byte*);
         } forms[] = {
             {Integers, 1, [](const std::byte* from) { return int16_t(int(from[0]) * 257 - 32768); }},
-            {Integers, 2, [](const std::byte* from) { return Get<int16_t>(from); }},
-            {Integers, 3, [](const std::byte* from) { return Get<int16_t>(from + 1); }},
-            {Integers, 4, [](const std::byte* from) { return Get<int16_t>(from + 2); }},
+            {Integers, 2, [](const std::byte* from) { return ReadLittleEndian<int16_t>(from); }},
+            {Integers, 3, [](const std::byte* from) { return ReadLittleEndian<int16_t>(from + 1); }},
+            {Integers, 4, [](const std::byte* from) { return ReadLittleEndian<int16_t>(from + 2); }},
             {Floats, 4,
              [](const std::byte* from) {
-                 const float value = Get<float>(from) * 32768;
+                 const float value = ReadLittleEndian<float>(from) * 32768;
                  return value >= -32768 ? int16_t(std::min(value, 32767.0f)) : int16_t(-32768);
              }},
         };
