@@ -17,7 +17,6 @@
 namespace varn {
 namespace {
 
-constexpr int ScriptsFirstData = 230;  // data up to this version run their scripts before the hero moves
 constexpr int PlayFrames = 10'000'000;
 
 // A recording plays faster while the player holds decide, and as fast as it can with sub.
@@ -87,7 +86,7 @@ void Game_MapScene::UpdateFrame() {
     }
     state.system.playFrames = (state.system.playFrames + 1) % PlayFrames;
 
-    const bool scriptsFirst = game.data->basic.dataVersion <= ScriptsFirstData;
+    const bool scriptsFirst = game.data->rules.scriptsFirst;
     state.map.Update(game);
     if (!scriptsFirst) {
         state.player.UpdateMovement(game);

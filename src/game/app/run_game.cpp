@@ -35,8 +35,6 @@
 namespace varn {
 namespace {
 
-constexpr int OldVolumeData = 210;  // data up to this version have the old volume curve
-
 void ShowStartError(std::string_view caption, std::string_view text) {
     platform::ShowMessageBox(std::string(caption), ReplaceAll(text, "\r", ""));
 }
@@ -61,7 +59,7 @@ void ApplyBasicData(Game& game) {
     start.frameStep = 60 / std::clamp(settings[BasicInfoData::FramesPerSecond], 1, 60);
     start.drawSampling = settings[BasicInfoData::Smoothing] == 1;
     start.midiEnabled = settings[BasicInfoData::Midi] == 1;
-    library::SetVolumeCurveFlag(basic.dataVersion <= OldVolumeData);
+    library::SetVolumeCurveFlag(DataRules(basic).oldVolumes);
     library::SetRunInBackgroundFlag(true);
     library::ChangeScreenMode(start.screenWidth, start.screenHeight, 32, 60);
     library::SetWindowResizable(true, true);

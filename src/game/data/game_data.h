@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "data/basic_info.h"
+#include "data/data_rules.h"
 #include "data/database.h"
 #include "data/name_index.h"
 #include "data/records.h"
@@ -19,6 +20,7 @@ namespace varn {
 struct GameData {
     std::string folder;  // the data folder, with "/" at its end
     BasicInfoData basic;
+    DataRules rules = DataRules(basic);
     Database userDB, sysDB;  // the changeable database is part of the running game and saved with it
     std::array<std::shared_ptr<const Database>, 3> loaded;  // as the files hold them, by Database::Kind
     CommonEventList commonEvents;

@@ -34,9 +34,8 @@ constexpr RouteStep Take = {Takes::NoTime,
                             Values};
 template <int Pattern>
 constexpr RouteStep Rest = {Takes::NoTime, [](Game& game, Game_Character& c, int, int) {
-                                constexpr int showsAtOnce = 306;  // data of this version and newer
                                 c.restPattern = Pattern;
-                                if (game.data->basic.dataVersion >= showsAtOnce) c.pattern = Pattern;
+                                if (!game.data->rules.restsLater) c.pattern = Pattern;
                             }};
 
 void FaceAnywhere(Game& game, Game_Character& c, int, int) {

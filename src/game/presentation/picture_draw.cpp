@@ -221,12 +221,12 @@ bool Drawing::Place() {
 void Drawing::PaintTurned() const {
     const Point at = {centre.x * scale, centre.y * scale};
     const float zoomX = x.Scale(motion) * float(scale), zoomY = y.Scale(motion) * float(scale);
-    if (game.data->basic.dataVersion >= 230)
-        library::RenderGraphRotatedScaledXYFast(at, {x.axis.size / 2, y.axis.size / 2}, {zoomX, zoomY}, angle, cell,
-                                                true);
-    else  // one zoom for both directions
+    if (game.data->rules.oneZoom)
         library::RenderGraphRotatedF(float(at.x), float(at.y), x.span.zoom.At(motion) == 100 ? zoomY : zoomX, angle,
                                      cell, true);
+    else
+        library::RenderGraphRotatedScaledXYFast(at, {x.axis.size / 2, y.axis.size / 2}, {zoomX, zoomY}, angle, cell,
+                                                true);
 }
 
 void Drawing::PaintCorners() const {
@@ -336,7 +336,7 @@ void Drawing::Paint() const {
 
     std::array<int, 3> bright, excess;
     const ScreenTone& tone = game.state.system.tone;
-    const bool isToned = picture.number < 0 && game.data->basic.dataVersion >= 306;  // it lies among the map's layers
+    const bool isToned = picture.number < 0 && !game.data->rules.untonedPictures;  // it lies among the map's layers
     bool exceeds = false;
     for (size_t i = 0; i < 3; ++i) {
         const auto& channel = picture.color[i];

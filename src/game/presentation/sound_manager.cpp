@@ -129,7 +129,7 @@ void SoundManager::Reset() {
 // Playing.
 
 void SoundManager::SetVolume(const Game& game, const Sound& sound, double percent) {
-    const bool old = game.data->basic.dataVersion <= 210;
+    const bool old = game.data->rules.oldVolumes;
     if (!sound.isMidi) {
         library::SetSoundHandleVolume(int(std::clamp(percent, 0.0, 1000.0) * (old ? 1 : 2.5)), sound.handle);
         return;

@@ -18,7 +18,7 @@ Game_SystemState::Game_SystemState(const StartValues& start, const BasicInfoData
     waitCursorY = int16_t(tile * 4.3);
     textInputX = int16_t(tile * 4.7);
     textInputY = int16_t(tile * 12.5);
-    const int margin = basic.dataVersion < 230 ? -999 : 14 / start.screenScale;
+    const int margin = DataRules(basic).oldChoicePlaces ? -999 : 14 / start.screenScale;
     choiceMargin = {margin, margin};
 }
 
@@ -152,8 +152,7 @@ void Fields(SaveReader& a, Game_SystemState& system) { SystemFields(a, system); 
 
 void ApplyLoadedSystemState(Game& game) {
     Game_SystemState& system = game.state.system;
-    const int editor = game.data->basic.versionWord;
-    if (editor < 22760 || editor > 22839) {  // games of other editors begin without these
+    if (game.data->rules.foreignEditor) {  // such games begin without these
         system.characterShiftY = 0;
         system.immediateMoveRoute = false;
     }

@@ -19,11 +19,11 @@ constexpr int RubyColor = 13;
 class LayoutMaker {
 public:
     LayoutMaker(Game& game, std::string_view text, bool choices, TextLayout& out)
-        : game(game), text(text), choices(choices), out(out), version(game.data->basic.dataVersion) {
+        : game(game), text(text), choices(choices), out(out), rules(game.data->rules) {
         const bool pixelFont = game.fonts.renderPercent == 200;
         const int zoom = game.start.screenScale;
         scale = pixelFont ? zoom : 2 * zoom;
-        lineScale = version > 202 ? scale : pixelFont ? 1 : 2;
+        lineScale = !rules.oldLines ? scale : pixelFont ? 1 : 2;
         look.font.thickness = out.settings.thickness;
         look.font.smooth = game.fonts.smooth;
         look.shadow = out.settings.shadow;
@@ -151,8 +151,8 @@ private:
     void BreakLine() {
         const auto& settings = game.data->basic.settings;
         pen.x = lineStart;
-        if (version > 202 || hasGlyphs) {
-            const int height = !choices && lineHeight == 0 && version > 202 ? fontSize : lineHeight;
+        if (!rules.oldLines || hasGlyphs) {
+            const int height = !choices && lineHeight == 0 && !rules.oldLines ? fontSize : lineHeight;
             pen.y += scale * height / 2;
         }
         if (lineIndex < out.lines.size() && out.lines[lineIndex].height) {
@@ -168,7 +168,7 @@ private:
 
     int LargestFont() const { return 128 / game.start.screenScale; }
     void SetFontSize(int size) {
-        fontSize = std::clamp(size, game.start.screenScale >= 2 ? 2 : version < 220 ? 7 : 4, LargestFont());
+        fontSize = std::clamp(size, game.start.screenScale >= 2 ? 2 : rules.leastFontSize, LargestFont());
     }
     void SetColor(int index) {
         const int last = GetDBDataCount(game.data->sysDB, sys::TextColors) - 1;
@@ -208,7 +208,7 @@ private:
             case Token::MoveY: return MovePen(pen.x, pen.y + Scaled(value));
             case Token::PlaceX: return MovePen(Scaled(value), pen.y);
             case Token::PlaceY:
-                if (version >= 220) lineHeight = 0;
+                if (!rules.placeKeepsLineHeight) lineHeight = 0;
                 return MovePen(pen.x, Scaled(value));
             case Token::LineStart: lineStart = Scaled(value); break;
             case Token::IconSize: iconPercent = value; break;
@@ -233,7 +233,7 @@ private:
 
     void MovePen(int x, int y) {
         pen = {x, y};
-        if (version <= 202) hasGlyphs = true;
+        if (rules.oldLines) hasGlyphs = true;
         Measure();
     }
 
@@ -284,7 +284,7 @@ private:
     // "base,ruby]": small characters above the others. From version 230 on the base is typed as other characters are,
     // and the ruby appears with its end; before, both appear at once.
     void AddRuby() {
-        const bool typed = version >= 230;
+        const bool typed = !rules.rubyAtOnce;
         RaiseLine();
         Measure();
         const int start = pen.x, unitsBefore = units, top = GlyphTop();
@@ -340,7 +340,7 @@ private:
     const std::string_view text;
     const bool choices;
     TextLayout& out;
-    const int version;  // of the game's data
+    const DataRules& rules;
     int scale = 2;      // layout units for two pixels of the base size
     int lineScale = 2;  // the same within a line
 

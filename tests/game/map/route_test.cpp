@@ -124,6 +124,7 @@ TEST_F(Routes, ShowAPatternWhenTheDataAreNewEnough) {
     for (const int version : {305, 306}) {
         Game_Event& walker = Walker();
         data.basic.dataVersion = version;
+        data.rules = DataRules(data.basic);
         walker.ForceRoute(game, Make({Do(50)}));
         EXPECT_EQ(walker.restPattern, 0);
         EXPECT_EQ(walker.pattern, version == 305);

@@ -104,6 +104,7 @@ TEST_F(TextStates, LetIconsEndWhereTheLettersDo) {
                     game.fonts.renderPercent = percent;
                     game.start.screenScale = scale;
                     data.basic.dataVersion = version;
+                    data.rules = DataRules(data.basic);
                     const auto& pieces = Layout(written).pieces;
                     ASSERT_EQ(pieces.size(), 2u);
                     EXPECT_EQ(pieces[0].y + pieces[0].size.height, pieces[1].y + pieces[1].font.size);
