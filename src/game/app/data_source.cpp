@@ -76,7 +76,11 @@ std::string FindDataFault(const std::string& folder) {
 bool ReadBasicInfo(GameData& data) {
     const std::string inData = data.folder + "BasicData/Game.dat", beside = GetExeFolderUtf8() + "Game.dat";
     for (const std::string& path : {inData, beside}) {
-        if (library::GetFileSizeByPath(path) >= 0) return data.basic.LoadFile(path);
+        if (library::GetFileSizeByPath(path) >= 0) {
+            if (!data.basic.LoadFile(path)) return false;
+            data.rules = DataRules(data.basic);
+            return true;
+        }
         // A game that has had settings is another one without them, and would take its own saves for somebody else's.
         for (const std::string& damaged : {path, path + ".broken"})
             if (platform::FileExists(damaged)) {
@@ -90,6 +94,7 @@ bool ReadBasicInfo(GameData& data) {
                                   "探した場所:\r\n %s\r\n %s",
                                   inData, beside));
     data.basic = {};
+    data.rules = DataRules(data.basic);
     return true;
 }
 

@@ -54,10 +54,12 @@ TEST(DataSource, TheBasicSettingsMayLieBesideTheProgram) {
     EXPECT_NE(reports.Take(), "");
     BasicInfoData basic;
     basic.screenWidth = 800;
-    basic.dataVersion = BasicInfoData::RuntimeVersion;
+    basic.dataVersion = 229;
     ASSERT_TRUE(SaveRecord(reports.home / "Game.dat", 'G', basic));
     EXPECT_TRUE(ReadBasicInfo(data));
     EXPECT_EQ(data.basic.screenWidth, 800);
+    EXPECT_TRUE(data.rules.oneZoom);  // what so old a game asks for
+    EXPECT_FALSE(data.rules.oldestChoiceFrame);
     EXPECT_EQ(reports.Take(), "");
 }
 
