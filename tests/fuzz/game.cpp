@@ -23,6 +23,7 @@
 #include "data/mix.h"
 #include "game.h"
 #include "game/sweep/odd_commands.h"
+#include "interpreter/variables.h"
 #include "platform/system.h"
 #include "platform/window.h"
 #include "support/support.h"
@@ -116,7 +117,7 @@ static int Play(unsigned seed, const std::string& home) {
         if (game.transient.sceneMode != 1 || game.state.map.id < 0) return devices;
         SetErrorPresenter([](const ErrorReport&) {});
         const auto& mainScript = game.state.system.mainInterpreter;
-        Game_VariableStore::SetInt(game, HoldsMost, std::numeric_limits<int>::max());
+        Variables(game).Put(HoldsMost, std::numeric_limits<int>::max());
         if (frame % 20 == 0 && &mainScript != game.running)
             game.state.system.mainInterpreter.Start(game, list(), game.state.map.id, damage.UpTo(5));
         if (frame == 200) WriteSaveFile(game, 0, "Save/Fuzz");

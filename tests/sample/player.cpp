@@ -5,7 +5,7 @@
 
 #include "core/text.h"
 #include "game.h"
-#include "interpreter/variable_store.h"
+#include "interpreter/variables.h"
 
 namespace varn {
 namespace {
@@ -14,7 +14,7 @@ constexpr VariableId MessageOpen = 9000012, ScriptRunning = 9000013;
 constexpr int Patience = 1200;  // frames for which anything may take
 
 bool IsBusy(Game& game) {
-    return Game_VariableStore::GetInt(game, MessageOpen) || Game_VariableStore::GetInt(game, ScriptRunning) ||
+    return Variables(game).Number(MessageOpen) || Variables(game).Number(ScriptRunning) ||
            game.transient.transferPending || game.transient.transition.Running();
 }
 
@@ -31,7 +31,7 @@ constexpr VariableId PrologueSeen = 2000000, LampLit = 2000002, Coins = 2000004,
 constexpr VariableId OilInBag = 1100000000, KeysInBag = 1100000200;
 constexpr VariableId MiraAsked = 1000020;  // self variable 0 of event 2
 
-bool Is(Game& game, VariableId id, int value) { return Game_VariableStore::GetInt(game, id) == value; }
+bool Is(Game& game, VariableId id, int value) { return Variables(game).Number(id) == value; }
 bool StandsAt(const Game& game, int map, int x, int y) {
     const Game_Player& hero = game.state.player;
     return game.state.map.id == map && hero.x == 2 * x && hero.y == 2 * y;

@@ -11,8 +11,8 @@
 #include "graphics/drawing.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
-#include "interpreter/places.h"
 #include "interpreter/report.h"
+#include "interpreter/variables.h"
 
 namespace varn {
 namespace {
@@ -242,9 +242,10 @@ void ShowSystemVariablePage(Game& game) {
     // The page must not ask the player for the clipboard.
     const auto consent = std::exchange(game.scripts.clipboardConsent, false);
     const auto name = [&](int type, int entry) { return GetDBDataName(*game.data, database, type, entry); };
-    const auto number = [&](VariableId id) { return Game_VariableStore::GetInt(game, id); };
+    const Variables variables(game);
+    const auto number = [&](VariableId id) { return variables.Number(id); };
     const auto text = [&](VariableId id) {  // its first line
-        const std::string whole = Game_VariableStore::GetString(game, id);
+        const std::string whole = variables.Text(id);
         return whole.substr(0, std::min(whole.find_first_of("\r\n"), longestText));
     };
     const auto section = [&](varn::Text heading, int type, auto describe) {

@@ -13,6 +13,7 @@
 #include "files/streams.h"
 #include "game.h"
 #include "interpreter/report.h"
+#include "interpreter/variables.h"
 #include "platform/http.h"
 #include "platform/zip.h"
 
@@ -174,8 +175,7 @@ void PollDownload(Game& game) {
     progress.status = download->succeeded ? DownloadProgress::Done : DownloadProgress::Failed;
     if (!download->succeeded) progress.received = progress.total = -1;  // it may have been the server's error page
     game.state.system.httpStatus = download->httpStatus;
-    if (download->succeeded && download->request.text)
-        Game_VariableStore::SetString(game, download->request.text, download->text);
+    if (download->succeeded && download->request.text) Variables(game).Put(download->request.text, download->text);
     game.saves.clear();  // it may have brought some
     const std::string file = GetExeFolderUtf8() + download->request.target;
     if (download->succeeded && file.starts_with(game.data->folder))

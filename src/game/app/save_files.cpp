@@ -14,9 +14,9 @@
 #include "data/paths.h"
 #include "files/streams.h"
 #include "game.h"
-#include "interpreter/places.h"
 #include "interpreter/report.h"
 #include "interpreter/system_variables.h"
+#include "interpreter/variables.h"
 #include "platform/files.h"
 
 namespace varn {
@@ -100,7 +100,6 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     if (!sound || !a.good || last != Marker || a.rest.size() >= SpareBytes) return refuse(ReadSave::Damaged);
     if (!unchanged && !sumsUp(body.first(body.size() - a.rest.size()))) return refuse(ReadSave::Changed);
     saved->variables.Fit(*game.data);  // a file has only those places that held something
-    saved->variables.selfVariableMapId = saved->map.id;
     saved->system.holdsSave = true;
     CutSystemVariables(game, *saved);
     read.saved = std::move(saved);
@@ -202,13 +201,8 @@ Game_SaveSnapshot* FindSaved(Game& game, int slot, std::string_view name) {
     return entry->second.get();
 }
 
-bool IsOfRunningScript(VariableId id) {
-    const auto kind = FindPlace(id).kind;
-    return kind == Place::OwnEventSelf || kind == Place::OwnCommonSelf;
-}
-
 void Change(Game& game, int slot, std::string_view name, VariableId id, auto change) {
-    if (slot < 0 || IsOfRunningScript(id)) return;
+    if (slot < 0 || NamesOwnVariable(id)) return;
     const std::string file = FileName(slot, name), path = PathOf(file);
     if (!game.state.replay.playing && !MaySave(game, file)) return;
     auto& entry = game.saves[path];
@@ -276,23 +270,22 @@ void ForgetSaveFile(Game& game, std::string_view path) {
 }
 
 int ReadSaveFileInt(Game& game, int slot, VariableId id, std::string_view name) {
-    Game_SaveSnapshot* saved = IsOfRunningScript(id) ? nullptr : FindSaved(game, slot, name);
-    return saved ? Game_VariableStore::GetInt(game, *saved, id) : 0;
+    Game_SaveSnapshot* saved = NamesOwnVariable(id) ? nullptr : FindSaved(game, slot, name);
+    return saved ? Variables(game, *saved).Number(id) : 0;
 }
 
 std::string ReadSaveFileString(Game& game, int slot, VariableId id, std::string_view name) {
     if (slot < 0) return Say("ERROR -1番目以下のデータを読みに行っています");
-    Game_SaveSnapshot* saved = IsOfRunningScript(id) ? nullptr : FindSaved(game, slot, name);
-    return saved ? Game_VariableStore::GetString(game, *saved, id) : std::string();
+    Game_SaveSnapshot* saved = NamesOwnVariable(id) ? nullptr : FindSaved(game, slot, name);
+    return saved ? Variables(game, *saved).Text(id) : std::string();
 }
 
 void WriteSaveFileInt(Game& game, int slot, VariableId id, int value, std::string_view name) {
-    Change(game, slot, name, id, [&](Game_SaveSnapshot& saved) { Game_VariableStore::SetInt(game, saved, id, value); });
+    Change(game, slot, name, id, [&](Game_SaveSnapshot& saved) { Variables(game, saved).Put(id, value); });
 }
 
 void WriteSaveFileString(Game& game, int slot, VariableId id, std::string_view text, std::string_view name) {
-    Change(game, slot, name, id,
-           [&](Game_SaveSnapshot& saved) { Game_VariableStore::SetString(game, saved, id, text); });
+    Change(game, slot, name, id, [&](Game_SaveSnapshot& saved) { Variables(game, saved).Put(id, text); });
 }
 
 }  // namespace varn

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "game.h"
+#include "interpreter/places.h"
 #include "interpreter/report.h"
 
 namespace varn {

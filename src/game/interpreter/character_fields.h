@@ -13,7 +13,6 @@ using VariableId = int;
 
 // 0 and up are the events of the map.
 constexpr int ThisEvent = -1, Hero = -2, FirstFollower = -3, LastFollower = -7;
-constexpr int CharacterImageField = 7;  // a text, the other nine are numbers
 
 // The map event whose script runs now; -1 when there is none, or when it stayed behind on another map.
 int RunningEvent(const Game& game);

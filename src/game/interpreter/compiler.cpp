@@ -178,10 +178,10 @@ private:
                 if (place.index >= store.SetSize(place.owner)) return {};
                 return Operand(Space::Store, size_t(store.setStart[size_t(place.owner)]) + index);
             case Place::CommonSelf:
-                if (IsCommonText(place.index) || place.owner >= store.CommonEvents()) return {};
+                if (place.owner >= store.CommonEvents()) return {};
                 return Operand(Space::Store, store.CommonStart(place.owner) + index);
             case Place::OwnCommonSelf:
-                if (IsCommonText(place.index) || !script->common) return {};
+                if (!script->common) return {};
                 return Operand(Space::Common, index);
             case Place::OwnEventSelf:
                 if (script->common) return {};  // its caller may be no map event

@@ -1,7 +1,7 @@
 #include "interpreter/parallel_common_event.h"
 
 #include "game.h"
-#include "interpreter/places.h"
+#include "interpreter/variables.h"
 
 namespace varn {
 
@@ -40,7 +40,8 @@ void CollectParallelEvents(Game& game) {
 }
 
 bool CheckEventPageConditions(Game& game, const StartCondition& start, int event) {
-    return ConditionsHold(start, event, [&](int id) { return Game_VariableStore::GetInt(game, id); });
+    const Variables variables(game);
+    return ConditionsHold(start, event, [&](int id) { return variables.Number(id); });
 }
 
 bool ChangesByItself(const StartCondition& start) {
@@ -49,7 +50,8 @@ bool ChangesByItself(const StartCondition& start) {
             case Place::Random:
             case Place::SystemVariable:
             case Place::SystemText:
-            case Place::Field: return true;
+            case Place::Field:
+            case Place::Image: return true;
             default: return false;
         }
     };

@@ -1,7 +1,9 @@
 // What a VariableId names, by its range. docs/variables.md is the same table for people.
 #pragma once
 #include <cstdint>
+#include <utility>
 
+#include "interpreter/arithmetic.h"
 #include "interpreter/variable_store.h"
 
 namespace varn {
@@ -14,19 +16,24 @@ struct Place {
         Random,         // 0 to `index`, another number at every read
         Variable,       // of set `owner`
         Text,           // string variable
-        EventSelf,      // self variable of event `owner` on the store's selfVariableMapId
+        EventSelf,      // self variable of event `owner` of `map`
         OwnEventSelf,   // of the map event that runs
-        CommonSelf,     // of common event `owner`
+        CommonSelf,     // of common event `owner`: a number
+        CommonText,     // the same: a text
         OwnCommonSelf,  // of the common event that runs
+        OwnCommonText,
         SystemVariable,
         SystemText,
         Field,  // of character `owner`: -1 this event, -2 the hero, -3 to -7 his followers
+        Image,  // the one field of his that is a text
         Cell,   // of database `owner`: 0 user, 1 changeable, 2 system
+        Kinds   // so many
     };
     Kind kind = Nothing;
     int owner = 0;
     int index = 0;           // variable, field of a character or cell
     int type = 0, data = 0;  // of a cell
+    int map = -1;            // -1: the one that the game is on
 
     bool operator==(const Place&) const = default;
 };
@@ -41,26 +48,41 @@ constexpr int EventSelfIds = 1000000, OwnEventSelfIds = 1100000, OwnCommonSelfId
 constexpr bool IsCommonText(int index) {  // among the self variables of a common event
     return index >= Game_VariableStore::FirstText && index < Game_VariableStore::FirstText + Game_VariableStore::Texts;
 }
+constexpr int CharacterImageField = 7;  // a text, the other nine are numbers
 
 constexpr Place FindPlace(VariableId id) {
+    const Place::Kind field = id % 10 == CharacterImageField ? Place::Image : Place::Field;
     const auto in = [id](int first, int end) { return id >= first && id < end; };
     if (id < FirstId) return {Place::Literal, 0, id};
     if (in(VariableIds, 3000000)) return {Place::Variable, (id - VariableIds) / 100000, id % 100000};
     if (in(TextIds, 4000000)) return {Place::Text, 0, id - TextIds};
-    if (in(OwnCommonSelfIds, 1700000)) return {Place::OwnCommonSelf, 0, id % 100};
+    if (in(OwnCommonSelfIds, 1700000))
+        return {IsCommonText(id % 100) ? Place::OwnCommonText : Place::OwnCommonSelf, 0, id % 100};
     if (in(OwnEventSelfIds, 1200000)) return {Place::OwnEventSelf, 0, id % 10};
     if (in(EventSelfIds, 1100000)) return {Place::EventSelf, (id - EventSelfIds) / 10, id % 10};
     if (in(1500000, 1600000)) return {Place::Old};
     if (in(RandomIds, 5000000)) return {Place::Random, 0, id - RandomIds};
     if (in(SystemVariableIds, 9099920)) return {Place::SystemVariable, 0, id - SystemVariableIds};
-    if (in(9099930, OwnFieldIds)) return {Place::Field, (id - 9099000) / 10 - 100, id % 10};
-    if (in(OwnFieldIds, 9200000)) return {Place::Field, -1, id % 10};
+    if (in(9099930, OwnFieldIds)) return {field, (id - 9099000) / 10 - 100, id % 10};
+    if (in(OwnFieldIds, 9200000)) return {field, -1, id % 10};
     if (in(SystemTextIds, 10000000)) return {Place::SystemText, 0, id - SystemTextIds};
-    if (in(CommonSelfIds, 16000000)) return {Place::CommonSelf, (id - CommonSelfIds) / 100, id % 100};
+    if (in(CommonSelfIds, 16000000))
+        return {IsCommonText(id % 100) ? Place::CommonText : Place::CommonSelf, (id - CommonSelfIds) / 100, id % 100};
     for (const auto& [first, database] : {std::pair(1000000000, 0), {1100000000, 1}, {1300000000, 2}})
         if (in(first, first + 100000000))
             return {Place::Cell, database, id % 100, (id - first) / 1000000, id / 100 % 10000};
     return {};
+}
+
+// Of the running script: a saved game has none.
+constexpr bool NamesOwnVariable(VariableId id) {
+    const auto kind = FindPlace(id).kind;
+    return kind == Place::OwnEventSelf || kind == Place::OwnCommonSelf || kind == Place::OwnCommonText;
+}
+
+// Self variable n of a map event; below 0: of the one that runs.
+constexpr VariableId EventSelfId(int event, int n) {
+    return event < 0 ? OwnEventSelfIds : Saturate(EventSelfIds + int64_t{event} * Game_VariableStore::EventNumbers + n);
 }
 
 constexpr VariableId CellId(int database, int type, int data, int field) {

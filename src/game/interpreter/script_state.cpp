@@ -2,9 +2,9 @@
 
 #include "data/error_report.h"
 #include "game.h"
-#include "interpreter/places.h"
 #include "interpreter/report.h"
 #include "interpreter/script.h"
+#include "interpreter/variables.h"
 
 namespace varn {
 namespace {
@@ -42,10 +42,11 @@ std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& co
 }  // namespace
 
 void CallArguments::Give(Game& game) const {
+    const Variables variables(game);
     VariableId self = CommonSelfIds + commonEvent * Game_VariableStore::CommonNumbers;
-    for (const int number : numbers) Game_VariableStore::SetInt(game, self++, number);
+    for (const int number : numbers) variables.Put(self++, number);
     self = CommonSelfIds + commonEvent * Game_VariableStore::CommonNumbers + Game_VariableStore::FirstText;
-    for (const std::string& text : texts) Game_VariableStore::SetString(game, self++, text);
+    for (const std::string& text : texts) variables.Put(self++, text);
 }
 
 std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands, const ScriptLocation& location) {

@@ -5,7 +5,7 @@
 #include "core/text.h"
 #include "data/tokens.h"
 #include "game.h"
-#include "interpreter/places.h"
+#include "interpreter/variables.h"
 #include "presentation/text_codes.h"
 
 namespace varn {
@@ -18,17 +18,18 @@ void AppendNumber(std::string& text, int number) {
 
 void AppendValue(Game& game, const Game_EventInterpreter::Call& call, const ScriptText::Piece& piece,
                  std::string& text) {
+    const Variables variables(game);
     switch (piece.value) {
-        case ScriptText::Number: return AppendNumber(text, Game_VariableStore::GetInt(game, piece.id));
-        case ScriptText::Text: text += Game_VariableStore::GetString(game, piece.id); return;
+        case ScriptText::Number: return AppendNumber(text, variables.Number(piece.id));
+        case ScriptText::Text: text += variables.Text(piece.id); return;
         case ScriptText::EventSelf:
-            return AppendNumber(text, Game_VariableStore::GetSelf(game, call.mapId, call.eventId, piece.id));
+            return AppendNumber(text, variables.OfMap(call.mapId).Number(EventSelfId(call.eventId, piece.id)));
         case ScriptText::CommonSelf: {
             const VariableId id = CommonSelfIds + call.commonEventId * 100 + piece.id;
             if (IsCommonText(piece.id))
-                text += Game_VariableStore::GetString(game, id);
+                text += variables.Text(id);
             else
-                AppendNumber(text, Game_VariableStore::GetInt(game, id));
+                AppendNumber(text, variables.Number(id));
         }
     }
 }

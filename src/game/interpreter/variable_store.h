@@ -1,5 +1,4 @@
-// All that the scripts of a game remember: numbers, texts, and the numbers of their own that events have. One number,
-// a VariableId, names every operand of a command: docs/variables.md lists the ranges.
+// All that the scripts of a game remember: numbers, texts, and the numbers of their own that events have.
 #pragma once
 #include <array>
 #include <map>
@@ -14,10 +13,9 @@ namespace varn {
 
 struct Game;
 struct GameData;
-struct Game_SaveSnapshot;
 
-// Below 1000000 the number itself, else where a value lies: a variable, a system variable, a field of a character, a
-// database cell.
+// Names every operand of a command: below 1000000 the number itself, else where a value lies, which `Variables` reads
+// and changes. docs/variables.md lists the ranges.
 using VariableId = int;
 
 struct Game_VariableStore {
@@ -28,26 +26,12 @@ struct Game_VariableStore {
     using EventSelf = std::array<int, EventNumbers>;
 
     GameRandom random;
-    int selfVariableMapId = -1;  // the map whose events the ids from 1000000 on mean
 
-    // Reading and writing by id. A place that does not exist, or holds the other kind, is reported to the player; it
-    // reads as 0 or "", and a write changes nothing.
+    // As `Variables` does.
     static int GetInt(Game& game, VariableId id);
-    static std::string GetString(Game& game, VariableId id);  // "<<ERROR>>" for a number
+    static std::string GetString(Game& game, VariableId id);
     static void SetInt(Game& game, VariableId id, int value);
     static void SetString(Game& game, VariableId id, std::string_view text);
-
-    // Self variable n of an event of any map, as "\self[n]" names it; without an event it is reported and 0.
-    static int GetSelf(Game& game, int map, int event, int n);
-
-    // The same in a saved game.
-    static int GetInt(Game& game, Game_SaveSnapshot& saved, VariableId id);
-    static std::string GetString(Game& game, Game_SaveSnapshot& saved, VariableId id);
-    static void SetInt(Game& game, Game_SaveSnapshot& saved, VariableId id, int value);
-    static void SetString(Game& game, Game_SaveSnapshot& saved, VariableId id, std::string_view text);
-
-    // Writes system variable n with all that the value stands for: a window moves, music changes its volume.
-    static void WriteSystemVariable(Game& game, int n, int value);
 
     int SetSize(int set) const { return setStart[size_t(set) + 1] - setStart[size_t(set)]; }
     size_t CommonStart(int event) const { return size_t(setStart[Sets]) + size_t(event) * CommonNumbers; }
@@ -71,7 +55,7 @@ struct Game_VariableStore {
 void Fields(SaveWriter& a, Game_VariableStore& store);
 void Fields(SaveReader& a, Game_VariableStore& store);
 
-bool HoldsText(Game& game, VariableId id);  // the place takes a text, not a number
+bool HoldsText(Game& game, VariableId id);
 
 // After every load of the common events: gives them their self variables and compiles their lists, so that nothing is
 // left to do when they start. In test play it reports what is wrong in them.

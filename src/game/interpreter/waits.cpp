@@ -4,6 +4,7 @@
 #include "app/download.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/input.h"
+#include "interpreter/variables.h"
 #include "movie/movie.h"
 #include "text_input/text_input.h"
 
@@ -19,7 +20,7 @@ void TakeChoice(Game& game, Game_EventInterpreter& interpreter) {
     auto& call = interpreter.calls.back();
     const Step& choices = call.script->steps[size_t(call.position) - 1];
     call.position = int(call.script->cases[size_t(choices.more)].Find(chosen));
-    if (const VariableId to = interpreter.wait.b) Game_VariableStore::SetInt(game, to, chosen);
+    if (const VariableId to = interpreter.wait.b) Variables(game).Put(to, chosen);
 }
 
 bool RouteRuns(Game_SaveSnapshot& state, int character) {
@@ -72,7 +73,7 @@ bool WaitIsOver(Game& game, Game_EventInterpreter& interpreter) {
         case WaitFor::Input: return commands::TakeInput(game, a, b);
         case WaitFor::TextInput: return commands::TakeTypedText(game, interpreter, a);
         case WaitFor::FailedLoad:
-            if (a) Game_VariableStore::SetInt(game, a, 0);
+            if (a) Variables(game).Put(a, 0);
             return true;
         default: return IsOver(game, WaitFor(kind), a, b);
     }

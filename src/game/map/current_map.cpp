@@ -116,7 +116,6 @@ void Game_CurrentMap::MakeEvents(Game& game, const MapData& file) {
     const auto changes = [](const auto& page) { return ChangesByItself(page.start); };
     refreshAlways = std::ranges::any_of(game.data->commonEvents, changes);
     refreshRequested = false;
-    game.state.variables.selfVariableMapId = id;
     for (Game_Event& event : events)
         if (event.parallel) event.parallel->Clear(game);
     events.clear();
@@ -179,7 +178,6 @@ void Game_CurrentMap::PlayMapSound(Game& game) {
 void Game_CurrentMap::RefreshEvents(Game& game) {
     refreshRequested = false;
     if (id < 0) return;
-    game.state.variables.selfVariableMapId = id;
     for (Game_Event& event : events) event.Refresh(game);
     for (ParallelCommonEvent& common : parallelCommonEvents) common.RefreshStart(game);
 }

@@ -2,8 +2,8 @@
 #include "game.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/character_fields.h"
-#include "interpreter/places.h"
 #include "interpreter/report.h"
+#include "interpreter/variables.h"
 
 namespace varn {
 namespace {
@@ -45,7 +45,7 @@ void FaceAnywhere(Game& game, Game_Character& c, int, int) {
 }
 
 void SetVariable(Game& game, int variable, int value) {
-    Game_VariableStore::SetInt(game, variable, value);
+    Variables(game).Put(variable, value);
     game.state.map.refreshRequested = true;
 }
 
@@ -111,10 +111,7 @@ constexpr RouteStep Steps[] = {
     {Takes::Move, [](Game& game, C& c, int a, int) { c.StepTowardCharacter(game, a); }, 1},
     {Takes::Move, [](Game& game, C& c, int a, int b) { c.StepTowardCell(game, a, b); }, 3},
     {Takes::NoTime,
-     [](Game& game, C&, int a, int b) {
-         SetVariable(game, a, Saturate(int64_t{Game_VariableStore::GetInt(game, a)} + b));
-     },
-     2},
+     [](Game& game, C&, int a, int b) { SetVariable(game, a, Saturate(int64_t{Variables(game).Number(a)} + b)); }, 2},
     Rest<3>,
     Rest<4>,
     Take<&C::height, -BeyondAnyMap, BeyondAnyMap, 1>,
@@ -129,10 +126,12 @@ int Resolve(Game& game, int argument, int character) {
     };
     switch (const Place place = FindPlace(argument); place.kind) {
         case Place::OwnEventSelf:
-            if (character >= 0) return EventSelfIds + character * 10 + place.index;
+            if (character >= 0) return EventSelfId(character, place.index);
             return report("[動作指定]主人公あるいは仲間に対してはセルフ変数を利用できません。");
-        case Place::OwnCommonSelf: return report("[動作指定]ではコモンセルフ変数を利用できません。");
-        case Place::Field: return FieldIds + (place.owner == ThisEvent ? character : place.owner) * 10 + place.index;
+        case Place::OwnCommonSelf:
+        case Place::OwnCommonText: return report("[動作指定]ではコモンセルフ変数を利用できません。");
+        case Place::Field:
+        case Place::Image: return FieldIds + (place.owner == ThisEvent ? character : place.owner) * 10 + place.index;
         default: return argument;
     }
 }
@@ -176,7 +175,7 @@ void Game_Character::RunMoveRoute(Game& game, bool own) {
         int args[2] = {};
         for (size_t i = 0; i < std::min<size_t>(command.args.size(), 2); ++i) {
             args[i] = Resolve(game, command.args[i], id);
-            if (step.values >> i & 1) args[i] = Game_VariableStore::GetInt(game, args[i]);
+            if (step.values >> i & 1) args[i] = Variables(game).Number(args[i]);
         }
         touchesHero = own && step.touches;
         if (step.run) step.run(game, *this, args[0], args[1]);

@@ -10,8 +10,8 @@
 #include "data/text.h"
 #include "data/tokens.h"
 #include "game.h"
-#include "interpreter/places.h"
 #include "interpreter/report.h"
+#include "interpreter/variables.h"
 #include "presentation/picture_list.h"
 
 namespace varn {
@@ -238,8 +238,9 @@ private:
         if (code.value == Value::Cell) return GetCell(Database::Kind(code.first), argument);
         const int n = ReadNumber(argument);
         if (code.value == Value::PictureText) return GetPictureText(game, n);
+        const Variables variables(game);
         if (code.value == Value::EventSelf)
-            return std::to_string(Game_VariableStore::GetSelf(game, context.map, context.event, n));
+            return std::to_string(variables.OfMap(context.map).Number(EventSelfId(context.event, n)));
         int64_t id = int64_t(code.first) + n;
         bool isText = code.value == Value::Text;
         if (code.text == "\\v?[") id += (set - '0') * 100000;
@@ -249,8 +250,7 @@ private:
         }
         using Limits = std::numeric_limits<VariableId>;
         const auto place = VariableId(std::clamp<int64_t>(id, Limits::min(), Limits::max()));
-        return isText ? Game_VariableStore::GetString(game, place)
-                      : std::to_string(Game_VariableStore::GetInt(game, place));
+        return isText ? variables.Text(place) : std::to_string(variables.Number(place));
     }
 
     // "type", "type:entry" or "type:entry:field": the name of the first two, the value of a field.
@@ -296,7 +296,7 @@ void TakeFaceLine(Game& game, std::string_view& text) {
         face = ReadNumber(text.substr(1, end - 1));
     else
         Report(game, "＠後に数字だけでなく、文字が入っている可能性があります");
-    Game_VariableStore::SetInt(game, SystemVariableIds, face);
+    Variables(game).Put(SystemVariableIds, face);
     text.remove_prefix(end + 1);
 }
 

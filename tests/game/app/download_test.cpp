@@ -4,7 +4,7 @@
 
 #include "failing_files.h"
 #include "game/app/sample_world.h"
-#include "interpreter/places.h"
+#include "interpreter/variables.h"
 #include "platform/files.h"
 #include "platform/zip.h"
 #include "support/server.h"
@@ -91,7 +91,7 @@ TEST_F(Downloading, FilesAndTextsArrive) {
     EXPECT_EQ(Read("Get/notes.txt"), "content");
     EXPECT_EQ(game.state.system.httpStatus, 200);
     EXPECT_EQ(Fetch({.url = "/notes.txt", .keepsFile = false, .text = TextIds}), DownloadProgress::Done);
-    EXPECT_EQ(Game_VariableStore::GetString(game, TextIds), "content");
+    EXPECT_EQ(Variables(game).Text(TextIds), "content");
     EXPECT_FALSE(platform::FileExists(reports.home / "notes.txt"));
     EXPECT_EQ(Fetch({.url = "/good.zip", .target = "Pack", .unzips = true}), DownloadProgress::Done);
     EXPECT_EQ(Read("Pack/a.txt") + Read("Pack/sub/b.txt"), "firstsecond");

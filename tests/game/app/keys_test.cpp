@@ -14,8 +14,7 @@
 #include "game/app/sample_world.h"
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
-#include "interpreter/places.h"
-#include "interpreter/variable_store.h"
+#include "interpreter/variables.h"
 #include "library.h"
 #include "platform/files.h"
 #include "platform/window.h"
@@ -129,11 +128,11 @@ TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
         return std::vector<uint8_t>(page.pixels + page.pitch * top, page.pixels + page.pitch * bottom);
     };
     const std::string longText(60, 'M');
-    Game_VariableStore::SetString(game, TextIds, "one");
+    Variables(game).Put(TextIds, "one");
     const auto oneLine = show(Key::F9);
-    Game_VariableStore::SetString(game, TextIds, "one\n" + longText);
+    Variables(game).Put(TextIds, "one\n" + longText);
     EXPECT_EQ(show(Key::F9), oneLine);
-    Game_VariableStore::SetString(game, TextIds, "two");
+    Variables(game).Put(TextIds, "two");
     EXPECT_NE(show(Key::F9), oneLine);
 
     PictureShow quad = {.kind = PictureKind::Quad, .source = "<SQUARE>"};
@@ -181,10 +180,10 @@ TEST_F(FunctionKeys, NoNumberOfAScriptIsTooLargeForTheWindow) {
     constexpr VariableId scale = SystemVariableIds + 137;
     game.start.screenScale = 2;
     for (const int number : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()})
-        for (const VariableId id : {mouseX, mouseY, scale}) Game_VariableStore::SetInt(game, id, number);
+        for (const VariableId id : {mouseX, mouseY, scale}) Variables(game).Put(id, number);
     EXPECT_EQ(game.input.mouseX, 0);
-    EXPECT_GE(Game_VariableStore::GetInt(game, scale), 0);
-    Game_VariableStore::SetInt(game, scale, 100);
+    EXPECT_GE(Variables(game).Number(scale), 0);
+    Variables(game).Put(scale, 100);
 }
 
 TEST_F(FunctionKeys, NothingOfAGameReachesAForbiddenClipboard) {
@@ -192,7 +191,7 @@ TEST_F(FunctionKeys, NothingOfAGameReachesAForbiddenClipboard) {
     for (const bool allowed : {true, false}) {
         library::WriteClipboardText("the player's");
         game.ini.clipboard = allowed;
-        Game_VariableStore::SetString(game, clipboard, "the game's");
+        Variables(game).Put(clipboard, "the game's");
         EXPECT_EQ(library::ReadClipboardText(), allowed ? "the game's" : "the player's");
     }
 }

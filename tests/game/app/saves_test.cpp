@@ -11,7 +11,7 @@
 #include "failing_files.h"
 #include "game/app/sample_world.h"
 #include "image/image_file.h"
-#include "interpreter/places.h"
+#include "interpreter/variables.h"
 #include "platform/files.h"
 
 using namespace varn;
@@ -22,8 +22,8 @@ constexpr VariableId First = VariableIds;
 
 class Saves : public SampleWorld {
 protected:
-    void Set(int value) { Game_VariableStore::SetInt(game, First, value); }
-    int Get() { return Game_VariableStore::GetInt(game, First); }
+    void Set(int value) { Variables(game).Put(First, value); }
+    int Get() { return Variables(game).Number(First); }
     bool Load(int slot) { return LoadSaveFile(game, slot, "Save/Data", LoadMode::Play); }
     std::string Path(int slot) { return reports.home / "Save/Data0" + std::to_string(slot) + ".sav"; }
 };
@@ -32,7 +32,7 @@ protected:
 
 TEST_F(Saves, BringAGameBack) {
     Set(77);
-    Game_VariableStore::SetString(game, TextIds, "灯台");
+    Variables(game).Put(TextIds, "灯台");
     SetDBInt(game.state.varDB, 0, 0, 0, 5);
     const int x = game.state.player.x;
     EXPECT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
@@ -46,7 +46,7 @@ TEST_F(Saves, BringAGameBack) {
     EXPECT_TRUE(Load(1));
     EXPECT_TRUE(game.transient.mouseLockAllowed);
     EXPECT_EQ(Get(), 77);
-    EXPECT_EQ(Game_VariableStore::GetString(game, TextIds), "灯台");
+    EXPECT_EQ(Variables(game).Text(TextIds), "灯台");
     EXPECT_EQ(game.state.map.id, 1);
     EXPECT_FALSE(game.state.map.events.empty());
     EXPECT_EQ(game.state.player.x, x);
@@ -77,9 +77,9 @@ TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
     const VariableId ofLastEvent = CommonSelfIds + 100 * (int(data.commonEvents.size()) - 1);
     WriteSaveFileInt(game, 1, ofLastEvent, 6, "Save/Data");
     ASSERT_TRUE(Load(1));
-    EXPECT_EQ(Game_VariableStore::GetInt(game, ofLastEvent), 6);
+    EXPECT_EQ(Variables(game).Number(ofLastEvent), 6);
     EXPECT_EQ(Get(), 77);
-    EXPECT_EQ(Game_VariableStore::GetInt(game, First + 1), 5);
+    EXPECT_EQ(Variables(game).Number(First + 1), 5);
 
     // Whichever step fails: it is never replaced by a new game, and the player is told when the variable isn't kept.
     const std::string saved = support::ReadText(Path(1));
@@ -212,9 +212,9 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
     const int event = LoadCommonEventFile(data, reports.home / "A.common");
     CompileCommonEvents(game);
     const VariableId own = CommonSelfIds + 100 * event;
-    Game_VariableStore::SetInt(game, own, 7);
+    Variables(game).Put(own, 7);
     ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
-    EXPECT_EQ(Game_VariableStore::GetInt(game, own), 7);
+    EXPECT_EQ(Variables(game).Number(own), 7);
 
     Database changed = *data.loaded[Database::Changeable];
     changed.types[0].Edit().fields.push_back(DBType::NumberField + 1);
@@ -224,7 +224,7 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
     ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CDataBase.dat", 'D', changed.types));
     game.start.testPlay = false;
     ASSERT_TRUE(Load(1));
-    EXPECT_EQ(Game_VariableStore::GetInt(game, own), 0);
+    EXPECT_EQ(Variables(game).Number(own), 0);
     game.start.testPlay = true;
     ASSERT_TRUE(Load(1));
     EXPECT_EQ(GetDBDataCount(database, 0), entries + 2);

@@ -74,7 +74,7 @@ TEST_F(Commands, EditTexts) {
 // Codes that only drawing understands are one character each and are never cut.
 TEST_F(Commands, DrawingCodesStayWhole) {
     const std::string red = "\x01\x06\x02\x0E\x0E\x1A\x01";
-    Game_VariableStore::SetString(game, S + 1, red + "日本");
+    Variables(game).Put(S + 1, red + "日本");
     Run({Line(0, {62, V + 1, 0}, {"\\s[1]"}), Line(0, {61, S + 2, 1, 0, 2}, {"\\s[1]"})});
     EXPECT_EQ(Get(V + 1), 3);
     EXPECT_EQ(GetText(S + 2), red + "日");
@@ -219,7 +219,7 @@ TEST_F(Databases, EntriesAreInsertedTakenOutAndReset) {
 
 TEST_F(Databases, TablesGoOutAndComeBack) {
     const ProgramFolder folder;
-    Game_VariableStore::SetString(game, 1100000000, "a \"b\", c\nd");
+    Variables(game).Put(1100000000, "a \"b\", c\nd");
     Run({Line(0, {79, 1, 1, 0}, {"out/items.csv"})});
     EXPECT_EQ(support::ReadText(folder / "out/items.csv"), "\"a \"\"b\"\", c\r\nd\",10\r\nsword,20\r\n");
     Run({Line(0, {79, 0, 1, 0, 1}, {"out/items.csv"})});  // from entry 1 on
@@ -233,8 +233,7 @@ TEST_F(Databases, TablesGoOutAndComeBack) {
 // A loop could fill the memory: the texts with long ones, the self variables with maps that there are not.
 TEST_F(Commands, MemoryHasAnEnd) {
     const std::string longest(limits::ScriptText, 'x');
-    for (int i = 0; i < int(limits::AllTexts / limits::ScriptText); ++i)
-        Game_VariableStore::SetString(game, S + i, longest);
+    for (int i = 0; i < int(limits::AllTexts / limits::ScriptText); ++i) Variables(game).Put(S + i, longest);
     EXPECT_TRUE(reports.empty());
     Run({Line(0, {60, S + 50}, {"\\s[0]"}), Line(0, {60, S}, {""}), Line(0, {60, S + 51}, {"\\s[1]"}),
          Line(0, {91, 1, 9}, {"\\s[1]"})});
@@ -245,7 +244,7 @@ TEST_F(Commands, MemoryHasAnEnd) {
 
     data.sysDB.types[sys::Maps].Edit().data.resize(3);
     Run({Line(0, {54, 2, 5, 0, 7}), Line(0, {54, 3, 5, 0, 7})});
-    EXPECT_EQ(Game_VariableStore::GetSelf(game, 2, 5, 0), 7);
+    EXPECT_EQ(Variables(game).OfMap(2).Number(EventSelfId(5, 0)), 7);
     EXPECT_FALSE(game.state.variables.events.contains(3));
     EXPECT_EQ(reports.size(), 1u);
 }
@@ -258,8 +257,8 @@ TEST_F(Commands, SavesKeepWhatVariablesHold) {
     Put(15000199, 9);
     Put(1000034, 0);
     game.state.variables.OfEvent(12, 34)[9] = 77;
-    Game_VariableStore::SetString(game, S + 3, "é");
-    Game_VariableStore::SetString(game, 15000106, "text");
+    Variables(game).Put(S + 3, "é");
+    Variables(game).Put(15000106, "text");
     game.state.variables.random.state = 99;
 
     SaveWriter writer;
@@ -406,7 +405,7 @@ TEST_F(Files, TextsGoOutAndComeBack) {
     EXPECT_EQ(GetText(S + 2), "AP8=");
     Run({Line(0, {181}, {"d.txt", "C:\\\\Town\\Square <C>"})});
     EXPECT_EQ(support::ReadText(folder / "d.txt"), "C:\\Town\\Square <C>");
-    Game_VariableStore::SetString(game, S + 5, "a\r\nb");  // from elsewhere
+    Variables(game).Put(S + 5, "a\r\nb");  // from elsewhere
     Run({Line(0, {181}, {"c.txt", "\\s[5]"})});
     EXPECT_EQ(support::ReadText(folder / "c.txt"), "a\r\nb");
     EXPECT_EQ(GetText(S + 3), "B.bin");

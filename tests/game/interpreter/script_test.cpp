@@ -125,7 +125,7 @@ class Flow : public ScriptWorld {
 protected:
     static EventCommand Mark(int indent, std::string letter) { return Line(indent, {60, S, 1}, {std::move(letter)}); }
     std::string Trace(std::vector<EventCommand> commands, int frames = 1) {
-        Game_VariableStore::SetString(game, S, "");
+        Variables(game).Put(S, "");
         Run(std::move(commands), frames);
         return GetText(S);
     }
@@ -321,7 +321,7 @@ TEST_F(Flow, AnEndlessLoopRestsAndLeavesTheOthersTheirShare) {
 TEST_F(Flow, AnEndlessLoopOfSlowCommandsLetsTheWindowLive) {
     platform::UseHiddenDisplay();
     library::SetMainWindowTitle("script test");
-    Game_VariableStore::SetString(game, S + 2, std::string(8 << 20, 'a'));
+    Variables(game).Put(S + 2, std::string(8 << 20, 'a'));
     const EventCommand slow[] = {Line(1, {61, S + 1, 12, 999999}, {"abc"}), Line(1, {60, S + 1}, {"\\s[2]"})};
     for (const EventCommand& command : slow) {
         SCOPED_TRACE(command.Code());
@@ -330,7 +330,7 @@ TEST_F(Flow, AnEndlessLoopOfSlowCommandsLetsTheWindowLive) {
     platform::UseHiddenDisplay(false);
 }
 TEST_F(Flow, SoDoesOneOfJumpsToANameThatIsWorkedOut) {
-    Game_VariableStore::SetString(game, S + 1, "again");
+    Variables(game).Put(S + 1, "again");
     interpreter.Start(game, List({Line(0, {12}, {"again"}), Line(0, {50, V + 1, 1, 1}), Line(0, {13}, {"\\s[1]"})}), 1,
                       3);
     game.transient.eventCommandCounter = 5000000;

@@ -6,6 +6,7 @@
 #include "data/error_report.h"
 #include "game.h"
 #include "interpreter/event_interpreter.h"
+#include "interpreter/variables.h"
 #include "messages/messages.h"
 #include "support/support.h"
 
@@ -52,9 +53,9 @@ protected:
             interpreter.RunFrame(game);
         }
     }
-    int Get(VariableId id) { return Game_VariableStore::GetInt(game, id); }
-    std::string GetText(VariableId id) { return Game_VariableStore::GetString(game, id); }
-    void Put(VariableId id, int value) { Game_VariableStore::SetInt(game, id, value); }
+    int Get(VariableId id) { return Variables(game).Number(id); }
+    std::string GetText(VariableId id) { return Variables(game).Text(id); }
+    void Put(VariableId id, int value) { Variables(game).Put(id, value); }
 
     GameData data;
     Game game;

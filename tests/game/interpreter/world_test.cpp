@@ -143,7 +143,7 @@ TEST_F(World, EventsOfAnyStartTakeTurns) {
     Common(1, {Line(0, {60, S, 1}, {"c"}), Line(0, {10, 1})});
     PutEvents({{Page(StartCondition::Auto, {Line(0, {60, S, 1}, {"0"}), Line(0, {10, 1})})},
                {Page(StartCondition::Auto, {Line(0, {60, S, 1}, {"1"}), Line(0, {10, 1})})}});
-    Game_VariableStore::SetString(game, S, "");
+    Variables(game).Put(S, "");
     Frame(7);
     EXPECT_THAT(GetText(S), HasSubstr("c01c01"));
 }
@@ -226,7 +226,7 @@ TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
         Put(c.field, c.written);
         EXPECT_EQ(Get(c.field), c.after);
     }
-    Game_VariableStore::SetString(game, 9099987, "hero.png");
+    Variables(game).Put(9099987, "hero.png");
     EXPECT_EQ(GetText(9900006), "hero.png");
     EXPECT_TRUE(reports.empty());
     Get(9100010);  // no such event
@@ -421,7 +421,7 @@ TEST_F(World, SystemVariablesActAtOnce) {
     Put(9000036, 3);
     EXPECT_EQ(Get(9099985), 3);
     EXPECT_EQ(Get(9000047), -1);  // without a download
-    Game_VariableStore::SetString(game, 9900028, "sky.png\n2\n0\n4");
+    Variables(game).Put(9900028, "sky.png\n2\n0\n4");
     EXPECT_EQ(Get(9000066), -2);
     Put(9000109, 5);  // can only be read
     EXPECT_EQ(Get(9000109), 306);

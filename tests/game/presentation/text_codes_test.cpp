@@ -2,6 +2,7 @@
 
 #include "data/tokens.h"
 #include "game/interpreter/script_world.h"
+#include "interpreter/variables.h"
 
 namespace varn {
 namespace {
@@ -13,7 +14,7 @@ protected:
     TextCodes() {
         Put(V + 5, -12);
         Put(V + 100002, 7);
-        Game_VariableStore::SetString(game, S + 1, "a\\c[2]");
+        Variables(game).Put(S + 1, "a\\c[2]");
         game.state.variables.OfEvent(1, 3)[4] = 44;
         DBType& type = data.userDB.types.emplace_back().Edit();
         type.fields = {1000, 2000};

@@ -9,8 +9,8 @@
 #include "app/save_files.h"
 #include "data/error_report.h"
 #include "game.h"
-#include "interpreter/places.h"
 #include "interpreter/system_variables.h"
+#include "interpreter/variables.h"
 #include "odd_commands.h"
 #include "platform/clock.h"
 #include "platform/system.h"
@@ -43,9 +43,8 @@ std::vector<Case> SystemVariableCases() {
             if (!variable.write) continue;
             if (cases.empty() || cases.back().changes.size() == together) cases.emplace_back();
             cases.back().name += (cases.back().name.empty() ? "" : ", ") + std::string(variable.name);
-            cases.back().changes.push_back([number = variable.number, end](Game& game) {
-                Game_VariableStore::WriteSystemVariable(game, number, end);
-            });
+            cases.back().changes.push_back(
+                [number = variable.number, end](Game& game) { Variables(game).Put(SystemVariableIds + number, end); });
         }
     return cases;
 }
@@ -66,13 +65,13 @@ Player Sweep(Game& game, const std::vector<Case>& cases, size_t& played) {
     while (game.transient.sceneMode != 1 || game.state.map.id < 0) co_yield 0;
     SetErrorPresenter([](const ErrorReport&) {});
     Run(game, {});
-    Game_VariableStore::SetInt(game, VariableIds, 1);  // the prologue was seen
+    Variables(game).Put(VariableIds, 1);  // the prologue was seen
     co_yield 0;
     WriteSaveFile(game, 0, Clean);
     for (const Case& each : cases) {
         for (size_t i = 0; i < each.changes.size(); ++i) {
             trying = each.name + " " + std::to_string(i);
-            Game_VariableStore::SetInt(game, HoldsMost, std::numeric_limits<int>::max());
+            Variables(game).Put(HoldsMost, std::numeric_limits<int>::max());
             each.changes[i](game);
             co_yield 0;
         }

@@ -3,7 +3,7 @@
 #include "interpreter/command_run.h"
 #include "interpreter/commands/commands.h"
 #include "interpreter/commands/values.h"
-#include "interpreter/places.h"
+#include "interpreter/variables.h"
 
 namespace varn::commands {
 
@@ -100,10 +100,9 @@ Next SetSelf(CommandRun& run) {
                Saturate(EventSelfIds + int64_t{event} * 10 + number), value);
         return Next::GoOn;
     }
-    int& shown = game.state.variables.selfVariableMapId;
-    const int before = std::exchange(shown, map < 0 ? game.state.map.id : map);
-    AssignNumber(game, EventSelfIds + event * Game_VariableStore::EventNumbers + number, assign, value);
-    shown = before;
+    const Variables ofMap = Variables(game).OfMap(map);
+    const VariableId id = EventSelfId(event, number);
+    ofMap.Put(id, Assigned(game, assign, assign ? ofMap.Number(id) : 0, value));
     return Next::GoOn;
 }
 
