@@ -1,6 +1,6 @@
 // What the persons and things of the sample game do.
+#include "data/script_writer.h"
 #include "game.h"
-#include "script.h"
 #include "tiles.h"
 
 namespace sample {
@@ -8,11 +8,21 @@ namespace sample {
 using varn::Compare;
 using varn::Condition;
 using varn::EventPage;
+using varn::Keep;
 using varn::MapEvent;
 using varn::MoveCommand;
 using varn::MoveRoute;
 using Start = varn::StartCondition;
+using Script = varn::ScriptWriter;
+using enum varn::Code;
 using Events = std::vector<std::shared_ptr<const MapEvent>>;
+
+// What the numbers of variables name.
+constexpr int Own(int n) { return 1100000 + n; }  // self variable of this event
+constexpr int Variable(int n) { return 2000000 + n; }
+constexpr int Spare(int n) { return 2100000 + n; }  // of the first spare set
+constexpr int SystemVariable(int n) { return 9000000 + n; }
+constexpr int MessageOpen = SystemVariable(12), ScriptRunning = SystemVariable(13);
 
 constexpr int Hero = -2, ThisEvent = -1, Lamp = 1;
 constexpr int DecideButton = 1, CancelButton = 2;

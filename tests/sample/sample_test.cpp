@@ -70,7 +70,7 @@ TEST_F(SampleGame, HasScriptsWithoutMistakes) {
         for (const ScriptMistake& mistake : mistakes) ADD_FAILURE() << mistake.line << ": " << mistake.what;
         for (const EventCommand& command : *script) {
             const Parameters& numbers = FindCommand(command.Code())->intParameters;
-            EXPECT_TRUE(numbers.repeated || command.args.size() <= numbers.count + 1u) << command.Code();
+            EXPECT_TRUE(numbers.repeated || command.args.size() <= numbers.count + 1u) << command.args[0];
         }
     }
 }

@@ -48,7 +48,7 @@ void TakeScreenshot(Game& game) {
     const auto now = platform::GetLocalTime();
     const std::string name = library::FormatText("ScreenShot_%d_%02d%02d_%02d_%02d_%02d.png", now.year, now.month,
                                                  now.day, now.hour, now.minute, now.second);
-    if (commands::SaveScreen({0, 0, game.start.screenWidth, game.start.screenHeight}, name))
+    if (SaveScreen({0, 0, game.start.screenWidth, game.start.screenHeight}, name))
         ShowNotice(game, Say("スクリーンショットを撮影しました") + "\n" + name);
     else
         ShowErrorBox(Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", GetExeFolderUtf8() + name));

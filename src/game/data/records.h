@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "data/archive.h"
+#include "data/codes.h"
 
 namespace varn {
 
@@ -60,7 +61,7 @@ struct EventCommand {
 
     static constexpr int MaxIndent = 49;
 
-    int Code() const { return Arg(0); }
+    varn::Code Code() const { return varn::Code(Arg(0)); }
     int Arg(size_t i) const { return i < args.size() ? args[i] : 0; }
     std::string_view Text(size_t i) const { return i < texts.size() ? std::string_view(texts[i]) : std::string_view(); }
 };

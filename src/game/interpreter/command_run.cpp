@@ -19,18 +19,19 @@ std::string CommandRun::Text(size_t i) const {
     return kind == 'O' ? RestoreEscapeCodes(expanded) : expanded;
 }
 
-Next CommandRun::WaitFrames(int frames) const {
-    interpreter.wait = {.kind = int(WaitFor::Frames), .frames = frames};
-    return frames > 0 ? Next::Wait : Next::GoOn;
+void CommandRun::Wait(WaitFor what, int a, int b) const { interpreter.wait = {.kind = int(what), .a = a, .b = b}; }
+
+void CommandRun::WaitFrames(int frames) const {
+    if (frames > 0) interpreter.wait = {.kind = int(WaitFor::Frames), .frames = frames};
 }
 
-Next CommandRun::Wait(WaitFor what, int a, int b) const {
-    interpreter.wait = {.kind = int(what), .a = a, .b = b};
-    return Next::Wait;
+void CommandRun::WaitUntil(WaitFor thing, int a, int b) const {
+    if (!IsOver(game, thing, a, b)) Wait(thing, a, b);
 }
 
-Next CommandRun::WaitUntil(WaitFor thing, int a, int b) const {
-    return IsOver(game, thing, a, b) ? Next::GoOn : Wait(thing, a, b);
+void CommandRun::TryAgain() const {
+    --Call().position;
+    Wait(WaitFor::Frames);
 }
 
 }  // namespace varn

@@ -68,9 +68,11 @@ public:
         if (to) Game_VariableStore::SetInt(game, to, value);
     }
 
-    Next Wait(WaitFor what, int a = 0, int b = 0) const;
-    Next WaitFrames(int frames) const;                          // below 1: no wait
-    Next WaitUntil(WaitFor thing, int a = 0, int b = 0) const;  // no wait when it is over already
+    // What the script waits for before its next command. Without one of these that runs at once.
+    void Wait(WaitFor what, int a = 0, int b = 0) const;
+    void WaitFrames(int frames) const;                          // below 1: no wait
+    void WaitUntil(WaitFor thing, int a = 0, int b = 0) const;  // no wait when it is over already
+    void TryAgain() const;                                      // this command runs once more, in the next frame
 };
 
 }  // namespace varn

@@ -1,5 +1,5 @@
-// Every event command: its code, its name, and how its arguments are read. This one table drives the compiler, the
-// reading of arguments, the texts of the debug window and docs/event-commands.md.
+// Every event command: its code, its name, how its arguments are read, and who runs it. These rows drive the compiler,
+// the reading of arguments, the texts of the debug window and docs/event-commands.md. Each stands behind its handler.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -7,18 +7,11 @@
 #include <span>
 #include <string_view>
 
+#include "data/codes.h"
+
 namespace varn {
 
 class CommandRun;
-
-constexpr int Keep = -1000000;  // "not given": the value stays, or a usual one is taken
-
-// What happens after a command.
-enum class Next : uint8_t {
-    GoOn,   // the next one runs at once
-    Wait,   // the script rests until the interpreter's wait is over
-    Again,  // this command is tried again in the next frame
-};
 
 // How the arguments are read, written as "v x=1, n kind, d to": a letter, a name, and what a missing one counts as.
 //   ints:  v a value: a number or a VariableId; n a plain number; d the VariableId of a destination, 0 none
@@ -50,16 +43,22 @@ private:
 };
 
 struct CommandInfo {
-    int code;
+    Code code;
     std::string_view name;
     std::string_view ints, texts;
     char waits;  // when the next command runs: '-' at once, 'F' next frame, 'U' when it is over, 'W' the same if asked
-    Next (*run)(CommandRun&);  // null: the compiler makes steps of it
+    void (*run)(CommandRun&);  // null: the compiler makes steps of it
     Parameters intParameters = ints, textParameters = texts;
 };
 
-std::span<const CommandInfo> Commands();
-const CommandInfo* FindCommand(int code);  // null for an unknown code
+// The rows of each file of commands, and of the compiler for those that need no handler. A library leaves out what
+// nobody names, so that they can't announce themselves.
+extern const std::span<const CommandInfo> CompiledCommands, CharacterCommands, DatabaseCommands, FileCommands,
+    FlowCommands, GameCommands, InputCommands, MapCommands, MessageCommands, NetworkCommands, NumberCommands,
+    PictureCommands, QueryCommands, SaveCommands, ScreenCommands, SoundCommands, TextCommands;
+
+const CommandInfo* FindCommand(Code code);             // null for an unknown one
+std::span<const CommandInfo* const> CommandsByCode();  // null where there is none
 
 constexpr std::string_view CellParameters = "n database, v type, v data, v field";
 constexpr std::string_view LookParameters =

@@ -14,33 +14,10 @@
 namespace varn {
 namespace {
 
-// Commands that open and part blocks, and those that get steps of their own.
-enum Code {
-    BlankCode = 0,
-    NoteCode = 1,
-    LabelCode = 12,
-    JumpCode = 13,
-    LoopCode = 14,
-    BreakCode = 15,
-    ContinueCode = 16,
-    ReturnCode = 17,
-    IfCode = 20,
-    IfTextCode = 21,
-    SwitchCode = 22,
-    SwitchTextCode = 23,
-    CaseCode = 30,
-    ElseCode = 31,
-    EndCode = 32,
-    CallCode = 40,
-    SetCode = 50,
-    SetTextCode = 60,
-    ChoicesCode = 81,
-};
-
-bool OpensBlock(int code) {
-    return code == LoopCode || (code >= IfCode && code <= SwitchTextCode) || code == ChoicesCode;
+bool OpensBlock(Code code) {
+    return code == Code::Loop || (code >= Code::If && code <= Code::SwitchText) || code == Code::Choices;
 }
-bool PartsBlock(int code) { return code >= CaseCode && code <= EndCode; }
+bool PartsBlock(Code code) { return code >= Code::Case && code <= Code::End; }
 
 struct Block {
     int opener = 0;
@@ -99,31 +76,31 @@ private:
         int inner = -1;
         for (line = 0; line < int(commands.size()); ++line) {
             const EventCommand& command = commands[size_t(line)];
-            const int code = command.Code();
+            const Code code = command.Code();
             const bool opens = OpensBlock(code), parts = PartsBlock(code);
             if ((opens || parts) && command.indent > EventCommand::MaxIndent) {
-                Mistake(std::to_string(code));
+                Mistake(std::to_string(int(code)));
                 lineBlock.push_back(-2);  // does nothing
                 continue;
             }
             if (opens) {
-                blocks.push_back({.opener = line, .loop = code == LoopCode, .end = -1, .around = inner});
+                blocks.push_back({.opener = line, .loop = code == Code::Loop, .end = -1, .around = inner});
                 inner = open[command.indent] = int(blocks.size()) - 1;
                 lineBlock.push_back(inner);
             } else if (parts) {
                 const int block = open[command.indent];
                 lineBlock.push_back(block < 0 ? -2 : block);
                 if (block < 0) {
-                    Mistake(std::to_string(code));
+                    Mistake(std::to_string(int(code)));
                     continue;
                 }
-                if (code == CaseCode && command.Arg(1) == 0 && line == blocks[size_t(block)].opener + 1) {
+                if (code == Code::Case && command.Arg(1) == 0 && line == blocks[size_t(block)].opener + 1) {
                     lineBlock.back() = -2;  // case 0 begins there anyway
                     continue;
                 }
-                if (code == CaseCode) blocks[size_t(block)].cases.emplace_back(command.Arg(1), line);
-                if (code == ElseCode && blocks[size_t(block)].otherwise < 0) blocks[size_t(block)].otherwise = line;
-                if (code == EndCode) {
+                if (code == Code::Case) blocks[size_t(block)].cases.emplace_back(command.Arg(1), line);
+                if (code == Code::Else && blocks[size_t(block)].otherwise < 0) blocks[size_t(block)].otherwise = line;
+                if (code == Code::End) {
                     blocks[size_t(block)].end = line;
                     open[command.indent] = -1;
                     inner = blocks[size_t(block)].around;
@@ -217,43 +194,42 @@ private:
         if (line >= int(commands.size())) return WriteEnd(blocks[size_t(block)]);
         const EventCommand& command = commands[size_t(line)];
         switch (command.Code()) {
-            case BlankCode:
-            case NoteCode: return;
-            case LabelCode: script->labels.emplace(command.Text(0), line + 1); return;
-            case JumpCode: return WriteJump(command);
-            case LoopCode: return WriteLoop(command, blocks[size_t(block)]);
-            case BreakCode:
-            case ContinueCode: return WriteLeave(command, block);
-            case ReturnCode: return WriteReturn(command);
-            case IfCode: return WriteIf(command, blocks[size_t(block)]);
-            case IfTextCode: return WriteIfText(command, blocks[size_t(block)]);
-            case SwitchCode: return WriteSwitch(command, blocks[size_t(block)]);
-            case SwitchTextCode: return WriteSwitchText(command, blocks[size_t(block)]);
-            case CaseCode:
-            case ElseCode: Add({.what = Do::Jump, .target = uint32_t(blocks[size_t(block)].end + 1)}); return;
-            case EndCode: return WriteEnd(blocks[size_t(block)]);
-            case CallCode: return WriteCall(command);
-            case SetCode: return WriteSet(command);
-            case SetTextCode: return WriteSetText(command);
-            case ChoicesCode: return WriteChoices(blocks[size_t(block)]);
+            case Code::Blank:
+            case Code::Note: return;
+            case Code::Label: script->labels.emplace(command.Text(0), line + 1); return;
+            case Code::Jump: return WriteJump(command);
+            case Code::Loop: return WriteLoop(command, blocks[size_t(block)]);
+            case Code::Break:
+            case Code::Continue: return WriteLeave(command, block);
+            case Code::Return: return WriteReturn(command);
+            case Code::If: return WriteIf(command, blocks[size_t(block)]);
+            case Code::IfText: return WriteIfText(command, blocks[size_t(block)]);
+            case Code::Switch: return WriteSwitch(command, blocks[size_t(block)]);
+            case Code::SwitchText: return WriteSwitchText(command, blocks[size_t(block)]);
+            case Code::Case:
+            case Code::Else: Add({.what = Do::Jump, .target = uint32_t(blocks[size_t(block)].end + 1)}); return;
+            case Code::End: return WriteEnd(blocks[size_t(block)]);
+            case Code::Call: return WriteCall(command);
+            case Code::Set: return WriteSet(command);
+            case Code::SetText: return WriteSetText(command);
+            case Code::Choices: return WriteChoices(blocks[size_t(block)]);
             default:
                 if (FindCommand(command.Code()))
                     WriteCommand();
                 else
-                    Mistake(std::to_string(command.Code()));
+                    Mistake(std::to_string(int(command.Code())));
         }
     }
 
     Step& WriteCommand() {
-        const CommandInfo* info = FindCommand(commands[size_t(line)].Code());
-        return Add({.what = Do::Command, .extra = uint16_t(info - Commands().data()), .target = uint32_t(line)});
+        return Add({.what = Do::Command, .extra = uint16_t(commands[size_t(line)].Code()), .target = uint32_t(line)});
     }
 
     void WriteJump(const EventCommand& command) {
         const std::string_view name = command.Text(0);
         if (name.find('\\') != name.npos) return void(WriteCommand());
         for (size_t i = 0; i < commands.size(); ++i)
-            if (commands[i].Code() == LabelCode && commands[i].Text(0) == name)
+            if (commands[i].Code() == Code::Label && commands[i].Text(0) == name)
                 return void(Add({.what = Do::Jump, .target = uint32_t(i + 1)}));
         WriteCommand();  // says that there is none
     }
@@ -294,7 +270,7 @@ private:
             if (blocks[size_t(block)].loop && --levels == 0) break;
         if (block < 0) return Mistake(std::string(FindCommand(command.Code())->name));
         const int end = blocks[size_t(block)].end;
-        Add({.what = Do::Jump, .target = uint32_t(command.Code() == BreakCode ? end + 1 : end)});
+        Add({.what = Do::Jump, .target = uint32_t(command.Code() == Code::Break ? end + 1 : end)});
     }
 
     void WriteReturn(const EventCommand& command) {
@@ -477,5 +453,23 @@ std::shared_ptr<const Script> Compile(const Game& game, CommandList commands, bo
                                       std::vector<ScriptMistake>* mistakes) {
     return Compiler(game, std::move(commands), common, mistakes).Run();
 }
+
+// Steps do all that these ask for.
+constinit const CommandInfo CompiledRows[] = {
+    {Code::Blank, "Blank", "", "", '-', nullptr},
+    {Code::Note, "Note", "", "then C note", '-', nullptr},
+    {Code::Label, "Label", "", "C name", '-', nullptr},
+    {Code::Loop, "Loop", "v count=-1, d counter=0", "", '-', nullptr},
+    {Code::Break, "Break", "n levels=1", "", '-', nullptr},
+    {Code::Continue, "Continue", "n levels=1", "", '-', nullptr},
+    {Code::If, "If", "n mode=0, then v left, n comparison, v right", "", '-', nullptr},
+    {Code::IfText, "IfText", "n mode=0, then n comparison", "then T left, T right", '-', nullptr},
+    {Code::Switch, "Switch", "v value, then n constant", "", '-', nullptr},
+    {Code::SwitchText, "SwitchText", "", "T value, then C constant", '-', nullptr},
+    {Code::Case, "Case", "n number", "", '-', nullptr},
+    {Code::Else, "Else", "", "", '-', nullptr},
+    {Code::End, "End", "", "", '-', nullptr},
+};
+constinit const std::span<const CommandInfo> CompiledCommands = CompiledRows;
 
 }  // namespace varn

@@ -328,11 +328,10 @@ void Runner::Run() {
                 count();
                 const size_t levels = calls.size();
                 const int layout = script->layout;
-                const CommandInfo& info = Commands()[step.extra];
+                const CommandInfo& info = *FindCommand(Code(step.extra));
                 CommandRun run(game, interpreter, (*script->commands)[step.target], info);
-                const Next next = info.run(run);
-                if (next == Next::Again) --call->position;
-                if (next != Next::GoOn || calls.empty()) return;
+                info.run(run);
+                if (interpreter.wait.kind >= 0 || calls.empty()) return;
                 if (!MapGoesOn(game)) return;
                 if (left >= 0 ? !MayGoOn() : !(given = left = StepsToGo())) return;  // it may have jumped back
                 if (layout != store.layout) TakeNewLayout(game, calls);
@@ -383,7 +382,7 @@ void Game_EventInterpreter::Setup(Game& game, bool isMain) {
 }
 
 void Game_EventInterpreter::Clear(Game& game) {
-    commands::CloseTextField(game, *this);
+    CloseTextField(game, *this);
     Game_TransientState& transient = game.transient;
     const auto asked = [&](WaitFor what, const WindowRequest& request) {
         return wait.kind == int(what) && request.open && request.number == wait.a;

@@ -35,7 +35,7 @@ struct Operand {
 // comparison holds, else at `target`.
 enum class Do : uint16_t {
     End,      // of the list
-    Command,  // line `target` of the list, whose handler is entry `extra` of Commands(); `more`: table of its cases
+    Command,  // line `target` of the list, whose code is `extra`; `more`: table of its cases
     Load,     // to := the variable with the id `more`
     Store,    // the variable with the id `more` := a
     Set,      // to := a

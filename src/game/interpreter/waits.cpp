@@ -70,8 +70,8 @@ bool WaitIsOver(Game& game, Game_EventInterpreter& interpreter) {
             if (!IsAnswered(game.transient.choice, a)) return false;
             TakeChoice(game, interpreter);
             return true;
-        case WaitFor::Input: return commands::TakeInput(game, a, b);
-        case WaitFor::TextInput: return commands::TakeTypedText(game, interpreter, a);
+        case WaitFor::Input: return TakeInput(game, a, b);
+        case WaitFor::TextInput: return TakeTypedText(game, interpreter, a);
         case WaitFor::FailedLoad:
             if (a) Variables(game).Put(a, 0);
             return true;

@@ -10,7 +10,7 @@ namespace varn {
 using library::Point;
 using library::Rect;
 
-static int Keep(int64_t value) { return int(std::clamp<int64_t>(value, -1'000'000, 1'000'000)); }
+static int Bounded(int64_t value) { return int(std::clamp<int64_t>(value, -1'000'000, 1'000'000)); }
 
 ViewScale::ViewScale(const Game& game) : screen(game.start.screenScale), percent(game.state.map.zoom.current[2]) {
     centre = {game.state.map.zoom.current[0], game.state.map.zoom.current[1]};
@@ -18,7 +18,7 @@ ViewScale::ViewScale(const Game& game) : screen(game.start.screenScale), percent
 
 Point ViewScale::operator()(Point place) const {
     const auto move = [&](int64_t from, int64_t middle) {
-        return Keep(from * screen + (from - middle) * screen * (percent - 100) / 100);
+        return Bounded(from * screen + (from - middle) * screen * (percent - 100) / 100);
     };
     return {move(place.x, centre.x), move(place.y, centre.y)};
 }
@@ -47,7 +47,7 @@ Rect VisibleArea(const Game& game) {
     const int width = game.start.ViewWidth(), height = game.start.ViewHeight();
     if (percent >= 100 || !game.state.system.drawTopLimit) return {0, 0, width, height};
     const auto reach = [&](int64_t edge, int64_t middle) {
-        return Keep(middle + (edge - middle) * 100 / std::max(1, percent));
+        return Bounded(middle + (edge - middle) * 100 / std::max(1, percent));
     };
     return {reach(0, x), reach(0, y), reach(width, x), reach(height, y)};
 }

@@ -24,9 +24,10 @@ std::string Rows(const std::string& file, std::string_view from, std::string_vie
 
 TEST(Documentation, NamesEveryCommandWithItsArguments) {
     std::ostringstream commands;
-    for (const CommandInfo& info : Commands())
-        commands << "| " << info.code << " | `" << info.name << "` | " << info.ints << " | " << info.texts << " | "
-                 << info.waits << " |\n";
+    for (const CommandInfo* info : CommandsByCode())
+        if (info)
+            commands << "| " << int(info->code) << " | `" << info->name << "` | " << info->ints << " | " << info->texts
+                     << " | " << info->waits << " |\n";
     EXPECT_EQ(Rows("event-commands.md", "\n## Notes", "\n# Lists"), commands.str());
 }
 
@@ -95,7 +96,7 @@ TEST_F(ExamplesOfTheDocumentation, AreRightCommands) {
     for (const auto& example : examples) {
         for (const EventCommand& command : example) {
             const CommandInfo* info = FindCommand(command.Code());
-            ASSERT_TRUE(info) << command.Code();
+            ASSERT_TRUE(info) << command.args[0];
             EXPECT_TRUE(Fit(info->intParameters, command.args.size() - 1)) << info->name;
             EXPECT_TRUE(Fit(info->textParameters, command.texts.size())) << info->name;
         }
@@ -108,7 +109,7 @@ TEST_F(ExamplesOfTheDocumentation, AreRightCommands) {
 // The one with the lamps is the hardest to read, so it is run.
 TEST_F(ExamplesOfTheDocumentation, LightsFiveLamps) {
     for (const auto& example : Examples())
-        if (example[0].Code() == 14) Run(example, 100);
+        if (example[0].Code() == Code::Loop) Run(example, 100);
     for (int event = 0; event < 7; ++event) EXPECT_EQ(Get(1000000 + event * 10), event && event < 6);
     EXPECT_TRUE(reports.empty());
 }

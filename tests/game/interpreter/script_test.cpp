@@ -34,9 +34,9 @@ TEST_F(Scripts, CalculateWithoutSurprises) {
         Put(V + 1, c.old);
         Put(V + 2, c.old);
         Put(V + 3, c.value);
-        Run({Line(0, {50, V + 1, V + 3, c.assign, 0, 0, c.flags}),            // assigned
-             Line(0, {50, V + 2, V + 2, 0, c.assign, V + 3, c.flags | 8}),    // a is the id itself ...
-             Line(0, {50, V + 4, V + 2, 0, c.assign, V + 3, c.flags | 2})});  // ... and is read through
+        Run({Line(0, Code::Set, {V + 1, V + 3, c.assign, 0, 0, c.flags}),            // assigned
+             Line(0, Code::Set, {V + 2, V + 2, 0, c.assign, V + 3, c.flags | 8}),    // a is the id itself ...
+             Line(0, Code::Set, {V + 4, V + 2, 0, c.assign, V + 3, c.flags | 2})});  // ... and is read through
         EXPECT_EQ(Get(V + 1), c.result);
     }
 }
@@ -50,16 +50,17 @@ TEST_F(Scripts, GiveTheSameResultByEveryRoad) {
         Put(V + 1, 1234);
         Put(V + 2, -7);
         Put(V + 9, V + 1);
-        Run({Line(0, {50, V + 3, V + 1, 0, calculate, V + 2}), Line(0, {50, V + 4, V + 9, 0, calculate, V + 2, 2}),
-             Line(0, {50, V + 5, V + 1}), Line(0, {50, V + 5, V + 2, calculate})});
+        Run({Line(0, Code::Set, {V + 3, V + 1, 0, calculate, V + 2}),
+             Line(0, Code::Set, {V + 4, V + 9, 0, calculate, V + 2, 2}), Line(0, Code::Set, {V + 5, V + 1}),
+             Line(0, Code::Set, {V + 5, V + 2, calculate})});
         EXPECT_EQ(Get(V + 3), Get(V + 4));
         EXPECT_EQ(Get(V + 5), calculate ? Get(V + 3) : -7);
     }
 }
 
 TEST_F(Scripts, TellNumbersFromPlaces) {
-    Run({Line(0, {50, V + 1, 999999}), Line(0, {50, V + 2, -1000000}), Line(0, {50, V + 3, 1000000}),
-         Line(0, {50, V + 4, 1000000, 0, 0, 0, 8})});
+    Run({Line(0, Code::Set, {V + 1, 999999}), Line(0, Code::Set, {V + 2, -1000000}),
+         Line(0, Code::Set, {V + 3, 1000000}), Line(0, Code::Set, {V + 4, 1000000, 0, 0, 0, 8})});
     EXPECT_EQ(Get(V + 1), 999999);
     EXPECT_EQ(Get(V + 2), -1000000);
     EXPECT_EQ(Get(V + 3), 0);
@@ -79,20 +80,23 @@ TEST_F(Scripts, ReportWrongPlacesAndChangeNothing) {
         EventCommand command;
         const char* says;
     } cases[] = {
-        {Line(0, {50, V + 200, 1}), "201"},                                              // beyond the 100 variables
-        {Line(0, {50, 2100020, 1}), "21"},                                               // beyond the spare set
-        {Line(0, {50, 1500000, 1}), "1500000"},                                          // the old form
-        {Line(0, {50, V + 1, 1500000}), "1500000"}, {Line(0, {50, 12345, 1}), "12345"},  // a number is no place
-        {Line(0, {50, 15000005, 1, 1}), ""},                                             // a text, not a number
-        {Line(0, {50, S + 1, 3, 0, 1, 4}), ""},                                          // a string takes no sum
-        {Line(0, {60, V + 1}, {"text"}), "text"},   {Line(0, {40, 77}), "77"},
-        {Line(0, {13}, {"nowhere"}), "nowhere"},    {Line(0, {99999}), "99999"},
+        {Line(0, Code::Set, {V + 200, 1}), "201"},      // beyond the 100 variables
+        {Line(0, Code::Set, {2100020, 1}), "21"},       // beyond the spare set
+        {Line(0, Code::Set, {1500000, 1}), "1500000"},  // the old form
+        {Line(0, Code::Set, {V + 1, 1500000}), "1500000"},
+        {Line(0, Code::Set, {12345, 1}), "12345"},      // a number is no place
+        {Line(0, Code::Set, {15000005, 1, 1}), ""},     // a text, not a number
+        {Line(0, Code::Set, {S + 1, 3, 0, 1, 4}), ""},  // a string takes no sum
+        {Line(0, Code::SetText, {V + 1}, {"text"}), "text"},
+        {Line(0, Code::Call, {77}), "77"},
+        {Line(0, Code::Jump, {}, {"nowhere"}), "nowhere"},
+        {Line(0, Code(99999)), "99999"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.command.args[0] << " "
                                         << (c.command.args.size() > 1 ? c.command.args[1] : 0));
         reports.clear();
-        Run({c.command, Line(0, {50, V + 50, 1, 1})});
+        Run({c.command, Line(0, Code::Set, {V + 50, 1, 1})});
         ASSERT_EQ(reports.size(), 1u);
         EXPECT_THAT(reports[0], HasSubstr(c.says));
         EXPECT_EQ(Get(V + 1), 0);
@@ -104,17 +108,17 @@ TEST_F(Scripts, ReportWrongPlacesAndChangeNothing) {
 
 // Also of values that are looked up in front of a comparison or a loop.
 TEST_F(Scripts, ReportTheLineThatIsWrong) {
-    for (const auto& wrong : {Line(0, {20, 0, 1500000, 0, 1}), Line(0, {14, 1, 1500000})}) {
+    for (const auto& wrong : {Line(0, Code::If, {0, 1500000, 0, 1}), Line(0, Code::Loop, {1, 1500000})}) {
         SCOPED_TRACE(wrong.args[0]);
         reports.clear();
-        Run({Line(0, {50, V + 1, 1}), Line(0, {50, V + 1, 2}), wrong, Line(0, {32})});
+        Run({Line(0, Code::Set, {V + 1, 1}), Line(0, Code::Set, {V + 1, 2}), wrong, Line(0, Code::End)});
         ASSERT_FALSE(reports.empty());
         EXPECT_THAT(reports[0], HasSubstr("line 2"));
     }
 }
 
 TEST_F(Scripts, PutNumbersIntoTextsOnlyAsTheyAre) {
-    Run({Line(0, {50, S + 1, 42}), Line(0, {50, S + 2, 40, 0, 1, 2})});
+    Run({Line(0, Code::Set, {S + 1, 42}), Line(0, Code::Set, {S + 2, 40, 0, 1, 2})});
     EXPECT_EQ(GetText(S + 1), "42");
     EXPECT_EQ(GetText(S + 2), "");
     EXPECT_EQ(reports.size(), 1u);
@@ -123,7 +127,9 @@ TEST_F(Scripts, PutNumbersIntoTextsOnlyAsTheyAre) {
 // What a list does, written down as it passes: every Note adds its number to the trace.
 class Flow : public ScriptWorld {
 protected:
-    static EventCommand Mark(int indent, std::string letter) { return Line(indent, {60, S, 1}, {std::move(letter)}); }
+    static EventCommand Mark(int indent, std::string letter) {
+        return Line(indent, Code::SetText, {S, 1}, {std::move(letter)});
+    }
     std::string Trace(std::vector<EventCommand> commands, int frames = 1) {
         Variables(game).Put(S, "");
         Run(std::move(commands), frames);
@@ -139,7 +145,7 @@ protected:
             if (++looks == 3) library::RequestLibraryEnd();
         });
         Put(V + 1, 0);
-        Run({Line(0, {14}), Line(1, {50, V + 1, 1, 1}), command, Line(0, {32})});
+        Run({Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), command, Line(0, Code::End)});
         EXPECT_EQ(looks, 3);
         const int passes = Get(V + 1);
         EXPECT_LT(passes, 10000);
@@ -153,60 +159,62 @@ protected:
 
 TEST_F(Flow, LoopsRunTheirBodyAsOftenAsAsked) {
     const auto loop = [](int count) {
-        return std::vector{Line(0, {14, count, V + 1}), Mark(1, "\\v[1]"), Line(0, {32}), Mark(0, ".")};
+        return std::vector{Line(0, Code::Loop, {count, V + 1}), Mark(1, "\\v[1]"), Line(0, Code::End), Mark(0, ".")};
     };
     EXPECT_EQ(Trace(loop(0)), ".");
     EXPECT_EQ(Trace(loop(3)), "012.");
     Put(V + 2, 2);
     EXPECT_EQ(Trace(loop(V + 2)), "01.");
     // The counter may lie where only a command can write.
-    EXPECT_EQ(Trace({Line(0, {14, 3, 15000001}), Mark(1, "x"), Line(0, {32}), Line(0, {14, 2, 1000017}),
-                     Mark(1, "\\self[7]"), Line(0, {32})}),
+    EXPECT_EQ(Trace({Line(0, Code::Loop, {3, 15000001}), Mark(1, "x"), Line(0, Code::End),
+                     Line(0, Code::Loop, {2, 1000017}), Mark(1, "\\self[7]"), Line(0, Code::End)}),
               "xxx00");
 }
 
 TEST_F(Flow, BreakAndContinueCountTheirLevels) {
     const auto nested = [](EventCommand leave) {
-        return std::vector{Line(0, {14, 2}), Mark(1, "a"),  Line(1, {14, 2}), Mark(2, "b"),  std::move(leave),
-                           Mark(2, "c"),     Line(1, {32}), Mark(1, "d"),     Line(0, {32}), Mark(0, ".")};
+        return std::vector{Line(0, Code::Loop, {2}), Mark(1, "a"), Line(1, Code::Loop, {2}), Mark(2, "b"),
+                           std::move(leave),         Mark(2, "c"), Line(1, Code::End),       Mark(1, "d"),
+                           Line(0, Code::End),       Mark(0, ".")};
     };
-    EXPECT_EQ(Trace(nested(Line(2, {1}))), "abcbcdabcbcd.");
-    EXPECT_EQ(Trace(nested(Line(2, {15}))), "abdabd.");
-    EXPECT_EQ(Trace(nested(Line(2, {15, 2}))), "ab.");
-    EXPECT_EQ(Trace(nested(Line(2, {16}))), "abbdabbd.");
-    EXPECT_EQ(Trace(nested(Line(2, {16, 2}))), "abab.");
+    EXPECT_EQ(Trace(nested(Line(2, Code::Note))), "abcbcdabcbcd.");
+    EXPECT_EQ(Trace(nested(Line(2, Code::Break))), "abdabd.");
+    EXPECT_EQ(Trace(nested(Line(2, Code::Break, {2}))), "ab.");
+    EXPECT_EQ(Trace(nested(Line(2, Code::Continue))), "abbdabbd.");
+    EXPECT_EQ(Trace(nested(Line(2, Code::Continue, {2}))), "abab.");
 }
 
 TEST_F(Flow, BranchesTakeTheCaseThatHolds) {
     const auto with = [](EventCommand opener) {
-        return std::vector{std::move(opener), Mark(1, "0"),  Line(0, {30, 1}), Mark(1, "1"),  Line(0, {30, 2}),
-                           Mark(1, "2"),      Line(0, {31}), Mark(1, "e"),     Line(0, {32}), Mark(0, ".")};
+        return std::vector{std::move(opener),        Mark(1, "0"), Line(0, Code::Case, {1}), Mark(1, "1"),
+                           Line(0, Code::Case, {2}), Mark(1, "2"), Line(0, Code::Else),      Mark(1, "e"),
+                           Line(0, Code::End),       Mark(0, ".")};
     };
     Put(V + 1, 5);
     const struct {
         EventCommand opener;
         const char* trace;
     } cases[] = {
-        {Line(0, {20, 0, V + 1, 0, 5}), "0."},
-        {Line(0, {20, 0, V + 1, 2, 5}), "e."},
-        {Line(0, {20, 0, V + 1, 2, 5, V + 1, 5, 5}), "1."},               // the first one that holds
-        {Line(0, {20, 0, V + 1, 6, 8, V + 1, 7, 5, V + 1, 6, 4}), "2."},  // bits
-        {Line(0, {20, 0, V + 1, 1, 5, V + 1, 1, 5}), "e."},
-        {Line(0, {20, 1, V + 1, 0, 5, V + 1, 4, 4}), "0."},  // all
-        {Line(0, {20, 1, V + 1, 0, 5, V + 1, 4, 6}), "e."},
-        {Line(0, {20, 2, V + 1, 0, 4, V + 1, 0, 5}), "0."},  // one
-        {Line(0, {20, 2, V + 1, 0, 4, V + 1, 0, 6}), "e."},
-        {Line(0, {20, 0, 1000000, 0, 1, 4000000, 0, 0}), "1."},  // places that must be looked up
-        {Line(0, {21, 0, 0}, {"\\v[1]", "5"}), "0."},
-        {Line(0, {21, 0, 2, 4}, {"abc", "x", "abc", "ab"}), "1."},
-        {Line(0, {21, 1, 5, 6}, {"abc", "bc", "a", "b"}), "0."},
-        {Line(0, {21, 2, 1, 3}, {"a", "a", "abc", "c"}), "e."},
-        {Line(0, {22, V + 1, 3, 4, 5}), "2."},
-        {Line(0, {22, V + 1, 5, 5}), "0."},
-        {Line(0, {22, V + 1, 7}), "e."},
-        {Line(0, {22, V + 1, 1, 1, 1, 5}), "."},  // a case without a part of its own
-        {Line(0, {23}, {"b", "a", "b", "b"}), "1."},
-        {Line(0, {23}, {"x", "a"}), "e."},
+        {Line(0, Code::If, {0, V + 1, 0, 5}), "0."},
+        {Line(0, Code::If, {0, V + 1, 2, 5}), "e."},
+        {Line(0, Code::If, {0, V + 1, 2, 5, V + 1, 5, 5}), "1."},               // the first one that holds
+        {Line(0, Code::If, {0, V + 1, 6, 8, V + 1, 7, 5, V + 1, 6, 4}), "2."},  // bits
+        {Line(0, Code::If, {0, V + 1, 1, 5, V + 1, 1, 5}), "e."},
+        {Line(0, Code::If, {1, V + 1, 0, 5, V + 1, 4, 4}), "0."},  // all
+        {Line(0, Code::If, {1, V + 1, 0, 5, V + 1, 4, 6}), "e."},
+        {Line(0, Code::If, {2, V + 1, 0, 4, V + 1, 0, 5}), "0."},  // one
+        {Line(0, Code::If, {2, V + 1, 0, 4, V + 1, 0, 6}), "e."},
+        {Line(0, Code::If, {0, 1000000, 0, 1, 4000000, 0, 0}), "1."},  // places that must be looked up
+        {Line(0, Code::IfText, {0, 0}, {"\\v[1]", "5"}), "0."},
+        {Line(0, Code::IfText, {0, 2, 4}, {"abc", "x", "abc", "ab"}), "1."},
+        {Line(0, Code::IfText, {1, 5, 6}, {"abc", "bc", "a", "b"}), "0."},
+        {Line(0, Code::IfText, {2, 1, 3}, {"a", "a", "abc", "c"}), "e."},
+        {Line(0, Code::Switch, {V + 1, 3, 4, 5}), "2."},
+        {Line(0, Code::Switch, {V + 1, 5, 5}), "0."},
+        {Line(0, Code::Switch, {V + 1, 7}), "e."},
+        {Line(0, Code::Switch, {V + 1, 1, 1, 1, 5}), "."},  // a case without a part of its own
+        {Line(0, Code::SwitchText, {}, {"b", "a", "b", "b"}), "1."},
+        {Line(0, Code::SwitchText, {}, {"x", "a"}), "e."},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::PrintToString(c.opener.args) + testing::PrintToString(c.opener.texts));
@@ -215,17 +223,18 @@ TEST_F(Flow, BranchesTakeTheCaseThatHolds) {
 }
 
 TEST_F(Flow, CaseZeroMayHaveItsMarker) {
-    EXPECT_EQ(Trace({Line(0, {22, 4, 4, 5}), Line(0, {30, 0}), Mark(1, "0"), Line(0, {30, 1}), Mark(1, "1"),
-                     Line(0, {32}), Mark(0, ".")}),
+    EXPECT_EQ(Trace({Line(0, Code::Switch, {4, 4, 5}), Line(0, Code::Case, {0}), Mark(1, "0"), Line(0, Code::Case, {1}),
+                     Mark(1, "1"), Line(0, Code::End), Mark(0, ".")}),
               "0.");
 }
 
 TEST_F(Flow, ListsWithoutAnEndCloseAtTheirEnd) {
-    EXPECT_EQ(Trace({Line(0, {14, 2}), Mark(1, "a"), Line(1, {20, 0, 1, 0, 2}), Mark(2, "b")}), "aa");
+    EXPECT_EQ(Trace({Line(0, Code::Loop, {2}), Mark(1, "a"), Line(1, Code::If, {0, 1, 0, 2}), Mark(2, "b")}), "aa");
     ASSERT_EQ(reports.size(), 1u);  // of all mistakes in the list
     EXPECT_THAT(reports[0], HasSubstr("line 0 ]: Loop is not closed"));
     EXPECT_THAT(reports[0], HasSubstr("line 2 ]: If is not closed"));
-    EXPECT_EQ(Trace({Line(0, {30, 1}), Mark(0, "a"), Line(60, {14, 3}), Mark(0, "b"), Line(0, {15}), Mark(0, "c")}),
+    EXPECT_EQ(Trace({Line(0, Code::Case, {1}), Mark(0, "a"), Line(60, Code::Loop, {3}), Mark(0, "b"),
+                     Line(0, Code::Break), Mark(0, "c")}),
               "abc");
     EXPECT_EQ(reports.size(), 2u);
 }
@@ -235,40 +244,48 @@ TEST_F(Flow, MistakesAreToldOnceUntilTheListChanges) {
         reports.push_back(report.text);
         if (reports.size() == 2) usleep(600000);  // the author reads it
     });
-    Common(1, {Line(0, {14}), Line(1, {10, 1})});
+    Common(1, {Line(0, Code::Loop), Line(1, Code::Wait, {1})});
     EXPECT_EQ(reports.size(), 1u);
-    Run({Line(0, {3, 1, V + 1}), Line(0, {3, 0, V + 1})});  // everything is compiled anew
+    Run({Line(0, Code::WatchVariable, {1, V + 1}),
+         Line(0, Code::WatchVariable, {0, V + 1})});  // everything is compiled anew
     EXPECT_EQ(reports.size(), 1u);
-    data.commonEvents[1].commands = List({Line(0, {30})});
-    Run({Line(0, {3, 1, V + 1}), Line(0, {50, V + 2, 1}), Line(0, {3, 0, V + 1})});
+    data.commonEvents[1].commands = List({Line(0, Code::Case)});
+    Run({Line(0, Code::WatchVariable, {1, V + 1}), Line(0, Code::Set, {V + 2, 1}),
+         Line(0, Code::WatchVariable, {0, V + 1})});
     EXPECT_EQ(reports.size(), 2u) << "and the time that it stood open is not the script's";
 }
 
 TEST_F(Flow, JumpsFindLabels) {
-    EXPECT_EQ(Trace({Line(0, {13}, {"on"}), Mark(0, "a"), Line(0, {12}, {"on"}), Mark(0, "b"), Line(0, {12}, {"on"})}),
+    EXPECT_EQ(Trace({Line(0, Code::Jump, {}, {"on"}), Mark(0, "a"), Line(0, Code::Label, {}, {"on"}), Mark(0, "b"),
+                     Line(0, Code::Label, {}, {"on"})}),
               "b");
-    EXPECT_EQ(Trace({Mark(0, "n"), Line(0, {13}, {"\\s[0]"}), Mark(0, "a"), Line(0, {12}, {"n"}), Mark(0, "b")}), "nb");
+    EXPECT_EQ(Trace({Mark(0, "n"), Line(0, Code::Jump, {}, {"\\s[0]"}), Mark(0, "a"), Line(0, Code::Label, {}, {"n"}),
+                     Mark(0, "b")}),
+              "nb");
     // Into a loop that has not begun: it ends at its End.
-    EXPECT_EQ(Trace({Line(0, {13}, {"in"}), Line(0, {14, 5}), Line(1, {12}, {"in"}), Mark(1, "a"), Line(0, {32})}),
+    EXPECT_EQ(Trace({Line(0, Code::Jump, {}, {"in"}), Line(0, Code::Loop, {5}), Line(1, Code::Label, {}, {"in"}),
+                     Mark(1, "a"), Line(0, Code::End)}),
               "a");
 }
 
 TEST_F(Flow, CallsHandOverNumbersAndTextsAndReturnAResult) {
-    Common(1, {Mark(0, "\\cself[0]\\cself[5]"), Line(0, {17, 1600001}, {"\\cself[5]!"}), Mark(0, "never")});
-    EXPECT_EQ(Trace({Line(0, {40, 1, V + 1, 7, 8}, {"", "x"}), Line(0, {40, 1, S + 1, 9}), Mark(0, ".")}), "7x9x.");
+    Common(1, {Mark(0, "\\cself[0]\\cself[5]"), Line(0, Code::Return, {1600001}, {"\\cself[5]!"}), Mark(0, "never")});
+    EXPECT_EQ(
+        Trace({Line(0, Code::Call, {1, V + 1, 7, 8}, {"", "x"}), Line(0, Code::Call, {1, S + 1, 9}), Mark(0, ".")}),
+        "7x9x.");
     EXPECT_EQ(Get(V + 1), 8);
     EXPECT_EQ(GetText(S + 1), "x!");
     // By name, and with a result that is another self variable of the caller.
     data.commonEvents[1].name = "shop";
-    EXPECT_EQ(Trace({Line(0, {40, 0, 1100003, 1, 2}, {"shop"})}), "1x");
+    EXPECT_EQ(Trace({Line(0, Code::Call, {0, 1100003, 1, 2}, {"shop"})}), "1x");
     EXPECT_EQ(Get(1100003), 0);  // no event runs now
     EXPECT_EQ(game.state.variables.FindSelf(1, 3, 3), 2);
 }
 
 TEST_F(Flow, AnEventMayCallItselfWithItsNumbersExchanged) {
-    Common(1, {Mark(0, "\\cself[0]\\cself[1] "), Line(0, {20, 0, 1600000, 2, 1600001}),
-               Line(1, {40, 1, 0, 1600001, 1600000}), Line(0, {32})});
-    EXPECT_EQ(Trace({Line(0, {40, 1, 0, 3, 8})}), "38 83 ");
+    Common(1, {Mark(0, "\\cself[0]\\cself[1] "), Line(0, Code::If, {0, 1600000, 2, 1600001}),
+               Line(1, Code::Call, {1, 0, 1600001, 1600000}), Line(0, Code::End)});
+    EXPECT_EQ(Trace({Line(0, Code::Call, {1, 0, 3, 8})}), "38 83 ");
 }
 
 TEST_F(Flow, WithoutAMapEventThereAreNoOwnVariables) {
@@ -280,14 +297,14 @@ TEST_F(Flow, WithoutAMapEventThereAreNoOwnVariables) {
 }
 
 TEST_F(Flow, StopEndsAllCallers) {
-    Common(1, {Mark(0, "b"), Line(0, {18})});
-    EXPECT_EQ(Trace({Mark(0, "a"), Line(0, {40, 1}), Mark(0, "c")}), "ab");
+    Common(1, {Mark(0, "b"), Line(0, Code::Stop)});
+    EXPECT_EQ(Trace({Mark(0, "a"), Line(0, Code::Call, {1}), Mark(0, "c")}), "ab");
     EXPECT_FALSE(interpreter.Running());
 }
 
 TEST_F(Flow, TheFiveHundredFirstLevelDoesNotRun) {
-    Common(1, {Line(0, {50, V + 1, 1, 1}), Line(0, {40, 1}), Line(0, {50, V + 2, 1, 1})});
-    Run({Line(0, {40, 1}), Line(0, {50, V + 3, 1})});
+    Common(1, {Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::Call, {1}), Line(0, Code::Set, {V + 2, 1, 1})});
+    Run({Line(0, Code::Call, {1}), Line(0, Code::Set, {V + 3, 1})});
     EXPECT_EQ(Get(V + 1), 499);  // the list itself is the first level
     EXPECT_EQ(Get(V + 2), 499);
     EXPECT_EQ(Get(V + 3), 1);
@@ -297,7 +314,9 @@ TEST_F(Flow, TheFiveHundredFirstLevelDoesNotRun) {
 TEST_F(Flow, WaitsCountSixtieths) {
     for (const auto& [step, frames] : {std::pair(1, 10), {2, 5}}) {
         game.start.frameStep = step;
-        EXPECT_EQ(Trace({Mark(0, "a"), Line(0, {10, 10}), Mark(0, "b"), Line(0, {10, 0}), Mark(0, "c")}, frames), "a");
+        EXPECT_EQ(Trace({Mark(0, "a"), Line(0, Code::Wait, {10}), Mark(0, "b"), Line(0, Code::Wait, {0}), Mark(0, "c")},
+                        frames),
+                  "a");
         RunFrames(1);
         EXPECT_EQ(GetText(S), "abc");
     }
@@ -305,11 +324,11 @@ TEST_F(Flow, WaitsCountSixtieths) {
 
 TEST_F(Flow, AnEndlessLoopRestsAndLeavesTheOthersTheirShare) {
     game.start.testPlay = false;  // on a slow machine test play also tells of the long frame
-    Run({Line(0, {14}), Line(1, {50, V + 1, 1, 1}), Line(0, {32})});
+    Run({Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), Line(0, Code::End)});
     EXPECT_EQ(reports.size(), 1u);
     EXPECT_NEAR(Get(V + 1), 2500000, 100000);
     Game_EventInterpreter other;
-    other.Start(game, List({Line(0, {14, 1000}), Line(1, {50, V + 2, 1, 1}), Line(0, {32})}), 1, 4);
+    other.Start(game, List({Line(0, Code::Loop, {1000}), Line(1, Code::Set, {V + 2, 1, 1}), Line(0, Code::End)}), 1, 4);
     other.RunFrame(game);
     EXPECT_EQ(Get(V + 2), 1000);
     for (int i = 0; i < 6; ++i) RunFrames(1);
@@ -322,17 +341,20 @@ TEST_F(Flow, AnEndlessLoopOfSlowCommandsLetsTheWindowLive) {
     platform::UseHiddenDisplay();
     library::SetMainWindowTitle("script test");
     Variables(game).Put(S + 2, std::string(8 << 20, 'a'));
-    const EventCommand slow[] = {Line(1, {61, S + 1, 12, 999999}, {"abc"}), Line(1, {60, S + 1}, {"\\s[2]"})};
+    const EventCommand slow[] = {Line(1, Code::EditText, {S + 1, 12, 999999}, {"abc"}),
+                                 Line(1, Code::SetText, {S + 1}, {"\\s[2]"})};
     for (const EventCommand& command : slow) {
-        SCOPED_TRACE(command.Code());
+        SCOPED_TRACE(command.args[0]);
         LiveWith(command);
     }
     platform::UseHiddenDisplay(false);
 }
 TEST_F(Flow, SoDoesOneOfJumpsToANameThatIsWorkedOut) {
     Variables(game).Put(S + 1, "again");
-    interpreter.Start(game, List({Line(0, {12}, {"again"}), Line(0, {50, V + 1, 1, 1}), Line(0, {13}, {"\\s[1]"})}), 1,
-                      3);
+    interpreter.Start(game,
+                      List({Line(0, Code::Label, {}, {"again"}), Line(0, Code::Set, {V + 1, 1, 1}),
+                            Line(0, Code::Jump, {}, {"\\s[1]"})}),
+                      1, 3);
     game.transient.eventCommandCounter = 5000000;
     interpreter.RunFrame(game);
     EXPECT_TRUE(interpreter.Running());
@@ -341,8 +363,9 @@ TEST_F(Flow, SoDoesOneOfJumpsToANameThatIsWorkedOut) {
 
 // A new layout of the variables: the lists are compiled anew, the script goes on where it was.
 TEST_F(Flow, ANewLayoutDoesNotDisturbARunningScript) {
-    Common(1, {Line(0, {14, 3, 1600001}), Mark(1, "\\cself[1]"), Line(1, {10, 1}), Line(0, {32}), Mark(0, "c")});
-    Trace({Line(0, {14, 2}), Mark(1, "a"), Line(1, {40, 1}), Line(0, {32}), Mark(0, "b")}, 2);
+    Common(1, {Line(0, Code::Loop, {3, 1600001}), Mark(1, "\\cself[1]"), Line(1, Code::Wait, {1}), Line(0, Code::End),
+               Mark(0, "c")});
+    Trace({Line(0, Code::Loop, {2}), Mark(1, "a"), Line(1, Code::Call, {1}), Line(0, Code::End), Mark(0, "b")}, 2);
     EXPECT_EQ(GetText(S), "a01");
     data.sysDB.types[sys::Variables].Edit().data.resize(150);
     data.commonEvents.resize(10);
@@ -353,8 +376,9 @@ TEST_F(Flow, ANewLayoutDoesNotDisturbARunningScript) {
 }
 
 TEST_F(Flow, WatchedVariablesKeepTheirValues) {
-    EXPECT_EQ(Trace({Line(0, {3, 1, V + 1}), Line(0, {14, 3, V + 1}), Line(1, {50, V + 2, V + 1, 1}), Line(0, {32}),
-                     Line(0, {3, 0, V + 1}), Mark(0, "\\v[1] \\v[2]")}),
+    EXPECT_EQ(Trace({Line(0, Code::WatchVariable, {1, V + 1}), Line(0, Code::Loop, {3, V + 1}),
+                     Line(1, Code::Set, {V + 2, V + 1, 1}), Line(0, Code::End),
+                     Line(0, Code::WatchVariable, {0, V + 1}), Mark(0, "\\v[1] \\v[2]")}),
               "2 3");
 }
 

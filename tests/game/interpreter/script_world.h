@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "data/error_report.h"
+#include "data/script_writer.h"
 #include "game.h"
 #include "interpreter/event_interpreter.h"
 #include "interpreter/variables.h"
@@ -11,14 +12,6 @@
 #include "support/support.h"
 
 namespace varn {
-
-// A command: indent, code and ints, texts.
-inline EventCommand Line(int indent, std::vector<int> args, std::vector<std::string> texts = {}) {
-    return {.args = std::move(args), .indent = uint8_t(indent), .texts = std::move(texts)};
-}
-inline CommandList List(std::vector<EventCommand> commands) {
-    return std::make_shared<const std::vector<EventCommand>>(std::move(commands));
-}
 
 class ScriptWorld : public testing::Test {
 protected:

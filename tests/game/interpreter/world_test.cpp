@@ -88,7 +88,7 @@ protected:
 };
 
 TEST_F(World, WhoIsSpokenToTurnsTowardTheHeroAndBack) {
-    PutEvents({{Page(StartCondition::DecideKey, {Line(0, {50, V + 1, 9190006}), Line(0, {10, 2})})}});
+    PutEvents({{Page(StartCondition::DecideKey, {Line(0, Code::Set, {V + 1, 9190006}), Line(0, Code::Wait, {2})})}});
     Speak();
     EXPECT_EQ(Get(V + 1), 6);
     EXPECT_EQ(Event(0).direction, 6);
@@ -99,11 +99,12 @@ TEST_F(World, WhoIsSpokenToTurnsTowardTheHeroAndBack) {
 }
 
 TEST_F(World, ATransferLeavesThisEventBehind) {
-    EventCommand route = Line(0, {140, -1});
+    EventCommand route = Line(0, Code::Route, {-1});
     route.route.emplace();
     PutEvents(
-        {{Page(StartCondition::DecideKey, {Line(0, {50, 1100003, 7}), Line(0, {130, 2, 3, 4}), Line(0, {53, V + 1, 14}),
-                                           route, Line(0, {50, V + 2, 1100003}), Line(0, {50, V + 3, 9099980})})}});
+        {{Page(StartCondition::DecideKey,
+               {Line(0, Code::Set, {1100003, 7}), Line(0, Code::Transfer, {2, 3, 4}), Line(0, Code::Query, {V + 1, 14}),
+                route, Line(0, Code::Set, {V + 2, 1100003}), Line(0, Code::Set, {V + 3, 9099980})})}});
     Speak();
     EXPECT_EQ(Get(V + 1), 0);
     Frame();
@@ -116,22 +117,23 @@ TEST_F(World, ATransferLeavesThisEventBehind) {
 
 TEST_F(World, PagesFollowWhatScriptsWrite) {
     PutEvents({{Page(StartCondition::DecideKey, {}),
-                Page(StartCondition::Parallel, {Line(0, {50, V + 2, 1, 1})}, {{V + 1, Compare::Equal, 1}})}});
+                Page(StartCondition::Parallel, {Line(0, Code::Set, {V + 2, 1, 1})}, {{V + 1, Compare::Equal, 1}})}});
     Frame();
     EXPECT_EQ(Event(0).page, 0);
-    RunAsEvent({Line(0, {50, V + 1, 1})});  // a step
+    RunAsEvent({Line(0, Code::Set, {V + 1, 1})});  // a step
     Frame(3);
     EXPECT_EQ(Event(0).page, 1);
-    EXPECT_EQ(Get(V + 2), 3);                      // once a frame
-    RunAsEvent({Line(0, {52, V + 1, 1, V + 9})});  // a command
+    EXPECT_EQ(Get(V + 2), 3);                                   // once a frame
+    RunAsEvent({Line(0, Code::CopyRange, {V + 1, 1, V + 9})});  // a command
     Frame(2);
     EXPECT_EQ(Event(0).page, 0);
     EXPECT_EQ(Get(V + 2), 3);
 }
 
 TEST_F(World, AnEndlessParallelEventLeavesTheOthersAlone) {
-    PutEvents({{Page(StartCondition::Auto, {Line(0, {80}, {"Hello"})})},
-               {Page(StartCondition::Parallel, {Line(0, {14}), Line(1, {50, V + 1, 1, 1}), Line(0, {32})})}});
+    PutEvents({{Page(StartCondition::Auto, {Line(0, Code::Message, {}, {"Hello"})})},
+               {Page(StartCondition::Parallel,
+                     {Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), Line(0, Code::End)})}});
     Frame(2);
     EXPECT_EQ(game.transient.messageText, "Hello");
     EXPECT_GT(Get(V + 1), 1000000);
@@ -140,19 +142,19 @@ TEST_F(World, AnEndlessParallelEventLeavesTheOthersAlone) {
 
 TEST_F(World, EventsOfAnyStartTakeTurns) {
     data.commonEvents[1].start.kind = StartCondition::Automatic;
-    Common(1, {Line(0, {60, S, 1}, {"c"}), Line(0, {10, 1})});
-    PutEvents({{Page(StartCondition::Auto, {Line(0, {60, S, 1}, {"0"}), Line(0, {10, 1})})},
-               {Page(StartCondition::Auto, {Line(0, {60, S, 1}, {"1"}), Line(0, {10, 1})})}});
+    Common(1, {Line(0, Code::SetText, {S, 1}, {"c"}), Line(0, Code::Wait, {1})});
+    PutEvents({{Page(StartCondition::Auto, {Line(0, Code::SetText, {S, 1}, {"0"}), Line(0, Code::Wait, {1})})},
+               {Page(StartCondition::Auto, {Line(0, Code::SetText, {S, 1}, {"1"}), Line(0, Code::Wait, {1})})}});
     Variables(game).Put(S, "");
     Frame(7);
     EXPECT_THAT(GetText(S), HasSubstr("c01c01"));
 }
 
 TEST_F(World, AScriptThatEndsItsOwnPageRunsOnce) {
-    PutEvents(
-        {{Page(StartCondition::Auto,
-               {Line(0, {10, 1}), Line(0, {50, V + 2, 1, 1}), Line(0, {50, V + 1, 1}), Line(0, {60, S, 1}, {"x"})},
-               {{V + 1, Compare::Equal, 0}})}});
+    PutEvents({{Page(StartCondition::Auto,
+                     {Line(0, Code::Wait, {1}), Line(0, Code::Set, {V + 2, 1, 1}), Line(0, Code::Set, {V + 1, 1}),
+                      Line(0, Code::SetText, {S, 1}, {"x"})},
+                     {{V + 1, Compare::Equal, 0}})}});
     Frame(6);
     EXPECT_EQ(Get(V + 2), 1);
     EXPECT_FALSE(game.state.system.mainInterpreter.Running());
@@ -164,7 +166,7 @@ TEST_F(World, CommonEventsStartByTheirKindAlone) {
                              0x10 | StartCondition::ParallelWhile};
     for (int id = 0; id < 3; ++id) {
         data.commonEvents[size_t(id)].start = {kinds[id], {{V + 9, Compare::Equal, 1}}};
-        Common(id, {Line(0, {50, V + 1 + id, 1, 1})});
+        Common(id, {Line(0, Code::Set, {V + 1 + id, 1, 1})});
     }
     game.state.system.mainInterpreter.Setup(game, true);
     Frame(2);
@@ -178,10 +180,12 @@ TEST_F(World, WhatAScriptMayTakeHasALimit) {
         const char* what;
         std::vector<EventCommand> commands;
     } cases[] = {
-        {"pictures", {Line(0, {90, 1, V + 8}, {"<SQUARE>"})}},
-        {"copies of a picture", {Line(0, {90, 1}, {"<SQUARE>"}), Line(0, {96, 2, V + 8, 15, 1})}},
-        {"delayed commands", {Line(0, {14, 1100}), Line(1, {95, 1, Keep, 0, 999999}), Line(0, {32})}},
-        {"reserved events", {Line(0, {14, 10100}), Line(1, {42, 1}), Line(0, {32})}},
+        {"pictures", {Line(0, Code::Picture, {1, V + 8}, {"<SQUARE>"})}},
+        {"copies of a picture",
+         {Line(0, Code::Picture, {1}, {"<SQUARE>"}), Line(0, Code::PictureEffect, {2, V + 8, 15, 1})}},
+        {"delayed commands",
+         {Line(0, Code::Loop, {1100}), Line(1, Code::ErasePicture, {1, Keep, 0, 999999}), Line(0, Code::End)}},
+        {"reserved events", {Line(0, Code::Loop, {10100}), Line(1, Code::Reserve, {1}), Line(0, Code::End)}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -195,18 +199,19 @@ TEST_F(World, WhatAScriptMayTakeHasALimit) {
     EXPECT_EQ(game.scripts.reserved.size(), 10000u);
     EXPECT_EQ(game.state.pictures.pictures[0].delayed.size(), 1000u);
     game.start.testPlay = false;
-    RunAsEvent({Line(0, {51, least, V + 8, 1}), Line(0, {50, V + 1, 1})});  // writes that nobody is told of
+    RunAsEvent(
+        {Line(0, Code::Fill, {least, V + 8, 1}), Line(0, Code::Set, {V + 1, 1})});  // writes that nobody is told of
     EXPECT_EQ(Get(V + 1), 1);
 }
 
 TEST_F(World, PagesAreCalledAsTheirEvent) {
     PutEvents({{Page(StartCondition::DecideKey, {})},
-               {Page(StartCondition::DecideKey, {Line(0, {50, 1100001, 5})}),
-                Page(StartCondition::DecideKey, {Line(0, {50, 1100002, 6})})}});
-    RunAsEvent({Line(0, {41, 1, 1}), Line(0, {41, 1}), Line(0, {50, V + 1, 1})});
+               {Page(StartCondition::DecideKey, {Line(0, Code::Set, {1100001, 5})}),
+                Page(StartCondition::DecideKey, {Line(0, Code::Set, {1100002, 6})})}});
+    RunAsEvent({Line(0, Code::CallPage, {1, 1}), Line(0, Code::CallPage, {1}), Line(0, Code::Set, {V + 1, 1})});
     EXPECT_EQ(Get(1000011) * 10 + Get(1000012), 56);
     EXPECT_EQ(Get(V + 1), 1);
-    RunAsEvent({Line(0, {41, 1, 3}), Line(0, {41, 7})});
+    RunAsEvent({Line(0, Code::CallPage, {1, 3}), Line(0, Code::CallPage, {7})});
     EXPECT_EQ(reports.size(), 2u);
 }
 
@@ -230,13 +235,13 @@ TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
     EXPECT_EQ(GetText(9900006), "hero.png");
     EXPECT_TRUE(reports.empty());
     Get(9100010);  // no such event
-    RunAsEvent({Line(0, {145, 7, 0, 3})});
+    RunAsEvent({Line(0, Code::SetCharacter, {7, 0, 3})});
     ASSERT_EQ(reports.size(), 2u);
     EXPECT_THAT(reports[0], HasSubstr("no character 1 on"));
     EXPECT_THAT(reports[1], HasSubstr("no character 7 on"));
 
     // In a route "this event" is who walks it.
-    EventCommand route = Line(0, {140, -2});
+    EventCommand route = Line(0, Code::Route, {-2});
     route.route.emplace().commands = {{.code = 28, .args = {V + 1, 9190006}}};
     RunAsEvent({route});
     EXPECT_EQ(Get(V + 1), 8);
@@ -259,21 +264,19 @@ TEST_F(World, ThePartyIsARowOfImages) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::PrintToString(c.what) + c.image);
-        std::vector<int> args = {150};
-        args.insert(args.end(), c.what.begin(), c.what.end());
-        RunAsEvent({Line(0, args, {c.image})});
+        RunAsEvent({Line(0, Code::Party, c.what, {c.image})});
         EXPECT_EQ(row(), c.row);
     }
-    RunAsEvent({Line(0, {53, V + 1, 77}), Line(0, {53, V + 2, 78}, {"d"})});
+    RunAsEvent({Line(0, Code::Query, {V + 1, 77}), Line(0, Code::Query, {V + 2, 78}, {"d"})});
     EXPECT_EQ(Get(V + 1) * 10 + Get(V + 2), 22);
     EXPECT_TRUE(reports.empty());
-    RunAsEvent({Line(0, {150, 0, 0}), Line(0, {150, 0, 7})});
+    RunAsEvent({Line(0, Code::Party, {0, 0}), Line(0, Code::Party, {0, 7})});
     EXPECT_EQ(reports.size(), 2u);
 }
 
 TEST_F(World, QueriesTellWhatIsThere) {
     PutEvents({{Page(StartCondition::DecideKey, {})}, {Page(StartCondition::DecideKey, {})}});
-    RunAsEvent({Line(0, {133, 1, 3, 4, 7, 2})});
+    RunAsEvent({Line(0, Code::SetTiles, {1, 3, 4, 7, 2})});
     game.state.map.tileFlags.resize(100);
     game.state.map.tileFlags[TileSet::BaseTiles + 7] = TileSet::AllClosed;
     const struct {
@@ -309,33 +312,35 @@ TEST_F(World, QueriesTellWhatIsThere) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::PrintToString(c.what));
-        std::vector<int> args = {53, V + 1};
+        std::vector<int> args = {V + 1};
         args.insert(args.end(), c.what.begin(), c.what.end());
-        RunAsEvent({Line(0, args)});
+        RunAsEvent({Line(0, Code::Query, args)});
         EXPECT_EQ(Get(V + 1), c.answer);
     }
     EXPECT_TRUE(reports.empty());
-    RunAsEvent({Line(0, {53, V + 1, 4, 47, 8, 1}), Line(0, {53, V + 1, 4, -33, 8, 1})});
+    RunAsEvent({Line(0, Code::Query, {V + 1, 4, 47, 8, 1}), Line(0, Code::Query, {V + 1, 4, -33, 8, 1})});
     EXPECT_EQ(Get(V + 1), 7);  // the map goes round
     EXPECT_EQ(reports.size(), 1u);
-    RunAsEvent({Line(0, {142, 0})});
+    RunAsEvent({Line(0, Code::EraseEvent, {0})});
     Frame(2);
-    RunAsEvent({Line(0, {53, V + 1, 3, 10, 10})});
+    RunAsEvent({Line(0, Code::Query, {V + 1, 3, 10, 10})});
     EXPECT_EQ(Get(V + 1), -1);  // erased
 }
 
 TEST_F(World, PicturesAnswerToTheirNumbers) {
     const auto property = [](VariableId to, int picture, int property) {
-        return Line(0, {53, to, 40, picture, 0, property});
+        return Line(0, Code::Query, {to, 40, picture, 0, property});
     };
-    interpreter.Start(game,
-                      List({Line(0, {90, 5, 7, 1, 30, 20, 100, 50}, {"<SQUARE>"}), Line(0, {53, V + 1, 42}),
-                            property(V + 2, 6, 0), property(V + 3, 6, 2),
-                            Line(0, {93, 6, Keep, 40, 0, Keep, 128, 15, 10, Keep, Keep, Keep, 0, Keep, 0, 0, 0, 1}),
-                            Line(0, {11, 1, 5, 7}), property(V + 4, 6, 0), property(V + 5, 6, 5),
-                            Line(0, {93, 6, Keep, 0, 0, Keep, Keep, 15, 10}), Line(0, {11, 1}), Line(0, {95, 5, 6}),
-                            Line(0, {53, V + 6, 42}), Line(0, {53, V + 7, 44, 5}), Line(0, {53, V + 8, 41, 6})}),
-                      1, 0);
+    interpreter.Start(
+        game,
+        List({Line(0, Code::Picture, {5, 7, 1, 30, 20, 100, 50}, {"<SQUARE>"}), Line(0, Code::Query, {V + 1, 42}),
+              property(V + 2, 6, 0), property(V + 3, 6, 2),
+              Line(0, Code::MovePicture, {6, Keep, 40, 0, Keep, 128, 15, 10, Keep, Keep, Keep, 0, Keep, 0, 0, 0, 1}),
+              Line(0, Code::WaitUntil, {1, 5, 7}), property(V + 4, 6, 0), property(V + 5, 6, 5),
+              Line(0, Code::MovePicture, {6, Keep, 0, 0, Keep, Keep, 15, 10}), Line(0, Code::WaitUntil, {1}),
+              Line(0, Code::ErasePicture, {5, 6}), Line(0, Code::Query, {V + 6, 42}),
+              Line(0, Code::Query, {V + 7, 44, 5}), Line(0, Code::Query, {V + 8, 41, 6})}),
+        1, 0);
     int frames = 0;
     for (; interpreter.Running() && frames < 100; ++frames) {
         interpreter.RunFrame(game);
@@ -356,13 +361,16 @@ TEST_F(World, NumbersBeyondAllMeasureDoNoHarm) {
     constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
     Put(V + 1, most);
     Put(V + 2, least);
-    EventCommand route = Line(0, {140, 0});
+    EventCommand route = Line(0, Code::Route, {0});
     route.route.emplace().commands = {{.code = 54, .args = {V + 2, V + 1}}};
-    RunAsEvent({route, Line(0, {90, 1, Keep, 1, 9, 9}, {"<SQUARE>"}), Line(0, {96, 1, Keep, 3, V + 1, V + 1, 3, V + 1}),
-                Line(0, {96, 1, Keep, 7, 9, 9, V + 2, V + 1}), Line(0, {103, 1, V + 1, V + 2, 0, V + 2}),
-                Line(0, {131, 1, V + 2, V + 1, 8}), Line(0, {138, 0, V + 1, V + 1}, {"tiles.txt"}),
-                Line(0, {143, 0, 3, V + 2, V + 1, 4, V + 1}), Line(0, {143, 0, 5, 9, 9, 9, V + 1}),
-                Line(0, {50, 9100004, V + 2}), Line(0, {53, V + 3, 21, 0}), Line(0, {53, V + 3, 0, V + 1, V + 1})});
+    RunAsEvent({route, Line(0, Code::Picture, {1, Keep, 1, 9, 9}, {"<SQUARE>"}),
+                Line(0, Code::PictureEffect, {1, Keep, 3, V + 1, V + 1, 3, V + 1}),
+                Line(0, Code::PictureEffect, {1, Keep, 7, 9, 9, V + 2, V + 1}),
+                Line(0, Code::Filter, {1, V + 1, V + 2, 0, V + 2}), Line(0, Code::Scroll, {1, V + 2, V + 1, 8}),
+                Line(0, Code::LoadTiles, {0, V + 1, V + 1}, {"tiles.txt"}),
+                Line(0, Code::CharacterEffect, {0, 3, V + 2, V + 1, 4, V + 1}),
+                Line(0, Code::CharacterEffect, {0, 5, 9, 9, 9, V + 1}), Line(0, Code::Set, {9100004, V + 2}),
+                Line(0, Code::Query, {V + 3, 21, 0}), Line(0, Code::Query, {V + 3, 0, V + 1, V + 1})});
     for (int i = 0; i < 3; ++i) {
         Frame();
         game.state.pictures.UpdateAll(game);
@@ -381,12 +389,14 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     Put(V + 1, 5);
     Put(1000034, 6);
     Put(9000033, 1);
-    RunAsEvent({Line(0, {170, 3, V + 2}), Line(0, {50, V + 1, 9}), Line(0, {172, 3, V + 1, V + 3}),
-                Line(0, {173, 3, V + 4, 77}), Line(0, {172, 3, V + 4, V + 5}), Line(0, {172, 3, 9000024, V + 6}),
-                Line(0, {172, 4, 9000024, V + 7}), Line(0, {171, 3, 0, V + 8}), Line(0, {50, V + 9, 1})});
+    RunAsEvent({Line(0, Code::Save, {3, V + 2}), Line(0, Code::Set, {V + 1, 9}),
+                Line(0, Code::ReadSave, {3, V + 1, V + 3}), Line(0, Code::WriteSave, {3, V + 4, 77}),
+                Line(0, Code::ReadSave, {3, V + 4, V + 5}), Line(0, Code::ReadSave, {3, 9000024, V + 6}),
+                Line(0, Code::ReadSave, {4, 9000024, V + 7}), Line(0, Code::Load, {3, 0, V + 8}),
+                Line(0, Code::Set, {V + 9, 1})});
     const int expected[] = {9, 1, 5, 0, 77, 1, 0};
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
-    RunAsEvent({Line(0, {172, 3, 1000034, V + 10}), Line(0, {172, 3, 9900013, S + 1})});
+    RunAsEvent({Line(0, Code::ReadSave, {3, 1000034, V + 10}), Line(0, Code::ReadSave, {3, 9900013, S + 1})});
     EXPECT_EQ(Get(V + 10), 6);  // of an event on the map of that save
     EXPECT_EQ(GetText(S + 1), "1.map");
 
@@ -404,7 +414,7 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     // One that fails: the script goes on.
     game.transient.saveRestorePending = false;
     Put(V + 8, 1);
-    RunAsEvent({Line(0, {171, 4, 0, V + 8}), Line(0, {50, V + 9, 1})});
+    RunAsEvent({Line(0, Code::Load, {4, 0, V + 8}), Line(0, Code::Set, {V + 9, 1})});
     request = std::exchange(game.transient.load, {});
     EXPECT_FALSE(LoadSaveFile(game, request->slot, request->name, LoadMode::Play));
     RunFrames(1);

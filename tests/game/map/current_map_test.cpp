@@ -120,7 +120,7 @@ TEST_F(Maps, ScrollInAStraightLine) {
 
     Draw(Sketch(20, "@..................."), {}, 1);
     Map().x.display = 19 * 128;
-    Run({Line(0, {131, 2, 2, 0, 4})});
+    Run({Line(0, Code::Scroll, {2, 2, 0, 4})});
     EXPECT_EQ(Map().x.scrollLeft, 128) << "round the edge it is one cell to the hero's side of the map";
 }
 
@@ -150,7 +150,7 @@ TEST_F(Maps, ZoomMovesToItsTarget) {
     // One point of the screen keeps still all the way in and out.
     zoom = {};
     for (const int percent : {200, 100}) {
-        Run({Line(0, {107, percent, 300, 90, 4})});
+        Run({Line(0, Code::Zoom, {percent, 300, 90, 4})});
         for (int i = 0; i < 5; ++i) {
             Frame();
             EXPECT_EQ((Point{zoom.current[0], zoom.current[1]}), (Point{300, 90}));
@@ -177,14 +177,14 @@ TEST_F(Maps, BackdropsComeFromTheDatabaseOrAText) {
 
     // As scripts choose them: the number brings its drift along, what the command names wins.
     BackdropSettings& fog = game.state.system.fog;
-    Run({Line(0, {50, 9000061, 0})});
+    Run({Line(0, Code::Set, {9000061, 0})});
     EXPECT_EQ(fog.image, "Sky.png");
     EXPECT_EQ(fog.x, 8);
-    Run({Line(0, {136, 1, 0, 3})});
+    Run({Line(0, Code::Backdrop, {1, 0, 3})});
     EXPECT_EQ((std::array{fog.x, fog.y, fog.follow}), (std::array{3, -4, 2}));
-    Run({Line(0, {136, 1}, {"Mist.png"})});
+    Run({Line(0, Code::Backdrop, {1}, {"Mist.png"})});
     EXPECT_EQ((std::array{fog.number, fog.x, fog.follow}), (std::array{-2, 0, 0}));
-    Run({Line(0, {50, 9000061, -1})});
+    Run({Line(0, Code::Set, {9000061, -1})});
     EXPECT_EQ(fog.number, -1);
 }
 
@@ -243,7 +243,7 @@ TEST_F(MapSaves, KnowTheTilesetThatAScriptChose) {
     winter.tags.assign(winter.tags.size(), 7);
     data.tileSets.push_back(std::make_shared<const TileSet>(winter));
     Draw({"@.", ".."});
-    Run({Line(0, {135, 0, 1})});
+    Run({Line(0, Code::TileSet, {0, 1})});
     EXPECT_EQ(Map().GetTerrainTag(0, 0), 7);
     ASSERT_TRUE(Load(Save(game.state)));
     EXPECT_EQ(Map().GetTerrainTag(0, 0), 7);
@@ -263,7 +263,7 @@ TEST_F(MapSaves, ShowThePageThatComesNext) {
     Event(1).graphic = "Other.png";
     Event(2).Erase(0);
     Frame();
-    Run({Line(0, {50, V + 7, 1})});
+    Run({Line(0, Code::Set, {V + 7, 1})});
     EXPECT_EQ(Event(0).graphic, "Someone.png");
     ASSERT_TRUE(Load(Save(game.state)));
     Frame();
@@ -275,10 +275,11 @@ TEST_F(MapSaves, ShowThePageThatComesNext) {
 
 TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
     EventPage talker = Person();
-    talker.commands = List({Line(0, {10, 100})});
+    talker.commands = List({Line(0, Code::Wait, {100})});
     Draw({"@abc"}, {{talker}});
-    Run({Line(0, {145, 0, 13, 1}), Line(0, {145, 1, 5, 2}), Line(0, {145, 1, 6, 0}), Line(0, {145, -2, 11, 1}),
-         Line(0, {142, 2, 60})});
+    Run({Line(0, Code::SetCharacter, {0, 13, 1}), Line(0, Code::SetCharacter, {1, 5, 2}),
+         Line(0, Code::SetCharacter, {1, 6, 0}), Line(0, Code::SetCharacter, {-2, 11, 1}),
+         Line(0, Code::EraseEvent, {2, 60})});
     Frames(3);
     Hero().Face(6);
     Decide();
@@ -322,7 +323,7 @@ TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
 TEST_F(MapSaves, GoOnInTheMiddleOfAMove) {
     game.start.screenWidth = game.start.screenHeight = 64;
     Draw({"@.........", "..........", "..........", ".........."});
-    Run({Line(0, {102, 2, 1, 1, 100000}), Line(0, {131, 0, 0, 2, 1})});
+    Run({Line(0, Code::Shake, {2, 1, 1, 100000}), Line(0, Code::Scroll, {0, 0, 2, 1})});
     Hero().Jump(game, 12, 0);
     Frames(3);
     const auto bytes = Save(game.state);
@@ -369,7 +370,7 @@ TEST_F(MapSaves, MeetAnotherMap) {
     EXPECT_EQ(Map().x.cells, 5);
     Frames(3);
     Put(V + 1, 9);
-    Run({Line(0, {53, V + 1, 30, 1}), Line(0, {41, 1, 1})});
+    Run({Line(0, Code::Query, {V + 1, 30, 1}), Line(0, Code::CallPage, {1, 1})});
     EXPECT_EQ(Get(V + 1), 0) << "an event that has gone has no pages";
     EXPECT_EQ(reports.size(), 2u);
 

@@ -12,7 +12,7 @@ constexpr int Switch = V + 7;  // a variable that pages ask for
 Start While(uint8_t kind, int value) { return {kind, {{Switch, Compare::GreaterOrEqual, value}}}; }
 
 EventPage Plate(uint8_t trigger) {  // nobody sees it, and one can stand on it
-    EventPage page = {.start = {trigger, {}}, .commands = List({Line(0, {0})})};
+    EventPage page = {.start = {trigger, {}}, .commands = List({Line(0, Code::Blank)})};
     page.route.options |= MoveRoute::Through;
     return page;
 }
@@ -89,7 +89,7 @@ TEST_F(Triggers, WholeStepsReachOnlyStraightAcrossCounters) {
 
 TEST_F(Triggers, NothingStartsWhileAScriptRuns) {
     Draw({"@a", ".."}, {{Person(Start::HeroTouch)}});
-    game.state.system.mainInterpreter.Start(game, List({Line(0, {10, 100}), Line(0, {0})}), 1, 0);
+    game.state.system.mainInterpreter.Start(game, List({Line(0, Code::Wait, {100}), Line(0, Code::Blank)}), 1, 0);
     ASSERT_TRUE(game.state.system.mainInterpreter.Running());
     Frames(3, 6);
     Decide();
@@ -176,7 +176,7 @@ TEST_F(Events, ThatAreErasedStayAway) {
 
 TEST_F(Events, ParallelScriptsBeginAgain) {
     EventPage clock = Person(Start::Parallel);
-    clock.commands = List({Line(0, {50, V + 1, 1, 1}), Line(0, {10, 2})});  // V1 += 1, wait
+    clock.commands = List({Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::Wait, {2})});  // V1 += 1, wait
     Draw({"@.a"}, {{clock}});
     Frames(9);
     EXPECT_GE(Get(V + 1), 3);

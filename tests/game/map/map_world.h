@@ -39,7 +39,7 @@ protected:
 
     // Page of a person who stands there and has something to say.
     static EventPage Person(uint8_t trigger = StartCondition::DecideKey) {
-        return {.graphic = "Someone.png", .start = {trigger, {}}, .commands = List({Line(0, {0})})};
+        return {.graphic = "Someone.png", .start = {trigger, {}}, .commands = List({Line(0, Code::Blank)})};
     }
 
     // Events are persons unless their pages are given. `loop` as in the system database: 3 both ways.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "data/script_writer.h"
 #include "interpreter/command_table.h"
 
 namespace varn {
@@ -14,7 +15,7 @@ constexpr int K = Keep;
 
 // A command as a script would sensibly give it; numbers that are not listed have their usual values.
 struct Sensible {
-    int code;
+    Code code;
     std::vector<int> numbers;
     std::vector<std::string> texts;
     int named = 0;     // so many numbers at the beginning name what the command works on
@@ -24,113 +25,112 @@ struct Sensible {
     int fixed = 0;  // so many numbers at the beginning stay as they are: a map that there isn't ends the game
 };
 const Sensible Table[] = {
-    {2, {}, {"text"}},
-    {3, {1, V}},
-    {4, {1, 1}},
-    {10, {1}},
-    {11, {}, {}, 0, 0, 10},
-    {17, {1}},
-    {20, {0, V, 0, 5}},
-    {22, {1, 1}},
-    {40, {1, V, 1}},
-    {41, {0, 1}},
-    {42, {1, 0, 1}},
-    {50, {V, 1, 0, 0, 2}, {}, 1, 2, 22},
-    {50, {V, 1, 0, 0, 2}, {}, 1, 3, 22},
-    {51, {V, 3, 1, 0, 1}},
-    {52, {V, 3, V + 5}},
-    {53, {V, 0, 1, 1, 1}, {"a"}, 1, 1, 78},
-    {53, {V, 0, 1, 1, 1}, {}, 1, 1, 110, 106},
-    {54, {1, 1, 1, 1}},
-    {60, {S}, {"text"}},
-    {61, {S, 0, 1, 1}, {"abc", "b", "c"}, 1, 1, 22},
-    {62, {V, 0, 1}, {"abc", "b"}, 1, 1, 9},
-    {63, {S, 1}, {"a", "b"}},
-    {64, {S, 2, V}, {"a,b", ","}},
-    {65, {S, S + 1, 2}, {","}},
-    {70, {1, 0, 0, 0, V}},
-    {71, {1, 0, 0, 0, 1}},
-    {72, {1, 0, 0, 0}, {"", "", "", "text"}},
-    {73, {1, 0, 0, 0, 0, V}, {}, 0, 4, 9},
-    {74, {1, 0, 3}},
-    {75, {1, 0, 0, 1}},
-    {76, {1, 0, 0, 1}},
-    {77, {1, 0, 0, 1, 0, 1, 1}},
-    {78, {1, 0, 0, 1}},
-    {79, {1, 1, 0, 0, 1}, {"table.csv"}},
-    {80, {1}, {"text"}},
-    {81, {-1, 7, 0, V}, {"a", "b"}},
-    {82, {0}},
-    {83, {S, 8, 1}, {"a"}},
-    {90, {1, K, 0, 1, 1, 8, 8}, {"Pictures/Mira.png"}},
-    {90, {2, K, 1, 40, 40, 8, 8}, {"Window/Frame.png"}},
-    {90, {3, K, 1, 40, 40, 8, 8}, {"<GRADX-999-000>"}},
-    {90, {4, K, 1, 40, 40, 8, 8}, {"<CIRCLE>"}},
-    {90, {5, K, 1, 40, 40, 8, 8}, {"<TRI-UP>"}},
-    {91, {6, K, 8, 8}, {"text"}},
-    {92, {7, K, 1, 1, 0, 0, 9, 0, 0, 9, 9, 9}, {"Pictures/Glow.png"}},
-    {93, {1, 7, 8, 8}},
-    {94, {1, 7, 0, 0, 9, 0, 0, 9, 9, 9}},
-    {96, {1, 7, 0, 1, 1, 1, 4}, {}, 2, 2, 27},
-    {95, {1}},
-    {97, {1}},
-    {100, {50, 150, 50, 2}},
-    {101, {50, 50, 50, 2}},
-    {102, {3, 1, 1, 2}},
-    {103, {1, 1, 1, 1, 2}, {}, 0, 0, 8},
-    {104, {-1, 2}},
-    {107, {150, K, K, 2}},
-    {108, {1, 5, 5}, {"Pictures/Mira.png"}, 0, 0, 4},
-    {109, {1}},
-    {110, {2, -2}, {"Sound/Cat.wav"}, 0, 0, 2},
-    {111, {}},
-    {112, {0, 2, 0}, {}, 0, 0, 2},
-    {113, {0, 50, 100, 2}},
-    {120, {V}, {}, 1, 1, 22},
-    {121, {V}},
-    {125, {0, 31, 5, 5, 1}, {}, 0, 0, 2},
-    {126, {0, 0, 1}, {}, 0, 0, 3},
-    {130, {-1, 9, 7}, {}, 1, -1, 0, 0, 1},
-    {131, {0, 1, 1, 3}, {}, 0, 0, 3},
-    {132, {0}},
-    {133, {1, 2, 2, 3, 2, 2}},
-    {134, {1, 1, 0}, {}, 0, 2, 3},
-    {135, {1, 1}, {"Tiles/Town.png"}, 0, 0, 2},
-    {136, {0, -1, 4, 4, 4}, {"Backdrop/Sky.png"}, 1},
-    {136, {1, -1, 4, 4, 4}, {"Backdrop/Mist.png"}, 1},
-    {137, {1, 1, 1}, {"Tiles/Town.png"}},
-    {138, {1, 1, 1}, {"tiles.txt"}},
-    {141, {-2, 9, 7}, {}, 1},
-    {142, {1}},
-    {143, {-2, 0, 1, 1, 1, 3}, {}, 1, 1, 25},
-    {144, {-2, 1}, {"Characters/Scarf.png"}},
-    {145, {-2, 0, 1}, {}, 1, 1, 14},
-    {146, {1}},
-    {150, {3, 1, 1}, {"Characters/Cat.png"}, 0, 0, 10},
-    {163, {0, S}},
-    {170, {3, V}, {"Save/Odd"}},
-    {172, {3, V, V + 1}, {"Save/Odd"}},
-    {173, {3, V, 1}, {"Save/Odd"}},
-    {180, {S, 0, V}, {"tiles.txt"}},
-    {181, {0, 0, V}, {"notes.txt", "text"}},
-    {182, {S, 0, V}, {"*"}},
-    {185, {V, 0, 0, 9, 9}, {"shot.png"}},
-    {186, {V}, {"tiles.txt"}},
+    {Code::DebugText, {}, {"text"}},
+    {Code::WatchVariable, {1, V}},
+    {Code::WatchPicture, {1, 1}},
+    {Code::Wait, {1}},
+    {Code::WaitUntil, {}, {}, 0, 0, 10},
+    {Code::Return, {1}},
+    {Code::If, {0, V, 0, 5}},
+    {Code::Switch, {1, 1}},
+    {Code::Call, {1, V, 1}},
+    {Code::CallPage, {0, 1}},
+    {Code::Reserve, {1, 0, 1}},
+    {Code::Set, {V, 1, 0, 0, 2}, {}, 1, 2, 22},
+    {Code::Set, {V, 1, 0, 0, 2}, {}, 1, 3, 22},
+    {Code::Fill, {V, 3, 1, 0, 1}},
+    {Code::CopyRange, {V, 3, V + 5}},
+    {Code::Query, {V, 0, 1, 1, 1}, {"a"}, 1, 1, 78},
+    {Code::Query, {V, 0, 1, 1, 1}, {}, 1, 1, 110, 106},
+    {Code::SetSelf, {1, 1, 1, 1}},
+    {Code::SetText, {S}, {"text"}},
+    {Code::EditText, {S, 0, 1, 1}, {"abc", "b", "c"}, 1, 1, 22},
+    {Code::TextInfo, {V, 0, 1}, {"abc", "b"}, 1, 1, 9},
+    {Code::PickText, {S, 1}, {"a", "b"}},
+    {Code::SplitText, {S, 2, V}, {"a,b", ","}},
+    {Code::JoinText, {S, S + 1, 2}, {","}},
+    {Code::DbGet, {1, 0, 0, 0, V}},
+    {Code::DbSet, {1, 0, 0, 0, 1}},
+    {Code::DbSetText, {1, 0, 0, 0}, {"", "", "", "text"}},
+    {Code::DbInfo, {1, 0, 0, 0, 0, V}, {}, 0, 4, 9},
+    {Code::DbResize, {1, 0, 3}},
+    {Code::DbInsert, {1, 0, 0, 1}},
+    {Code::DbExtract, {1, 0, 0, 1}},
+    {Code::DbCopy, {1, 0, 0, 1, 0, 1, 1}},
+    {Code::DbReset, {1, 0, 0, 1}},
+    {Code::DbCsv, {1, 1, 0, 0, 1}, {"table.csv"}},
+    {Code::Message, {1}, {"text"}},
+    {Code::Choices, {-1, 7, 0, V}, {"a", "b"}},
+    {Code::CloseWindow, {0}},
+    {Code::InputText, {S, 8, 1}, {"a"}},
+    {Code::Picture, {1, K, 0, 1, 1, 8, 8}, {"Pictures/Mira.png"}},
+    {Code::Picture, {2, K, 1, 40, 40, 8, 8}, {"Window/Frame.png"}},
+    {Code::Picture, {3, K, 1, 40, 40, 8, 8}, {"<GRADX-999-000>"}},
+    {Code::Picture, {4, K, 1, 40, 40, 8, 8}, {"<CIRCLE>"}},
+    {Code::Picture, {5, K, 1, 40, 40, 8, 8}, {"<TRI-UP>"}},
+    {Code::PictureText, {6, K, 8, 8}, {"text"}},
+    {Code::PictureQuad, {7, K, 1, 1, 0, 0, 9, 0, 0, 9, 9, 9}, {"Pictures/Glow.png"}},
+    {Code::MovePicture, {1, 7, 8, 8}},
+    {Code::MoveQuad, {1, 7, 0, 0, 9, 0, 0, 9, 9, 9}},
+    {Code::PictureEffect, {1, 7, 0, 1, 1, 1, 4}, {}, 2, 2, 27},
+    {Code::ErasePicture, {1}},
+    {Code::DropDelays, {1}},
+    {Code::Tone, {50, 150, 50, 2}},
+    {Code::Flash, {50, 50, 50, 2}},
+    {Code::Shake, {3, 1, 1, 2}},
+    {Code::Filter, {1, 1, 1, 1, 2}, {}, 0, 0, 8},
+    {Code::Transition, {-1, 2}},
+    {Code::Zoom, {150, K, K, 2}},
+    {Code::Mask, {1, 5, 5}, {"Pictures/Mira.png"}, 0, 0, 4},
+    {Code::Display, {1}},
+    {Code::Sound, {2, -2}, {"Sound/Cat.wav"}, 0, 0, 2},
+    {Code::StopSound, {}},
+    {Code::SoundData, {0, 2, 0}, {}, 0, 0, 2},
+    {Code::ChangeMusic, {0, 50, 100, 2}},
+    {Code::ReadInput, {V}, {}, 1, 1, 22},
+    {Code::WaitInput, {V}},
+    {Code::SimulateInput, {0, 31, 5, 5, 1}, {}, 0, 0, 2},
+    {Code::ForbidInput, {0, 0, 1}, {}, 0, 0, 3},
+    {Code::Transfer, {-1, 9, 7}, {}, 1, -1, 0, 0, 1},
+    {Code::Scroll, {0, 1, 1, 3}, {}, 0, 0, 3},
+    {Code::ScrollLock, {0}},
+    {Code::SetTiles, {1, 2, 2, 3, 2, 2}},
+    {Code::TileFlags, {1, 1, 0}, {}, 0, 2, 3},
+    {Code::TileSet, {1, 1}, {"Tiles/Town.png"}, 0, 0, 2},
+    {Code::Backdrop, {0, -1, 4, 4, 4}, {"Backdrop/Sky.png"}, 1},
+    {Code::Backdrop, {1, -1, 4, 4, 4}, {"Backdrop/Mist.png"}, 1},
+    {Code::TileImage, {1, 1, 1}, {"Tiles/Town.png"}},
+    {Code::LoadTiles, {1, 1, 1}, {"tiles.txt"}},
+    {Code::Place, {-2, 9, 7}, {}, 1},
+    {Code::EraseEvent, {1}},
+    {Code::CharacterEffect, {-2, 0, 1, 1, 1, 3}, {}, 1, 1, 25},
+    {Code::Graphic, {-2, 1}, {"Characters/Scarf.png"}},
+    {Code::SetCharacter, {-2, 0, 1}, {}, 1, 1, 14},
+    {Code::EventsMove, {1}},
+    {Code::Party, {3, 1, 1}, {"Characters/Cat.png"}, 0, 0, 10},
+    {Code::Clipboard, {0, S}},
+    {Code::Save, {3, V}, {"Save/Odd"}},
+    {Code::ReadSave, {3, V, V + 1}, {"Save/Odd"}},
+    {Code::WriteSave, {3, V, 1}, {"Save/Odd"}},
+    {Code::ReadFile, {S, 0, V}, {"tiles.txt"}},
+    {Code::WriteFile, {0, 0, V}, {"notes.txt", "text"}},
+    {Code::ListFiles, {S, 0, V}, {"*"}},
+    {Code::Screenshot, {V, 0, 0, 9, 9}, {"shot.png"}},
+    {Code::FileInfo, {V}, {"tiles.txt"}},
 };
 
-constexpr int LastRouteCommand = 58, RouteCode = 140;
+constexpr int LastRouteCommand = 58;
 
 EventCommand Make(const Sensible& sensible) {
     const CommandInfo& info = *FindCommand(sensible.code);
-    EventCommand command{.args = {sensible.code}, .texts = sensible.texts};
-    const size_t count = std::max<size_t>(info.intParameters.count, sensible.numbers.size());
-    for (size_t i = 0; i < count; ++i)
-        command.args.push_back(i < sensible.numbers.size() ? sensible.numbers[i] : info.intParameters[i].otherwise);
-    return command;
+    std::vector<int> numbers = sensible.numbers;
+    for (size_t i = numbers.size(); i < info.intParameters.count; ++i)
+        numbers.push_back(info.intParameters[i].otherwise);
+    return Line(0, sensible.code, std::move(numbers), sensible.texts);
 }
 
 EventCommand MakeRoute(int code, std::vector<int> numbers) {
-    EventCommand command{.args = {RouteCode, -2}};
+    EventCommand command = Line(0, Code::Route, {-2});
     command.route.emplace().commands = {{.code = uint8_t(code), .args = std::move(numbers)}};
     return command;
 }
@@ -176,7 +176,8 @@ std::vector<EventCommand> RandomScript(std::mt19937& random, int length) {
         const int kind = upTo(9);
         return kind < 6 ? usual : kind < 9 ? odd[upTo(int(std::size(odd)) - 1)] : int(random());
     };
-    constexpr int openers[] = {14, 20, 22, 81}, markers[] = {30, 31, 32, 32, 15, 16};
+    constexpr Code openers[] = {Code::Loop, Code::If, Code::Switch, Code::Choices},
+                   markers[] = {Code::Case, Code::Else, Code::End, Code::End, Code::Break, Code::Continue};
     std::vector<EventCommand> script;
     int indent = 0;
     for (int i = 0; i < length; ++i) {
@@ -188,7 +189,7 @@ std::vector<EventCommand> RandomScript(std::mt19937& random, int length) {
         } else if (kind == 1) {
             command = Make({markers[upTo(5)], {number(1)}});
             command.indent = uint8_t(indent ? --indent : 0);
-            if (command.Code() != 32) ++indent;
+            if (command.Code() != Code::End) ++indent;
         } else if (kind == 2) {
             command = MakeRoute(upTo(LastRouteCommand), {number(1), number(1)});
             command.indent = uint8_t(indent);

@@ -8,6 +8,7 @@
 #include "app/run_game.h"
 #include "app/save_files.h"
 #include "data/error_report.h"
+#include "data/script_writer.h"
 #include "game.h"
 #include "interpreter/system_variables.h"
 #include "interpreter/variables.h"
@@ -28,9 +29,6 @@ struct Case {
     std::vector<std::function<void(Game&)>> changes;  // a frame each
 };
 
-CommandList List(std::vector<EventCommand> commands) {
-    return std::make_shared<const std::vector<EventCommand>>(std::move(commands));
-}
 void Run(Game& game, std::vector<EventCommand> commands) {
     game.state.system.mainInterpreter.Start(game, List(std::move(commands)), game.state.map.id, 1);
 }

@@ -8,9 +8,8 @@
 
 #include "data/limits.h"
 #include "interpreter/character_fields.h"
-#include "interpreter/commands/commands.h"
 
-namespace varn::commands {
+namespace varn {
 namespace {
 
 int PackColor(int red, int green, int blue) {  // -200 to 200 each, 0 changes nothing
@@ -35,38 +34,36 @@ Game_Character* FindCharacter(const CommandRun& run, int id) {
 }
 
 // The route lies in the script's list, which lives as long as anyone runs it.
-Next Route(CommandRun& run) {
+static void Route(CommandRun& run) {
     const int id = run.Int(0);
     Game_Character* character = FindCharacter(run, id);
-    if (!character || !run.command.route) return Next::GoOn;
+    if (!character || !run.command.route) return;
     character->ForceRoute(run.game, SharedRoute(run.Call().script->commands, &*run.command.route));
-    if (!(run.command.route->flags & MoveRoute::Wait)) return Next::GoOn;
-    return run.WaitUntil(WaitFor::Route, CharacterId(run, id));
+    if (!(run.command.route->flags & MoveRoute::Wait)) return;
+    run.WaitUntil(WaitFor::Route, CharacterId(run, id));
 }
 
-Next Place(CommandRun& run) {
+static void Place(CommandRun& run) {
     const auto [id, x, y, half, direction] = run.Ints<5>();
     Game_Character* character = FindCharacter(run, id);
-    if (!character) return Next::GoOn;
+    if (!character) return;
     PutCharacter(run.game, *character, x, y, half);
     if (IsDirection(direction)) character->Face(direction);
-    return Next::GoOn;
 }
 
-Next EraseEvent(CommandRun& run) {
+static void EraseEvent(CommandRun& run) {
     const auto [id, frames] = run.Ints<2>();
     if (id == ThisEvent && run.Call().eventId < 0) {
         const int common = run.Call().commonEventId;
         ReportLines(run.game, Say("【エラー】イベントの一時消去：コモンイベントを一時消去することはできません。"),
                     Say("コモンイベント %d [%s]", common, run.game.data->commonEvents[size_t(common)].name));
-        return Next::GoOn;
+        return;
     }
     Game_Event* event = run.game.state.map.FindEvent(CharacterId(run, id));
     if (OrTell(run, id, event)) event->Erase(std::max(frames, 0));
-    return Next::GoOn;
 }
 
-Next CharacterEffect(CommandRun& run) {
+static void CharacterEffect(CommandRun& run) {
     enum Effect {  // the numbers of PictureEffect
         Tint = 0,
         Slide = 2,
@@ -81,7 +78,7 @@ Next CharacterEffect(CommandRun& run) {
     };
     const auto [id, effect, a, b, c, frames] = run.Ints<6>();
     Game_Character* character = FindCharacter(run, id);
-    if (!character) return Next::GoOn;
+    if (!character) return;
     constexpr int mostFrames = 100000, farthest = 10000;  // pixels
     const int length = std::clamp(frames, 1, mostFrames);
     switch (effect) {
@@ -116,22 +113,20 @@ Next CharacterEffect(CommandRun& run) {
         case NotMasked: character->masked = effect == Masked; break;
         default: break;
     }
-    return Next::GoOn;
 }
 
-Next Graphic(CommandRun& run) {
+static void Graphic(CommandRun& run) {
     const auto [id, slot] = run.Ints<2>();
     const std::string image = run.Text(0);
     Game_Character* character = FindCharacter(run, id);
-    if (!character) return Next::GoOn;
+    if (!character) return;
     if (slot <= 0)
         character->graphic = image;
     else
         character->SetOverlayGraphics(image, slot);
-    return Next::GoOn;
 }
 
-Next SetCharacter(CommandRun& run) {
+static void SetCharacter(CommandRun& run) {
     enum What {
         Speed,
         Frequency,
@@ -151,7 +146,7 @@ Next SetCharacter(CommandRun& run) {
     };
     const auto [id, what, value] = run.Ints<3>();
     Game_Character* character = FindCharacter(run, id);
-    if (!character) return Next::GoOn;
+    if (!character) return;
     const auto within = [value](int lowest, int highest) { return int16_t(std::clamp(value, lowest, highest)); };
     switch (what) {
         case Speed: character->speed = within(0, 6); break;
@@ -171,11 +166,10 @@ Next SetCharacter(CommandRun& run) {
         case Tile: character->tile = std::clamp(value, -1, BeyondAnyMap); break;
         default: break;
     }
-    return Next::GoOn;
 }
 
 // The party is a row of images, the hero's first.
-Next Party(CommandRun& run) {
+static void Party(CommandRun& run) {
     enum What { Remove, Replace, Insert, Append, RemoveImage, Swap, Gather, Follow, Stay, InUnison, OneByOne };
     constexpr int members = 6;
     const auto [what, member, other] = run.Ints<3>();
@@ -204,7 +198,7 @@ Next Party(CommandRun& run) {
     };
 
     const bool namesMember = what == Remove || what == Replace || what == Insert || what == Swap;
-    if (namesMember && !isMember(member)) return Next::GoOn;
+    if (namesMember && !isMember(member)) return;
     const auto place = row.begin() + (namesMember ? member - 1 : 0);
     switch (what) {
         case Remove: remove(place); break;
@@ -228,7 +222,18 @@ Next Party(CommandRun& run) {
         default: break;
     }
     put();
-    return Next::GoOn;
 }
 
-}  // namespace varn::commands
+constinit const CommandInfo CharacterRows[] = {
+    {Code::Route, "Route", "v character", "", 'U', Route},
+    {Code::Place, "Place", "v character, v x, v y, n half=0, v direction=0", "", '-', Place},
+    {Code::EraseEvent, "EraseEvent", "v event=-1, v frames=0", "", '-', EraseEvent},
+    {Code::CharacterEffect, "CharacterEffect", "v character, n effect, v a=0, v b=0, v c=0, v frames=0", "", '-',
+     CharacterEffect},
+    {Code::Graphic, "Graphic", "v character, v slot=0", "P image", '-', Graphic},
+    {Code::SetCharacter, "SetCharacter", "v character, n what, v value", "", '-', SetCharacter},
+    {Code::Party, "Party", "n what, v member=1, v other=1", "P image", '-', Party},
+};
+constinit const std::span<const CommandInfo> CharacterCommands = CharacterRows;
+
+}  // namespace varn

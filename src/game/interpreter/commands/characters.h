@@ -2,7 +2,7 @@
 #pragma once
 #include "interpreter/command_run.h"
 
-namespace varn::commands {
+namespace varn {
 
 // The event that runs the script instead of -1; other ids stay.
 int CharacterId(const CommandRun& run, int id);
@@ -10,4 +10,4 @@ int CharacterId(const CommandRun& run, int id);
 // Null when there is no such character on the map, which has been reported.
 Game_Character* FindCharacter(const CommandRun& run, int id);
 
-}  // namespace varn::commands
+}  // namespace varn

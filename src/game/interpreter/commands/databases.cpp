@@ -5,14 +5,13 @@
 #include "data/text.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
-#include "interpreter/commands/commands.h"
 #include "interpreter/commands/files.h"
 #include "interpreter/commands/values.h"
 #include "interpreter/places.h"
 #include "interpreter/script_text.h"
 #include "interpreter/text_room.h"
 
-namespace varn::commands {
+namespace varn {
 namespace {
 
 enum DatabaseNumber { UserDatabase, ChangeableDatabase, SystemDatabase };
@@ -132,11 +131,11 @@ int FindChangeableType(const CommandRun& run) {
 
 }  // namespace
 
-Next DbGet(CommandRun& run) {
+static void DbGet(CommandRun& run) {
     const auto cell = FindCell(run);
     const auto [to, assign] = run.Ints<2>(4);
     Game& game = run.game;
-    if (!cell || !to) return Next::GoOn;
+    if (!cell || !to) return;
     const bool text = HoldsText(game, to);
     if (cell->IsText() && !text)
         Report(game, "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (%dを%dに)", cell->Id(), to);
@@ -147,42 +146,39 @@ Next DbGet(CommandRun& run) {
         AssignText(game, to, assign, Game_VariableStore::GetString(game, cell->Id()));
     else
         AssignNumber(game, to, assign, Game_VariableStore::GetInt(game, cell->Id()));
-    return Next::GoOn;
 }
 
-Next DbSet(CommandRun& run) {
+static void DbSet(CommandRun& run) {
     const auto cell = FindCell(run);
     const auto [value, assign] = run.Ints<2>(4);
-    if (!cell) return Next::GoOn;
+    if (!cell) return;
     if (cell->IsText())
         WrongKind(run.game, *cell, "DB書込 ERROR2：文字列を格納すべき場所に変数を代入しようとしました");
     else
         AssignNumber(run.game, cell->Id(), assign, value);
-    return Next::GoOn;
 }
 
-Next DbSetText(CommandRun& run) {
+static void DbSetText(CommandRun& run) {
     const auto cell = FindCell(run);
     const int assign = run.Int(4);
     const std::string text = run.Text(3);
-    if (!cell) return Next::GoOn;
+    if (!cell) return;
     if (IsDBNumberField(cell->database, cell->type, cell->field))
         WrongKind(run.game, *cell, "DB書込 ERROR1：変数を格納すべき場所に文字列を代入しようとしました");
     else
         AssignText(run.game, cell->Id(), assign, text);
-    return Next::GoOn;
 }
 
-Next DbInfo(CommandRun& run) {
+static void DbInfo(CommandRun& run) {
     enum What { TypeName, DataName, FieldName, Type, Data, Field, Types, DataCount, Fields, IsText };
     const auto [what, to] = run.Ints<2>(4);
     if (what >= Type && what <= Field) {
         run.Store(to, AskForNumber(run, what - Type));
-        return Next::GoOn;
+        return;
     }
     const auto cell = FindCell(run);
     Game& game = run.game;
-    if (!cell) return Next::GoOn;
+    if (!cell) return;
     const Database& database = cell->database;
     if (what >= TypeName && what <= FieldName) {
         constexpr TextWith<int> wrong[] = {
@@ -198,7 +194,7 @@ Next DbInfo(CommandRun& run) {
                                           : what == DataName
                                               ? GetDBDataName(*game.data, database, cell->type, cell->data)
                                               : GetDBFieldName(database, cell->type, cell->field));
-        return Next::GoOn;
+        return;
     }
     const auto answer = [&] {
         switch (what) {
@@ -210,39 +206,36 @@ Next DbInfo(CommandRun& run) {
         }
     };
     run.Store(to, answer());
-    return Next::GoOn;
 }
 
-Next DbResize(CommandRun& run) {
+static void DbResize(CommandRun& run) {
     const int type = FindChangeableType(run), count = run.Int(2);
     if (type >= 0) ResizeDBData(run.game.state.varDB, type, std::clamp(count, 0, Database::MaxData));
     run.game.state.map.refreshRequested = true;
-    return Next::GoOn;
 }
 
-static Next MoveEntries(CommandRun& run, bool (*move)(Database&, int type, int data, int count)) {
+static void MoveEntries(CommandRun& run, bool (*move)(Database&, int type, int data, int count)) {
     const int type = FindChangeableType(run);
     const auto [at, count] = run.Ints<2>(2);
     Database& database = run.game.state.varDB;
     if (type >= 0 && !IsNegative(run.game, at, NegativeData) && !move(database, type, at, count))
         TellMissingEntry(run.game, database, type, at);
     run.game.state.map.refreshRequested = true;
-    return Next::GoOn;
 }
-Next DbInsert(CommandRun& run) { return MoveEntries(run, InsertDBData); }
-Next DbExtract(CommandRun& run) { return MoveEntries(run, ExtractDBData); }
+static void DbInsert(CommandRun& run) { MoveEntries(run, InsertDBData); }
+static void DbExtract(CommandRun& run) { MoveEntries(run, ExtractDBData); }
 
-Next DbCopy(CommandRun& run) {
+static void DbCopy(CommandRun& run) {
     Game& game = run.game;
     const auto [from, fromType, fromData, to, toType, toData, count] = run.Ints<7>();
     const Database* source = FindDatabase(game, from);
     Database* target = FindDatabase(game, to);
-    if (!source || !target) return Next::GoOn;
+    if (!source || !target) return;
     const int sourceType = FindExistingType(game, *source, fromType, run.Text(0));
     const int targetType = FindExistingType(game, *target, toType, run.Text(1));
     if (sourceType < 0 || targetType < 0 || IsNegative(game, fromData, NegativeData) ||
         IsNegative(game, toData, NegativeData))
-        return Next::GoOn;
+        return;
     if (count > 0) {
         const int left = GetDBDataCount(*source, sourceType) - fromData;
         TellMissingEntry(game, *source, sourceType, fromData);
@@ -252,32 +245,30 @@ Next DbCopy(CommandRun& run) {
     const auto& entries = source->types[size_t(sourceType)]->data;
     for (size_t i = size_t(fromData); i < entries.size() && int64_t(i) < int64_t{fromData} + count; ++i)
         for (const std::string& text : entries[i].texts) bytes += text.size();
-    if (!FindRoomForText(game, bytes)) return Next::GoOn;
+    if (!FindRoomForText(game, bytes)) return;
     CopyDBData(*source, sourceType, fromData, *target, targetType, toData, count);
     game.state.map.refreshRequested = true;
-    return Next::GoOn;
 }
 
-Next DbReset(CommandRun& run) {
+static void DbReset(CommandRun& run) {
     Game& game = run.game;
     const auto [number, typeNumber, data, count] = run.Ints<4>();
     Database* database = FindDatabase(game, number);
-    if (!database) return Next::GoOn;
+    if (!database) return;
     const std::string name = run.Text(0);
     const int type = FindType(game, *database, typeNumber, name);
-    if (type < 0 && !name.empty()) return Next::GoOn;
+    if (type < 0 && !name.empty()) return;
     if (type < -1 || type >= int(database->types.size())) {
         Report(game, "DB初期化:初期化しようとしたタイプ番号%dがありません", type);
-        return Next::GoOn;
+        return;
     }
     if (data < -1) {
         Report(game, "DB初期化:初期化しようとしたデータ番号 %d はマイナスです", data);
-        return Next::GoOn;
+        return;
     }
     const auto& loaded = game.data->loaded[size_t(database->kind)];
     if (loaded) ResetDBData(*database, *loaded, type, data, count);
     game.state.map.refreshRequested = true;
-    return Next::GoOn;
 }
 
 // One line for each entry, one value for each field; a value in quotes may hold commas, line breaks and doubled quotes.
@@ -317,17 +308,17 @@ static std::string QuoteCsv(const std::string& value) {
     return '"' + ReplaceAll(value, "\"", "\"\"") + '"';
 }
 
-Next DbCsv(CommandRun& run) {
+static void DbCsv(CommandRun& run) {
     Game& game = run.game;
     const auto [write, number, typeNumber, first, count] = run.Ints<5>();
     const std::string file = run.Text(0);
     Database* database = FindDatabase(game, number);
     if (!database) {
         Report(game, "DB操作：CSV読み書き　データベース指定がおかしいです");
-        return Next::GoOn;
+        return;
     }
     const int type = FindExistingType(game, *database, typeNumber, run.Text(1));
-    if (type < 0 || IsNegative(game, first, NegativeData) || !MayUseFile(game, file, write)) return Next::GoOn;
+    if (type < 0 || IsNegative(game, first, NegativeData) || !MayUseFile(game, file, write)) return;
     const int fields = GetDBFieldCount(*database, type);
     if (write) {
         std::string text;
@@ -340,10 +331,10 @@ Next DbCsv(CommandRun& run) {
                 text += field + 1 < fields ? ',' : '\n';
             }
         WriteTextFile(file, text);
-        return Next::GoOn;
+        return;
     }
     const auto text = ReadTextFile(file);
-    if (!text || !FindRoomForText(game, text->size())) return Next::GoOn;
+    if (!text || !FindRoomForText(game, text->size())) return;
     const auto lines = ReadCsv(*text);
     const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));
     if (number == ChangeableDatabase && first + int64_t{wanted} > GetDBDataCount(*database, type))
@@ -358,7 +349,22 @@ Next DbCsv(CommandRun& run) {
                 SetDBInt(*database, type, first + i, field, ReadNumber(value));
         }
     game.state.map.refreshRequested = true;
-    return Next::GoOn;
 }
 
-}  // namespace varn::commands
+constinit const CommandInfo DatabaseRows[] = {
+    {Code::DbGet, "DbGet", "cell, d to, n assign=0", "P type name, P data name, P field name", '-', DbGet},
+    {Code::DbSet, "DbSet", "cell, v value, n assign=0", "P type name, P data name, P field name", '-', DbSet},
+    {Code::DbSetText, "DbSetText", "cell, n assign=0", "P type name, P data name, P field name, T text", '-',
+     DbSetText},
+    {Code::DbInfo, "DbInfo", "cell, n what, d to", "P type name, P data name, P field name", '-', DbInfo},
+    {Code::DbResize, "DbResize", "n database=1, v type, v count", "P type name", '-', DbResize},
+    {Code::DbInsert, "DbInsert", "n database=1, v type, v at, v count=1", "P type name", '-', DbInsert},
+    {Code::DbExtract, "DbExtract", "n database=1, v type, v at, v count=1", "P type name", '-', DbExtract},
+    {Code::DbCopy, "DbCopy", "n database, v type, v data, n to database, v to type, v to data, v count=1",
+     "P type name, P to type name", '-', DbCopy},
+    {Code::DbReset, "DbReset", "n database=1, v type=-1, v data=-1, v count=1", "P type name", '-', DbReset},
+    {Code::DbCsv, "DbCsv", "n write=0, n database, v type, v first=0, v count=-1", "P file, P type name", '-', DbCsv},
+};
+constinit const std::span<const CommandInfo> DatabaseCommands = DatabaseRows;
+
+}  // namespace varn

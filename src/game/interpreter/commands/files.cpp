@@ -13,11 +13,10 @@
 #include "image/readers.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
-#include "interpreter/commands/commands.h"
 #include "interpreter/commands/values.h"
 #include "interpreter/script_text.h"
 
-namespace varn::commands {
+namespace varn {
 namespace {
 
 enum Form { Utf8, GameCharacters, Bytes };  // of a file's contents
@@ -110,7 +109,7 @@ platform::Result<void> SaveScreen(const library::Rect& area, std::string_view na
     return library::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(file)));
 }
 
-Next ReadFile(CommandRun& run) {
+static void ReadFile(CommandRun& run) {
     const auto [to, form, ok] = run.Ints<3>();
     const std::string file = run.Text(0);
     const auto text = MayUseFile(run.game, file, false) ? ReadForm(file, form) : std::nullopt;
@@ -121,10 +120,9 @@ Next ReadFile(CommandRun& run) {
                "内部処理はUTF-8)");
     if (readable && to) StoreText(run.game, to, std::string_view(*text).substr(0, limits::ScriptText));
     run.Store(ok, readable);
-    return Next::GoOn;
 }
 
-Next WriteFile(CommandRun& run) {
+static void WriteFile(CommandRun& run) {
     const auto [form, append, ok] = run.Ints<3>();
     const std::string file = run.Text(0);
     const auto write = [&] {
@@ -145,24 +143,23 @@ Next WriteFile(CommandRun& run) {
         return false;
     };
     run.Store(ok, write());
-    return Next::GoOn;
 }
 
-Next ListFiles(CommandRun& run) {
+static void ListFiles(CommandRun& run) {
     const auto [to, folders, count] = run.Ints<3>();
     const std::string path = run.Text(0);
     run.Store(count, 0);  // also when the folder can't be read
     if (path.starts_with('/') && run.game.start.testPlay)
         ReportLines(run.game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:フォルダのファイルリスト取得では"),
                     Say("先頭に「/」を入れても機能しません。"));
-    if (path.starts_with('/') || !MayUseFile(run.game, path, false)) return Next::GoOn;
+    if (path.starts_with('/') || !MayUseFile(run.game, path, false)) return;
     const size_t end = path.find_last_of("/\\") + 1;  // 0 without one
     const std::string folder = path.substr(0, end);
     const std::string pattern = end < path.size() ? path.substr(end) : "*";
     if (const auto entry = library::FindEntry(GameFolder(), folder); !entry || !entry->isFolder) {
         ReportLines(run.game, Say("【文字列操作】指定されたフォルダが存在しません。"),
                     Say("フォルダが存在しないか、アクセス制限されている可能性があります"));
-        return Next::GoOn;
+        return;
     }
     std::string names;
     int found = 0;
@@ -173,10 +170,9 @@ Next ListFiles(CommandRun& run) {
     }
     if (to) StoreText(run.game, to, names);
     run.Store(count, found);
-    return Next::GoOn;
 }
 
-Next CopyFile(CommandRun& run) {
+static void CopyFile(CommandRun& run) {
     const std::string from = run.Text(0), to = run.Text(1);
     const bool outOfReach = IsInDataFolder(run.game, from) || IsInDataFolder(run.game, to) ||
                             FindWriteFault(from) == WriteFault::Outside || FindWriteFault(to) == WriteFault::Outside;
@@ -195,10 +191,9 @@ Next CopyFile(CommandRun& run) {
         ForgetSaveFile(run.game, GameFile(to));
     }
     run.Store(run.Int(0), copied);
-    return Next::GoOn;
 }
 
-Next DeleteFile(CommandRun& run) {
+static void DeleteFile(CommandRun& run) {
     const std::string file = run.Text(0);
     const WriteFault fault = FindWriteFault(file);
     const bool deleted = fault == WriteFault::None && GameFolder().Delete(file);
@@ -208,16 +203,15 @@ Next DeleteFile(CommandRun& run) {
         ReportLines(run.game, Say("ファイルの削除に失敗しました。"),
                     fault == WriteFault::Outside ? Say("上位フォルダ(../)のファイルは操作できません。") : file);
     run.Store(run.Int(0), deleted);
-    return Next::GoOn;
 }
 
-Next FileInfo(CommandRun& run) {
+static void FileInfo(CommandRun& run) {
     enum What { Exists, Size, Age };
     const auto [to, what] = run.Ints<2>();
     const std::string file = run.Text(0);
     if (!MayUseFile(run.game, file, false)) {
         run.Store(to, what == Exists ? 0 : -1);  // as of a missing file
-        return Next::GoOn;
+        return;
     }
     const auto entry = library::FindEntry(GameFolder(), file);
     const bool isFile = entry && !entry->isFolder;
@@ -225,11 +219,10 @@ Next FileInfo(CommandRun& run) {
     if (what == Size) answer = isFile ? entry->size : -1;
     if (what == Age) answer = entry ? int64_t(std::time(nullptr)) - entry->modified : -1;
     run.Store(to, Saturate(answer));
-    return Next::GoOn;
 }
 
 // What the screen showed last.
-Next Screenshot(CommandRun& run) {
+static void Screenshot(CommandRun& run) {
     const auto [ok, x, y, width, height] = run.Ints<5>();
     const std::string file = run.Text(0);
     const StartValues& start = run.game.start;
@@ -249,7 +242,17 @@ Next Screenshot(CommandRun& run) {
     const bool saved = save();
     if (saved) ShowNewContents(run.game, file);
     run.Store(ok, saved);
-    return Next::GoOn;
 }
 
-}  // namespace varn::commands
+constinit const CommandInfo FileRows[] = {
+    {Code::ReadFile, "ReadFile", "d to, n form=0, d ok=0", "P file", '-', ReadFile},
+    {Code::WriteFile, "WriteFile", "n form=0, n append=0, d ok=0", "P file, O text", '-', WriteFile},
+    {Code::ListFiles, "ListFiles", "d to, n what=0, d count=0", "P folder and pattern", '-', ListFiles},
+    {Code::CopyFile, "CopyFile", "d ok=0", "P from, P to", '-', CopyFile},
+    {Code::DeleteFile, "DeleteFile", "d ok=0", "P file", '-', DeleteFile},
+    {Code::Screenshot, "Screenshot", "d ok=0, v x=0, v y=0, v width=K, v height=K", "P file", '-', Screenshot},
+    {Code::FileInfo, "FileInfo", "d to, n what=0", "P file", '-', FileInfo},
+};
+constinit const std::span<const CommandInfo> FileCommands = FileRows;
+
+}  // namespace varn

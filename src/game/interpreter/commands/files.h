@@ -7,10 +7,8 @@
 #include "platform/result.h"
 
 namespace varn {
-struct Game;
-}
 
-namespace varn::commands {
+struct Game;
 
 // Whether a script may read or write this file; the reason against it has been reported.
 bool MayUseFile(Game& game, std::string_view name, bool write);
@@ -22,4 +20,4 @@ platform::Result<void> SaveScreen(const library::Rect& area, std::string_view na
 // "*" stands for any number of letters; their case does not count.
 bool MatchesPattern(std::string_view name, std::string_view pattern);
 
-}  // namespace varn::commands
+}  // namespace varn

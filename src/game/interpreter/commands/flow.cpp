@@ -3,18 +3,16 @@
 #include "data/limits.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/characters.h"
-#include "interpreter/commands/commands.h"
 #include "interpreter/commands/files.h"
 #include "interpreter/places.h"
 #include "interpreter/script_text.h"
 #include "interpreter/text_room.h"
 
-namespace varn::commands {
+namespace varn {
 
-Next DebugText(CommandRun& run) {
+static void DebugText(CommandRun& run) {
     if (run.game.start.testPlay)
         WriteDebugLine(run.game, run.Text(0) + " " + DescribeLocation(run.interpreter.Location()));
-    return Next::GoOn;
 }
 
 static void Watch(std::vector<int>& watched, bool on, int number) {
@@ -22,52 +20,47 @@ static void Watch(std::vector<int>& watched, bool on, int number) {
     if (on) watched.push_back(number);
 }
 
-Next WatchVariable(CommandRun& run) {
+static void WatchVariable(CommandRun& run) {
     const auto [on, variable] = run.Ints<2>();
-    if (!run.game.start.testPlay) return Next::GoOn;
+    if (!run.game.start.testPlay) return;
     Watch(run.game.scripts.watchedVariables, on, variable);
     CompileCommonEvents(run.game);  // steps don't tell of what they write: watched places need commands
     WriteDebugLine(run.game, Say(on ? Text("# 開始 変数監視=> %d") : Text("# 停止 変数監視=> %d"), variable));
-    return Next::GoOn;
 }
 
-Next WatchPicture(CommandRun& run) {
+static void WatchPicture(CommandRun& run) {
     const auto [on, picture] = run.Ints<2>();
-    if (!run.game.start.testPlay) return Next::GoOn;
+    if (!run.game.start.testPlay) return;
     Watch(run.game.scripts.watchedPictures, on, picture);
     WriteDebugLine(run.game, Say(on ? Text("# 開始 ﾋﾟｸﾁｬ番号監視 %d") : Text("# 終了 ﾋﾟｸﾁｬ番号監視 %d"), picture));
-    return Next::GoOn;
 }
 
-Next Wait(CommandRun& run) { return run.WaitFrames(run.Int(0)); }
+static void Wait(CommandRun& run) { run.WaitFrames(run.Int(0)); }
 
-Next WaitUntil(CommandRun& run) {
+static void WaitUntil(CommandRun& run) {
     const auto [thing, a, b] = run.Ints<3>();
-    if (thing < 0 || thing >= int(WaitFor::Things)) return Next::GoOn;
-    return run.WaitUntil(WaitFor(thing), WaitFor(thing) == WaitFor::Route ? CharacterId(run, a) : a, b);
+    if (thing < 0 || thing >= int(WaitFor::Things)) return;
+    run.WaitUntil(WaitFor(thing), WaitFor(thing) == WaitFor::Route ? CharacterId(run, a) : a, b);
 }
 
 // Only for names that are worked out now, and for labels that are not there.
-Next Jump(CommandRun& run) {
+static void Jump(CommandRun& run) {
     const std::string name = run.Text(0);
     const auto& labels = run.Call().script->labels;
     if (const auto label = labels.find(name); label != labels.end())
         run.Call().position = int(label->second);
     else if (run.game.start.testPlay)
         ReportLines(run.game, Say("【スクリプト　テストプレイ専用エラー】"), name);
-    return Next::GoOn;
 }
 
-Next Return(CommandRun& run) {
+static void Return(CommandRun& run) {
     const int number = run.Int(0);
     run.interpreter.EndCall(run.game, number, run.Text(0));
-    return Next::GoOn;
 }
 
-Next Stop(CommandRun& run) {
+static void Stop(CommandRun& run) {
     run.interpreter.calls.clear();
     run.interpreter.loops.clear();
-    return Next::GoOn;
 }
 
 static CallArguments ReadArguments(const CommandRun& run, int commonEvent) {
@@ -88,14 +81,13 @@ static int FindCalledEvent(const CommandRun& run) {
     return -1;
 }
 
-Next Call(CommandRun& run) {
+static void Call(CommandRun& run) {
     const CallArguments arguments = ReadArguments(run, FindCalledEvent(run));
     if (arguments.commonEvent >= 0 && run.interpreter.CallCommonEvent(run.game, arguments.commonEvent, run.Int(1)))
         arguments.Give(run.game);
-    return Next::GoOn;
 }
 
-Next CallPage(CommandRun& run) {
+static void CallPage(CommandRun& run) {
     const auto [id, number] = run.Ints<2>();
     const Game_Event* event = run.game.state.map.FindEvent(CharacterId(run, id));
     const bool hasPages = event && event->source;  // one that only a save has is without
@@ -105,14 +97,13 @@ Next CallPage(CommandRun& run) {
     else if (run.game.start.testPlay)
         ReportLines(run.game, Say("【テストプレイ専用エラー】"),
                     Say("存在しないマップEv%d,ページ%dを呼び出そうとしました", id, number));
-    return Next::GoOn;
 }
 
-Next Reserve(CommandRun& run) {
+static void Reserve(CommandRun& run) {
     CallArguments arguments = ReadArguments(run, FindCalledEvent(run));
-    if (arguments.commonEvent < 0) return Next::GoOn;
+    if (arguments.commonEvent < 0) return;
     for (const std::string& text : arguments.texts)
-        if (!FindRoomForText(run.game, text.size())) return Next::GoOn;
+        if (!FindRoomForText(run.game, text.size())) return;
     auto& reserved = run.game.scripts.reserved;
     if (reserved.size() < limits::Reserved)
         reserved.push_back(std::move(arguments));
@@ -122,25 +113,39 @@ Next Reserve(CommandRun& run) {
             Say("コモンイベントの予約が%d個を超えたため、以下のイベントは予約されませんでした。", limits::Reserved),
             Say("コモンイベント %d [%s]", arguments.commonEvent,
                 run.game.data->commonEvents[size_t(arguments.commonEvent)].name));
-    return Next::GoOn;
 }
 
-Next CallFile(CommandRun& run) {
+static void CallFile(CommandRun& run) {
     if (!run.interpreter.main) {
         Report(run.game, "【エラー】並列イベント中では.commonファイルの読み込みはできません。");
-        return Next::GoOn;
+        return;
     }
     if (run.interpreter.calls.size() >= limits::CallLevels) {
         Report(run.game, "コモン挿入：500階層以上呼び出そうとしています！処理を見直してください。");
-        return Next::GoOn;
+        return;
     }
     const std::string file = run.Text(0);
     const int event = MayUseFile(run.game, file, false) ? LoadCommonEventFile(*run.game.data, GameFile(file)) : -1;
     const CallArguments arguments = ReadArguments(run, event);
-    if (event < 0) return Next::GoOn;  // has been reported
+    if (event < 0) return;  // has been reported
     if (event >= run.game.state.variables.CommonEvents()) CompileCommonEvents(run.game);
     if (run.interpreter.CallCommonEvent(run.game, event, run.Int(1))) arguments.Give(run.game);
-    return Next::GoOn;
 }
 
-}  // namespace varn::commands
+constinit const CommandInfo FlowRows[] = {
+    {Code::DebugText, "DebugText", "", "O text", '-', DebugText},
+    {Code::WatchVariable, "WatchVariable", "n on=1, n variable", "", '-', WatchVariable},
+    {Code::WatchPicture, "WatchPicture", "n on=1, v picture", "", '-', WatchPicture},
+    {Code::Wait, "Wait", "v frames=1", "", 'U', Wait},
+    {Code::WaitUntil, "WaitUntil", "n what, v a=K, v b=K", "", 'U', WaitUntil},
+    {Code::Jump, "Jump", "", "P name", '-', Jump},
+    {Code::Return, "Return", "v number=0", "T text", '-', Return},
+    {Code::Stop, "Stop", "", "", '-', Stop},
+    {Code::Call, "Call", "v common event, d result=0, then v number", "P name, then T text", 'U', Call},
+    {Code::CallPage, "CallPage", "v event=-1, v page=0", "", 'U', CallPage},
+    {Code::Reserve, "Reserve", "v common event, n unused=0, then v number", "P name, then T text", '-', Reserve},
+    {Code::CallFile, "CallFile", "n unused=0, d result=0, then v number", "P file, then T text", 'U', CallFile},
+};
+constinit const std::span<const CommandInfo> FlowCommands = FlowRows;
+
+}  // namespace varn

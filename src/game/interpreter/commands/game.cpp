@@ -2,37 +2,38 @@
 
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
-#include "interpreter/commands/commands.h"
 #include "interpreter/commands/values.h"
 #include "interpreter/places.h"
 
-namespace varn::commands {
+namespace varn {
 
-Next Title(CommandRun& run) {
+static void Title(CommandRun& run) {
     run.game.state.system.resetHistory = 2;
     run.game.transient.sceneMode = 0;
-    return Next::GoOn;
 }
 
-Next EndGame(CommandRun& run) {
-    run.game.transient.sceneMode = -1;
-    return Next::GoOn;
-}
+static void EndGame(CommandRun& run) { run.game.transient.sceneMode = -1; }
 
-Next Pause(CommandRun& run) {
+static void Pause(CommandRun& run) {
     int& wait = run.game.transient.extraWaitMs;
     wait = Saturate(int64_t{wait} + std::max(run.Int(0), 0));
-    return Next::GoOn;
 }
 
-Next Clipboard(CommandRun& run) {
+static void Clipboard(CommandRun& run) {
     constexpr VariableId clipboard = SystemTextIds + 45;
     const auto [write, to] = run.Ints<2>();
     if (write)
         Game_VariableStore::SetString(run.game, clipboard, run.Text(0));
     else if (to)
         StoreText(run.game, to, Game_VariableStore::GetString(run.game, clipboard));
-    return Next::GoOn;
 }
 
-}  // namespace varn::commands
+constinit const CommandInfo GameRows[] = {
+    {Code::Title, "Title", "", "", 'F', Title},
+    {Code::EndGame, "EndGame", "", "", 'F', EndGame},
+    {Code::Pause, "Pause", "v milliseconds", "", '-', Pause},
+    {Code::Clipboard, "Clipboard", "n write=0, d to", "O text", '-', Clipboard},
+};
+constinit const std::span<const CommandInfo> GameCommands = GameRows;
+
+}  // namespace varn

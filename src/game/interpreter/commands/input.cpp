@@ -7,11 +7,10 @@
 #include "font/font.h"
 #include "input/input.h"
 #include "interpreter/command_run.h"
-#include "interpreter/commands/commands.h"
 #include "interpreter/commands/values.h"
 #include "text_input/text_input.h"
 
-namespace varn::commands {
+namespace varn {
 namespace {
 
 // The buttons as scripts number them, in the order of the input's own tables.
@@ -116,15 +115,14 @@ int ReadDevice(Game& game, Game_EventInterpreter& interpreter, int what, int whe
 
 }  // namespace
 
-Next ReadInput(CommandRun& run) {
+static void ReadInput(CommandRun& run) {
     const auto [to, what, when, a] = run.Ints<4>();
     run.Store(to, ReadDevice(run.game, run.interpreter, what, when, a));
-    return Next::GoOn;
 }
 
-Next WaitInput(CommandRun& run) {
+static void WaitInput(CommandRun& run) {
     const auto [to, buttons, when] = run.Ints<3>();
-    return run.Wait(WaitFor::Input, (buttons & AllButtons ? buttons & AllButtons : AllButtons) | when << 8, to);
+    run.Wait(WaitFor::Input, (buttons & AllButtons ? buttons & AllButtons : AllButtons) | when << 8, to);
 }
 
 bool TakeInput(Game& game, int wanted, VariableId to) {
@@ -135,7 +133,7 @@ bool TakeInput(Game& game, int wanted, VariableId to) {
     return pressed != 0;
 }
 
-Next SimulateInput(CommandRun& run) {
+static void SimulateInput(CommandRun& run) {
     enum Device { ButtonDevice, Mouse, Keyboard };
     const auto [device, value, x, y, wheel] = run.Ints<5>();
     using limits::Cut;
@@ -152,10 +150,9 @@ Next SimulateInput(CommandRun& run) {
     } else if (device == Keyboard && value >= FirstKey && value <= LastKey) {
         simulated.keys[size_t(value - FirstKey)] = 1;
     }
-    return Next::GoOn;
 }
 
-Next ForbidInput(CommandRun& run) {
+static void ForbidInput(CommandRun& run) {
     enum Device { ButtonDevice, Mouse, Pad, Keyboard };
     constexpr int ForHero = 0x100, Everywhere = 0x200;
     const auto [device, value, allow] = run.Ints<3>();
@@ -178,10 +175,9 @@ Next ForbidInput(CommandRun& run) {
             break;
         default: break;
     }
-    return Next::GoOn;
 }
 
-Next InputText(CommandRun& run) {
+static void InputText(CommandRun& run) {
     enum Option { EscCancels = 1, OneByteOnly = 2, DigitsOnly = 4, NoOneByte = 8, SeveralLines = 16 };
     const auto [to, bytes, options] = run.Ints<3>();
     const std::string start = run.Text(0);
@@ -192,12 +188,12 @@ Next InputText(CommandRun& run) {
                                                       .numericOnly = (options & DigitsOnly) != 0,
                                                       .multiByteOnly = (options & NoOneByte) != 0,
                                                       .multiLine = (options & SeveralLines) != 0});
-    if (field < 0) return Next::GoOn;
+    if (field < 0) return;
     library::SetTextInputString(start, field);
     library::ActivateTextInputHandle(field);
     run.interpreter.textInput = run.game.scripts.textField = field;
     run.game.state.system.textInputState = 1;
-    return run.Wait(WaitFor::TextInput, to);
+    run.Wait(WaitFor::TextInput, to);
 }
 
 bool TakeTypedText(Game& game, Game_EventInterpreter& interpreter, VariableId to) {
@@ -217,9 +213,14 @@ void CloseTextField(Game& game, Game_EventInterpreter& interpreter) {
     game.state.system.textInputState = -1;
 }
 
-}  // namespace varn::commands
-
-namespace varn {
+constinit const CommandInfo InputRows[] = {
+    {Code::InputText, "InputText", "d to, v bytes=64, n options=1", "T start text", 'U', InputText},
+    {Code::ReadInput, "ReadInput", "d to, n what=0, n when=0, v a=0", "", '-', ReadInput},
+    {Code::WaitInput, "WaitInput", "d to=0, v buttons=0, n when=1", "", 'U', WaitInput},
+    {Code::SimulateInput, "SimulateInput", "n device, v value, v x=K, v y=K, v wheel=K", "", '-', SimulateInput},
+    {Code::ForbidInput, "ForbidInput", "n device, v value, n allow=0", "", '-', ForbidInput},
+};
+constinit const std::span<const CommandInfo> InputCommands = InputRows;
 
 // With the face of the text input, at the size of messages.
 void Game_EventInterpreter::UpdateTextInputColors(Game& game) {

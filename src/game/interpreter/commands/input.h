@@ -2,7 +2,7 @@
 #pragma once
 #include "interpreter/event_interpreter.h"
 
-namespace varn::commands {
+namespace varn {
 
 // True once one of the buttons is pressed; the variable takes which ones.
 bool TakeInput(Game& game, int buttons, VariableId to);
@@ -11,4 +11,4 @@ bool TakeInput(Game& game, int buttons, VariableId to);
 bool TakeTypedText(Game& game, Game_EventInterpreter& interpreter, VariableId to);
 void CloseTextField(Game& game, Game_EventInterpreter& interpreter);
 
-}  // namespace varn::commands
+}  // namespace varn

@@ -7,22 +7,21 @@
 #include "files/streams.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
-#include "interpreter/commands/commands.h"
 #include "interpreter/commands/files.h"
 #include "map/map_view.h"
 #include "presentation/screen_effects.h"
 
-namespace varn::commands {
+namespace varn {
 
 using limits::Cut;
 
 // Done after the scripts of this frame; the next command runs on the new map.
-Next Transfer(CommandRun& run) {
+static void Transfer(CommandRun& run) {
     enum Flag { HalfTiles = 1, WithTransition = 2 };
     Game_TransientState& transient = run.game.transient;
     if (run.Int(3) & WithTransition && !transient.transition.held && !transient.transition.wanted) {
         varn::HoldScreen(run.game);
-        return Next::Again;
+        return run.TryAgain();
     }
     const auto [map, x, y, flags, direction] = run.Ints<5>();
     const int unit = flags & HalfTiles ? 1 : 2;
@@ -33,10 +32,10 @@ Next Transfer(CommandRun& run) {
                                 .transition = (flags & WithTransition) != 0};
     transient.transferPending = true;
     const bool waits = transient.transferTarget.transition && run.game.state.system.transitionWaits;
-    return waits ? run.Wait(WaitFor::Transition) : run.WaitFrames(1);
+    waits ? run.Wait(WaitFor::Transition) : run.WaitFrames(1);
 }
 
-Next Scroll(CommandRun& run) {
+static void Scroll(CommandRun& run) {
     enum Mode { ByCells, ByPixels, ToCell, ToHero };
     const auto [mode, x, y, speed, wait] = run.Ints<5>();
     const Game& game = run.game;
@@ -56,35 +55,28 @@ Next Scroll(CommandRun& run) {
         };
         map.StartScroll(way(map.x, display.x), way(map.y, display.y), speed);
     }
-    return wait ? run.WaitUntil(WaitFor::Scroll) : Next::GoOn;
+    if (wait) run.WaitUntil(WaitFor::Scroll);
 }
 
-Next ScrollLock(CommandRun& run) {
-    run.game.state.system.scrollLocked = run.Int(0);
-    return Next::GoOn;
-}
+static void ScrollLock(CommandRun& run) { run.game.state.system.scrollLocked = run.Int(0); }
 
-Next EventsMove(CommandRun& run) {
-    run.game.state.system.eventsMove = run.Int(0);
-    return Next::GoOn;
-}
+static void EventsMove(CommandRun& run) { run.game.state.system.eventsMove = run.Int(0); }
 
-Next SetTiles(CommandRun& run) {
+static void SetTiles(CommandRun& run) {
     const auto [layer, x, y, tile, width, height, join] = run.Ints<7>();
     run.game.state.map.SetTiles(layer, {x, y, Saturate(int64_t{x} + width), Saturate(int64_t{y} + height)}, tile, join);
-    return Next::GoOn;
 }
 
-Next LoadTiles(CommandRun& run) {
+static void LoadTiles(CommandRun& run) {
     const auto [layer, x, y] = run.Ints<3>();
     const std::string file = run.Text(0);
-    if (!MayUseFile(run.game, file, false)) return Next::GoOn;
+    if (!MayUseFile(run.game, file, false)) return;
     if (library::GetFileSizeByPath(GameFile(file)) < 0) {
         ReportLines(run.game, Say("以下のダンジョンデータが見つかりませんでした"), file);
-        return Next::GoOn;
+        return;
     }
     const auto text = ReadTextFile(file);
-    if (!text) return Next::GoOn;  // has been reported
+    if (!text) return;  // has been reported
     const int left = std::clamp(x, -BeyondAnyMap, BeyondAnyMap);
     int row = std::clamp(y, -BeyondAnyMap, BeyondAnyMap);
     for (std::string_view line : Lines(*text)) {
@@ -96,15 +88,14 @@ Next LoadTiles(CommandRun& run) {
         }
         ++row;
     }
-    return Next::GoOn;
 }
 
-Next TileFlags(CommandRun& run) {
+static void TileFlags(CommandRun& run) {
     enum What { Set, Add, TakeAway, AsSetUp };
     const auto [tile, flags, what] = run.Ints<3>();
     Game& game = run.game;
     auto& all = game.state.map.tileFlags;
-    if (tile < 0 || size_t(tile) >= all.size()) return Next::GoOn;
+    if (tile < 0 || size_t(tile) >= all.size()) return;
     int& place = all[size_t(tile)];
     switch (what) {
         case Set: place = flags; break;
@@ -118,10 +109,9 @@ Next TileFlags(CommandRun& run) {
         default: break;
     }
     game.transient.reloadTiles = true;
-    return Next::GoOn;
 }
 
-Next TileSet(CommandRun& run) {
+static void TileSet(CommandRun& run) {
     enum What { WholeSet, BaseImage, AutotileImage };
     const auto [what, number] = run.Ints<2>();
     const std::string image = run.Text(0);
@@ -133,14 +123,13 @@ Next TileSet(CommandRun& run) {
     else if (what == AutotileImage && number > 0 && size_t(number) < map.tileImages.size())
         map.tileImages[size_t(number)] = image;
     run.game.transient.reloadTiles = true;
-    return Next::GoOn;
 }
 
-Next TileImage(CommandRun& run) {
+static void TileImage(CommandRun& run) {
     const auto [index, frames, period, x, y] = run.Ints<5>();
     const std::string file = run.Text(0);
     constexpr int maxIndex = 100032;  // the highest base tile
-    if (index < 0 || index > maxIndex) return Next::GoOn;
+    if (index < 0 || index > maxIndex) return;
     auto& images = run.game.state.system.tileImages;
     if (size_t(index) >= images.size()) images.resize(size_t(index) + 1);
     images[size_t(index)] = {.file = file,
@@ -149,11 +138,10 @@ Next TileImage(CommandRun& run) {
                              .x = Cut(x, limits::Pixels),
                              .y = Cut(y, limits::Pixels)};
     run.game.transient.reloadTiles = true;
-    return Next::GoOn;
 }
 
 // A listed image has its own drift and follow rate, unless the command gives them.
-Next Backdrop(CommandRun& run) {
+static void Backdrop(CommandRun& run) {
     enum Which { Panorama, Fog };
     const auto [which, number, x, y, follow, blend, opacity] = run.Ints<7>();
     const std::string file = run.Text(0);
@@ -172,10 +160,9 @@ Next Backdrop(CommandRun& run) {
         backdrop.blend = blend;
         backdrop.opacity = std::clamp(opacity, 0, 255);
     }
-    return Next::GoOn;
 }
 
-Next Zoom(CommandRun& run) {
+static void Zoom(CommandRun& run) {
     const auto [percent, x, y, frames, wait] = run.Ints<5>();
     const StartValues& start = run.game.start;
     auto& zoom = run.game.state.map.zoom;
@@ -189,11 +176,11 @@ Next Zoom(CommandRun& run) {
     else if (zoom.target[2] == 100)
         std::copy_n(zoom.start.begin(), 2, zoom.target.begin());
     zoom.frames = zoom.left = std::clamp(frames, 0, limits::Frames);
-    return wait ? run.WaitUntil(WaitFor::Zoom) : Next::GoOn;
+    if (wait) run.WaitUntil(WaitFor::Zoom);
 }
 
 // Power and speed count double with each step.
-Next Shake(CommandRun& run) {
+static void Shake(CommandRun& run) {
     enum Axes { Sideways = 1, UpAndDown = 2 };
     constexpr int endless = 100000, maxExponent = 10;
     const auto [axes, power, speed, frames, wait] = run.Ints<5>();
@@ -206,11 +193,28 @@ Next Shake(CommandRun& run) {
     };
     if (power < 0) {
         map.x.shakeLeft = map.y.shakeLeft = 0;
-        return Next::GoOn;
+        return;
     }
     if (axes & Sideways) shake(map.x);
     if (axes & UpAndDown) shake(map.y);
-    return wait && frames < endless ? run.WaitFrames(frames) : Next::GoOn;
+    if (wait && frames < endless) run.WaitFrames(frames);
 }
 
-}  // namespace varn::commands
+constinit const CommandInfo MapRows[] = {
+    {Code::Shake, "Shake", "n axes=3, v power=-1, v speed=0, v frames=0, n wait=0", "", 'W', Shake},
+    {Code::Zoom, "Zoom", "v percent=100, v x=K, v y=K, v frames=0, n wait=0", "", 'W', Zoom},
+    {Code::Transfer, "Transfer", "v map=-1, v x, v y, n flags=0, v direction=0", "", 'F', Transfer},
+    {Code::Scroll, "Scroll", "n mode=0, v x, v y, v speed=3, n wait=0", "", 'W', Scroll},
+    {Code::ScrollLock, "ScrollLock", "n on=1", "", '-', ScrollLock},
+    {Code::SetTiles, "SetTiles", "v layer, v x, v y, v tile, v width=1, v height=1, n join=1", "", '-', SetTiles},
+    {Code::TileFlags, "TileFlags", "v tile index, v flags, n what=0", "", '-', TileFlags},
+    {Code::TileSet, "TileSet", "n what=0, v a", "P image", '-', TileSet},
+    {Code::Backdrop, "Backdrop", "n which, v number, v x=K, v y=K, v follow=K, n blend=0, v opacity=255", "P file", '-',
+     Backdrop},
+    {Code::TileImage, "TileImage", "v index, v frames=1, v period=1, v x=0, v y=0", "P file", '-', TileImage},
+    {Code::LoadTiles, "LoadTiles", "v layer, v x, v y", "P file", '-', LoadTiles},
+    {Code::EventsMove, "EventsMove", "n on=1", "", '-', EventsMove},
+};
+constinit const std::span<const CommandInfo> MapCommands = MapRows;
+
+}  // namespace varn

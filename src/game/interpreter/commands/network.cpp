@@ -4,14 +4,13 @@
 #include "app/download.h"
 #include "data/text.h"
 #include "interpreter/command_run.h"
-#include "interpreter/commands/commands.h"
 #include "interpreter/commands/files.h"
 #include "platform/files.h"
 #include "platform/system.h"
 
-namespace varn::commands {
+namespace varn {
 
-Next Download(CommandRun& run) {
+static void Download(CommandRun& run) {
     enum Form { IntoFile, IntoVariable, Unzipped };
     enum Flag { Wait = 1, Post = 2, GameCharacters = 4 };
     const auto [form, to, flags] = run.Ints<3>();
@@ -25,18 +24,15 @@ Next Download(CommandRun& run) {
     if (flags & Post) request.form = post;
     if (!StartDownload(run.game, std::move(request))) {
         ReportLines(run.game, Say("前のインターネット接続が未終了です、以下のURLに接続できませんでした"), address);
-        return Next::GoOn;
+        return;
     }
-    return flags & Wait ? run.WaitUntil(WaitFor::Download) : Next::GoOn;
+    if (flags & Wait) run.WaitUntil(WaitFor::Download);
 }
 
-Next StopDownload(CommandRun& run) {
-    AbortDownload(run.game);
-    return Next::GoOn;
-}
+static void StopDownload(CommandRun& run) { AbortDownload(run.game); }
 
 // Web pages, and files of the game that only show something.
-Next OpenOutside(CommandRun& run) {
+static void OpenOutside(CommandRun& run) {
     constexpr std::string_view harmless[] = {".txt", ".html", ".pdf", ".png", ".jpg", ".jpeg", ".bmp", ".gif"};
     const std::string address = run.Text(0);
     if (MatchesPattern(address, "http://*") || MatchesPattern(address, "https://*")) {
@@ -45,7 +41,13 @@ Next OpenOutside(CommandRun& run) {
         const auto ends = [&](std::string_view ending) { return MatchesPattern(address, "*" + std::string(ending)); };
         if (std::ranges::any_of(harmless, ends)) platform::OpenWithDesktop(platform::ResolvePath(GameFile(address)));
     }
-    return Next::GoOn;
 }
 
-}  // namespace varn::commands
+constinit const CommandInfo NetworkRows[] = {
+    {Code::Download, "Download", "n form=0, d to=0, n flags=1", "P address, P target, P post data", 'W', Download},
+    {Code::StopDownload, "StopDownload", "", "", '-', StopDownload},
+    {Code::OpenOutside, "OpenOutside", "", "P address", '-', OpenOutside},
+};
+constinit const std::span<const CommandInfo> NetworkCommands = NetworkRows;
+
+}  // namespace varn

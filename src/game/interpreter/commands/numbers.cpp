@@ -1,11 +1,10 @@
 #include "data/text.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
-#include "interpreter/commands/commands.h"
 #include "interpreter/commands/values.h"
 #include "interpreter/variables.h"
 
-namespace varn::commands {
+namespace varn {
 
 // What a command with an `assign` argument makes of the old value and the new one.
 int Assigned(Game& game, int assign, int old, int value, bool wrap) {
@@ -31,7 +30,7 @@ std::string ReadAsText(Game& game, VariableId id) {
                                : std::to_string(Game_VariableStore::GetInt(game, id));
 }
 
-Next Set(CommandRun& run) {
+static void Set(CommandRun& run) {
     enum Flag { ToHoldsId = 1, AHoldsId = 2, BHoldsId = 4, PlainA = 8, PlainB = 16, Wrap = 32 };
     Game& game = run.game;
     const int assign = run.Int(2), calculate = run.Int(3), flags = run.Int(5);
@@ -62,20 +61,18 @@ Next Set(CommandRun& run) {
         ReportLines(game, Say("エラー：[変数操作] 格納先の内容が文字列なのに数値を格納しようとしました"),
                     Say("格納したい場合は、「右辺の左」にだけ、数値を格納して下さい"));
     }
-    return Next::GoOn;
 }
 
-Next Fill(CommandRun& run) {
+static void Fill(CommandRun& run) {
     const auto [first, count, start, assign, step] = run.Ints<5>();
     ForRange(run.game, count, [&, value = start](int i) mutable {
         AssignNumber(run.game, Neighbour(first, i), assign, value);
         value = Saturate(int64_t{value} + step);
     });
-    return Next::GoOn;
 }
 
 // From the end that is not written over first.
-Next CopyRange(CommandRun& run) {
+static void CopyRange(CommandRun& run) {
     const auto [first, count, from] = run.Ints<3>();
     ForRange(run.game, count, [&](int i) {
         if (from < first) i = count - 1 - i;
@@ -87,10 +84,9 @@ Next CopyRange(CommandRun& run) {
         else
             Game_VariableStore::SetInt(run.game, target, Game_VariableStore::GetInt(run.game, source));
     });
-    return Next::GoOn;
 }
 
-Next SetSelf(CommandRun& run) {
+static void SetSelf(CommandRun& run) {
     const auto [map, event, number, value, assign] = run.Ints<5>();
     Game& game = run.game;
     const bool mapExists = map < 0 || map == game.state.map.id || map < GetDBDataCount(game.data->sysDB, sys::Maps);
@@ -98,12 +94,19 @@ Next SetSelf(CommandRun& run) {
         number >= Game_VariableStore::EventNumbers) {
         Report(game, "格納先 %d 代入値 %d  変数処理:エラー、代入できません",
                Saturate(EventSelfIds + int64_t{event} * 10 + number), value);
-        return Next::GoOn;
+        return;
     }
     const Variables ofMap = Variables(game).OfMap(map);
     const VariableId id = EventSelfId(event, number);
     ofMap.Put(id, Assigned(game, assign, assign ? ofMap.Number(id) : 0, value));
-    return Next::GoOn;
 }
 
-}  // namespace varn::commands
+constinit const CommandInfo NumberRows[] = {
+    {Code::Set, "Set", "d to, v a=0, n assign=0, n calculate=0, v b=0, n flags=0", "", '-', Set},
+    {Code::Fill, "Fill", "d first, v count, v value=0, n assign=0, v step=0", "", '-', Fill},
+    {Code::CopyRange, "CopyRange", "d first, v count, n from", "", '-', CopyRange},
+    {Code::SetSelf, "SetSelf", "v map=-1, v event, v number, v value, n assign=0", "", '-', SetSelf},
+};
+constinit const std::span<const CommandInfo> NumberCommands = NumberRows;
+
+}  // namespace varn

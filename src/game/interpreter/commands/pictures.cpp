@@ -4,10 +4,9 @@
 
 #include "data/limits.h"
 #include "interpreter/command_run.h"
-#include "interpreter/commands/commands.h"
 #include "interpreter/text_room.h"
 
-namespace varn::commands {
+namespace varn {
 namespace {
 
 using limits::Cut;
@@ -62,26 +61,24 @@ void Tell(Game& game, Numbers numbers, Text what) {
             WriteDebugLine(game, Say("# PictureWatch=> %d <%s>", watched, Say(what)));
 }
 
-Next Show(const CommandRun& run, Numbers numbers, const PictureShow& show) {
+void Show(const CommandRun& run, Numbers numbers, const PictureShow& show) {
     const size_t count = size_t(std::abs(int64_t{numbers.last} - numbers.first)) + 1;
-    if (!FindRoomForText(run.game, show.source.size() * std::min(count, limits::Pictures))) return Next::GoOn;
+    if (!FindRoomForText(run.game, show.source.size() * std::min(count, limits::Pictures))) return;
     ShowPictureCommand(run.game, numbers.first, numbers.last, show);
     Tell(run.game, numbers, "New");
-    return Next::GoOn;
 }
 
-Next Move(const CommandRun& run, Numbers numbers, const PictureMove& move) {
+void Move(const CommandRun& run, Numbers numbers, const PictureMove& move) {
     for (PictureRecord& picture : run.game.state.pictures.Range(numbers.first, numbers.last)) {
         picture.Move(run.game, move);
         picture.movedBy = run.interpreter.Location();
     }
     Tell(run.game, numbers, "Move");
-    return Next::GoOn;
 }
 
 }  // namespace
 
-Next Picture(CommandRun& run) {
+static void Picture(CommandRun& run) {
     enum Kind { File, WindowOrShape };
     const Numbers numbers = ReadNumbers(run);
     const auto [kind, columns, rows, x, y] = run.Ints<5>(2);
@@ -91,20 +88,20 @@ Next Picture(CommandRun& run) {
     show.columns = Cut(columns, limits::Pixels);
     show.rows = Cut(rows, limits::Pixels);
     show.look.places[0] = PlaceAt(x, y);
-    return Show(run, numbers, show);
+    Show(run, numbers, show);
 }
 
-Next PictureText(CommandRun& run) {
+static void PictureText(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [x, y] = run.Ints<2>(2);
     PictureShow show = ReadLook(run, 4);
     show.kind = PictureKind::Text;
     show.source = run.Text(0);
     show.look.places[0] = PlaceAt(x, y);
-    return Show(run, numbers, show);
+    Show(run, numbers, show);
 }
 
-Next PictureQuad(CommandRun& run) {
+static void PictureQuad(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [columns, rows] = run.Ints<2>(2);
     PictureMove corners;
@@ -116,50 +113,65 @@ Next PictureQuad(CommandRun& run) {
     show.rows = rows;
     show.look.places = corners.places;
     show.look.corners = true;
-    return Show(run, numbers, show);
+    Show(run, numbers, show);
 }
 
-Next MovePicture(CommandRun& run) {
+static void MovePicture(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [x, y] = run.Ints<2>(2);
     PictureMove move = ReadLook(run, 4).look;
     move.places[0] = PlaceAt(x, y);
-    return Move(run, numbers, move);
+    Move(run, numbers, move);
 }
 
-Next MoveQuad(CommandRun& run) {
+static void MoveQuad(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     PictureMove corners;
     ReadCorners(run, 2, corners);
     PictureMove move = ReadLook(run, 10).look;
     move.places = corners.places;
     move.corners = true;
-    return Move(run, numbers, move);
+    Move(run, numbers, move);
 }
 
-Next ErasePicture(CommandRun& run) {
+static void ErasePicture(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [frames, delay, red, green, blue] = run.Ints<5>(2);
     const PictureErase erase{std::clamp(frames, 0, limits::Frames), std::max(delay, 0), GivenColor(red, green, blue)};
     for (PictureRecord& picture : run.game.state.pictures.Range(numbers.first, numbers.last))
         picture.Erase(run.game, erase);
     Tell(run.game, numbers, "Delete");
-    return Next::GoOn;
 }
 
-Next PictureEffect(CommandRun& run) {
+static void PictureEffect(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [effect, a, b, c, frames] = run.Ints<5>(2);
     ApplyToPictureRange(run.game, numbers.first, numbers.last, effect, {a, b, c, frames});
     Tell(run.game, numbers, "Effect");
-    return Next::GoOn;
 }
 
-Next DropDelays(CommandRun& run) {
+static void DropDelays(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     for (PictureRecord& picture : run.game.state.pictures.Range(numbers.first, numbers.last)) picture.delayed.clear();
     Tell(run.game, numbers, "Delay Reset");
-    return Next::GoOn;
 }
 
-}  // namespace varn::commands
+constinit const CommandInfo PictureRows[] = {
+    {Code::Picture, "Picture", "v first, v last=K, n kind=0, v columns=1, v rows=1, v x, v y, look", "P file", '-',
+     Picture},
+    {Code::PictureText, "PictureText", "v first, v last=K, v x, v y, look", "T text", '-', PictureText},
+    {Code::PictureQuad, "PictureQuad",
+     "v first, v last=K, v columns=1, v rows=1, v x0, v y0, v x1, v y1, v x2, v y2, v x3, v y3, look", "P file", '-',
+     PictureQuad},
+    {Code::MovePicture, "MovePicture", "v first, v last=K, v x, v y, changed look", "", '-', MovePicture},
+    {Code::MoveQuad, "MoveQuad", "v first, v last=K, v x0, v y0, v x1, v y1, v x2, v y2, v x3, v y3, changed look", "",
+     '-', MoveQuad},
+    {Code::ErasePicture, "ErasePicture", "v first, v last=K, v frames=0, v delay=0, v red=K, v green=K, v blue=K", "",
+     '-', ErasePicture},
+    {Code::PictureEffect, "PictureEffect", "v first, v last=K, n effect, v a=0, v b=0, v c=0, v frames=0", "", '-',
+     PictureEffect},
+    {Code::DropDelays, "DropDelays", "v first, v last=K", "", '-', DropDelays},
+};
+constinit const std::span<const CommandInfo> PictureCommands = PictureRows;
+
+}  // namespace varn

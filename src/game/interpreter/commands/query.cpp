@@ -6,14 +6,13 @@
 #include "interpreter/character_fields.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/characters.h"
-#include "interpreter/commands/commands.h"
 #include "interpreter/commands/values.h"
 #include "interpreter/script_text.h"
 #include "map/grid.h"
 #include "map/map_view.h"
 #include "platform/system.h"
 
-namespace varn::commands {
+namespace varn {
 namespace {
 
 struct Question {
@@ -236,7 +235,7 @@ int AskSystem(const Question& ask) {
 
 }  // namespace
 
-Next Query(CommandRun& run) {
+static void Query(CommandRun& run) {
     const auto [to, what, a, b, c, assign] = run.Ints<6>();
     const int theme = what / 10;  // the questions are numbered in tens
     const Question ask{run, run.game, what, a, b, c, theme == 6 ? std::string() : run.Text(0)};
@@ -248,7 +247,11 @@ Next Query(CommandRun& run) {
                        : theme == 6                                 ? AskText(ask)
                                                                     : AskSystem(ask);
     if (to) AssignNumber(run.game, to, assign, answer);
-    return Next::GoOn;
 }
 
-}  // namespace varn::commands
+constinit const CommandInfo QueryRows[] = {
+    {Code::Query, "Query", "d to, n what, v a=0, v b=0, v c=0, n assign=0", "P text", '-', Query},
+};
+constinit const std::span<const CommandInfo> QueryCommands = QueryRows;
+
+}  // namespace varn

@@ -1,11 +1,10 @@
 // Commands for saved games.
 #include "app/save_files.h"
 #include "interpreter/command_run.h"
-#include "interpreter/commands/commands.h"
 #include "interpreter/commands/files.h"
 #include "interpreter/commands/values.h"
 
-namespace varn::commands {
+namespace varn {
 namespace {
 
 // The name that a save command gives, "" when it may not be used, which has been reported.
@@ -17,43 +16,48 @@ std::string SaveName(const CommandRun& run) {
 
 }  // namespace
 
-Next Save(CommandRun& run) {
+static void Save(CommandRun& run) {
     const auto [slot, ok] = run.Ints<2>();
     const std::string name = SaveName(run);
     run.Store(ok, !name.empty() && WriteSaveFile(run.game, slot, name));
-    return Next::GoOn;
 }
 
 // Done after the scripts of this frame. Who still runs in the next one finds that it failed.
-Next Load(CommandRun& run) {
+static void Load(CommandRun& run) {
     const auto [slot, replay, ok] = run.Ints<3>();
     const std::string name = SaveName(run);
     if (!name.empty()) run.game.transient.load = {slot, name, replay != 0};
-    return run.Wait(WaitFor::FailedLoad, ok);
+    run.Wait(WaitFor::FailedLoad, ok);
 }
 
-Next ReadSave(CommandRun& run) {
+static void ReadSave(CommandRun& run) {
     const auto [slot, variable, to] = run.Ints<3>();
     const std::string name = SaveName(run);
-    if (!to || name.empty()) return Next::GoOn;
+    if (!to || name.empty()) return;
     if (HoldsText(run.game, variable))
         StoreText(run.game, to, ReadSaveFileString(run.game, slot, variable, name));
     else if (HoldsText(run.game, to))
         StoreText(run.game, to, std::to_string(ReadSaveFileInt(run.game, slot, variable, name)));
     else
         run.Store(to, ReadSaveFileInt(run.game, slot, variable, name));
-    return Next::GoOn;
 }
 
-Next WriteSave(CommandRun& run) {
+static void WriteSave(CommandRun& run) {
     const auto [slot, variable, value] = run.Ints<3>();
     const std::string name = SaveName(run), text = run.Text(1);
-    if (name.empty()) return Next::GoOn;
+    if (name.empty()) return;
     if (HoldsText(run.game, variable))
         WriteSaveFileString(run.game, slot, variable, text, name);
     else
         WriteSaveFileInt(run.game, slot, variable, value, name);
-    return Next::GoOn;
 }
 
-}  // namespace varn::commands
+constinit const CommandInfo SaveRows[] = {
+    {Code::Save, "Save", "v slot=0, d ok=0", "P name", '-', Save},
+    {Code::Load, "Load", "v slot=0, n replay=0, d ok=0", "P name", 'F', Load},
+    {Code::ReadSave, "ReadSave", "v slot, n variable, d to", "P name", '-', ReadSave},
+    {Code::WriteSave, "WriteSave", "v slot, n variable, v value", "P name, T text", '-', WriteSave},
+};
+constinit const std::span<const CommandInfo> SaveCommands = SaveRows;
+
+}  // namespace varn

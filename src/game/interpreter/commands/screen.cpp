@@ -3,10 +3,9 @@
 
 #include "data/limits.h"
 #include "interpreter/command_run.h"
-#include "interpreter/commands/commands.h"
 #include "presentation/screen_effects.h"
 
-namespace varn::commands {
+namespace varn {
 namespace {
 
 int16_t Frames(int frames) { return int16_t(std::clamp<int64_t>(int64_t{frames} + 1, 1, 32767)); }
@@ -14,53 +13,51 @@ int FromPercent(int percent) { return (std::clamp(percent, 0, 200) - 100) * 255 
 
 }  // namespace
 
-Next Tone(CommandRun& run) {
+static void Tone(CommandRun& run) {
     const auto [red, green, blue, frames, wait] = run.Ints<5>();
     ScreenTone& tone = run.game.state.system.tone;
     tone.start = tone.current;
     tone.target = {int16_t(FromPercent(red)), int16_t(FromPercent(green)), int16_t(FromPercent(blue))};
     tone.remaining = tone.total = Frames(frames);
-    return wait ? run.WaitUntil(WaitFor::ScreenColor, ToneColor) : Next::GoOn;
+    if (wait) run.WaitUntil(WaitFor::ScreenColor, ToneColor);
 }
 
-Next Flash(CommandRun& run) {
+static void Flash(CommandRun& run) {
     const auto [red, green, blue, frames, wait] = run.Ints<5>();
     ScreenFlash& flash = run.game.state.system.flash;
     flash.color = {int16_t(FromPercent(red) + 255), int16_t(FromPercent(green) + 255),
                    int16_t(FromPercent(blue) + 255)};
     flash.remaining = flash.total = Frames(frames);
-    return wait ? run.WaitUntil(WaitFor::ScreenColor, FlashColor) : Next::GoOn;
+    if (wait) run.WaitUntil(WaitFor::ScreenColor, FlashColor);
 }
 
-Next Filter(CommandRun& run) {
+static void Filter(CommandRun& run) {
     const auto [kind, a, b, c, frames] = run.Ints<5>();
     using limits::Cut, limits::Number;
     SetScreenFilter(run.game, kind, {Cut(a, Number), Cut(b, Number), Cut(c, Number)}, Cut(frames, limits::Frames));
-    return Next::GoOn;
 }
 
-Next Transition(CommandRun& run) {
+static void Transition(CommandRun& run) {
     const auto [rule, frames, wait] = run.Ints<3>();
     Game_SystemState& system = run.game.state.system;
     system.transitionRule = std::max(rule, -1);
     constexpr int most = 1000000;  // five hours
     system.transitionFrames = std::clamp(frames, 0, most);
     system.transitionWaits = wait;
-    return Next::GoOn;
 }
 
-Next HoldScreen(CommandRun& run) {
+static void HoldScreen(CommandRun& run) {
     varn::HoldScreen(run.game);
-    return run.WaitFrames(1);
+    run.WaitFrames(1);
 }
 
-Next ShowScreen(CommandRun& run) {
+static void ShowScreen(CommandRun& run) {
     const bool wait = run.Int(0);
     varn::ShowScreen(run.game);
-    return wait ? run.WaitUntil(WaitFor::Transition) : Next::GoOn;
+    if (wait) run.WaitUntil(WaitFor::Transition);
 }
 
-Next Mask(CommandRun& run) {
+static void Mask(CommandRun& run) {
     enum What { Clear, Fill, DrawFile, ByObject, MapItself };
     const auto [what, a, b, mode, centred] = run.Ints<5>();
     Game& game = run.game;
@@ -72,15 +69,26 @@ Next Mask(CommandRun& run) {
         case MapItself: game.state.system.mapMask = std::clamp(a, -1, 1); break;
         default: break;
     }
-    return Next::GoOn;
 }
 
-Next Display(CommandRun& run) {
+static void Display(CommandRun& run) {
     int& display = run.game.state.system.display;
     display = std::clamp(run.Int(0), 0, 2);
-    if (display != Game_SystemState::StillMap) return Next::GoOn;
+    if (display != Game_SystemState::StillMap) return;
     run.game.transient.mustDraw = true;
-    return run.WaitFrames(1);
+    run.WaitFrames(1);
 }
 
-}  // namespace varn::commands
+constinit const CommandInfo ScreenRows[] = {
+    {Code::Tone, "Tone", "v red=100, v green=100, v blue=100, v frames=0, n wait=0", "", 'W', Tone},
+    {Code::Flash, "Flash", "v red=100, v green=100, v blue=100, v frames=8, n wait=0", "", 'W', Flash},
+    {Code::Filter, "Filter", "n kind=-1, v a=0, v b=0, v c=0, v frames=0", "", '-', Filter},
+    {Code::Transition, "Transition", "v rule=-1, v frames=20, n wait=1", "", '-', Transition},
+    {Code::HoldScreen, "HoldScreen", "", "", 'F', HoldScreen},
+    {Code::ShowScreen, "ShowScreen", "n wait=1", "", 'W', ShowScreen},
+    {Code::Mask, "Mask", "n what, v a=0, v b=0, n mode=0, n centred=0", "P file", '-', Mask},
+    {Code::Display, "Display", "n what=1", "", 'F', Display},
+};
+constinit const std::span<const CommandInfo> ScreenCommands = ScreenRows;
+
+}  // namespace varn

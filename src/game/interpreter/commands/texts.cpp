@@ -4,11 +4,10 @@
 #include "data/text.h"
 #include "data/tokens.h"
 #include "interpreter/command_run.h"
-#include "interpreter/commands/commands.h"
 #include "interpreter/commands/values.h"
 #include "interpreter/script_text.h"
 
-namespace varn::commands {
+namespace varn {
 namespace {
 
 // A text as its characters: whole ones in UTF-8, and drawing codes, which count as one each.
@@ -163,17 +162,16 @@ int HexadecimalNumber(std::string_view text) {
 
 }  // namespace
 
-Next SetText(CommandRun& run) {
+static void SetText(CommandRun& run) {
     const auto [to, assign] = run.Ints<2>();
     const std::string text = run.Text(0);
-    if (!to) return Next::GoOn;
+    if (!to) return;
     std::string whole = assign ? Game_VariableStore::GetString(run.game, to) : std::string();
     PutText(whole, TextPlacement(assign), text);
     Game_VariableStore::SetString(run.game, to, whole);
-    return Next::GoOn;
 }
 
-Next EditText(CommandRun& run) {
+static void EditText(CommandRun& run) {
     enum What {
         Copy,
         Part,
@@ -207,7 +205,7 @@ Next EditText(CommandRun& run) {
         Report(run.game,
                "【文字列操作】処理に失敗しました。ファイル読み込み時の文字コードが違う可能性があります("
                "内部処理はUTF-8)");
-        return Next::GoOn;
+        return;
     }
     const size_t found = s.empty() ? text.npos : Find(text, s);
     std::string result;
@@ -235,7 +233,7 @@ Next EditText(CommandRun& run) {
                 break;
             }
             Report(run.game, "Base64文字列を正しく復元できませんでした。");
-            return Next::GoOn;
+            return;
         case UrlPart: result = AsUrlPart(text); break;
         case Insert: result = std::string(text).insert(characters.Byte(a), s); break;
         case Cut:
@@ -248,10 +246,9 @@ Next EditText(CommandRun& run) {
     }
     CutLongText(result);
     if (to) StoreText(run.game, to, result);
-    return Next::GoOn;
 }
 
-Next TextInfo(CommandRun& run) {
+static void TextInfo(CommandRun& run) {
     enum What { Length, Bytes, LineCount, PlaceOf, Count, Number, HexNumber, Code, Order, PartCount };
     const auto [to, what, a] = run.Ints<3>();
     const std::string text = run.Text(0), s = run.Text(1);
@@ -279,28 +276,25 @@ Next TextInfo(CommandRun& run) {
         default: break;
     }
     run.Store(to, result);
-    return Next::GoOn;
 }
 
-Next PickText(CommandRun& run) {
+static void PickText(CommandRun& run) {
     const auto [to, index] = run.Ints<2>();
     const bool there = index >= 0 && size_t(index) < run.TextCount();
     const std::string text = there ? run.Text(size_t(index)) : std::string();
     if (to) StoreText(run.game, to, text);
-    return Next::GoOn;
 }
 
-Next SplitText(CommandRun& run) {
+static void SplitText(CommandRun& run) {
     const auto [first, most, count] = run.Ints<3>();
     const std::string text = run.Text(0), separator = run.Text(1);
     const auto parts = Parts(text, separator);
     const int stored = std::clamp(most, 0, int(parts.size()));
     ForRange(run.game, stored, [&](int i) { StoreText(run.game, Neighbour(first, i), parts[size_t(i)]); });
     run.Store(count, stored);
-    return Next::GoOn;
 }
 
-Next JoinText(CommandRun& run) {
+static void JoinText(CommandRun& run) {
     const auto [to, from, count] = run.Ints<3>();
     const std::string separator = run.Text(0);
     std::string result;
@@ -311,7 +305,16 @@ Next JoinText(CommandRun& run) {
     });
     CutLongText(result);
     if (to) StoreText(run.game, to, result);
-    return Next::GoOn;
 }
 
-}  // namespace varn::commands
+constinit const CommandInfo TextRows[] = {
+    {Code::SetText, "SetText", "d to, n assign=0", "T text", '-', SetText},
+    {Code::EditText, "EditText", "d to, n what, v a=0, v b=0", "T text, T s, T t", '-', EditText},
+    {Code::TextInfo, "TextInfo", "d to, n what, v a=0", "T text, T s", '-', TextInfo},
+    {Code::PickText, "PickText", "d to, v index", "then T text", '-', PickText},
+    {Code::SplitText, "SplitText", "d first, v most, d count=0", "T text, T s", '-', SplitText},
+    {Code::JoinText, "JoinText", "d to, n from, v count", "T s", '-', JoinText},
+};
+constinit const std::span<const CommandInfo> TextCommands = TextRows;
+
+}  // namespace varn

@@ -8,7 +8,7 @@
 #include "game.h"
 #include "interpreter/arithmetic.h"
 
-namespace varn::commands {
+namespace varn {
 
 // The old value and the new one by the operator `assign`.
 int Assigned(Game& game, int assign, int old, int value, bool wrap = false);
@@ -27,4 +27,4 @@ void ForRange(Game& game, int count, auto write) {
     for (int i = 0; i < count && game.scripts.reported == reported; ++i) write(i);
 }
 
-}  // namespace varn::commands
+}  // namespace varn

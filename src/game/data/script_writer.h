@@ -1,0 +1,59 @@
+// Writes event scripts by the names of their commands, for programs that make games. docs/event-commands.md says what
+// the commands do and what their numbers mean.
+#pragma once
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "data/records.h"
+
+namespace varn {
+
+inline EventCommand Line(int indent, Code code, std::vector<int> numbers = {}, std::vector<std::string> texts = {}) {
+    numbers.insert(numbers.begin(), int(code));
+    return {.args = std::move(numbers), .indent = uint8_t(indent), .texts = std::move(texts)};
+}
+inline CommandList List(std::vector<EventCommand> lines) {
+    return std::make_shared<const std::vector<EventCommand>>(std::move(lines));
+}
+
+// A script, one call for each line. What follows the opening of a block is its first case, until Case, Else or End.
+class ScriptWriter {
+public:
+    ScriptWriter& Do(Code code, std::vector<int> numbers = {}, std::vector<std::string> texts = {}) {
+        lines.push_back(Line(indent, code, std::move(numbers), std::move(texts)));
+        return *this;
+    }
+    ScriptWriter& Say(std::string text) { return Do(Code::Message, {}, {std::move(text)}); }
+    ScriptWriter& Move(int character, std::vector<MoveCommand> steps, uint8_t flags = MoveRoute::Wait) {
+        Do(Code::Route, {character});
+        lines.back().route = MoveRoute{.kind = MoveRoute::Own, .flags = flags, .commands = std::move(steps)};
+        return *this;
+    }
+
+    ScriptWriter& When(const std::vector<Condition>& all) {
+        std::vector<int> numbers = {1};  // one case, if all hold
+        for (const Condition& condition : all)
+            numbers.insert(numbers.end(), {condition.variable, int(condition.compare), condition.value});
+        return Do(Code::If, std::move(numbers)).In();
+    }
+    ScriptWriter& When(int left, Compare compare, int right) { return When({{left, compare, right}}); }
+    ScriptWriter& Ask(std::vector<std::string> lines, int cancel = -1) {
+        return Do(Code::Choices, {cancel}, std::move(lines)).In();
+    }
+    ScriptWriter& Case(int number) { return Out().Do(Code::Case, {number}).In(); }
+    ScriptWriter& Else() { return Out().Do(Code::Else).In(); }
+    ScriptWriter& End() { return Out().Do(Code::End); }
+
+    operator CommandList() const { return List(lines); }
+
+private:
+    ScriptWriter& In() { return ++indent, *this; }
+    ScriptWriter& Out() { return --indent, *this; }
+
+    std::vector<EventCommand> lines;
+    int indent = 0;
+};
+
+}  // namespace varn
