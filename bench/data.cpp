@@ -119,7 +119,8 @@ void LoadGame(benchmark::State& state) {
     for (auto _ : state) {
         GameData data;
         data.folder = game.folder;
-        if (LoadCommonEvents(data) || LoadDatabases(data, false) || LoadTileSets(data)) state.SkipWithError("damaged");
+        if (!LoadCommonEvents(data) || !LoadDatabases(data, false) || !LoadTileSets(data))
+            state.SkipWithError("damaged");
     }
     bench::rate(state, "games/s", 1);
 }
@@ -127,8 +128,7 @@ void LoadGame(benchmark::State& state) {
 void LoadMap(benchmark::State& state) {
     static const LargeGame game;
     for (auto _ : state) {
-        MapData map;
-        if (!map.LoadFile(game.folder + "Large.map")) state.SkipWithError("damaged");
+        if (!varn::LoadMap({}, game.folder + "Large.map")) state.SkipWithError("damaged");
     }
     bench::rate(state, "maps/s", 1);
 }

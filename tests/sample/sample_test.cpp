@@ -19,15 +19,18 @@ protected:
     SampleGame() {
         SetErrorPresenter([this](const ErrorReport& report) { reports += report.text + "\n"; });
         data.folder = Folder + "/Data/";
-        EXPECT_TRUE(data.basic.LoadFile(data.folder + "BasicData/Game.dat"));
-        EXPECT_EQ(LoadDatabases(data, false), 0);
-        EXPECT_EQ(LoadCommonEvents(data), 0);
-        EXPECT_EQ(LoadTileSets(data), 0);
+        EXPECT_TRUE(LoadBasicInfo(data, data.folder + "BasicData/Game.dat"));
+        EXPECT_TRUE(LoadDatabases(data, false));
+        EXPECT_TRUE(LoadCommonEvents(data));
+        EXPECT_TRUE(LoadTileSets(data));
         for (const CommonEvent& event : data.commonEvents) scripts.push_back(event.commands);
         for (int i = 0; i < GetDBDataCount(data.sysDB, sys::Maps); ++i) {
-            MapData map;
-            EXPECT_TRUE(map.LoadFile(data.folder + GetDBString(data.sysDB, sys::Maps, i, 0)));
-            for (const auto& event : map.events)
+            const auto map = LoadMap(data, data.folder + GetDBString(data.sysDB, sys::Maps, i, 0));
+            if (!map) {
+                ADD_FAILURE() << map.Why().text;
+                continue;
+            }
+            for (const auto& event : map->events)
                 for (const EventPage& page : event->pages) {
                     graphics.push_back(page.graphic);
                     scripts.push_back(page.commands);

@@ -76,11 +76,7 @@ std::string FindDataFault(const std::string& folder) {
 bool ReadBasicInfo(GameData& data) {
     const std::string inData = data.folder + "BasicData/Game.dat", beside = GetExeFolderUtf8() + "Game.dat";
     for (const std::string& path : {inData, beside}) {
-        if (library::GetFileSizeByPath(path) >= 0) {
-            if (!data.basic.LoadFile(path)) return false;
-            data.rules = DataRules(data.basic);
-            return true;
-        }
+        if (library::GetFileSizeByPath(path) >= 0) return ReadOrReport(LoadBasicInfo(data, path), "エラー");
         // A game that has had settings is another one without them, and would take its own saves for somebody else's.
         for (const std::string& damaged : {path, path + ".broken"})
             if (platform::FileExists(damaged)) {
@@ -99,8 +95,9 @@ bool ReadBasicInfo(GameData& data) {
 }
 
 bool ReadDataFiles(GameData& data) {
-    if (LoadDatabases(data, false) != 0 || LoadCommonEvents(data) != 0) return false;
-    LoadTileSets(data);
+    if (!ReadOrReport(LoadDatabases(data, false)) || !ReadOrReport(LoadCommonEvents(data), "読み込み失敗"))
+        return false;
+    ReadOrReport(LoadTileSets(data));
     return true;
 }
 

@@ -22,6 +22,7 @@ namespace varn {
 // What the thread works on. The game's thread reads `progress` and, once `ended` is true, the results.
 struct Download {
     DownloadRequest request;
+    int characterSet = 1;  // of the game
     std::string fileName;
     platform::HttpRequest http;
     int64_t startMs = library::GetMillisecondTime();
@@ -66,7 +67,7 @@ void Download::Run(std::stop_token stop) {
     if (succeeded && request.text) {
         text.assign(reinterpret_cast<const char*>(body.data()), body.size());
         text.resize(std::min(text.find('\0'), text.size()));
-        if (request.gameCharacters) text = LocaleTextToUtf8(text);
+        if (request.gameCharacters) text = LocaleTextToUtf8(text, characterSet);
     }
     if (succeeded && request.unzips)
         succeeded = Unzip(stop, body);
@@ -108,7 +109,8 @@ bool Download::Unzip(std::stop_token stop, std::span<const std::byte> file) {
     }
     const auto isFolder = [](const platform::ZipEntry& entry) { return entry.name.ends_with('/'); };
     for (platform::ZipEntry& entry : *entries) {
-        entry.name = request.target + ReplaceAll(entry.utf8 ? entry.name : LocaleTextToUtf8(entry.name), "\\", "/");
+        entry.name = request.target +
+                     ReplaceAll(entry.utf8 ? entry.name : LocaleTextToUtf8(entry.name, characterSet), "\\", "/");
         if (isFolder(entry) ? IsSafeRelativePath(entry.name) : MayScriptsWrite(entry.name)) continue;
         report = {OutsideText(), entry.name};
         return false;
@@ -151,6 +153,7 @@ bool StartDownload(Game& game, DownloadRequest request) {
                       .maximumSize = limits::Download};
     download->request = std::move(request);
     download->fileName = fileName;
+    download->characterSet = game.data->basic.settings[BasicInfoData::CharacterSet];
     download->thread = std::jthread([&work = *download](std::stop_token stop) { work.Run(stop); });
     downloads.running = download;
     downloads.progress.status = DownloadProgress::Running;

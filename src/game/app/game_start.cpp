@@ -7,6 +7,7 @@
 #include "app/download.h"
 #include "app/loading_screen.h"
 #include "core/handles.h"
+#include "data/error_report.h"
 #include "game.h"
 #include "presentation/screen_effects.h"
 #include "window/window.h"
@@ -101,7 +102,7 @@ void RestoreRunningGame(Game& game, Game_SaveSnapshot saved, MapData map) {
     GameData& data = *game.data;
     CloseWindows(game);
     if (saved.map.id != game.state.map.id) ReleaseGraphicCache(game);
-    if (game.start.testPlay) LoadCommonEvents(data);  // as the author has just saved them
+    if (game.start.testPlay) ReadOrReport(LoadCommonEvents(data), "読み込み失敗");  // as the author has just saved them
     // What scripts wrote to the databases belongs to the game that ends here.
     data.userDB = *data.loaded[Database::User];
     data.sysDB = *data.loaded[Database::System];

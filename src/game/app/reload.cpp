@@ -1,6 +1,7 @@
 #include "app/reload.h"
 
 #include "core/clock.h"
+#include "data/error_report.h"
 #include "font/font.h"
 #include "game.h"
 #include "graphics/drawing.h"
@@ -48,9 +49,9 @@ void ReloadGameData(Game& game) {
     library::PresentFrame();
     GameData& data = *game.data;
     // What can't be read stays as it was; all else is taken.
-    LoadDatabases(data, true);
-    LoadCommonEvents(data);
-    LoadTileSets(data);
+    ReadOrReport(LoadDatabases(data, true));
+    ReadOrReport(LoadCommonEvents(data), "読み込み失敗");
+    ReadOrReport(LoadTileSets(data));
     ReleaseGraphicCache(game);
     ClearFontCache(game);
     game.transient.pictureImages = {};

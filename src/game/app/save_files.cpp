@@ -77,6 +77,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     SaveReader a({reinterpret_cast<const uint8_t*>(body.data()), body.size()});
     const bool isUtf8 = header(Utf8At) == 'U';
     a.decode = FindTextDecoder(FormatVersion, isUtf8);
+    a.characterSet = game.data->basic.settings[BasicInfoData::CharacterSet];
     ReadSave read;
     const auto refuse = [&](ReadSave::Fault fault) {
         read.fault = unchanged ? fault : ReadSave::Changed;
@@ -238,7 +239,7 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
     if (mode == LoadMode::Keep) return FindSaved(game, slot, name) != nullptr;
     if (slot < 0) return false;
     // As the author has just saved them: what is new in them gets its place in the changeable database.
-    if (mode == LoadMode::Play && game.start.testPlay) ReadDatabases(*game.data, false);
+    if (mode == LoadMode::Play && game.start.testPlay) ReadOrReport(ReadDatabases(*game.data, false));
     const std::string file = FileName(slot, name);
     const ReadSave read = ReadSaveFile(game, file);
     const auto& saved = read.saved;

@@ -111,7 +111,8 @@ public:
     std::span<const uint8_t> rest;  // what has not been read yet
     int version;                    // of the file
     bool good = true;
-    std::string (*decode)(std::string) = nullptr;  // for files whose texts are not in today's form
+    std::string (*decode)(std::string, int characterSet) = nullptr;  // for files whose texts are not in today's form
+    int characterSet = 1;                                            // of texts that are not UTF-8: see BasicInfoData
 
     template <class... T>
     void operator()(T&... values) {
@@ -159,7 +160,7 @@ private:
         text.resize(size_t(size));
         Raw(text.data(), text.size());
         text.resize(std::strlen(text.c_str()));
-        if (decode) text = decode(std::move(text));
+        if (decode) text = decode(std::move(text), characterSet);
     }
     template <class T>
     void Get(T& value) {
@@ -179,7 +180,7 @@ private:
         if (size > rest.size()) return Fail();
         text.resize(size);
         Raw(text.data(), size);
-        if (decode) text = decode(std::move(text));
+        if (decode) text = decode(std::move(text), characterSet);
     }
     template <class T>
     void Get(std::vector<T>& list) {

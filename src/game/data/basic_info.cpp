@@ -1,10 +1,9 @@
 #include "data/basic_info.h"
 
-#include "core/text.h"
-#include "data/error_report.h"
-#include "data/files.h"
-#include "files/streams.h"
-#include "messages/messages.h"
+#include <algorithm>
+#include <iterator>
+#include <span>
+#include <vector>
 
 namespace varn {
 
@@ -84,7 +83,7 @@ static void BasicFields(Archive& a, BasicInfoData& basic) {
     Numbers<int16_t>(a, first);
     Numbers<int16_t>(a, second);
     Numbers<int8_t>(a, settings);
-    if constexpr (Archive::Reading) CharSetIndex = basic.settings[basic.CharacterSet];  // of the texts that follow
+    if constexpr (Archive::Reading) a.characterSet = basic.settings[basic.CharacterSet];  // of the texts that follow
     Numbers<int>(a, ints);
     a(strings);
 
@@ -97,28 +96,5 @@ static void BasicFields(Archive& a, BasicInfoData& basic) {
 }
 void Fields(SaveReader& a, BasicInfoData& basic) { BasicFields(a, basic); }
 void Fields(SaveWriter& a, BasicInfoData& basic) { BasicFields(a, basic); }
-
-bool BasicInfoData::LoadFile(std::string_view path) {
-    const int characterSet = CharSetIndex;
-    auto read =
-        LoadRecord<BasicInfoData>(path, 'G',
-                                  {"エラー", "データファイル %s がありません",
-                                   "基本情報データ Game.dat が破損しているか、この実行ファイルが古くて読み込めません"});
-    if (!read) {
-        CharSetIndex = characterSet;
-        return false;
-    }
-    *this = std::move(*read);
-    ChooseLanguage(FirstLanguage());
-    if (dataVersion > RuntimeVersion && dataVersion != NoVersion) {
-        const auto name = [](int version) { return library::FormatText("%d.%02d", version / 100, version % 100); };
-        ReportFile(
-            Say("エラー"),
-            Say("このゲームは、このプログラムの新しいバージョン用に作られています。\r\n正しく動かないことがあります。"
-                "\r\n\r\nゲームのバージョン: %s\r\nプログラムのバージョン: %s",
-                name(dataVersion), name(RuntimeVersion)));
-    }
-    return true;
-}
 
 }  // namespace varn

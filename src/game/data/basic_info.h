@@ -2,7 +2,6 @@
 #pragma once
 #include <array>
 #include <string>
-#include <string_view>
 
 #include "data/archive.h"
 #include "messages/messages.h"
@@ -71,10 +70,6 @@ struct BasicInfoData {
     BasicInfoData();
 
     varn::Language FirstLanguage() const { return LanguageOf(settings[CharacterSet] >= 2 ? 1 : settings[Language]); }
-
-    // False: there is no such file, it is damaged, or it is made for a newer program. That has been shown, and nothing
-    // has changed. Sets the language and character set of system texts.
-    bool LoadFile(std::string_view path);
 };
 void Fields(SaveReader& a, BasicInfoData& basic);
 void Fields(SaveWriter& a, BasicInfoData& basic);

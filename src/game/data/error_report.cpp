@@ -13,6 +13,7 @@ static ErrorPresenter present;
 static std::function<std::string()> locate;
 static std::string lastText;
 static std::atomic<int> reports;
+static std::atomic<bool> fileIsGone;
 
 void SetErrorPresenter(ErrorPresenter presenter) { present = std::move(presenter); }
 void SetErrorLocator(std::function<std::string()> locator) { locate = std::move(locator); }
@@ -42,8 +43,9 @@ void ShowErrorBox(std::string_view line1, std::string_view line2, std::string_vi
     Report({{}, std::move(text)});
 }
 
-void ReportFile(std::string_view caption, std::string_view text, bool ends) {
-    Report({std::string(caption), std::string(text), ends});
+void EndAfterFileReport() { fileIsGone = true; }
+void ReportFile(std::string_view caption, std::string_view text) {
+    Report({std::string(caption), std::string(text), fileIsGone.exchange(false)});
 }
 
 }  // namespace varn

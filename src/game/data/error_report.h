@@ -1,11 +1,14 @@
 // The one way in which the running game tells the player that something is wrong: each report goes to
 // "Game_ErrorLog.txt" beside the program and to the presenter, which shows it and returns when it was seen.
-// Texts pass the message table before they come here. The presenter runs on the thread that reports: files may be read
+// The presenter runs on the thread that reports: files may be read
 // ahead on another one.
 #pragma once
 #include <functional>
 #include <string>
 #include <string_view>
+
+#include "messages/messages.h"
+#include "platform/result.h"
 
 namespace varn {
 
@@ -20,7 +23,15 @@ void SetErrorPresenter(ErrorPresenter presenter);  // without one, reports go to
 void ShowErrorBox(std::string_view line1, std::string_view line2 = {}, std::string_view line3 = {});
 
 // A file that could not be read or written. Works before there is a window.
-void ReportFile(std::string_view caption, std::string_view text, bool ends = false);
+void ReportFile(std::string_view caption, std::string_view text);
+void EndAfterFileReport();  // a file that the game needs is gone: the next report about files is the last one
+
+// Whether something could be read; else the player is told why.
+template <class T>
+bool ReadOrReport(const platform::Result<T>& result, Text caption = "ファイル読み込みエラー") {
+    if (!result) ReportFile(Say(caption), result.Why().text);
+    return bool(result);
+}
 
 // Where the running script stands, as the last line of a report; empty when none runs. The interpreter answers.
 std::string GetErrorLocationText();

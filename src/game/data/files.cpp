@@ -2,7 +2,6 @@
 
 #include <libdeflate.h>
 
-#include "core/text.h"
 #include "data/error_report.h"
 #include "data/mix.h"
 #include "data/tokens.h"
@@ -47,15 +46,15 @@ static uint32_t CheckSum(std::span<const uint8_t> bytes) { return libdeflate_crc
 
 TextDecoder FindTextDecoder(int version, bool isUtf8) {
     constexpr int firstWithLengths = 125;
-    if (version >= firstWithLengths)
-        return isUtf8 ? nullptr : TextDecoder([](std::string text) { return LocaleTokenTextToUtf8(text); });
-    if (isUtf8) return [](std::string text) { return UpgradeOldTextTokens(text); };
+    if (version >= firstWithLengths) {
+        if (isUtf8) return nullptr;
+        return [](std::string text, int characterSet) { return LocaleTokenTextToUtf8(text, characterSet); };
+    }
+    if (isUtf8) return [](std::string text, int) { return UpgradeOldTextTokens(text); };
     // Tokens first: the way out of a code page follows their lengths.
-    return [](std::string text) { return LocaleTokenTextToUtf8(UpgradeOldTextTokens(text)); };
-}
-
-void ReportFileText(std::string_view path, const FileTexts& texts, Text text) {
-    if (text) ReportFile(Say(texts.caption), Say(text, path));
+    return [](std::string text, int characterSet) {
+        return LocaleTokenTextToUtf8(UpgradeOldTextTokens(text), characterSet);
+    };
 }
 
 // Gives the file another name, so that it is never taken for good data again.
@@ -94,27 +93,23 @@ static Fault ReadOnce(std::string_view path, char kind, FileBody& body) {
     return Fault::None;
 }
 
-std::optional<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts) {
+platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts) {
     FileBody body;
     Fault fault = ReadOnce(path, kind, body);
     if (fault == Fault::WrongSum) fault = ReadOnce(path, kind, body);  // it may have been written at that moment
+    Text why;
     switch (fault) {
         case Fault::None: return body;
-        case Fault::Missing: ReportFileText(path, texts, texts.missing); break;
-        case Fault::Damaged: ReportFileText(path, texts, texts.damaged); break;
-        case Fault::Newer:
-            if (texts.damaged)
-                ReportFileText(path, texts, "このプログラムの新しいバージョン用に作られたファイルです。\r\n\r\n %s");
-            break;
-        case Fault::WrongSum: {
-            const bool renamed = RenameBroken(path);
-            const auto text =
-                renamed ? Text("ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。")
-                        : Text("ファイル %s が改竄されたか、破損している可能性があります。\nロードを中止します。");
-            ReportFile(Say("ファイル読み込みエラー"), Say(text, path), renamed);
-        }
+        case Fault::Missing: why = texts.missing; break;
+        case Fault::Damaged: why = texts.damaged; break;
+        case Fault::Newer: why = "このプログラムの新しいバージョン用に作られたファイルです。\r\n\r\n %s"; break;
+        case Fault::WrongSum:
+            why = FileTexts().damaged;
+            if (!RenameBroken(path)) break;
+            why = "ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。";
+            EndAfterFileReport();
     }
-    return {};
+    return platform::Fault{Say(why, path)};
 }
 
 bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes) {

@@ -2,27 +2,26 @@
 // only then handed out; it is written to a temporary name, then renamed.
 #pragma once
 #include <cstdint>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "data/archive.h"
 #include "messages/messages.h"
+#include "platform/result.h"
 
 namespace varn {
 
-// What the player is told when a file can't be used; "%s" is its path. Empty texts say nothing.
+// Why a file can't be used; "%s" is its path.
 struct FileTexts {
-    Text caption;
-    Text missing;
-    Text damaged;
+    Text missing = "データファイル %s がありません";
+    Text damaged = "ファイル %s が改竄されたか、破損している可能性があります。\nロードを中止します。";
     Text record = damaged;  // a file of this kind, but its content is none
 };
 
 // Brings the texts of a file or save into today's form: UTF-8, and tokens that tell their length. Null when they have
 // it.
-using TextDecoder = std::string (*)(std::string);
+using TextDecoder = std::string (*)(std::string, int characterSet);
 TextDecoder FindTextDecoder(int version, bool isUtf8);
 
 // The clear body of a data file.
@@ -33,9 +32,8 @@ struct FileBody {
     TextDecoder decode = nullptr;
 };
 bool BeginsLikeDataFile(std::span<const std::byte> file);
-std::optional<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts);
+platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts = {});
 bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes);
-void ReportFileText(std::string_view path, const FileTexts& texts, Text text);
 
 // A file whose check sum is wrong gets the name "....broken" and can't be played. In test play an editor may be writing
 // it at this moment: it then keeps its name.
@@ -48,16 +46,16 @@ bool Valid(const T&) {
 }
 
 template <class T>
-std::optional<T> LoadRecord(std::string_view path, char kind, const FileTexts& texts = {}) {
+platform::Result<T> LoadRecord(std::string_view path, char kind, int characterSet, const FileTexts& texts = {}) {
     const auto body = ReadFileBody(path, kind, texts);
-    if (!body) return {};
+    if (!body) return body.Why();
     SaveReader reader(body->bytes, body->version);
     reader.decode = body->decode;
-    std::optional<T> record(std::in_place);
-    reader(*record);
-    if (reader.good && reader.rest.empty() && Valid(*record)) return record;
-    ReportFileText(path, texts, texts.record);
-    return {};
+    reader.characterSet = characterSet;
+    T record;
+    reader(record);
+    if (reader.good && reader.rest.empty() && Valid(record)) return record;
+    return platform::Fault{Say<std::string_view>(texts.record, path)};
 }
 
 template <class T>

@@ -43,20 +43,37 @@ bool Valid(const MapData& map) {
     return true;
 }
 
-static constexpr Text ReadErrorCaption = "ファイル読み込みエラー";
+template <class T>
+static platform::Result<T> Load(const GameData& data, std::string_view path, char kind, const FileTexts& texts = {}) {
+    return LoadRecord<T>(path, kind, data.basic.settings[BasicInfoData::CharacterSet], texts);
+}
 
-bool MapData::LoadFile(std::string_view path) {
-    static constexpr Text caption = "マップ移動エラー";
-    if (path.empty() || path.ends_with('/')) {  // the folder without a name
-        ReportFile(Say(caption), Say("マップファイル名が設定されていないマップに移動しようとしました。"));
-        return false;
+platform::Result<> LoadBasicInfo(GameData& data, std::string_view path) {
+    constexpr FileTexts texts = {
+        .damaged = "基本情報データ Game.dat が破損しているか、この実行ファイルが古くて読み込めません"};
+    auto read = Load<BasicInfoData>(data, path, 'G', texts);
+    if (!read) return read.Why();
+    data.basic = *std::move(read);
+    data.rules = DataRules(data.basic);
+    ChooseLanguage(data.basic.FirstLanguage());
+    const int version = data.basic.dataVersion, known = BasicInfoData::RuntimeVersion;
+    if (version > known && version != BasicInfoData::NoVersion) {
+        const auto name = [](int number) { return library::FormatText("%d.%02d", number / 100, number % 100); };
+        ReportFile(
+            Say("エラー"),
+            Say("このゲームは、このプログラムの新しいバージョン用に作られています。\r\n正しく動かないことがあります。"
+                "\r\n\r\nゲームのバージョン: %s\r\nプログラムのバージョン: %s",
+                name(version), name(known)));
     }
-    auto read =
-        LoadRecord<MapData>(path, 'M',
-                            {caption, "マップファイル %s がありません",
-                             "エラー：マップデータ %s が破損しているか、\r\nマップファイル形式ではありません。"});
-    if (read) *this = std::move(*read);
-    return read.has_value();
+    return {};
+}
+
+platform::Result<MapData> LoadMap(const GameData& data, std::string_view path) {
+    if (path.empty() || path.ends_with('/'))  // the folder without a name
+        return platform::Fault{Say("マップファイル名が設定されていないマップに移動しようとしました。")};
+    return Load<MapData>(data, path, 'M',
+                         {"マップファイル %s がありません",
+                          "エラー：マップデータ %s が破損しているか、\r\nマップファイル形式ではありません。"});
 }
 
 int MapData::FindEventIndex(int event) const {
@@ -64,71 +81,67 @@ int MapData::FindEventIndex(int event) const {
     return found != events.end() && (*found)->id == event ? int(found - events.begin()) : -1;
 }
 
-static std::optional<Database> LoadDatabase(const GameData& data, Database::Kind kind) {
+static platform::Result<Database> LoadDatabase(const GameData& data, Database::Kind kind) {
     static constexpr std::string_view names[] = {"DataBase", "CDataBase", "SysDataBase"};
     const std::string path = data.folder + "BasicData/" + std::string(names[kind]);
     const bool first = !data.loaded[kind];  // the game can't start without it
-    const FileTexts texts = {ReadErrorCaption,
-                             first ? Text("データベースファイル読み込みに失敗、強制終了します。\n\r\n\r%"
+    const FileTexts texts = {first ? Text("データベースファイル読み込みに失敗、強制終了します。\n\r\n\r%"
                                           "s\r\nのファイルがあるか確認してください")
                                    : Text("データベースファイル\n%sが\nありませんでした"),
                              "データベースファイル\n%sが\n破損しているか、バージョンが古い可能性があります。"};
-    auto defs = LoadRecord<std::vector<Shared<DBTypeDef>>>(path + ".project", 'P', texts);
-    if (!defs) return {};
-    auto types = LoadRecord<std::vector<Shared<DBType>>>(path + ".dat", 'D', texts);
-    if (!types) return {};
-    Database database = {kind, std::move(*types), std::move(*defs)};
+    auto defs = Load<std::vector<Shared<DBTypeDef>>>(data, path + ".project", 'P', texts);
+    if (!defs) return defs.Why();
+    auto types = Load<std::vector<Shared<DBType>>>(data, path + ".dat", 'D', texts);
+    if (!types) return types.Why();
+    Database database = {kind, *std::move(types), *std::move(defs)};
     database.defs.resize(database.types.size());
     CompleteEntries(database);
     return database;
 }
 
-int ReadDatabases(GameData& data, bool keepChangeable) {
+platform::Result<> ReadDatabases(GameData& data, bool keepChangeable) {
     std::array<std::shared_ptr<const Database>, 3> loaded = data.loaded;
     for (const auto kind : {Database::User, Database::Changeable, Database::System}) {
         if (kind == Database::Changeable && keepChangeable && loaded[kind]) continue;
         auto database = LoadDatabase(data, kind);
-        if (!database) return -1;
+        if (!database) return database.Why();
         if (kind == Database::System)
             for (const int type : {sys::Music, sys::AmbientSounds, sys::SoundEffects})
                 ResizeDBData(*database, type, GetDBDataCount(*database, type) + sys::SpareSoundEntries);
         loaded[kind] = std::make_shared<const Database>(std::move(*database));
     }
     data.loaded = std::move(loaded);
-    return 0;
+    return {};
 }
 
-int LoadDatabases(GameData& data, bool keepChangeable) {
-    if (ReadDatabases(data, keepChangeable) != 0) return -1;
+platform::Result<> LoadDatabases(GameData& data, bool keepChangeable) {
+    if (auto read = ReadDatabases(data, keepChangeable); !read) return read;
     data.userDB = *data.loaded[Database::User];
     data.sysDB = *data.loaded[Database::System];
-    return 0;
+    return {};
 }
 
-static constexpr FileTexts CommonEventTexts = {"読み込み失敗", "コモンイベントファイル\n%sが\nありませんでした",
+static constexpr FileTexts CommonEventTexts = {"コモンイベントファイル\n%sが\nありませんでした",
                                                "コモンイベントファイル \"%s\"が破損しています。"};
 
-int LoadCommonEvents(GameData& data) {
-    auto read = LoadRecord<CommonEventList>(data.folder + "BasicData/CommonEvent.dat", 'C', CommonEventTexts);
-    if (!read) return -1;
-    data.commonEvents = std::move(*read);
+platform::Result<> LoadCommonEvents(GameData& data) {
+    auto read = Load<CommonEventList>(data, data.folder + "BasicData/CommonEvent.dat", 'C', CommonEventTexts);
+    if (!read) return read.Why();
+    data.commonEvents = *std::move(read);
     if (data.commonEvents.empty()) data.commonEvents.emplace_back();
     data.commonEventFiles.clear();
     data.commonEventNames.Forget();
-    return 0;
+    return {};
 }
 
-int LoadCommonEventFile(GameData& data, std::string_view path) {
+platform::Result<int> LoadCommonEventFile(GameData& data, std::string_view path) {
     const std::string name(path);
     if (const auto known = data.commonEventFiles.find(name); known != data.commonEventFiles.end()) return known->second;
-    if (std::ssize(data.commonEvents) > CommonEvent::MaxId) {
-        ReportFile(Say(CommonEventTexts.caption),
-                   Say("新しいイベントが作成できませんでした。\r\nこれ以上のイベントは作成できません。"));
-        return -1;
-    }
-    auto event = LoadRecord<CommonEvent>(path, 'E', CommonEventTexts);
-    if (!event) return -1;
-    data.commonEvents.push_back(std::move(*event));
+    if (std::ssize(data.commonEvents) > CommonEvent::MaxId)
+        return platform::Fault{Say("新しいイベントが作成できませんでした。\r\nこれ以上のイベントは作成できません。")};
+    auto event = Load<CommonEvent>(data, path, 'E', CommonEventTexts);
+    if (!event) return event.Why();
+    data.commonEvents.push_back(*std::move(event));
     return data.commonEventFiles[name] = int(data.commonEvents.size()) - 1;
 }
 
@@ -138,26 +151,25 @@ int FindCommonEvent(const GameData& data, std::string_view name) {
     return name.empty() ? -1 : data.commonEventNames.Find(name, count, count, nameOf);
 }
 
-int LoadTileSets(GameData& data) {
-    auto read = LoadRecord<TileSetList>(data.folder + "BasicData/TileSetData.dat", 'T',
-                                        {ReadErrorCaption, "データファイル %s がありません",
-                                         "タイルセットのロードに失敗しました、ファイル破損の可能性があります"});
-    if (read) data.tileSets = std::move(*read);
+platform::Result<> LoadTileSets(GameData& data) {
+    auto read = Load<TileSetList>(data, data.folder + "BasicData/TileSetData.dat", 'T',
+                                  {.damaged = "タイルセットのロードに失敗しました、ファイル破損の可能性があります"});
+    if (read) data.tileSets = *std::move(read);
     if (data.tileSets.empty()) data.tileSets.push_back(std::make_shared<const TileSet>());
-    return read ? 0 : -1;
+    if (!read) return read.Why();
+    return {};
 }
 
 std::shared_ptr<const TileSet> GetTileSet(const GameData& data, int number) {
     if (number >= 0 && size_t(number) < data.tileSets.size()) return data.tileSets[size_t(number)];
-    ReportFile(Say(ReadErrorCaption), Say("タイルセットデータの読み込みに失敗しました"));
+    ReportFile(Say("ファイル読み込みエラー"), Say("タイルセットデータの読み込みに失敗しました"));
     return std::make_shared<const TileSet>();
 }
 
-std::optional<std::vector<MapPlace>> LoadMapTree(const GameData& data) {
-    static constexpr FileTexts texts = {.caption = "エラー",
-                                        .damaged = "BasicData\\MapTree.datのファイルが破損しています/Start",
-                                        .record = "BasicData\\MapTree.datのファイルが破損しています/End"};
-    return LoadRecord<std::vector<MapPlace>>(data.folder + "BasicData/MapTree.dat", 'R', texts);
+platform::Result<std::vector<MapPlace>> LoadMapTree(const GameData& data) {
+    return Load<std::vector<MapPlace>>(data, data.folder + "BasicData/MapTree.dat", 'R',
+                                       {.damaged = "BasicData\\MapTree.datのファイルが破損しています/Start",
+                                        .record = "BasicData\\MapTree.datのファイルが破損しています/End"});
 }
 
 }  // namespace varn

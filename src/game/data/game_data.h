@@ -4,7 +4,6 @@
 #include <array>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,6 +13,7 @@
 #include "data/database.h"
 #include "data/name_index.h"
 #include "data/records.h"
+#include "platform/result.h"
 
 namespace varn {
 
@@ -29,20 +29,23 @@ struct GameData {
     TileSetList tileSets;
 };
 
-// Each of these reads its files whole and checks them before anything changes. 0: done. -1: the old contents stand,
-// and what is wrong has been shown.
-int ReadDatabases(GameData& data, bool keepChangeable);  // into `loaded` only; keeps what it has of the changeable one
-int LoadDatabases(GameData& data, bool keepChangeable);  // and forgets what scripts have written to the other two
-int LoadCommonEvents(GameData& data);
-int LoadTileSets(GameData& data);
+// Each of these reads its files whole and checks them before anything changes: after a failure the old contents stand.
+platform::Result<> LoadBasicInfo(GameData& data, std::string_view path);  // system texts take its language
+platform::Result<> ReadDatabases(GameData& data,
+                                 bool keepChangeable);  // into `loaded` only; keeps what it has of the changeable one
+platform::Result<> LoadDatabases(GameData& data,
+                                 bool keepChangeable);  // and forgets what scripts have written to the other two
+platform::Result<> LoadCommonEvents(GameData& data);
+platform::Result<> LoadTileSets(GameData& data);  // there is always one, if only an empty one
 
-// The id of the event in a ".common" file, which joins the common events at the first call; -1 when it can't be read,
-// or when there is no id left.
-int LoadCommonEventFile(GameData& data, std::string_view path);
+// The id of the event in a ".common" file, which joins the common events at the first call; a fault also when there is
+// no id left.
+platform::Result<int> LoadCommonEventFile(GameData& data, std::string_view path);
 
 std::shared_ptr<const TileSet> GetTileSet(const GameData& data, int number);  // an empty one when missing: reported
 
-std::optional<std::vector<MapPlace>> LoadMapTree(const GameData& data);  // for editors; the game itself needs none
+platform::Result<MapData> LoadMap(const GameData& data, std::string_view path);
+platform::Result<std::vector<MapPlace>> LoadMapTree(const GameData& data);  // for editors; the game itself needs none
 
 int FindCommonEvent(const GameData& data, std::string_view name);  // the last one of that name, -1 when there is none
 

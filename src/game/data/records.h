@@ -169,8 +169,6 @@ struct MapData {
                                               std::vector(300, EmptyCell)};
     std::vector<std::shared_ptr<const MapEvent>> events;  // ids ascend
 
-    // Reads a map file. What is wrong with it has been shown when false comes back; the record is then as it was.
-    bool LoadFile(std::string_view path);
     int FindEventIndex(int event) const;  // place in `events`, -1 when absent
 };
 template <class Archive>

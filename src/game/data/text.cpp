@@ -3,15 +3,25 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <iterator>
 #include <limits>
 
-#include "messages/messages.h"
 #include "platform/text_codec.h"
 
 namespace varn {
 
-std::string LocaleTextToUtf8(std::string_view text) { return platform::CodePageToUtf8(GetGameCodePage(), text); }
-std::string Utf8ToLocaleText(std::string_view text) { return platform::Utf8ToCodePage(GetGameCodePage(), text); }
+static int CodePageOf(int characterSet) {
+    // Japanese twice, Korean, traditional and simplified Chinese, English, Western, the system's own.
+    static constexpr int pages[] = {932, 932, 949, 950, 936, 1252, 1252, 0, 0, 0};
+    return characterSet >= 0 && characterSet < int(std::size(pages)) ? pages[characterSet] : pages[1];
+}
+
+std::string LocaleTextToUtf8(std::string_view text, int characterSet) {
+    return platform::CodePageToUtf8(CodePageOf(characterSet), text);
+}
+std::string Utf8ToLocaleText(std::string_view text, int characterSet) {
+    return platform::Utf8ToCodePage(CodePageOf(characterSet), text);
+}
 
 std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to) {
     if (from.empty()) return std::string(text);

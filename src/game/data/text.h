@@ -9,9 +9,9 @@
 
 namespace varn {
 
-// Between UTF-8 and the code page of the game's character set.
-std::string LocaleTextToUtf8(std::string_view text);
-std::string Utf8ToLocaleText(std::string_view text);
+// Between UTF-8 and the code page of a game's character set, which its BasicInfoData names.
+std::string LocaleTextToUtf8(std::string_view text, int characterSet);
+std::string Utf8ToLocaleText(std::string_view text, int characterSet);
 
 std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to);
 std::vector<std::string_view> Lines(std::string_view text);  // without carriage returns

@@ -94,10 +94,10 @@ std::string RestoreEscapeCodes(std::string_view text) {
     return result;
 }
 
-std::string LocaleTokenTextToUtf8(std::string_view text) {
+std::string LocaleTokenTextToUtf8(std::string_view text, int characterSet) {
     std::string result;
     ForEachPiece(
-        text, [&](std::string_view piece) { result += LocaleTextToUtf8(piece); },
+        text, [&](std::string_view piece) { result += LocaleTextToUtf8(piece, characterSet); },
         [&](std::string_view token) { result += token; });
     return result;
 }

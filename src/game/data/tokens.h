@@ -122,7 +122,7 @@ std::string StripTextTokens(std::string_view text);  // what a reader sees
 // The codes again, where a text is used as a name or shown as its source. Most codes with numbers are left out.
 std::string RestoreEscapeCodes(std::string_view text);
 
-std::string LocaleTokenTextToUtf8(std::string_view text);  // from the game's code page; tokens stay as they are
-std::string UpgradeOldTextTokens(std::string_view text);   // of saves below version 125, whose tokens have no length
+std::string LocaleTokenTextToUtf8(std::string_view text, int characterSet);  // tokens stay as they are
+std::string UpgradeOldTextTokens(std::string_view text);  // of saves below version 125, whose tokens have no length
 
 }  // namespace varn

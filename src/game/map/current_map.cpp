@@ -68,10 +68,10 @@ int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels) {
 }
 
 std::optional<MapData> ReadMapFile(const Game& game, int map) {
-    MapData data;
     const std::string file = GetDBString(game.data->sysDB, sys::Maps, map, 0);
-    if (!data.LoadFile(file.empty() ? file : game.start.dataFolder + file)) return {};
-    return data;
+    auto read = LoadMap(*game.data, file.empty() ? file : game.start.dataFolder + file);
+    if (!ReadOrReport(read, "マップ移動エラー")) return {};
+    return *std::move(read);
 }
 
 void Game_CurrentMap::TakeTiles(MapData& file) {

@@ -25,11 +25,4 @@ std::string_view InDisplayLanguage(Text text) {
     return DisplayLanguage() == Language::Japanese ? row.japanese : row.english;
 }
 
-int GetGameCodePage() {
-    // By character set: Japanese twice, Korean, traditional and simplified Chinese, English, Western, the system's own.
-    static constexpr int pages[] = {932, 932, 949, 950, 936, 1252, 1252, 0, 0, 0};
-    const unsigned index = CharSetIndex;
-    return index < std::size(pages) ? pages[index] : pages[1];
-}
-
 }  // namespace varn

@@ -4,7 +4,6 @@
 //     Say(on ? Text("開始") : Text("終了"));  // chosen while the program runs
 // Serves every thread.
 #pragma once
-#include <atomic>
 #include <cstdint>
 #include <iterator>
 #include <string>
@@ -67,10 +66,5 @@ template <class... Values>
 std::string Say(std::type_identity_t<TextWith<Values...>> text, const Values&... values) {
     return library::FormatText(InDisplayLanguage(text), values...);
 }
-
-inline std::atomic<int> CharSetIndex = 1;  // the game's character set, as "Game.dat" names it
-
-// The Windows code page of the game's texts, where they are not UTF-8; 0 is that of the system.
-int GetGameCodePage();
 
 }  // namespace varn

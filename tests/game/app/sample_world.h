@@ -10,10 +10,10 @@ class SampleWorld : public testing::Test {
 protected:
     SampleWorld() {
         data.folder = game.start.dataFolder = SAMPLE_GAME "/Data/";
-        EXPECT_TRUE(data.basic.LoadFile(data.folder + "BasicData/Game.dat"));
+        EXPECT_TRUE(LoadBasicInfo(data, data.folder + "BasicData/Game.dat"));
         ChooseLanguage(Language::Japanese);
         game.start.soundMask = 0;
-        EXPECT_EQ(LoadDatabases(data, false) + LoadCommonEvents(data) + LoadTileSets(data), 0);
+        EXPECT_TRUE(LoadDatabases(data, false) && LoadCommonEvents(data) && LoadTileSets(data));
         game.data = &data;
         game.state = NewGameState(game);
         CompileCommonEvents(game);

@@ -209,7 +209,7 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
     database.types[0].Edit().data[2].name = "moved";
     support::WriteText(reports.home / "A.common", "");
     ASSERT_TRUE(SaveRecord(reports.home / "A.common", 'E', CommonEvent{"A", {}, {}}));
-    const int event = LoadCommonEventFile(data, reports.home / "A.common");
+    const int event = *LoadCommonEventFile(data, reports.home / "A.common");
     CompileCommonEvents(game);
     const VariableId own = CommonSelfIds + 100 * event;
     Variables(game).Put(own, 7);

@@ -42,7 +42,7 @@ protected:
 };
 
 TEST_F(Databases, AreLoadedTogetherOrNotAtAll) {
-    ASSERT_EQ(LoadDatabases(data, false), 0);
+    ASSERT_TRUE(LoadDatabases(data, false));
     EXPECT_EQ(GetDBInt(data.userDB, 0, 1, 2), 2);  // the entry was short
     EXPECT_EQ(GetDBDataCount(data.sysDB, sys::Music), 10);
     EXPECT_EQ(GetDBDataCount(data.sysDB, sys::Maps), 0);
@@ -50,12 +50,12 @@ TEST_F(Databases, AreLoadedTogetherOrNotAtAll) {
     items.types[0].Edit().data.clear();
     Save("DataBase", items);
     std::filesystem::remove(data.folder + "BasicData/SysDataBase.dat");
-    EXPECT_EQ(LoadDatabases(data, true), -1);
+    EXPECT_FALSE(ReadOrReport(LoadDatabases(data, true)));
     EXPECT_EQ(GetDBDataCount(data.userDB, 0), 3);
     EXPECT_EQ(reports.Take(), "データベースファイル\n" + data.folder + "BasicData/SysDataBase.datが\nありませんでした");
     items.types[0].Edit().fields = {3000};
     Save("DataBase", items);
-    EXPECT_EQ(LoadDatabases(data, true), -1);
+    EXPECT_FALSE(ReadOrReport(LoadDatabases(data, true)));
     EXPECT_TRUE(reports.Take().ends_with("破損しているか、バージョンが古い可能性があります。"));
 }
 

@@ -49,37 +49,34 @@ TEST_F(DataFiles, ThatAreNoneAreRefused) {
     newer[6] = char(139);
     for (const auto& bytes : {std::string(), good.substr(0, 15), foreign, kind}) {
         support::WriteText(Path("MapTree.dat"), bytes);
-        EXPECT_FALSE(LoadMapTree(data));
-        EXPECT_EQ(reports.Take(), start);
+        EXPECT_EQ(LoadMapTree(data).Why().text, start);
     }
     support::WriteText(Path("MapTree.dat"), newer);
-    EXPECT_FALSE(LoadMapTree(data));
-    EXPECT_NE(reports.Take().find("新しいバージョン用"), std::string::npos);
+    EXPECT_NE(LoadMapTree(data).Why().text.find("新しいバージョン用"), std::string::npos);
     ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', std::pair{0, 0}.first));  // a list of no places ...
     EXPECT_TRUE(LoadMapTree(data));
     ASSERT_TRUE(SaveRecord(Path("MapTree.dat"), 'R', int64_t(0)));  // ... and four bytes more
-    EXPECT_FALSE(LoadMapTree(data));
-    EXPECT_EQ(reports.Take(), end);
+    EXPECT_EQ(LoadMapTree(data).Why().text, end);
 }
 
 TEST_F(DataFiles, ThatWereAlteredGetAnotherName) {
     const std::string path = Path("CommonEvent.dat");
     ASSERT_TRUE(SaveRecord(path, 'C', CommonEventList(3)));
-    ASSERT_EQ(LoadCommonEvents(data), 0);
+    ASSERT_TRUE(LoadCommonEvents(data));
     std::string bytes = support::ReadText(path);
     bytes.back() ^= 1;
     support::WriteText(path, bytes);
     support::WriteText(path + ".broken", "an older one");
 
     SetKeepDamagedFiles(true);
-    EXPECT_EQ(LoadCommonEvents(data), -1);
+    EXPECT_FALSE(ReadOrReport(LoadCommonEvents(data)));
     SetKeepDamagedFiles(false);
     ASSERT_EQ(reports.all.size(), 1u);
     EXPECT_FALSE(reports.all[0].ends);
     EXPECT_EQ(reports.Take(),
               "ファイル " + path + " が改竄されたか、破損している可能性があります。\nロードを中止します。");
 
-    EXPECT_EQ(LoadCommonEvents(data), -1);
+    EXPECT_FALSE(ReadOrReport(LoadCommonEvents(data)));
     ASSERT_EQ(reports.all.size(), 1u);
     EXPECT_TRUE(reports.all[0].ends);
     EXPECT_FALSE(platform::FileExists(path));
@@ -89,12 +86,11 @@ TEST_F(DataFiles, ThatWereAlteredGetAnotherName) {
 }
 
 TEST_F(DataFiles, InOtherCodePagesAreConverted) {
-    CharSetIndex = 1;
     ASSERT_TRUE(SaveRecord(Path("CommonEvent.dat"), 'C', CommonEventList{{"\x93\xFA\x96\x7B \x01\x02\x05", {}, {}}}));
     std::string bytes = support::ReadText(Path("CommonEvent.dat"));
     bytes[5] = 0;
     support::WriteText(Path("CommonEvent.dat"), bytes);
-    ASSERT_EQ(LoadCommonEvents(data), 0);
+    ASSERT_TRUE(LoadCommonEvents(data));
     EXPECT_EQ(data.commonEvents[0].name, "日本 \x01\x02\x05");
 }
 
@@ -122,73 +118,68 @@ TEST_F(DataFiles, AndSavesOfOldVersionsKeepTheCodesInTheirTexts) {
 }
 
 TEST_F(DataFiles, OfMapsSayWhatIsWrong) {
-    MapData map;
-    map.name = "before";
-    EXPECT_FALSE(map.LoadFile(data.folder));
-    EXPECT_EQ(reports.Take(), "マップファイル名が設定されていないマップに移動しようとしました。");
-    EXPECT_FALSE(map.LoadFile(Path("a.map")));
-    EXPECT_EQ(reports.Take(), "マップファイル " + Path("a.map") + " がありません");
-    MapData bad;
-    bad.width = 7;
-    SaveRecord(Path("a.map"), 'M', bad);
-    EXPECT_FALSE(map.LoadFile(Path("a.map")));
-    EXPECT_EQ(reports.all[0].caption, "マップ移動エラー");
-    EXPECT_EQ(map.name, "before");
+    const auto why = [&](const std::string& path) { return LoadMap(data, path).Why().text; };
+    EXPECT_EQ(why(data.folder), "マップファイル名が設定されていないマップに移動しようとしました。");
+    EXPECT_EQ(why(Path("a.map")), "マップファイル " + Path("a.map") + " がありません");
+    SaveRecord(Path("a.map"), 'M', MapData{.width = 7});
+    EXPECT_NE(why(Path("a.map")).find("破損しているか"), std::string::npos);
     SaveRecord(Path("a.map"), 'M', MapData{.name = "after"});
-    EXPECT_TRUE(map.LoadFile(Path("a.map")));
-    EXPECT_EQ(map.name, "after");
+    EXPECT_EQ(LoadMap(data, Path("a.map"))->name, "after");
+    EXPECT_EQ(reports.Take(), "");  // that is left to the caller
 }
 
 TEST_F(DataFiles, OfSingleCommonEventsJoinTheListOnce) {
     SaveRecord(Path("CommonEvent.dat"), 'C', CommonEventList{});
-    ASSERT_EQ(LoadCommonEvents(data), 0);
+    ASSERT_TRUE(LoadCommonEvents(data));
     SaveRecord(Path("a.common"), 'E', CommonEvent{"A", {}, {}});
-    EXPECT_EQ(LoadCommonEventFile(data, Path("a.common")), 1);
-    EXPECT_EQ(LoadCommonEventFile(data, Path("a.common")), 1);
+    EXPECT_EQ(*LoadCommonEventFile(data, Path("a.common")), 1);
+    EXPECT_EQ(*LoadCommonEventFile(data, Path("a.common")), 1);
     EXPECT_EQ(FindCommonEvent(data, "A"), 1);
     EXPECT_EQ(FindCommonEvent(data, ""), -1);
-    EXPECT_EQ(LoadCommonEventFile(data, Path("b.common")), -1);
-    ASSERT_EQ(LoadCommonEvents(data), 0);
+    EXPECT_FALSE(LoadCommonEventFile(data, Path("b.common")));
+    ASSERT_TRUE(LoadCommonEvents(data));
     EXPECT_EQ(data.commonEvents.size(), 1u);
 
     // Ids end with 9999: one more event would have no variables of its own, and its saves could not be read.
     SaveRecord(Path("CommonEvent.dat"), 'C', CommonEventList(10000));
-    ASSERT_EQ(LoadCommonEvents(data), 0);
-    reports.Take();
-    EXPECT_EQ(LoadCommonEventFile(data, Path("a.common")), -1);
-    EXPECT_NE(reports.Take(), "");
+    ASSERT_TRUE(LoadCommonEvents(data));
+    EXPECT_FALSE(LoadCommonEventFile(data, Path("a.common")));
     SaveRecord(Path("CommonEvent.dat"), 'C', CommonEventList(10001));
-    EXPECT_EQ(LoadCommonEvents(data), -1);
+    EXPECT_FALSE(ReadOrReport(LoadCommonEvents(data)));
 }
 
-TEST_F(DataFiles, OfBasicInfoSetLanguageAndCharacters) {
-    BasicInfoData basic;
-    EXPECT_FALSE(basic.LoadFile(Path("Game.dat")));
-    EXPECT_EQ(reports.Take(), "データファイル " + Path("Game.dat") + " がありません");
+TEST_F(DataFiles, OfBasicInfoSetLanguageAndRules) {
+    const std::string path = Path("Game.dat");
+    EXPECT_EQ(LoadBasicInfo(data, path).Why().text, "データファイル " + path + " がありません");
     constexpr Language ja = Language::Japanese, en = Language::English;
     const struct {
         int characterSet, language;
         Language shown;
         int index;
     } cases[] = {{1, 0, ja, 1}, {1, 1, en, 1}, {5, 0, en, 5}, {-3, 0, ja, 1}, {1, 9, en, 1}};
+    BasicInfoData basic;
     for (const auto& c : cases) {
         basic.settings[basic.CharacterSet] = c.characterSet;
         basic.settings[basic.Language] = c.language;
-        ASSERT_TRUE(SaveRecord(Path("Game.dat"), 'G', basic));
-        ASSERT_TRUE(basic.LoadFile(Path("Game.dat")));
+        ASSERT_TRUE(SaveRecord(path, 'G', basic));
+        ASSERT_TRUE(LoadBasicInfo(data, path));
         EXPECT_EQ(DisplayLanguage(), c.shown);
-        EXPECT_EQ(CharSetIndex, c.index);
+        EXPECT_EQ(data.basic.settings[basic.CharacterSet], c.index);
     }
     EXPECT_EQ(reports.Take(), "");  // a file that names no version is no newer one
+    EXPECT_FALSE(data.rules.scriptsFirst);
+    basic.dataVersion = 230;
+    SaveRecord(path, 'G', basic);
+    EXPECT_TRUE(LoadBasicInfo(data, path));
+    EXPECT_TRUE(data.rules.scriptsFirst);
     basic.dataVersion = 312;
-    SaveRecord(Path("Game.dat"), 'G', basic);
+    SaveRecord(path, 'G', basic);
     ChooseLanguage(Language::Japanese);
-    EXPECT_TRUE(basic.LoadFile(Path("Game.dat")));
+    EXPECT_TRUE(LoadBasicInfo(data, path));
     EXPECT_TRUE(reports.Take().ends_with("Version of the game: 3.12\r\nVersion of the program: 3.06"));
-    support::WriteText(Path("Game.dat"), "nonsense");
-    EXPECT_FALSE(basic.LoadFile(Path("Game.dat")));
-    EXPECT_FALSE(reports.Take().empty());
-    EXPECT_EQ(basic.dataVersion, 312);
+    support::WriteText(path, "nonsense");
+    EXPECT_FALSE(LoadBasicInfo(data, path));
+    EXPECT_EQ(data.basic.dataVersion, 312);
 }
 
 // However the program has read texts until then, as after a return to the title.
@@ -201,9 +192,9 @@ TEST_F(DataFiles, OfBasicInfoAreReadInTheCharacterSetThatTheyName) {
     bytes[5] = 0;  // not UTF-8
     support::WriteText(Path("Game.dat"), bytes);
     for (const int before : {1, 2, 6}) {
-        CharSetIndex = before;
-        ASSERT_TRUE(basic.LoadFile(Path("Game.dat")));
-        EXPECT_EQ(basic.strings[basic.Title], "한글");
+        data.basic.settings[basic.CharacterSet] = before;
+        ASSERT_TRUE(LoadBasicInfo(data, Path("Game.dat")));
+        EXPECT_EQ(data.basic.strings[basic.Title], "한글");
     }
 }
 

@@ -25,7 +25,6 @@ struct Reports {
         platform::SetProgramPath(program);
         SetErrorPresenter({});
         ChooseLanguage(Language::English);
-        CharSetIndex = 1;
     }
     std::string Take() {  // the texts so far, "|" between them
         std::string texts;

@@ -10,6 +10,20 @@
 namespace varn {
 namespace {
 
+TEST(GameTexts, AreInTheCodePageOfTheirCharacterSet) {
+    const struct {
+        int characterSet;
+        const char *bytes, *text;
+    } cases[] = {{-1, "\x93\xFA", "日"}, {0, "\x93\xFA", "日"}, {1, "\x93\xFA", "日"},
+                 {2, "\xC7\xD1", "한"},  {3, "\xA4\xE9", "日"}, {4, "\xC8\xD5", "日"},
+                 {5, "\xE9", "é"},       {6, "\xE9", "é"},      {99, "\x93\xFA", "日"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.characterSet);
+        EXPECT_EQ(LocaleTextToUtf8(c.bytes, c.characterSet), c.text);
+        EXPECT_EQ(Utf8ToLocaleText(c.text, c.characterSet), c.bytes);
+    }
+}
+
 TEST(Text, ReplacesAndSplits) {
     EXPECT_EQ(ReplaceAll("aaa.aaa", "aa", "b"), "ba.ba");
     EXPECT_EQ(ReplaceAll("aba", "a", "aa"), "aabaa");

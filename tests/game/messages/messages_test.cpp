@@ -11,10 +11,7 @@ namespace varn {
 
 class Messages : public testing::Test {
 protected:
-    ~Messages() override {
-        ChooseLanguage(Language::English);
-        CharSetIndex = 1;
-    }
+    ~Messages() override { ChooseLanguage(Language::English); }
 };
 
 TEST_F(Messages, ReadInTheLanguageOfDisplay) {
@@ -70,16 +67,6 @@ TEST_F(Messages, TakeTheSameValuesInBothLanguages) {
         japanese.resize(english.size());
         EXPECT_EQ(english, japanese) << row.japanese;
     }
-}
-
-TEST_F(Messages, NameTheCodePageOfTheGame) {
-    const int pages[] = {932, 932, 949, 950, 936, 1252, 1252, 0, 0, 0, 932};
-    for (int index = 0; index <= 10; ++index) {
-        CharSetIndex = index;
-        EXPECT_EQ(GetGameCodePage(), pages[index]) << index;
-    }
-    CharSetIndex = -1;
-    EXPECT_EQ(GetGameCodePage(), 932);
 }
 
 }  // namespace varn

@@ -21,23 +21,25 @@ namespace {
 
 enum Form { Utf8, GameCharacters, Bytes };  // of a file's contents
 
+int CharacterSet(const Game& game) { return game.data->basic.settings[BasicInfoData::CharacterSet]; }
+
 std::span<const std::byte> AsBytes(std::string_view text) { return std::as_bytes(std::span(text)); }
 
-std::optional<std::string> ReadForm(const std::string& name, int form) {
+std::optional<std::string> ReadForm(const Game& game, const std::string& name, int form) {
     if (form == Bytes) {
         const auto bytes = library::LoadWholeFile(GameFolder(), name);
         return bytes ? std::optional(ToBase64(*bytes)) : std::nullopt;
     }
     auto text = ReadTextFile(name);
-    if (text && form == GameCharacters) text = LocaleTextToUtf8(*text);
+    if (text && form == GameCharacters) text = LocaleTextToUtf8(*text, CharacterSet(game));
     return text;
 }
 
 // The bytes that a file gets; none when the text is no Base64.
-std::optional<std::string> WriteForm(const std::string& text, int form) {
+std::optional<std::string> WriteForm(const Game& game, const std::string& text, int form) {
     if (form == Bytes) return FromBase64(text);
     const std::string lines = ReplaceAll(ReplaceAll(text, "\r\n", "\n"), "\n", "\r\n");
-    return form == GameCharacters ? Utf8ToLocaleText(lines) : lines;
+    return form == GameCharacters ? Utf8ToLocaleText(lines, CharacterSet(game)) : lines;
 }
 
 // In the pictures that show the file: these name it from the data folder on, which lies beside the program.
@@ -112,7 +114,7 @@ platform::Result<void> SaveScreen(const library::Rect& area, std::string_view na
 static void ReadFile(CommandRun& run) {
     const auto [to, form, ok] = run.Ints<3>();
     const std::string file = run.Text(0);
-    const auto text = MayUseFile(run.game, file, false) ? ReadForm(file, form) : std::nullopt;
+    const auto text = MayUseFile(run.game, file, false) ? ReadForm(run.game, file, form) : std::nullopt;
     const bool readable = text && IsUtf8(*text);
     if (text && !readable)
         Report(run.game,
@@ -127,7 +129,7 @@ static void WriteFile(CommandRun& run) {
     const std::string file = run.Text(0);
     const auto write = [&] {
         if (!MayUseFile(run.game, file, true)) return false;
-        const auto bytes = WriteForm(run.Text(1), form);
+        const auto bytes = WriteForm(run.game, run.Text(1), form);
         if (!bytes) {
             Report(run.game, "Base64文字列を正しく復元できませんでした。");
             return false;

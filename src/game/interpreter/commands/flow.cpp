@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "data/error_report.h"
 #include "data/limits.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/characters.h"
@@ -125,7 +126,10 @@ static void CallFile(CommandRun& run) {
         return;
     }
     const std::string file = run.Text(0);
-    const int event = MayUseFile(run.game, file, false) ? LoadCommonEventFile(*run.game.data, GameFile(file)) : -1;
+    int event = -1;
+    if (MayUseFile(run.game, file, false))
+        if (const auto read = LoadCommonEventFile(*run.game.data, GameFile(file)); ReadOrReport(read, "読み込み失敗"))
+            event = *read;
     const CallArguments arguments = ReadArguments(run, event);
     if (event < 0) return;  // has been reported
     if (event >= run.game.state.variables.CommonEvents()) CompileCommonEvents(run.game);
