@@ -1,10 +1,6 @@
 // Every call that draws, moves pixels, masks or filters, with any numbers: nothing may overflow, leave its memory or
 // take long. What is seen is no matter here.
-#include <chrono>
-#include <climits>
-#include <limits>
-#include <random>
-
+#include "library/random_calls.h"
 #include "font/font.h"
 #include "graphics/filters.h"
 #include "graphics/graphics_test.h"
@@ -16,49 +12,11 @@ using namespace library;
 
 namespace {
 
-class Numbers {
-public:
-    explicit Numbers(unsigned seed) : generator(seed) {}
-    int Below(int limit) { return int(generator() % unsigned(limit)); }
-    bool Bool() { return Below(2); }
-    int Int() {
-        constexpr int ends[] = {INT_MIN, INT_MIN + 1, -1000000, -1, 0, 1, 70000, 1 << 24, INT_MAX - 1, INT_MAX};
-        return Below(4) ? Below(300) - 70 : ends[Below(std::size(ends))];
-    }
-    double Real() {
-        using Limits = std::numeric_limits<float>;
-        constexpr double ends[] = {Limits::quiet_NaN(),
-                                   Limits::infinity(),
-                                   -Limits::infinity(),
-                                   Limits::max(),
-                                   Limits::lowest(),
-                                   Limits::min(),
-                                   1e-30,
-                                   -3e9,
-                                   2147483648.,
-                                   0,
-                                   1e300,
-                                   .5};
-        return Below(4) ? Below(3000) / 10. - 70 : ends[Below(std::size(ends))];
-    }
-    float Float() { return float(Real()); }
-    Point Place() { return {Int(), Int()}; }
-    PointF PlaceF() { return {Float(), Float()}; }
-    Rect Area() { return {Int(), Int(), Int(), Int()}; }
-    RectF AreaF() { return {Float(), Float(), Float(), Float()}; }
-    struct Flip Flip() {
-        return {Bool(), Bool()};
-    }
-
-private:
-    std::mt19937 generator;
-};
-
 struct World {
     std::vector<int> graphs, fonts;
     int mask = -1;
     BaseImage image, softImage;
-    Numbers any;
+    Numbers any{0};
 
     int Graph() { return any.Below(50) ? graphs[size_t(any.Below(int(graphs.size())))] : any.Int(); }
     int Font() { return fonts[size_t(any.Below(int(fonts.size())))]; }
@@ -81,11 +39,7 @@ GraphFilter AnyFilter(World& w) {
     }
 }
 
-struct Call {
-    const char* name;
-    void (*run)(World& w, Numbers& any);
-};
-constexpr Call Calls[] = {
+constexpr Call<World> Calls[] = {
     {"RenderGraph", [](World& w, Numbers& any) { RenderGraph(any.Int(), any.Int(), w.Graph(), any.Bool()); }},
     {"RenderGraphF", [](World& w, Numbers& any) { RenderGraphF(any.Float(), any.Float(), w.Graph(), any.Bool()); }},
     {"RenderGraphStretched",
@@ -234,9 +188,7 @@ INSTANTIATE_TEST_SUITE_P(, RandomCalls, testing::Values(GraphicsApiType::Softwar
 }  // namespace
 
 TEST_P(RandomCalls, BearAnyNumbers) {
-    const char* seed = std::getenv("RANDOM_SEED");  // for longer searches, with RANDOM_CALLS
-    const char* count = std::getenv("RANDOM_CALLS");
-    World world = {.any = Numbers(seed ? unsigned(std::atoi(seed)) : 1)};
+    World world;
     const auto noise = [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; };
     world.image = MakePicture(70, 50, noise), world.softImage = MakePicture(200, 100, noise);
     world.graphs = {MakeGraph(60, 40, noise), CreateScreenGraph(90, 70, false), MakeGraph(17000, 3, noise)};
@@ -246,11 +198,5 @@ TEST_P(RandomCalls, BearAnyNumbers) {
     WriteBaseImageAsBMP(folder / "mask.bmp", world.image);
     world.mask = LoadMaskFromFile(folder / "mask.bmp");
 
-    using Clock = std::chrono::steady_clock;
-    for (int i = 0; i < (count ? std::atoi(count) : 3000); ++i) {
-        const Call& call = Calls[world.any.Below(std::size(Calls))];
-        const auto start = Clock::now();
-        call.run(world, world.any);
-        ASSERT_LT(Clock::now() - start, std::chrono::seconds(5)) << call.name << ", call " << i;
-    }
+    CallAtRandom<World>(Calls, world, 3000);
 }

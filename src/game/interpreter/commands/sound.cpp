@@ -1,10 +1,15 @@
 // Commands for music, ambient sound and sound effects.
+#include <algorithm>
+
+#include "data/limits.h"
 #include "interpreter/command_run.h"
 
 namespace varn {
 namespace {
 
 constexpr bool IsKind(int kind) { return kind >= SoundManager::Music && kind <= SoundManager::Effect; }
+
+int CutFrames(int frames) { return std::clamp(frames, 0, limits::Frames); }
 
 }  // namespace
 
@@ -17,12 +22,12 @@ static void Sound(CommandRun& run) {
     if (!file.empty() || entry < -1)
         play = game.sound.PlayFile(game, {.kind = kind,
                                           .text = file,
-                                          .frames = frames,
+                                          .frames = CutFrames(frames),
                                           .volume = volume,
                                           .tempo = tempo,
                                           .third = third,
                                           .startMs = start});
-    if (play >= -1) game.sound.PlayListed(game, kind, play, frames, start, tag);
+    if (play >= -1) game.sound.PlayListed(game, kind, play, CutFrames(frames), start, tag);
 }
 
 static void StopSound(CommandRun& run) {
@@ -30,7 +35,7 @@ static void StopSound(CommandRun& run) {
     const auto [kind, frames, tag] = run.Ints<3>();
     for (int each = SoundManager::Music; each <= SoundManager::Effect; ++each)
         if (kind == each || (kind == allKinds && (tag < 0 || each == SoundManager::Effect)))
-            run.game.sound.PlayListed(run.game, each, -1, frames, 0, tag);
+            run.game.sound.PlayListed(run.game, each, -1, CutFrames(frames), 0, tag);
 }
 
 static void SoundData(CommandRun& run) {
@@ -48,7 +53,7 @@ static void ChangeMusic(CommandRun& run) {
     const auto [kind, volume, tempo, frames] = run.Ints<4>();
     const auto given = [](int value) { return value == Keep ? std::nullopt : std::optional(value); };
     if (kind == SoundManager::Music || kind == SoundManager::Ambience)
-        run.game.sound.Change(run.game, kind, given(volume), given(tempo), frames);
+        run.game.sound.Change(run.game, kind, given(volume), given(tempo), CutFrames(frames));
 }
 
 constinit const CommandInfo SoundRows[] = {

@@ -1,0 +1,77 @@
+// What the tests share that try every call with any numbers.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <climits>
+#include <cstdlib>
+#include <ctime>
+#include <limits>
+#include <random>
+#include <span>
+
+#include "core/geometry.h"
+
+namespace library {
+
+class Numbers {
+public:
+    explicit Numbers(unsigned seed) : generator(seed) {}
+    int Below(int limit) { return int(generator() % unsigned(limit)); }
+    bool Bool() { return Below(2); }
+    int Int() {
+        constexpr int ends[] = {INT_MIN, INT_MIN + 1, -1000000, -1, 0, 1, 70000, 1 << 24, INT_MAX - 1, INT_MAX};
+        return Below(4) ? Below(300) - 70 : ends[Below(std::size(ends))];
+    }
+    double Real() {
+        using Limits = std::numeric_limits<float>;
+        constexpr double ends[] = {Limits::quiet_NaN(),
+                                   Limits::infinity(),
+                                   -Limits::infinity(),
+                                   Limits::max(),
+                                   Limits::lowest(),
+                                   Limits::min(),
+                                   1e-30,
+                                   -3e9,
+                                   2147483648.,
+                                   0,
+                                   1e300,
+                                   .5};
+        return Below(4) ? Below(3000) / 10. - 70 : ends[Below(std::size(ends))];
+    }
+    float Float() { return float(Real()); }
+    Point Place() { return {Int(), Int()}; }
+    PointF PlaceF() { return {Float(), Float()}; }
+    Rect Area() { return {Int(), Int(), Int(), Int()}; }
+    RectF AreaF() { return {Float(), Float(), Float(), Float()}; }
+    struct Flip Flip() {
+        return {Bool(), Bool()};
+    }
+
+private:
+    std::mt19937 generator;
+};
+
+template <class World>
+struct Call {
+    const char* name;
+    void (*run)(World& world, Numbers& any);
+};
+
+// Makes so many calls at random. For longer searches, RANDOM_SEED and RANDOM_CALLS say which and how many.
+template <class World>
+void CallAtRandom(std::span<const Call<World>> calls, World& world, int count) {
+    constexpr double Patience = 5;  // seconds of the processor, so that a busy machine is no fault
+    const auto told = [](const char* name, int otherwise) {
+        const char* value = std::getenv(name);
+        return value ? std::atoi(value) : otherwise;
+    };
+    world.any = Numbers(unsigned(told("RANDOM_SEED", 1)));
+    for (int i = 0; i < told("RANDOM_CALLS", count); ++i) {
+        const Call<World>& call = calls[size_t(world.any.Below(int(calls.size())))];
+        const std::clock_t start = std::clock();
+        call.run(world, world.any);
+        ASSERT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, Patience) << call.name << ", call " << i;
+    }
+}
+
+}  // namespace library
