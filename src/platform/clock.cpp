@@ -12,6 +12,7 @@ namespace {
 constexpr int64_t Billion = 1'000'000'000, SpinTime = 60'000;  // a sleep may end later than asked by about that much
 
 std::atomic<int64_t> standing = -1;  // where a stepped clock stands, -1 while time runs
+std::atomic<int64_t> skipped = 0;    // so much time runs ahead
 thread_local bool steps = false;     // this thread's waits move it on
 
 int64_t ReadClock() {
@@ -24,15 +25,18 @@ int64_t ReadClock() {
 
 int64_t NowNanoseconds() {
     const int64_t stands = standing;
-    return stands < 0 ? ReadClock() : stands;
+    return stands < 0 ? ReadClock() + skipped : stands;
 }
 
 void SleepUntil(int64_t nanoseconds) {
     if (steps) {
-        standing = std::max<int64_t>(standing, nanoseconds);
+        if (standing >= 0)
+            standing = std::max<int64_t>(standing, nanoseconds);
+        else
+            skipped += std::max<int64_t>(nanoseconds - NowNanoseconds(), 0);
         return;
     }
-    if (standing >= 0) nanoseconds += ReadClock() - standing;  // other threads wait as long as ever
+    nanoseconds -= standing >= 0 ? standing - ReadClock() : skipped.load();  // other threads wait as long as ever
     const int64_t until = nanoseconds - SpinTime;
     // Without this the system joins sleeps that end close together: up to 50 microseconds later.
     thread_local const int exact [[maybe_unused]] = prctl(PR_SET_TIMERSLACK, 1);
@@ -51,6 +55,8 @@ void StepClock() {
     standing = NowNanoseconds();
     steps = true;
 }
+
+void SkipWaits() { steps = true; }
 
 LocalTime GetLocalTime() {
     const time_t now = time(nullptr);

@@ -13,6 +13,8 @@ void SleepFor(int64_t nanoseconds);
 // For tests that play whole games: from now on time stands still, and only the waits of the thread that asked for this
 // move it on, without sleeping.
 void StepClock();
+// The same, but time also passes while the program works: whatever has patience for so long loses it.
+void SkipWaits();
 
 struct LocalTime {
     int year, month, day, hour, minute, second;  // month and day from 1

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "files/archive.h"
+#include "fuzz/time_limit.h"
 
 static std::string WithIndex(const std::byte* data, size_t size) {
     std::string file(64, '\0');
@@ -21,6 +22,7 @@ static std::string WithIndex(const std::byte* data, size_t size) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
+    const fuzz::TimeLimit limit;
     static const std::string path = "/dev/shm/fuzz" + std::to_string(getpid()) + ".varn";
     const std::string file = size && data[0] == std::byte(0) ? WithIndex(data + 1, size - 1)
                                                              : std::string(reinterpret_cast<const char*>(data), size);

@@ -1,5 +1,6 @@
-// Plays whole damaged games, each in a process of its own: data files and saves that were changed behind their check
-// sums, and scripts of any commands with any numbers. What ends, stands still or grows without measure is a finding.
+// Plays whole damaged games, each in a process of its own: data files, pictures, sounds and saves that were changed
+// behind their check sums, and scripts of any commands with any numbers, in common events, on the map and behind each
+// other. What ends, stands still or grows without measure is a finding.
 //
 //   fuzz_game SECONDS [PROCESSES [FIRST SEED]]   tells the seed of each finding and keeps what its game said
 //   fuzz_game seed SEED                          plays that game again, here
@@ -21,20 +22,25 @@
 #include "data/error_report.h"
 #include "data/files.h"
 #include "data/mix.h"
+#include "data/records.h"
 #include "game.h"
 #include "game/sweep/odd_commands.h"
 #include "interpreter/variables.h"
+#include "platform/clock.h"
 #include "platform/system.h"
 #include "platform/window.h"
+#include "support/ogg.h"
+#include "support/png.h"
 #include "support/support.h"
 
 using namespace varn;
 namespace fs = std::filesystem;
 
-static constexpr int Frames = 400;  // in real time: scripts without end let the window answer by the clock
+static constexpr int Frames = 1500;
 static constexpr int64_t MostPages = int64_t{3} << 30 >> 12;  // with the sanitizers
-static constexpr auto Patience = std::chrono::seconds(30);    // then the game is asked to end ...
-static constexpr auto Grace = std::chrono::seconds(15);       // ... and has to, also on a busy machine
+// Seconds of the processor, so that a busy machine is no fault. Then the game is asked to end, and has to.
+static constexpr double Patience = 60, Grace = 10;
+static constexpr auto LongestWait = std::chrono::minutes(10);  // by the clock, for one that works on nothing
 
 class Damage {
 public:
@@ -54,6 +60,16 @@ public:
                     if (at + 4 <= bytes.size()) std::memcpy(&bytes[at], &number, 4);
             }
         }
+    }
+    void File(const std::string& path) {
+        if (path.ends_with(".dat") || path.ends_with(".map") || path.ends_with(".project")) return DataFile(path);
+        const std::string text = support::ReadText(path);
+        std::vector<uint8_t> bytes(text.begin(), text.end());
+        Bytes(bytes);
+        const auto file = std::as_writable_bytes(std::span(bytes));
+        support::SealPngChunks(file);
+        support::SealOggPages(file);
+        support::WriteText(path, std::string(bytes.begin(), bytes.end()));
     }
     void DataFile(const std::string& path) {
         std::ifstream head(path);
@@ -82,6 +98,30 @@ public:
         support::WriteText(path, damaged);
     }
 
+    CommandList Script() { return std::make_shared<const std::vector<EventCommand>>(RandomScript(random, UpTo(20))); }
+    // Some events get other commands, and start in other ways.
+    void Scripts(const std::string& data) {
+        const std::string common = data + "/BasicData/CommonEvent.dat", map = data + "/Maps/Village.map";
+        if (auto events = LoadRecord<CommonEventList>(common, 'C', 0))
+            for (int times = UpTo(3); times > 0; --times) {
+                CommonEvent& event = (*events)[size_t(UpTo(int(events->size()) - 1))];
+                event.start.kind = uint8_t(UpTo(StartCondition::ParallelAlways));
+                event.commands = Script();
+                SaveRecord(common, 'C', *events);
+            }
+        if (auto village = LoadRecord<MapData>(map, 'M', 0))
+            for (int times = UpTo(3); times > 0; --times) {
+                auto& event = village->events[size_t(UpTo(int(village->events.size()) - 1))];
+                auto changed = std::make_shared<MapEvent>(*event);
+                for (EventPage& page : changed->pages) {
+                    page.start.kind = uint8_t(UpTo(StartCondition::EventTouch));
+                    page.commands = Script();
+                }
+                event = changed;
+                SaveRecord(map, 'M', *village);
+            }
+    }
+
 private:
     std::mt19937& random;
 };
@@ -94,24 +134,21 @@ static int Play(unsigned seed, const std::string& home) {
     support::WriteText(home + "/tiles.txt", "1,2\n3,4");
     platform::SetProgramPath(home + "/varn");
     SetErrorPresenter([](const ErrorReport&) {});
+    if (damage.UpTo(1)) damage.Scripts(home + "/Data");
     std::vector<std::string> files;
     for (const auto& entry : fs::recursive_directory_iterator(home + "/Data"))
-        if (const auto ending = entry.path().extension(); ending == ".dat" || ending == ".map" || ending == ".project")
-            files.push_back(entry.path());
+        if (entry.is_regular_file()) files.push_back(entry.path());
     std::ranges::sort(files);
-    for (int times = damage.UpTo(2); times > 0; --times)
-        damage.DataFile(files[size_t(damage.UpTo(int(files.size()) - 1))]);
+    for (int times = damage.UpTo(3); times > 0; --times) damage.File(files[size_t(damage.UpTo(int(files.size()) - 1))]);
 
     platform::UseHiddenDisplay();
+    platform::SkipWaits();
     int frame = 0;
-    const auto list = [&] {
-        return std::make_shared<const std::vector<EventCommand>>(RandomScript(random, damage.UpTo(20)));
-    };
     const auto play = [&](Game& game) {
         InputDevices devices;
         devices.active = true;
-        const int keys[] = {Key::Enter, Key::Esc, Key::Left, Key::Right, Key::Up, Key::Down};
-        if (++frame % 2) devices.keys[size_t(keys[damage.UpTo(5)])] = 1;
+        const int keys[] = {Key::Enter, Key::Esc, Key::Left, Key::Right, Key::Up, Key::Down, damage.UpTo(255)};
+        if (++frame % 2) devices.keys[size_t(keys[damage.UpTo(6)])] = 1;
         devices.mouse = {damage.UpTo(700), damage.UpTo(500)};
         if (frame > Frames) game.transient.sceneMode = -1;
         if (game.transient.sceneMode != 1 || game.state.map.id < 0) return devices;
@@ -119,15 +156,17 @@ static int Play(unsigned seed, const std::string& home) {
         const auto& mainScript = game.state.system.mainInterpreter;
         Variables(game).Put(HoldsMost, std::numeric_limits<int>::max());
         if (frame % 20 == 0 && &mainScript != game.running)
-            game.state.system.mainInterpreter.Start(game, list(), game.state.map.id, damage.UpTo(5));
-        if (frame == 200) WriteSaveFile(game, 0, "Save/Fuzz");
-        if (frame == 300 || frame == 400) {
+            game.state.system.mainInterpreter.Start(game, damage.Script(), game.state.map.id, damage.UpTo(5));
+        if (frame % 500 == 200) WriteSaveFile(game, 0, "Save/Fuzz");
+        if (frame % 500 == 300 || frame % 500 == 400) {
             damage.Save(home + "/Save/Fuzz");
             game.transient.load = {0, "Save/Fuzz", false};
         }
         return devices;
     };
-    RunGame({home + "/varn"}, play);
+    std::vector<std::string> arguments = {home + "/varn"};
+    if (damage.UpTo(1)) arguments.push_back("Test_Of_Main");
+    RunGame(arguments, play);
     return 0;
 }
 
@@ -142,6 +181,13 @@ struct Running {
     std::chrono::steady_clock::time_point start;
     bool asked = false;  // to end
 };
+
+static double ProcessorSeconds(pid_t process) {
+    clockid_t clock;
+    timespec time{};
+    if (clock_getcpuclockid(process, &clock) == 0) clock_gettime(clock, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+}
 
 static int64_t PagesOf(pid_t process) {
     int64_t all = 0, resident = 0;
@@ -179,9 +225,10 @@ int main(int count, char** words) {
         }
         const char* fault = nullptr;
         for (auto& [child, game] : running) {
-            const auto time = std::chrono::steady_clock::now() - game.start;
-            if (time > Patience && !std::exchange(game.asked, true)) kill(child, SIGTERM);
-            const bool stands = time > Patience + Grace;
+            const double worked = ProcessorSeconds(child);
+            if (worked > Patience && !std::exchange(game.asked, true)) kill(child, SIGTERM);
+            const bool stands =
+                worked > Patience + Grace || std::chrono::steady_clock::now() - game.start > LongestWait;
             if (!stands && PagesOf(child) < MostPages) continue;
             std::ofstream(game.folder + "/said", std::ios::app)
                 << (stands ? "It stands still.\n" : "It takes all memory.\n");

@@ -6,9 +6,11 @@
 #include <string>
 #include <vector>
 
+#include "fuzz/time_limit.h"
 #include "image/color_filters.h"
 #include "image/image_file.h"
 #include "image/readers.h"
+#include "support/png.h"
 
 using namespace library;
 
@@ -16,17 +18,6 @@ using Bytes = std::vector<uint8_t>;
 
 static void Add(Bytes& bytes, uint32_t number) {
     for (int shift = 24; shift >= 0; shift -= 8) bytes.push_back(uint8_t(number >> shift));
-}
-
-static void MendSums(Bytes& png) {
-    for (size_t at = 8; at + 12 <= png.size();) {
-        const size_t size = size_t(png[at]) << 24 | png[at + 1] << 16 | png[at + 2] << 8 | png[at + 3];
-        if (size > png.size() - at - 12) return;
-        Bytes sum;
-        Add(sum, libdeflate_crc32(0, &png[at + 4], size + 4));
-        std::ranges::copy(sum, &png[at + 8 + size]);
-        at += size + 12;
-    }
 }
 
 static void AddChunk(Bytes& png, std::string_view name, const Bytes& content) {
@@ -72,8 +63,9 @@ static void Use(const BaseImage& image) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const fuzz::TimeLimit limit;
     Bytes file = size && !data[0] ? MakePNG(data + 1, size - 1) : Bytes(data, data + size);
-    if (file.size() > 8 && file[0] == 0x89) MendSums(file);
+    support::SealPngChunks(std::as_writable_bytes(std::span(file)));
     if (const auto image = LoadBaseImage(std::as_bytes(std::span(file)))) Use(*image);
     return 0;
 }

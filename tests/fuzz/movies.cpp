@@ -1,4 +1,5 @@
 // Movies in memory, played to their end, around, and from places that are sought. Ogg pages are made to count as whole.
+#include "fuzz/time_limit.h"
 #include "movie/frame_source.h"
 #include "sound/stream.h"
 #include "support/ogg.h"
@@ -6,6 +7,7 @@
 using namespace library;
 
 extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
+    const fuzz::TimeLimit limit;
     const auto file = std::make_shared<std::vector<std::byte>>(data, data + size);
     support::SealOggPages(*file);
     const auto movie = FrameSource::Open(OpenMemoryStream(file));

@@ -3,6 +3,7 @@
 #include "data/basic_info.h"
 #include "data/database.h"
 #include "data/files.h"
+#include "fuzz/time_limit.h"
 
 template <class Record>
 static void Read(std::span<const uint8_t> bytes) {
@@ -16,6 +17,7 @@ static void Read(std::span<const uint8_t> bytes) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const fuzz::TimeLimit limit;
     using namespace varn;
     constexpr void (*read[])(std::span<const uint8_t>) = {Read<BasicInfoData>,
                                                           Read<MapData>,

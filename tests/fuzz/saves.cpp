@@ -1,4 +1,5 @@
 // What the running game writes: the records of a save, recordings and the player's settings. The first byte says which.
+#include "fuzz/time_limit.h"
 #include "game.h"
 
 template <auto Member>
@@ -13,6 +14,7 @@ static void ReadSettings(std::span<const uint8_t> bytes) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const fuzz::TimeLimit limit;
     using Save = varn::Game_SaveSnapshot;
     constexpr void (*read[])(std::span<const uint8_t>) = {
         ReadSettings,        Read<&Save::map>,      Read<&Save::system>, Read<&Save::variables>,

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/handles.h"
+#include "fuzz/time_limit.h"
 #include "platform/midi_file.h"
 #include "sound/soft_sound.h"
 #include "sound/sound.h"
@@ -47,6 +48,7 @@ void Hear(const std::shared_ptr<SoundStream>& stream, int64_t from, const PlayRa
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
+    const fuzz::TimeLimit limit;
     static const bool started = (setenv("SDL_AUDIODRIVER", "dummy", 1), StartSoundSystem() == 0);
     if (!started || !size) return 0;
     const bool isHeader = data[0] == std::byte(0);

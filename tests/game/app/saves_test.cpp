@@ -2,12 +2,15 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <filesystem>
+#include <random>
 
 #include "app/game_ini.h"
 #include "app/save_files.h"
 #include "data/files.h"
 #include "data/mix.h"
+#include "data/paths.h"
 #include "failing_files.h"
 #include "game/app/sample_world.h"
 #include "image/image_file.h"
@@ -297,27 +300,42 @@ TEST_F(Saves, NeverTakeThePlaceOfADataFile) {
     EXPECT_EQ(support::ReadText(file), data);
 }
 
-// Whenever the program is killed while it saves, the old save or the new one is there.
+// Two programs write the same save, past the lock, and are killed at any moment: a whole one is there, old or new.
 TEST_F(Saves, SurviveTheEndOfTheProgram) {
-    Set(1);
+    const VariableId last = CommonSelfIds + 100 * (int(data.commonEvents.size()) - 1);
+    const auto set = [&](int value) {
+        Set(value);
+        Variables(game).Put(last, value);
+        Variables(game).Put(TextIds, std::string(size_t(value) * 100, 'x'));
+    };
+    set(1);
     ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    const char* const wish = std::getenv("KILLS");  // for longer searches
+    std::mt19937 random(std::random_device{}());
     int newer = 0;
-    for (int round = 0; round < 30; ++round) {
-        const pid_t child = fork();
-        if (child == 0) {
-            for (int value = 2;; ++value) {
-                Set(value);
+    for (int kills = wish ? std::atoi(wish) : 40; kills > 0; kills -= 2) {
+        pid_t writers[2];
+        for (int i = 0; i < 2; ++i) {
+            writers[i] = fork();
+            for (int value = 2 + i; writers[i] == 0; value += 2) {
+                set(value);
                 WriteSaveFile(game, 1, "Save/Data");
             }
         }
-        usleep(useconds_t(1000 + round * 4000));
-        kill(child, SIGKILL);
-        waitpid(child, nullptr, 0);
+        for (const pid_t writer : writers) {
+            usleep(useconds_t(1000 + random() % 60000));
+            kill(writer, SIGKILL);
+            waitpid(writer, nullptr, 0);
+        }
         game.saves.clear();
         const int value = ReadSaveFileInt(game, 1, First, "Save/Data");
-        EXPECT_GE(value, 1);
+        ASSERT_GE(value, 1);
+        EXPECT_EQ(ReadSaveFileInt(game, 1, last, "Save/Data"), value);
+        EXPECT_EQ(ReadSaveFileString(game, 1, TextIds, "Save/Data").size(), size_t(value) * 100);
         newer += value > 1;
     }
     EXPECT_GT(newer, 0);
     EXPECT_EQ(reports.Take(), "");
+    GameFolder().SweepUnfinished();
+    EXPECT_EQ(platform::ListFolder(reports.home / "Save").size(), 1u);
 }

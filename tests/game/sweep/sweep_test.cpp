@@ -59,18 +59,23 @@ std::vector<Case> CommandCases() {
 
 constexpr const char* Clean = "Save/Clean";
 
-Player Sweep(Game& game, const std::vector<Case>& cases, size_t& played) {
+struct Place {
+    size_t each = 0, change = 0;  // what comes next
+};
+
+Player Sweep(Game& game, const std::vector<Case>& cases, Place& next) {
     while (game.transient.sceneMode != 1 || game.state.map.id < 0) co_yield 0;
     SetErrorPresenter([](const ErrorReport&) {});
     Run(game, {});
     Variables(game).Put(VariableIds, 1);  // the prologue was seen
     co_yield 0;
     WriteSaveFile(game, 0, Clean);
-    for (const Case& each : cases) {
-        for (size_t i = 0; i < each.changes.size(); ++i) {
-            trying = each.name + " " + std::to_string(i);
+    for (; next.each < cases.size(); next = {next.each + 1}) {
+        const Case& each = cases[next.each];
+        while (next.change < each.changes.size()) {
+            trying = each.name + " " + std::to_string(next.change);
             Variables(game).Put(HoldsMost, std::numeric_limits<int>::max());
-            each.changes[i](game);
+            each.changes[next.change++](game);
             co_yield 0;
         }
         trying = each.name + ", then a message with choices";
@@ -86,7 +91,6 @@ Player Sweep(Game& game, const std::vector<Case>& cases, size_t& played) {
         game.transient.sceneMode = 1;
         game.transient.load = {0, Clean, false};
         co_yield 0;
-        ++played;
     }
     game.transient.sceneMode = -1;
 }
@@ -100,17 +104,22 @@ void Play(const std::vector<Case>& cases) {
     platform::SetProgramPath(folder / "varn");
     platform::StepClock();
     platform::UseHiddenDisplay();
+    Place next;
     std::shared_ptr<Player> player;
-    size_t played = 0;
     const auto play = [&](Game& game) {
-        if (!player) player = std::make_shared<Player>(Sweep(game, cases, played));
+        if (!player) player = std::make_shared<Player>(Sweep(game, cases, next));
         InputDevices devices;
         devices.active = true;
         if (const int key = player->Done() ? 0 : player->NextKey()) devices.keys[size_t(key)] = 1;
         return devices;
     };
-    EXPECT_EQ(RunGame({folder / "varn"}, play), 0);
-    EXPECT_EQ(played, cases.size());
+    // A way to a map that there isn't ends the game. Then it starts again, and goes on behind that.
+    int starts = 0;
+    for (; next.each < cases.size() && starts < 20; ++starts) {
+        player = nullptr;
+        EXPECT_EQ(RunGame({folder / "varn"}, play), 0) << trying;
+    }
+    EXPECT_LT(starts, 20) << trying;
     platform::UseHiddenDisplay(false);
 }
 
