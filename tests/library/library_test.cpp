@@ -20,7 +20,7 @@ TEST(Library, StartsAndEndsAsOftenAsItIsAsked) {
         ASSERT_EQ(LibraryStartUp(), 0);
         EXPECT_TRUE(IsLibraryStarted());
         EXPECT_EQ(PumpMessages(), 0);
-        EXPECT_EQ(PresentFrame(), 0);
+        PresentFrame();
         RequestLibraryEnd();
         EXPECT_NE(PumpMessages(), 0);
         LibraryShutDown();

@@ -204,13 +204,13 @@ const std::vector<Part> Parts = {
 
 // A blended draw in each mode that the game uses, with and without alpha, at several opacities and brightnesses. Every
 // picture holds all source colours, each with several alphas, over several colours of the target.
-struct Blend {
+struct BlendCase {
     bool alpha;
     int mode, parameter;
     std::array<int, 3> bright;
 };
-std::vector<Blend> ListBlends() {
-    std::vector<Blend> blends;
+std::vector<BlendCase> ListBlends() {
+    std::vector<BlendCase> blends;
     for (const bool alpha : {false, true})
         for (const int mode : {0, 1, 2, 3, 4, 10, 11})
             for (const int parameter : {255, 254, 200, 150, 100, 30})
@@ -235,7 +235,7 @@ std::vector<BaseImage> DrawBlends(GraphicsApiType api) {
             }
         const int graphs[] = {CreateGraphFromBaseImage(opaque), CreateGraphFromBaseImage(translucent)};
         SelectDrawScreen(CreateScreenGraph(Side, Side, false));
-        for (const Blend& blend : ListBlends()) {
+        for (const BlendCase& blend : ListBlends()) {
             for (int i = 0; i < 16; ++i)
                 RenderBox(0, i * 16, Side, i * 16 + 16, MakeColorCode(targets[i], targets[15 - i], targets[i * 5 % 16]),
                           true);
@@ -375,7 +375,7 @@ TEST(Scene, IsTheSameInPieces) {
 
 TEST(Scene, BlendsAllColorsAlike) {
     const auto device = DrawBlends(GraphicsApiType::Direct3D11), software = DrawBlends(GraphicsApiType::Software);
-    const std::vector<Blend> blends = ListBlends();
+    const std::vector<BlendCase> blends = ListBlends();
     ASSERT_EQ(device.size(), blends.size());
     ASSERT_EQ(software.size(), blends.size());
     for (size_t i = 0; i < blends.size(); ++i) {

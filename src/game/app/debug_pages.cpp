@@ -63,7 +63,7 @@ public:
 
 private:
     bool begun = false;
-    const library::DrawSettings settings = library::SaveDrawSettings();
+    const library::OldSettings settings = library::SaveDrawSettings();
     const library::FontSettings font = library::GetDefaultFont();
 };
 

@@ -101,7 +101,7 @@ void DebugWindow::Refresh() {
 
     const int width = state.inside.Width(), height = state.inside.Height();
     const int sheet = library::CreateScreenGraph(width, height, false);
-    const library::DrawSettings before = library::SaveDrawSettings();
+    const auto before = library::SaveDrawSettings();
     library::SelectDrawScreen(sheet);
     library::ResetDrawSettings();
     DrawSheet(text, linesBack, width, height);

@@ -56,7 +56,7 @@ void ShowNotice(Game& game, std::string_view text) {
     const int lineHeight = size * scale * 5 / 4, height = lineHeight * int(lines.size());
     const int band = std::max(height + 2 * Margin, screen.height / 5), top = (screen.height - band) / 2;
 
-    const library::DrawSettings before = library::SaveDrawSettings();
+    const auto before = library::SaveDrawSettings();
     library::SelectDrawScreen(library::BackScreen);
     library::ResetDrawSettings();
     OwnedHandle under;  // a second notice or a held screen may follow in the same frame

@@ -31,7 +31,7 @@ void DrawReloadNotice(const Game& game) {
         {294, "※可変データベースは更新されませんのでご注意下さい。"},
     };
     const library::FontSettings font = library::GetDefaultFont();
-    const library::DrawSettings settings = library::SaveDrawSettings();
+    const auto settings = library::SaveDrawSettings();
     library::ResetDrawSettings();
     library::SetDefaultFontSize(10);
     library::ChangeBlendMode(1, 180);

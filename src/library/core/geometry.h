@@ -12,15 +12,24 @@ using platform::Point;
 using platform::Rect;
 using platform::Size;
 
-struct PointF {
+struct PointF {  // takes any numbers: most places are whole pixels
     float x = 0, y = 0;
+    constexpr PointF() = default;
+    constexpr PointF(auto x, auto y) : x(float(x)), y(float(y)) {}
+    constexpr PointF(Point p) : PointF(p.x, p.y) {}
     bool operator==(const PointF&) const = default;
 };
 struct Flip {  // mirrored left-right, top-bottom
     bool x = false, y = false;
     bool operator==(const Flip&) const = default;
 };
-using RectF = platform::RectOf<float>;
+struct RectF : platform::RectOf<float> {  // the same
+    constexpr RectF() = default;
+    constexpr RectF(auto left, auto top, auto right, auto bottom)
+        : RectOf{float(left), float(top), float(right), float(bottom)} {}
+    constexpr RectF(const Rect& r) : RectF(r.left, r.top, r.right, r.bottom) {}
+    bool operator==(const RectF&) const = default;
+};
 
 // Numbers of callers can be summed up here: what is too large for an int becomes its largest or lowest.
 constexpr int CutToInt(int64_t value) {

@@ -7,7 +7,7 @@
 #include "core/limits.h"
 #include "core/log.h"
 #include "font/layout.h"
-#include "graphics/drawing.h"
+#include "graphics/letters.h"
 #include "graphics/screens.h"
 #include "platform/font_faces.h"
 
@@ -73,54 +73,40 @@ void SetInDefaultFont(Value FontSettings::*setting, const Value& value) {
 }
 
 // Glyphs from the texture: one quad for each, and one below it for its edge.
-int DrawTextQuads(const Font& font, std::string_view text, const TextColors& colors, const TextPlacement& placement) {
-    static std::vector<TexturedQuad> quads;  // keeps its memory from text to text
+void DrawTextQuads(const Font& font, std::string_view text, const TextLook& look, const Turn& turn, Ink ink) {
+    static std::vector<GraphQuad> quads;  // keeps its memory from text to text
     quads.clear();
-    int graph = -1, result = 0;
+    int graph = -1;
     const auto flush = [&] {
-        if (!quads.empty() && RenderTexturedQuadList({quads, graph, true}) < 0) result = -1;
+        if (!quads.empty()) DrawQuads(graph, quads, ink);
         quads.clear();
     };
-    const int margin = placement.wholePixels ? 0 : 1;  // soft sides need the transparent pixels around the picture
-    const TextAxes axes(placement);
-    const auto corner = [&](int x, int y, int u, int v) -> TexturedCorner {
-        const PointF at = axes.Place(float(x), float(y));
-        return {at.x, at.y, float(u), float(v)};
-    };
+    const TextAxes axes(turn);
+    const int margin = axes.AreWhole() ? 0 : 1;  // soft sides need the transparent pixels around the picture
     LayoutText(font, text, [&](const Glyph& glyph, Point position) {
         const int page = GetGlyphGraph(glyph.place);
         if (page == -1) return;
         if (page != graph) flush();
         graph = page;
-        const int left = position.x - margin, top = position.y - margin;
-        const int right = position.x + glyph.width + margin, bottom = position.y + glyph.height + margin;
-        const auto add = [&](int u, int v, int color) {
-            const int uRight = u + glyph.width + margin, vBottom = v + glyph.height + margin;
-            u -= margin, v -= margin;
-            quads.push_back({{corner(left, top, u, v), corner(right, top, uRight, v),
-                              corner(right, bottom, uRight, vBottom), corner(left, bottom, u, vBottom)},
-                             uint32_t(color) | 0xFF000000,
-                             {float(left - u), float(top - v)}});
+        const Size size = {glyph.width + 2 * margin, glyph.height + 2 * margin};
+        const Rect place = AreaAt({position.x - margin, position.y - margin}, size);
+        const auto at = [&axes](int x, int y) { return axes.Place(float(x), float(y)); };
+        const Corners places = {at(place.left, place.top), at(place.right, place.top), at(place.right, place.bottom),
+                                at(place.left, place.bottom)};
+        const auto add = [&](int left, int top, Color color) {
+            const RectF part = AreaAt({left - margin, top - margin}, size);
+            quads.push_back(
+                {places,
+                 {{{part.left, part.top}, {part.right, part.top}, {part.right, part.bottom}, {part.left, part.bottom}}},
+                 color,
+                 {float(place.left) - part.left, float(place.top) - part.top}});
         };
         const Point inPage = {glyph.place.position.x + 1, glyph.place.position.y + 1};
-        if (font.glyphs->HasEdge()) add(inPage.x + glyph.width + 2, inPage.y, colors.edge);
-        add(inPage.x, inPage.y, colors.text);
+        if (font.glyphs->HasEdge()) add(inPage.x + glyph.width + 2, inPage.y, look.edge);
+        add(inPage.x, inPage.y, look.color);
         if (IsAlone(glyph.place)) flush();
     });
     flush();
-    return result;
-}
-
-int DrawText(std::string_view text, int color, int font, int edgeColor, const TextPlacement& placement) {
-    if (text.empty()) return 0;
-    const Font* record = LookupFont(font);
-    if (!record) {
-        LogFormat("フォントハンドル値が異常です");
-        return -1;
-    }
-    const TextColors colors = {color, edgeColor};
-    return record->glyphs->inTexture ? DrawTextQuads(*record, text, colors, placement)
-                                     : DrawTextInMemory(*record, text, colors, placement);
 }
 
 }  // namespace
@@ -179,17 +165,17 @@ void SetDefaultFontType(int type) { SetInDefaultFont(&FontSettings::type, type);
 void SetDefaultFontThickness(int thickness) { SetInDefaultFont(&FontSettings::thickness, thickness); }
 void SetDefaultFontSpace(int space) { SetInDefaultFont(&FontSettings::space, space); }
 
-int DrawTextWithFont(int x, int y, std::string_view text, int color, int font, int edgeColor) {
-    return DrawText(text, color, font, edgeColor, {.position = {float(x), float(y)}, .wholePixels = true});
-}
-
-int DrawScaledTextWithFont(float x, float y, PointF scale, std::string_view text, int color, int font, int edgeColor) {
-    return DrawText(text, color, font, edgeColor, {.position = {x, y}, .turn = {.scale = scale}});
-}
-
-int DrawRotatedTextWithFont(float x, float y, const TextTurn& turn, std::string_view text, int color, int font,
-                            int edgeColor) {
-    return DrawText(text, color, font, edgeColor, {.position = {x, y}, .turn = turn});
+void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink) {
+    if (text.empty()) return;
+    const Font* font = LookupFont(look.font);
+    if (!font) {
+        LogFormat("フォントハンドル値が異常です");
+        return;
+    }
+    ink.opaque = false;  // letters are what isn't transparent
+    const Turn turn = {.at = at, .angle = look.angle, .scale = look.scale, .pivot = look.centre};
+    font->glyphs->inTexture ? DrawTextQuads(*font, text, look, turn, ink)
+                            : DrawTextInMemory(*font, text, look, turn, ink);
 }
 
 int GetTextWidthWithFont(std::string_view text, int font) {

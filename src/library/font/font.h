@@ -4,15 +4,17 @@
 // others of the same look, and the log names them. Fonts of equal settings share their glyphs, which outlive them, so
 // that deleting and making fonts costs next to nothing.
 //
-// Handle -2 is the default font, whose settings can change at any time. Positions are pixels of the draw screen, the
-// top left of the text; a line break starts a new line. Text obeys the draw settings as graphs do. Results are 0, or -1
-// for a stale handle.
+// Handle -2 is the default font, whose settings can change at any time. A text lies with its top left at its place, in
+// pixels of the screen that is drawn on; a line break starts a new line. Results are 0, or -1 for a stale handle; a
+// font that is gone draws nothing.
 #pragma once
 #include <string>
 #include <string_view>
 
 #include "core/geometry.h"
+#include "core/ink.h"
 #include "core/text.h"
+#include "image/color_format.h"
 
 namespace library {
 
@@ -48,22 +50,16 @@ void SetDefaultFontType(int type);
 void SetDefaultFontThickness(int thickness);
 void SetDefaultFontSpace(int space);
 
-int DrawTextWithFont(int x, int y, std::string_view text, int color, int font, int edgeColor = 0);
-int DrawScaledTextWithFont(float x, float y, PointF scale, std::string_view text, int color, int font,
-                           int edgeColor = 0);
-
-struct TextTurn {
-    PointF scale = {1, 1};
-    PointF centre;     // of the unscaled text; it comes to lie at the position
-    double angle = 0;  // radians, clockwise
+struct TextLook {
+    int font = DefaultFont;
+    Color color = {255, 255, 255}, edge;  // edge: of fonts that have one
+    PointF scale = {1, 1}, centre;        // of the unscaled text; it comes to lie at the place
+    double angle = 0;                     // radians, clockwise
 };
-int DrawRotatedTextWithFont(float x, float y, const TextTurn& turn, std::string_view text, int color, int font,
-                            int edgeColor = 0);
-
-int DrawFormattedText(int x, int y, int color, std::string_view format, const auto&... values) {
-    return DrawTextWithFont(x, y, FormatText(format, values...), color, DefaultFont);
-}
+void DrawText(std::string_view text, PointF at, const TextLook& look = {}, Ink ink = {});
 
 int GetTextWidthWithFont(std::string_view text, int font);  // pixels; the widest line
 
 }  // namespace library
+
+#include "font/old_names.h"

@@ -60,12 +60,12 @@ bool FindRoom(Page& page, Size size, Point& position) {
     return true;
 }
 
-bool MakeGraph(Page& page, Size size, bool rewritten) {
-    page.graph = CreateGraphOfSize(size.width, size.height, {.stays = true, .rewritten = rewritten});
+bool MakeGraphOf(Page& page, Size size, bool rewritten) {
+    page.graph = MakeGraph(size, {.stays = true, .rewritten = rewritten}).Or(-1);
     if (page.graph == -1) return false;
     page.size = size;
     SetHandleDeleteNotify(page.graph, &page.graph);
-    SetGraphLostFlagPointer(page.graph, &page.lost);
+    SetLostFlag(page.graph, &page.lost);
     return true;
 }
 
@@ -83,7 +83,7 @@ int FindSharedPage(Size size, Point& position) {
                                    [](const Page& a, const Page& b) { return a.lastUse < b.lastUse; }) -
                   pages.begin());
     StartAnew(pages[current]);
-    if (pages[current].graph == -1 && !MakeGraph(pages[current], {Side, Side}, true)) return -1;
+    if (pages[current].graph == -1 && !MakeGraphOf(pages[current], {Side, Side}, true)) return -1;
     FindRoom(pages[current], size, position);
     return current;
 }
@@ -103,7 +103,7 @@ int MakeOwnPage(Size size) {
         }
         if (free && (sum <= MostOwnPixels || !oldest)) {
             StartAnew(*free);
-            return MakeGraph(*free, size, false) ? int(free - pages.data()) : -1;
+            return MakeGraphOf(*free, size, false) ? int(free - pages.data()) : -1;
         }
         Delete(*oldest);
     }
@@ -120,7 +120,7 @@ GlyphPlace PlaceGlyph(const ImageView& image) {
     if (number < 0) return {};
     Page& page = pages[number];
     page.lastUse = ++uses;
-    TransferBaseImageToGraph(image, image.Bounds(), page.graph, position);
+    (void)WriteGraph(page.graph, position, image);
     return {number, page.filling, position};
 }
 

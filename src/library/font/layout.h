@@ -1,7 +1,6 @@
 // Where the characters of a text lie, for whatever draws or measures them.
 #pragma once
 #include <algorithm>
-#include <cmath>
 #include <memory>
 #include <string_view>
 
@@ -10,6 +9,7 @@
 #include "core/text.h"
 #include "font/font.h"
 #include "font/glyphs.h"
+#include "graphics/drawing.h"
 
 namespace library {
 
@@ -63,32 +63,6 @@ Size LayoutText(const Font& font, std::string_view text, Visit visit) {
     return size;
 }
 
-// Where a text goes: its point `turn.centre` comes to lie at the position.
-struct TextPlacement {
-    PointF position;
-    TextTurn turn;
-    bool wholePixels = false;  // neither scaled nor turned, at whole pixels
-};
-// The same as a map from the text's pixels to the screen's.
-struct TextAxes {
-    PointF origin, right = {1, 0}, down = {0, 1};  // where the text begins, and one pixel of it to the right and down
-    explicit TextAxes(const TextPlacement& placement) : origin(placement.position) {
-        if (placement.wholePixels) return;
-        const TextTurn& turn = placement.turn;
-        const float cosine = float(std::cos(turn.angle)), sine = float(std::sin(turn.angle));
-        right = {turn.scale.x * cosine, turn.scale.x * sine};
-        down = {-turn.scale.y * sine, turn.scale.y * cosine};
-        origin = Place(-turn.centre.x, -turn.centre.y);
-    }
-    PointF Place(float x, float y) const {
-        return {origin.x + x * right.x + y * down.x, origin.y + x * right.y + y * down.y};
-    }
-};
-
-struct TextColors {
-    int text = 0, edge = 0;  // 0xFFRRGGBB
-};
-
-int DrawTextInMemory(const Font& font, std::string_view text, const TextColors& colors, const TextPlacement& placement);
+void DrawTextInMemory(const Font& font, std::string_view text, const TextLook& look, const Turn& turn, Ink ink);
 
 }  // namespace library

@@ -1,18 +1,18 @@
-// One table of operations for each way to draw: software, Direct3D 11, Direct3D 9. The calls of drawing.h, graphs.h and
-// masks.h check handles and cut areas; what arrives here is valid. An operation that a way doesn't need stays null and
-// counts as done.
-//
-// The operation RenderGraph is the member `renderGraph`; its bodies are Soft_RenderGraph, D3D11_RenderGraph and
-// D3D9_RenderGraph. They return 0, or -1 when they failed.
+// One table of operations for each way to draw: software, Direct3D 11, Direct3D 9. The calls of drawing.h, graphs.h,
+// screens.h and masks.h check handles and cut areas; what arrives here is valid. What can fail says why; the public
+// call logs it.
 #pragma once
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <span>
 
 #include "core/geometry.h"
 #include "core/handles.h"
+#include "core/result.h"
 #include "graphics/drawing.h"
 #include "graphics/graphs.h"
+#include "graphics/letters.h"
 #include "graphics/screens.h"
 #include "image/filter.h"
 #include "software/memory_image.h"
@@ -27,10 +27,9 @@ struct GraphTexture;
 struct GraphImage {
     Size size;
     GraphFormat format = GraphFormat::ARGB8;
-    bool rewritten = false;   // GraphOptions
-    bool target = false;      // can be drawn into
-    bool blendImage = false;  // a rule image: its strength is the alpha; in software drawing one byte a pixel
-    int movie = -1;           // whose frames feed the image
+    bool target = false, rewritten = false, grows = false;  // GraphOptions
+    bool rule = false;  // a rule image: its strength is the alpha; in software drawing one byte a pixel
+    int movie = -1;     // whose frames feed the image
 
     std::shared_ptr<hardware::GraphTexture> texture;  // where the pixels are with a hardware back end
     MemoryImage memory;                               // and in software drawing
@@ -53,69 +52,53 @@ struct Graph {
     ~Graph();
 };
 
-// What a draw call draws.
-struct ImageDraw {
-    Graph& graph;
-    RectF part;                   // of the graph, in its pixels; never more than it has
-    const Graph* rule = nullptr;  // rule image of the settings; its top left lies on the graph's
-    bool trans = true;
-    Flip flip;  // mirrors within the part; only with the two rotated draws
-};
-
 struct BackEnd {
-    int (*initializeGraphics)();  // makes the device and the draw screen; -1: this way doesn't work here
-    int (*terminateGraphics)();   // no graph is left by then
-    int (*resizeScreen)();        // QueryScreenSize has changed; graphs, masks and fonts stay
-    int (*flipScreen)();          // shows the draw screen
-    int (*refreshWindow)();       // the last picture again: the window has lost it, or has another size
+    bool (*open)();          // makes the device and the draw screen; false: this way doesn't work here
+    void (*close)();         // no graph is left by then
+    bool (*resizeScreen)();  // QueryScreenSize has changed; graphs, masks and fonts stay
+    void (*showScreen)();
+    void (*showAgain)();  // the last picture: the window has lost it, or has another size
 
     // Pixels.
-    int (*createGraphTextures)(GraphImage& image);  // all 0
-    int (*releaseGraphTextures)(GraphImage& image);
-    int (*blitImageToGraphTexture)(const ImageView& image, Rect area, Graph& graph, Point position);
+    Result<void> (*makePixels)(GraphImage& image);  // all 0
+    void (*releasePixels)(GraphImage& image);
+    Result<void> (*writePixels)(Graph& graph, Point at, const ImageView& image, Rect area);
     // Null in place of a graph to read: the draw screen. The view serves until the next call.
-    int (*readDrawScreenImage)(Rect area, ImageView& view, Graph* graph);
-    int (*clearDrawScreen)(const Rect* area);  // to transparent black; null: all of it, whatever the draw area
-    int (*copyGraphRect)(Graph* source, Rect area, Graph& target, Point position);
+    Result<ImageView> (*readPixels)(Graph* graph, Rect area);
+    Result<void> (*copyPixels)(Graph* source, Rect area, Graph& target, Point at);
+    void (*clear)(Rect area);  // of what is drawn on, to transparent black, whatever the draw area
+    // Valid sizes. `chroma`: the graph that YuvToRgb names. Null, or false: filters.cpp has to do it on the processor.
+    bool (*filter)(Graph& source, Graph& target, const GraphFilter& filter, Graph* chroma);
 
-    // Valid sizes. `chroma`: the graph that YuvToRgb names. Null, or 1: filters.cpp has to do it on the processor.
-    int (*filterGraph)(Graph& source, Graph& target, const GraphFilter& filter, Graph* chroma);
+    // GetDrawSettings() has changed in this respect.
+    void (*setScreen)(Graph* screen);  // null: the draw screen
+    void (*setArea)();
+    void (*setRule)();  // or whether every draw is masked
 
-    // CurrentDrawSettings() has changed in this respect.
-    int (*setDrawScreen)(Graph* screen);  // null: the draw screen
-    int (*applyDrawArea)();
-    int (*updateVertexColor)();  // blend mode, opacity, brightness
-    int (*setDrawMode)();        // sampling
-    int (*setBlendGraph)();      // rule image, border, range
+    // Draws. A part counts in the pixels of its graph, and is never more than it has. The rule image lies on the whole
+    // graph.
+    void (*drawPlain)(Graph& graph, Ink ink, Rect part, PointF at);       // at its own size
+    void (*drawPicture)(Graph& graph, Ink ink, RectF part, RectF place);  // reversed sides mirror
+    void (*drawQuad)(Graph& graph, Ink ink, const Corners& corners);
+    void (*drawTurned)(Graph& graph, Ink ink, const Turn& turn);  // about its middle, with one scale for both axes
+    void (*drawQuads)(Graph& graph, Ink ink, std::span<const GraphQuad> quads);
+    void (*drawLetters)(const Letters& text, const Turn& turn, Ink ink);  // null on the device, where letters are quads
+    void (*fillAreas)(std::span<const Rect> areas, Color color, Ink ink);  // inside the draw area
+    void (*fillQuad)(const Corners& corners, Color color, Ink ink);
 
-    // Draws.
-    int (*renderGraph)(PointF position, const ImageDraw& draw);
-    int (*renderGraphStretched)(RectF place, const ImageDraw& draw);  // reversed sides mirror
-    int (*renderGraphQuad)(const std::array<PointF, 4>& corners, const ImageDraw& draw);
-    int (*renderGraphRotated)(PointF centre, double scale, double angle, const ImageDraw& draw);
-    int (*renderGraphRotatedFast)(PointF centre, double scale, double angle, const ImageDraw& draw);
-    int (*renderTexturedQuadList)(const TexturedQuadList& list, const ImageDraw& draw);
-    int (*renderFilledBox)(int x1, int y1, int x2, int y2, int color);
-    int (*renderBoxFrame)(int x1, int y1, int x2, int y2, int color);
-    int (*renderLine)(int x1, int y1, int x2, int y2, int color);
-    int (*renderQuad)(const std::array<PointF, 4>& corners, int color);  // filled
-    int (*renderTriangle)(const std::array<Point, 3>& corners, int color, bool fill);
-    int (*renderCircle)(int x, int y, int radius, int color, bool fill);
-    int (*renderOval)(int x, int y, int rx, int ry, int color, bool fill);
-
-    // The full-screen mask, one byte a pixel: nothing is drawn where it is not 0. Hardware tests it in its shaders. The
-    // software bodies bracket each draw with BeginMaskedDraw and EndMaskedDraw (masks.h), which come back here, nested
-    // ones once, with an area inside the draw area: the second puts the covered pixels back.
-    int (*updateMask)(const ImageView* mask, Rect changed);  // null: no mask, or masking is off
-    int (*beginMaskedDraw)(Rect area);
-    int (*endMaskedDraw)(Rect area);
+    // The full-screen mask, one byte a pixel: masked draws leave alone what is not 0. It has changed in this area.
+    // Null: there is none.
+    void (*setMask)(const ImageView* mask, Rect changed);
 };
 
 extern const BackEnd SoftwareBackEnd;  // software_back_end.cpp
 extern const BackEnd D3D11BackEnd;     // d3d11/back_end.cpp
 
-// What the operations read.
-const DrawSettings& CurrentDrawSettings();
+// The rule image that draws obey now; null when there is none.
+inline Graph* FindRuleGraph() {
+    const int graph = GetDrawSettings().rule.graph;
+    return graph > 0 ? LookupHandle<Graph>(graph) : nullptr;
+}
 
 // How the draw screen appears in the window.
 struct Appearance {
@@ -126,10 +109,5 @@ struct Appearance {
     bool operator==(const Appearance&) const = default;
 };
 Appearance GetAppearance();
-
-// Software drawing: the image that draws go into, and the two work images for text; null with a device. For fonts.
-MemoryImage* SoftDrawTarget();
-MemoryImage* SoftTextImage(bool alpha);
-MemoryImage SoftRuleImage();  // that draws obey now, one byte a pixel; for one draw. Empty: none
 
 }  // namespace library

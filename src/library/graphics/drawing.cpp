@@ -2,167 +2,29 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include "core/curves.h"
 #include "core/math.h"
-#include "graphics/masks.h"
 #include "graphics/state.h"
 #include "window/window.h"
 
 namespace library {
 
-static uint8_t ToByte(int value) { return uint8_t(std::clamp(value, 0, 255)); }
-
-DrawSettings SaveDrawSettings() { return graphics.settings; }
-
-void RestoreDrawSettings(const DrawSettings& settings) {
-    if (settings == graphics.settings) return;
-    if (settings.screen != graphics.settings.screen) SelectDrawScreen(settings.screen);
-    SetDrawClipRect(settings.area);
-    ChangeBlendMode(settings.blend.mode, settings.blend.parameter);
-    ChangeDrawBrightness(settings.bright[0], settings.bright[1], settings.bright[2]);
-    ChangeDrawSampling(settings.sampling);
-    if (SetBlendGraph(settings.blendGraph, settings.border, settings.range)) SetBlendGraph(0);
-    SetMaskScreenEnabled(settings.masked);
-}
-
-void ResetDrawSettings() {
-    RestoreDrawSettings(
-        {.screen = graphics.settings.screen, .area = {0, 0, graphics.targetSize.width, graphics.targetSize.height}});
-}
-
-int SelectDrawScreen(int screen) {
-    if (!graphics.backEnd) return -1;
+// Every draw begins with this. Nothing is seen before the start of the service either.
+static bool NothingIsSeen() {
+    if (graphics.settings.area.IsEmpty()) return true;
     WaitWhileInactive();
-    Graph* graph = nullptr;
-    if (screen != BackScreen && screen != FrontScreen) {
-        graph = LookupHandle<Graph>(screen);
-        if (!graph || !graph->image->target) return -1;
-    }
-    if (graphics.settings.screen == FrontScreen) PresentFrame();
-    graphics.settings.screen = screen;
-    graphics.screenGraph = graph;
-    graphics.targetSize = graph ? graph->size : graphics.screen;
-    Do(graphics.backEnd->setDrawScreen, graph);
-    FitMaskToTarget();
-    SetDrawClipRect({0, 0, graphics.targetSize.width, graphics.targetSize.height});
-    return 0;
-}
-int GetCurrentDrawScreen() { return graphics.settings.screen; }
-
-void SetDrawClipRect(Rect area) {
-    if (!graphics.backEnd) return;
-    if (area.left > area.right) std::swap(area.left, area.right);
-    if (area.top > area.bottom) std::swap(area.top, area.bottom);
-    ClipRectToRect(area, {0, 0, graphics.targetSize.width, graphics.targetSize.height});
-    graphics.settings.area = area;
-    Do(graphics.backEnd->applyDrawArea);
-}
-Rect GetDrawClipRect() { return graphics.settings.area; }
-
-template <class Value>
-static void Change(Value& setting, const Value& value, int (*BackEnd::*takeOver)()) {
-    if (setting == value) return;
-    setting = value;
-    if (graphics.backEnd) Do(graphics.backEnd->*takeOver);
+    return false;
 }
 
-void ChangeBlendMode(int mode, int parameter) {
-    Change(graphics.settings.blend, {mode, ToByte(parameter)}, &BackEnd::updateVertexColor);
-}
-DrawBlendMode QueryDrawBlendMode() { return graphics.settings.blend; }
-
-void ChangeDrawBrightness(int red, int green, int blue) {
-    Change(graphics.settings.bright, {ToByte(red), ToByte(green), ToByte(blue)}, &BackEnd::updateVertexColor);
-}
-void ChangeDrawSampling(int mode) { Change(graphics.settings.sampling, uint8_t(mode != 0), &BackEnd::setDrawMode); }
-
-int SetBlendGraph(int graph, int border, int range) {
-    if (graph > 0 && !LookupHandle<Graph>(graph)) return -1;
-    DrawSettings& settings = graphics.settings;
-    settings.blendGraph = std::max(graph, 0);
-    settings.border = ToByte(border);
-    settings.range = ToByte(range);
-    return graphics.backEnd ? Do(graphics.backEnd->setBlendGraph) : 0;
-}
-
-void ClearWholeDrawScreen() {
-    if (graphics.backEnd) Do(graphics.backEnd->clearDrawScreen, nullptr);
-}
-void ClearDrawScreenArea(Rect area) {
-    if (!graphics.backEnd) return;
-    ClipRectToRect(area, {0, 0, graphics.targetSize.width, graphics.targetSize.height});
-    if (!area.IsEmpty()) Do(graphics.backEnd->clearDrawScreen, &area);
-}
-
-// What every draw begins with. `draw` gets the graph as an ImageDraw; without a visible area it isn't called.
-template <class Draw>
-[[gnu::always_inline]] static inline int DrawGraph(int graph, bool trans, const Draw& draw) {
-    if (graphics.settings.area.IsEmpty()) return 0;
-    WaitWhileInactive();
+// And draws of graphs with this. Null: there is nothing to draw.
+static inline Graph* TakeGraph(int graph) {
+    if (NothingIsSeen()) return nullptr;
     Graph* data = LookupHandle<Graph>(graph);
-    if (!data) return -1;
-    const Size size = data->size;
-    ImageDraw image = {.graph = *data, .part = {0, 0, float(size.width), float(size.height)}, .trans = trans};
-    if (graphics.settings.blendGraph > 0) image.rule = LookupHandle<Graph>(graphics.settings.blendGraph);
-    if (data->image->movie >= 0 && graphics.movies.update) graphics.movies.update(data->image->movie);
-    return draw(image);
-}
-// The same for flat shapes.
-template <class Draw>
-static int DrawShape(const Draw& draw) {
-    if (graphics.settings.area.IsEmpty()) return 0;
-    WaitWhileInactive();
-    return draw();
-}
-
-static PointF ToFloat(Point p) { return {float(p.x), float(p.y)}; }
-static RectF ToFloat(const Rect& r) { return {float(r.left), float(r.top), float(r.right), float(r.bottom)}; }
-
-int RenderGraph(int x, int y, int graph, bool trans) { return RenderGraphF(float(x), float(y), graph, trans); }
-int RenderGraphF(float x, float y, int graph, bool trans) {
-    return DrawGraph(graph, trans, [=](ImageDraw& image) {
-        return Do(graphics.backEnd->renderGraph, PointF{x, y}, image);
-    });
-}
-
-static int DrawStretched(const RectF& place, int graph, bool trans) {
-    return DrawGraph(graph, trans, [&](ImageDraw& image) {
-        if (place.left == place.right || place.top == place.bottom) return -1;
-        return Do(graphics.backEnd->renderGraphStretched, place, image);
-    });
-}
-int RenderGraphStretched(int x1, int y1, int x2, int y2, int graph, bool trans) {
-    return DrawStretched(ToFloat(Rect{x1, y1, x2, y2}), graph, trans);
-}
-int RenderGraphStretchedF(float x1, float y1, float x2, float y2, int graph, bool trans) {
-    return DrawStretched({x1, y1, x2, y2}, graph, trans);
-}
-
-// A part of the graph, as far as the graph has it. False: it has nothing of it.
-static bool TakePart(ImageDraw& image, Rect& source) {
-    const Size size = image.graph.size;
-    if (source.left < 0 || source.top < 0 || source.right > size.width || source.bottom > size.height) {
-        ClipRectToRect(source, {0, 0, size.width, size.height});
-        if (source.IsEmpty()) return false;
-    }
-    image.part = ToFloat(source);
-    return true;
-}
-
-// Draws the area `source` of the graph where the whole area would fill `place`; reversed sides mirror.
-static int DrawRegion(RectF place, const Rect source, int graph, bool trans) {
-    if (source.IsEmpty()) return -1;
-    return DrawGraph(graph, trans, [&](ImageDraw& image) {
-        Rect seen = source;
-        if (!TakePart(image, seen) || place.left == place.right || place.top == place.bottom) return 0;
-        if (seen != source) {
-            const RectF all = ToFloat(source), part = image.part;
-            const float x = place.Width() / all.Width(), y = place.Height() / all.Height();
-            place = {place.left + (part.left - all.left) * x, place.top + (part.top - all.top) * y,
-                     place.left + (part.right - all.left) * x, place.top + (part.bottom - all.top) * y};
-        }
-        return Do(graphics.backEnd->renderGraphStretched, place, image);
-    });
+    if (data && data->image->movie >= 0 && graphics.movies.update) [[unlikely]]
+        graphics.movies.update(data->image->movie);
+    return data;
 }
 
 static RectF Mirrored(RectF place, Flip flip) {
@@ -170,114 +32,116 @@ static RectF Mirrored(RectF place, Flip flip) {
     if (flip.y) std::swap(place.top, place.bottom);
     return place;
 }
+static RectF PlaceAt(PointF at, float width, float height) { return {at.x, at.y, at.x + width, at.y + height}; }
 
-// The same at its own size: what tiles and characters do.
-[[gnu::flatten]] int RenderGraphRegionF(float x, float y, Point source, Size size, int graph, bool trans, Flip flip) {
-    if (flip != Flip{})
-        return DrawRegion(Mirrored({x, y, x + size.width, y + size.height}, flip), AreaAt(source, size), graph, trans);
-    if (size.width <= 0 || size.height <= 0) return -1;
-    return DrawGraph(graph, trans, [&](ImageDraw& image) {
-        Rect seen = AreaAt(source, size);
-        if (!TakePart(image, seen)) return 0;
-        const float right = image.part.left - float(source.x), down = image.part.top - float(source.y);
-        return Do(graphics.backEnd->renderGraph, PointF{x + right, y + down}, image);
-    });
+// Draws the part of the graph where all of it would fill the place, as far as the graph has it.
+static void DrawPartOf(Graph& graph, Ink ink, const Rect& part, RectF place) {
+    Rect seen = part;
+    ClipRectToRect(seen, {0, 0, graph.size.width, graph.size.height});
+    if (seen.IsEmpty() || place.left == place.right || place.top == place.bottom) return;
+    if (seen != part) {
+        const RectF all = part, rest = seen;
+        const float x = place.Width() / all.Width(), y = place.Height() / all.Height();
+        place = {place.left + (rest.left - all.left) * x, place.top + (rest.top - all.top) * y,
+                 place.left + (rest.right - all.left) * x, place.top + (rest.bottom - all.top) * y};
+    }
+    graphics.backEnd->drawPicture(graph, ink, seen, place);
 }
-int RenderGraphRegion(int x, int y, Point source, Size size, int graph, bool trans, Flip flip) {
-    return RenderGraphRegionF(float(x), float(y), source, size, graph, trans, flip);
-}
-int RenderGraphRegionStretched(Rect place, Point source, Size size, int graph, bool trans) {
-    return DrawRegion(ToFloat(place), AreaAt(source, size), graph, trans);
-}
-int RenderGraphRegionStretchedF(RectF place, Point source, Size size, int graph, bool trans) {
-    return DrawRegion(place, AreaAt(source, size), graph, trans);
+static void DrawWhole(Graph& graph, Ink ink, const RectF& place) {
+    DrawPartOf(graph, ink, {0, 0, graph.size.width, graph.size.height}, place);
 }
 
-int RenderGraphQuadF(const std::array<PointF, 4>& corners, int graph, bool trans) {
-    return DrawGraph(graph, trans,
-                     [&](ImageDraw& image) { return Do(graphics.backEnd->renderGraphQuad, corners, image); });
+void DrawGraph(int graph, PointF at, Ink ink, Flip flip) {
+    Graph* data = TakeGraph(graph);
+    if (!data) return;
+    const auto [width, height] = data->size;
+    if (flip == Flip{})
+        graphics.backEnd->drawPlain(*data, ink, {0, 0, width, height}, at);
+    else
+        DrawWhole(*data, ink, Mirrored(PlaceAt(at, float(width), float(height)), flip));
+}
+void DrawStretched(int graph, RectF place, Ink ink) {
+    if (Graph* data = TakeGraph(graph)) DrawWhole(*data, ink, place);
 }
 
-static int DrawRotated(PointF centre, double scale, double angle, int graph, bool trans, Flip flip, bool fast) {
-    return DrawGraph(graph, trans, [&](ImageDraw& image) {
-        image.flip = flip;
-        const BackEnd& backEnd = *graphics.backEnd;
-        return Do(fast ? backEnd.renderGraphRotatedFast : backEnd.renderGraphRotated, centre, scale, angle, image);
-    });
+void DrawPart(int graph, Rect part, PointF at, Ink ink, Flip flip) {
+    Graph* data = TakeGraph(graph);
+    if (!data || part.IsEmpty()) return;
+    if (flip != Flip{}) {
+        const RectF all = part;
+        return DrawPartOf(*data, ink, part, Mirrored(PlaceAt(at, all.Width(), all.Height()), flip));
+    }
+    if (!Contains(data->size, part)) [[unlikely]] {
+        const PointF corner = {part.left, part.top};
+        ClipRectToRect(part, {0, 0, data->size.width, data->size.height});
+        if (part.IsEmpty()) return;
+        at = {at.x + (float(part.left) - corner.x), at.y + (float(part.top) - corner.y)};
+    }
+    graphics.backEnd->drawPlain(*data, ink, part, at);
 }
-int RenderGraphRotatedF(float x, float y, double scale, double angle, int graph, bool trans, Flip flip) {
-    return DrawRotated({x, y}, scale, angle, graph, trans, flip, false);
+void DrawPartStretched(int graph, Rect part, RectF place, Ink ink) {
+    Graph* data = TakeGraph(graph);
+    if (data && !part.IsEmpty()) DrawPartOf(*data, ink, part, place);
 }
 
-// Only what is both turned and scaled unevenly needs free corners.
-static int DrawAroundPivot(PointF position, PointF pivot, PointF scale, double angle, int graph, bool trans, Flip flip,
-                           bool fast) {
-    Size size;
-    if (GetGraphDimensions(graph, size)) return -1;
-    const float width = float(size.width), height = float(size.height);
+void DrawQuad(int graph, const Corners& corners, Ink ink) {
+    if (Graph* data = TakeGraph(graph)) graphics.backEnd->drawQuad(*data, ink, corners);
+}
+
+void DrawTurned(int graph, const Turn& turn, Ink ink) {
+    Graph* data = TakeGraph(graph);
+    const auto& [at, angle, scale, wanted, flip, fast] = turn;
+    if (!data || scale.x == 0 || scale.y == 0) return;
+    if (!wanted && scale.x == scale.y) return graphics.backEnd->drawTurned(*data, ink, turn);
+
+    // Only what is both turned and scaled unevenly needs free corners.
+    const float width = float(data->size.width), height = float(data->size.height);
+    const PointF pivot = wanted.value_or(PointF{width * .5f, height * .5f});
     if (angle == 0) {
         // Between two pixels the nearest one is a matter of rounding: some would be seen twice, others never.
-        const bool exact = scale == PointF{1, 1} && graphics.settings.sampling == 0;
+        const bool exact = scale == PointF{1, 1} && !ink.smooth;
         const auto whole = [exact](float side) {
             return exact && std::abs(side - std::floor(side) - .5f) < .001f ? std::trunc(side) : side;
         };
-        const float x = whole(position.x - pivot.x * scale.x), y = whole(position.y - pivot.y * scale.y);
-        return DrawRegion(Mirrored({x, y, x + width * scale.x, y + height * scale.y}, flip),
-                          {0, 0, size.width, size.height}, graph, trans);
+        const PointF corner = {whole(at.x - pivot.x * scale.x), whole(at.y - pivot.y * scale.y)};
+        return DrawWhole(*data, ink, Mirrored(PlaceAt(corner, width * scale.x, height * scale.y), flip));
     }
     float sine, cosine;
     if (fast)
         FastSinCos(float(angle), sine, cosine);
     else
         sine = std::sin(float(angle)), cosine = std::cos(float(angle));
-    const auto turn = [&](float x, float y) -> PointF {
-        return {position.x + x * cosine - y * sine, position.y + x * sine + y * cosine};
+    const auto place = [&](float x, float y) -> PointF {
+        return {turn.at.x + x * cosine - y * sine, turn.at.y + x * sine + y * cosine};
     };
-    if (scale == PointF{1, 1})
-        return DrawRotated(turn(width * .5f - pivot.x, height * .5f - pivot.y), 1, angle, graph, trans, flip, fast);
-
+    if (scale == PointF{1, 1}) {
+        const PointF middle = place(width * .5f - pivot.x, height * .5f - pivot.y);
+        return graphics.backEnd->drawTurned(*data, ink, {.at = middle, .angle = angle, .flip = flip, .fast = fast});
+    }
     const float left = -pivot.x * scale.x, right = (width - pivot.x) * scale.x;
     const float top = -pivot.y * scale.y, bottom = (height - pivot.y) * scale.y;
-    std::array<PointF, 4> corners = {turn(left, top), turn(right, top), turn(right, bottom), turn(left, bottom)};
+    Corners corners = {place(left, top), place(right, top), place(right, bottom), place(left, bottom)};
     if (flip.x) std::swap(corners[0], corners[1]), std::swap(corners[2], corners[3]);
     if (flip.y) std::swap(corners[0], corners[3]), std::swap(corners[1], corners[2]);
-    return RenderGraphQuadF(corners, graph, trans);
+    graphics.backEnd->drawQuad(*data, ink, corners);
 }
 
-int RenderGraphRotatedScaledXY(Point position, Point pivot, PointF scale, double angle, int graph, bool trans,
-                               Flip flip) {
-    return DrawAroundPivot(ToFloat(position), ToFloat(pivot), scale, angle, graph, trans, flip, false);
-}
-int RenderGraphRotatedScaledXYF(PointF position, PointF pivot, PointF scale, double angle, int graph, bool trans,
-                                Flip flip) {
-    return DrawAroundPivot(position, pivot, scale, angle, graph, trans, flip, false);
-}
-int RenderGraphRotatedScaledXYFast(Point position, Point pivot, PointF scale, double angle, int graph, bool trans,
-                                   Flip flip) {
-    return DrawAroundPivot(ToFloat(position), ToFloat(pivot), scale, angle, graph, trans, flip, true);
-}
-int RenderGraphRotatedScaledXYFastF(PointF position, PointF pivot, PointF scale, double angle, int graph, bool trans,
-                                    Flip flip) {
-    return DrawAroundPivot(position, pivot, scale, angle, graph, trans, flip, true);
-}
-
-// One copy of the graph has its middle in the middle of the area, moved by the offset; the others join it.
-int RenderGraphTiledRotated(Rect area, Point offset, double scale, double angle, int graph, bool trans) {
-    Size size;
-    if (GetGraphDimensions(graph, size)) return -1;
+void DrawTiled(int graph, Rect area, const Tiling& tiling, Ink ink) {
+    Graph* data = TakeGraph(graph);
+    if (!data) return;
     if (area.left > area.right) std::swap(area.left, area.right);
     if (area.top > area.bottom) std::swap(area.top, area.bottom);
-    if (area.IsEmpty()) return 0;
-    scale = std::max(scale, .0001);
+    const auto& [offset, wantedScale, angle] = tiling;
+    const double scale = std::max(wantedScale, .0001);
 
     const double sine = std::sin(angle), cosine = std::cos(angle);
-    const double width = size.width * scale, height = size.height * scale;
+    const double width = data->size.width * scale, height = data->size.height * scale;
     const double centreX = (double(area.left) + area.right) / 2, centreY = (double(area.top) + area.bottom) / 2;
-    const double startX = offset.x % size.width * scale - width / 2,
-                 startY = offset.y % size.height * scale - height / 2;
-    const DrawSettings settings = SaveDrawSettings();
-    ClipRectToRect(area, settings.area);
-    if (area.IsEmpty()) return 0;
+    const double startX = offset.x % data->size.width * scale - width / 2,
+                 startY = offset.y % data->size.height * scale - height / 2;
+    const Rect before = graphics.settings.area;
+    ClipRectToRect(area, before);
+    if (area.IsEmpty()) return;
 
     // The copies that meet the area: its corners, counted in copies.
     double left = 1e9, top = 1e9, right = -1e9, bottom = -1e9;
@@ -289,84 +153,132 @@ int RenderGraphTiledRotated(Rect area, Point offset, double scale, double angle,
             top = std::min(top, row), bottom = std::max(bottom, row);
         }
     left = std::floor(left), top = std::floor(top);
-    if ((right - left) * (bottom - top) > 1e6) return -1;  // copies far smaller than a pixel
+    if ((right - left) * (bottom - top) > 1e6) return;  // copies far smaller than a pixel
 
-    SetDrawClipRect(area);
-    int result = 0;
+    const auto corner = [&](double column, double row) -> PointF {
+        const double x = startX + column * width, y = startY + row * height;
+        return {centreX + x * cosine - y * sine, centreY + x * sine + y * cosine};
+    };
+    SetDrawArea(area);
     for (double row = top; row < bottom; ++row)
         for (double column = left; column < right; ++column) {
-            const auto corner = [&](double c, double r) -> PointF {
-                const double x = startX + c * width, y = startY + r * height;
-                return {float(centreX + x * cosine - y * sine), float(centreY + x * sine + y * cosine)};
-            };
             const PointF first = corner(column, row), last = corner(column + 1, row + 1);
-            result |= angle == 0 ? RenderGraphStretchedF(first.x, first.y, last.x, last.y, graph, trans)
-                                 : RenderGraphQuadF({first, corner(column + 1, row), last, corner(column, row + 1)},
-                                                    graph, trans);
+            if (tiling.angle == 0)
+                DrawWhole(*data, ink, {first.x, first.y, last.x, last.y});
+            else
+                graphics.backEnd->drawQuad(*data, ink, {first, corner(column + 1, row), last, corner(column, row + 1)});
         }
-    SetDrawClipRect(settings.area);
-    return result;
+    SetDrawArea(before);
 }
 
-int RenderTexturedQuadList(const TexturedQuadList& list) {
-    return DrawGraph(list.graph, list.trans,
-                     [&](ImageDraw& image) { return Do(graphics.backEnd->renderTexturedQuadList, list, image); });
+void DrawQuads(int graph, std::span<const GraphQuad> quads, Ink ink) {
+    if (Graph* data = TakeGraph(graph)) graphics.backEnd->drawQuads(*data, ink, quads);
 }
 
-int RenderGraphWithBlendGraph(int x, int y, int graph, bool trans, int rule, int border, int range) {
-    const DrawSettings& settings = graphics.settings;
-    const int oldRule = settings.blendGraph, oldBorder = settings.border, oldRange = settings.range;
-    if (SetBlendGraph(rule, border, range)) return -1;
-    const int result = RenderGraph(x, y, graph, trans);
-    SetBlendGraph(oldRule, oldBorder, oldRange);
-    return result;
+void DrawImage(const ImageView& image, PointF at, Ink ink) {
+    const auto graph = MakeGraph(image);
+    if (!graph) return;
+    ink.opaque |= !image.format.HasAlpha();
+    DrawGraph(*graph, at, ink);
+    DeleteHandle(*graph);
 }
 
-int RenderBaseImage(int x, int y, const ImageView& image) {
-    const int graph = CreateGraphFromBaseImage(image);
-    const int result = RenderGraph(x, y, graph, image.format.HasAlpha());
-    DeleteHandle(graph);
-    return result;
+void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
+    if (!NothingIsSeen() && graphics.backEnd->drawLetters) graphics.backEnd->drawLetters(text, turn, ink);
 }
 
-int RenderBox(int x1, int y1, int x2, int y2, int color, bool fill) {
-    // A side so far out is never seen, and the sizes of what is left fit an int.
-    const auto near = [](int side) { return std::clamp(side, -1 << 29, 1 << 29); };
-    return DrawShape([=] {
-        return Do(fill ? graphics.backEnd->renderFilledBox : graphics.backEnd->renderBoxFrame, near(x1), near(y1),
-                  near(x2), near(y2), color);
+// Shapes. All upright ones are areas of one colour, and reach the back ends some hundred at a time: the walk gets the
+// draw area and a function that takes an area within it.
+template <class Walk>
+static void DrawAreas(Color color, Ink ink, const Walk& walk) {
+    if (NothingIsSeen()) return;
+    std::array<Rect, 256> areas;
+    size_t count = 0;
+    const auto flush = [&] {
+        if (count) graphics.backEnd->fillAreas({areas.data(), std::exchange(count, 0)}, color, ink);
+    };
+    walk(graphics.settings.area, [&](const Rect& area) {
+        areas[count++] = area;
+        if (count == areas.size()) flush();
+    });
+    flush();
+}
+
+static void Order(Rect& area) {
+    if (area.left > area.right) std::swap(area.left, area.right);
+    if (area.top > area.bottom) std::swap(area.top, area.bottom);
+}
+
+void DrawBox(Rect area, Color color, Ink ink) {
+    if (NothingIsSeen()) return;
+    Order(area);
+    ClipRectToRect(area, graphics.settings.area);
+    if (!area.IsEmpty()) graphics.backEnd->fillAreas({&area, 1}, color, ink);
+}
+
+void DrawFrame(Rect area, Color color, Ink ink) {
+    Order(area);
+    const auto [left, top, right, bottom] = area;
+    if (area.IsEmpty()) return;
+    // No pixel twice, also when the sides touch.
+    const int upper = top + 1, lower = std::max(bottom - 1, upper), inner = left + 1;
+    const Rect sides[] = {{left, top, right, upper},
+                          {left, lower, right, bottom},
+                          {left, upper, inner, lower},
+                          {std::max(right - 1, inner), upper, right, lower}};
+    DrawAreas(color, ink, [&](const Rect& seen, const auto& add) {
+        for (Rect side : sides) {
+            ClipRectToRect(side, seen);
+            if (!side.IsEmpty()) add(side);
+        }
     });
 }
 
-int RenderLine(int x1, int y1, int x2, int y2, int color, int thickness) {
-    if (thickness <= 1) return DrawShape([=] { return Do(graphics.backEnd->renderLine, x1, y1, x2, y2, color); });
-    if (x1 == x2 && y1 == y2) return 0;
+void DrawLine(Point from, Point to, Color color, Ink ink, int thickness) {
+    if (thickness <= 1)
+        return DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkLine(from, to, seen, add); });
+    if (from == to) return;
     // Odd lines along an axis are boxes around their pixels.
     const int64_t side = thickness / 2;
-    const int left = CutToInt(x1 - side), right = CutToInt(x1 - side + thickness);
-    const int top = CutToInt(y1 - side), bottom = CutToInt(y1 - side + thickness);
-    if (thickness % 2 && x1 == x2) return RenderBox(left, y1, right, y2, color, true);
-    if (thickness % 2 && y1 == y2) return RenderBox(x1, top, x2, bottom, color, true);
-    return DrawShape([=] {
-        const float dx = float(int64_t{x2} - x1), dy = float(int64_t{y2} - y1);
-        const float k = thickness * .5f / std::sqrt(dx * dx + dy * dy);
-        const float ax = dy * k, ay = -dx * k;
-        const std::array<PointF, 4> corners = {
-            {{x1 + ax, y1 + ay}, {x2 + ax, y2 + ay}, {x2 - ax, y2 - ay}, {x1 - ax, y1 - ay}}};
-        return Do(graphics.backEnd->renderQuad, corners, color);
+    const auto around = [&](int middle) {
+        return std::pair(CutToInt(middle - side), CutToInt(middle - side + thickness));
+    };
+    if (thickness % 2 && from.x == to.x) {
+        const auto [left, right] = around(from.x);
+        return DrawBox({left, from.y, right, to.y}, color, ink);
+    }
+    if (thickness % 2 && from.y == to.y) {
+        const auto [top, bottom] = around(from.y);
+        return DrawBox({from.x, top, to.x, bottom}, color, ink);
+    }
+    if (NothingIsSeen()) return;
+    const float dx = float(int64_t{to.x} - from.x), dy = float(int64_t{to.y} - from.y);
+    const float k = float(thickness) * .5f / std::sqrt(dx * dx + dy * dy), x = dy * k, y = -dx * k;
+    const PointF a = from, b = to;
+    graphics.backEnd->fillQuad({{{a.x + x, a.y + y}, {b.x + x, b.y + y}, {b.x - x, b.y - y}, {a.x - x, a.y - y}}},
+                               color, ink);
+}
+
+void DrawTriangle(const std::array<Point, 3>& corners, Color color, Ink ink) {
+    if (!NothingIsSeen()) graphics.backEnd->fillQuad({corners[0], corners[1], corners[2], corners[2]}, color, ink);
+}
+void DrawTriangleFrame(const std::array<Point, 3>& corners, Color color, Ink ink) {
+    DrawAreas(color, ink, [&](const Rect& seen, const auto& add) {
+        for (size_t i = 0; i < 3; ++i) WalkLine(corners[i], corners[(i + 1) % 3], seen, add);
     });
 }
 
-int RenderCircle(int x, int y, int radius, int color, bool fill) {
-    if (radius < 0) return 0;
-    return DrawShape([=] { return Do(graphics.backEnd->renderCircle, x, y, radius, color, fill); });
+static Curve CurveOf(const Round& round) {
+    return {round.centre.x, round.centre.y, round.radii.width, round.radii.height};
 }
-int RenderOval(int x, int y, int rx, int ry, int color, bool fill) {
-    if (rx <= 0 || ry <= 0) return 0;
-    return DrawShape([=] { return Do(graphics.backEnd->renderOval, x, y, rx, ry, color, fill); });
+static auto Rows(const auto& add) {
+    return [&add](int left, int right, int y) { add({left, y, right, y + 1}); };
 }
-int RenderTriangle(const std::array<Point, 3>& corners, int color, bool fill) {
-    return DrawShape([&] { return Do(graphics.backEnd->renderTriangle, corners, color, fill); });
+void DrawDisc(const Round& round, Color color, Ink ink) {
+    DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkDisc(CurveOf(round), seen, Rows(add)); });
+}
+void DrawRing(const Round& round, Color color, Ink ink) {
+    DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkOutline(CurveOf(round), seen, Rows(add)); });
 }
 
 }  // namespace library

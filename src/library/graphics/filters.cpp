@@ -9,11 +9,10 @@ namespace library {
 
 // The pixels themselves; with 32 bits each, as if all had alpha.
 static ImageView PixelsOf(Graph& graph) {
-    const Size size = graph.size;
-    ImageView pixels;
-    graphics.backEnd->readDrawScreenImage({0, 0, size.width, size.height}, pixels, &graph);
-    if (pixels.format.bytesPerPixel == 4) pixels.format = ARGB32;
-    return pixels;
+    const auto pixels = graphics.backEnd->readPixels(&graph, AreaAt({}, graph.size));
+    ImageView view = pixels ? *pixels : ImageView();
+    if (view.format.bytesPerPixel == 4) view.format = ARGB32;
+    return view;
 }
 
 static int FilterOnProcessor(Graph& from, Graph& to, const GraphFilter& filter, Graph* chroma) {
@@ -44,7 +43,7 @@ static int FilterOnProcessor(Graph& from, Graph& to, const GraphFilter& filter, 
     const YuvToRgb* yuv = std::get_if<YuvToRgb>(&filter);
     const Rect area = {0, 0, std::min(yuv && yuv->rightAlpha ? source.width / 2 : source.width, to.size.width),
                        std::min(source.height, to.size.height)};
-    return graphics.backEnd->blitImageToGraphTexture(result, area, to, {});
+    return graphics.backEnd->writePixels(to, {}, result, area) ? 0 : -1;
 }
 
 int ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter) {
@@ -59,8 +58,8 @@ int ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter) {
                    CountHalvings(from->size.height, chroma->size.height) < 0))
         return -1;
     if (from->image->movie >= 0 && graphics.movies.update) graphics.movies.update(from->image->movie);
-    const int result = graphics.backEnd->filterGraph ? graphics.backEnd->filterGraph(*from, *to, filter, chroma) : 1;
-    return result > 0 ? FilterOnProcessor(*from, *to, filter, chroma) : result;
+    if (graphics.backEnd->filter && graphics.backEnd->filter(*from, *to, filter, chroma)) return 0;
+    return FilterOnProcessor(*from, *to, filter, chroma);
 }
 
 int ApplyGraphFilter(int graph, const GraphFilter& filter) { return ApplyGraphFilterToGraph(graph, graph, filter); }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <string>
-#include <vector>
+#include <utility>
 
 #include "core/limits.h"
 #include "core/log.h"
@@ -25,23 +25,31 @@ Color GetTransColor() { return loading.transColor; }
 
 GraphImage::~GraphImage() {
     if (movie >= 0) DeleteHandle(movie);
-    if (graphics.backEnd) Do(graphics.backEnd->releaseGraphTextures, *this);
+    if (graphics.backEnd) graphics.backEnd->releasePixels(*this);
 }
 
 Graph::~Graph() {
-    if (graphics.screenGraph == this) SelectDrawScreen(FrontScreen);
+    if (graphics.screenGraph == this) SetDrawScreen(FrontScreen);
     if (lost) *lost = 1;
 }
 
-int CreateGraph(std::shared_ptr<GraphImage> image, bool stays) {
+static const Fault NoService = {"The graphics don't run"}, NoHandle = {"There are too many graphs"},
+                   NoMemory = {"There is no memory for the picture"}, NoGraph = {"There is no such graph"};
+
+static Rect WholeOf(Size size) { return AreaAt({}, size); }
+
+// Making.
+
+Result<int> AddGraph(std::shared_ptr<GraphImage> image, bool stays) {
     WaitWhileInactive();
     const auto [width, height] = image->size;
-    if (!graphics.backEnd || width <= 0 || height <= 0 || std::max(width, height) > limits::ImageSide ||
+    if (!graphics.backEnd) return NoService;
+    if (width <= 0 || height <= 0 || std::max(width, height) > limits::ImageSide ||
         int64_t{width} * height > limits::ImagePixels)
-        return -1;
-    if (Do(graphics.backEnd->createGraphTextures, *image)) return -1;
+        return Fault{FormatText("A picture of %d x %d can't be", width, height)};
+    if (const auto made = graphics.backEnd->makePixels(*image); !made) return made.Why();
     const int graph = AllocateHandle(HandleType::Graph);
-    if (graph < 0) return -1;
+    if (graph < 0) return NoHandle;
     Graph& data = *LookupHandle<Graph>(graph);
     data.size = image->size;
     data.image = std::move(image);
@@ -49,21 +57,21 @@ int CreateGraph(std::shared_ptr<GraphImage> image, bool stays) {
     return graph;
 }
 
-int CreateGraphOfSize(int width, int height, const GraphOptions& options) {
-    auto image = std::make_shared<GraphImage>();
-    image->size = {width, height};
-    image->format = options.format;
-    image->rewritten = options.rewritten;
-    return CreateGraph(std::move(image), options.stays);
+// Hands a result on, and a fault to the log, too, with what it concerns.
+template <class T>
+static Result<T> Logged(Result<T> result, std::string_view what = {}) {
+    if (result) return result;
+    return Report(what.empty() ? result.Why() : Fault{std::string(what) + ": " + result.Why().text});
 }
 
-int CreateScreenGraph(int width, int height, bool alpha) {
-    if (alpha && graphics.api == GraphicsApiType::Software) return -1;
+Result<int> MakeGraph(Size size, const GraphOptions& options) {
     auto image = std::make_shared<GraphImage>();
-    image->size = {width, height};
-    image->format = alpha ? GraphFormat::ARGB8 : GraphFormat::XRGB8;
-    image->target = true;
-    return CreateGraph(std::move(image), false);
+    image->size = size;
+    image->format = options.format;
+    image->target = options.target;
+    image->rewritten = options.rewritten;
+    image->grows = options.grows;
+    return Logged(AddGraph(std::move(image), options.stays));
 }
 
 // Pictures without alpha get the transparent colour as alpha 0; `keyed` then holds the pixels.
@@ -89,139 +97,155 @@ BaseImage TakeChannel(const ImageView& image, int channel) {
     return values;
 }
 
-static int CreateGraphFromPixels(const ImageView& pixels, GraphFormat format) {
+static Result<int> AddGraphOf(const ImageView& pixels, GraphFormat format) {
     auto image = std::make_shared<GraphImage>();
     image->size = {pixels.width, pixels.height};
     image->format = format;
-    image->blendImage = format == GraphFormat::R8;
-    const int graph = CreateGraph(std::move(image), false);
-    if (graph < 0 || !TransferBaseImageToGraph(pixels, pixels.Bounds(), graph, {})) return graph;
-    DeleteHandle(graph);
-    return -1;
+    image->rule = format == GraphFormat::R8;
+    const auto graph = AddGraph(std::move(image), false);
+    if (!graph) return graph;
+    const auto written = graphics.backEnd->writePixels(*LookupHandle<Graph>(*graph), {}, pixels, pixels.Bounds());
+    if (written) return graph;
+    DeleteHandle(*graph);
+    return written.Why();
 }
-int CreateGraphFromBaseImage(const ImageView& image) {
+static Result<int> AddKeyedGraphOf(const ImageView& image) {
     BaseImage keyed;
     const ImageView& pixels = ApplyKeyColor(image, keyed);
-    return CreateGraphFromPixels(pixels, pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8);
+    return AddGraphOf(pixels, pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8);
 }
+Result<int> MakeGraph(const ImageView& image) { return Logged(AddKeyedGraphOf(image)); }
 
-static std::optional<std::vector<std::byte>> LoadImageBytes(std::string_view path) {
-    auto file = LoadWholeFile(path);
-    if (!file) LogFormat("画像ファイル %s がありません", path);
-    return file;
-}
-static std::optional<BaseImage> LoadImageFile(std::string_view path) {
-    const auto file = LoadImageBytes(path);
-    return file ? LoadBaseImage(*file) : std::nullopt;
-}
-
-static int LoadMovieGraph(const MovieHooks::OpenFile& openFile) {
-    if (!graphics.movies.open || !graphics.backEnd) return -1;
-    const int graph = AllocateHandle(HandleType::Graph);
-    if (graph < 0) return -1;
-    auto image = std::make_shared<GraphImage>();
-    const auto movie = graphics.movies.open(graph, openFile, image->size);
-    if (!movie) {
-        LogWriteError(-1, movie.Why().text);
-        DeleteHandle(graph);
-        return -1;
-    }
-    image->movie = *movie;
-    image->format = GraphFormat::XRGB8;
-    // The frames are converted on the device, which draws them into the graph.
-    image->rewritten = image->target = true;
-    Graph& data = *LookupHandle<Graph>(graph);
-    data.size = image->size;
-    data.image = std::move(image);
-    if (!Do(graphics.backEnd->createGraphTextures, *data.image)) return graph;
-    DeleteHandle(graph);
-    return -1;
-}
-
-// Nothing when the file is no image. Of a damaged one the movie decoder would make something, too: mostly black.
-static std::optional<int> LoadImageGraph(std::span<const std::byte> file) {
-    if (const auto image = LoadBaseImage(file)) return CreateGraphFromBaseImage(*image);
-    return BeginsLikeImage(file) ? std::optional(-1) : std::nullopt;
-}
-
-int CreateGraphFromMemoryFile(std::span<const std::byte> file) {
-    if (const auto graph = LoadImageGraph(file)) return *graph;
-    const auto bytes = std::make_shared<const std::vector<std::byte>>(file.begin(), file.end());
-    return LoadMovieGraph([bytes] { return OpenMemoryStream(bytes); });
-}
-int LoadGraphFromFile(std::string_view path) {
-    const auto file = LoadImageBytes(path);
-    if (!file) return -1;
-    const auto image = LoadImageGraph(*file);
-    const int graph = image ? *image : LoadMovieGraph([name = std::string(path)] { return OpenFileStream(name); });
-    if (graph < 0) LogFormat("Image File Load Error : %s ", path);
-    return graph;
-}
-int LoadBlendImageGraph(std::string_view path) {
-    const auto image = LoadImageFile(path);
-    return image ? CreateGraphFromPixels(TakeChannel(*image, 2), GraphFormat::R8) : -1;
-}
-
-static int Reload(const std::optional<BaseImage>& image, int graph) {
-    Size size;
-    if (!image || GetGraphDimensions(graph, size) || size != Size{image->width, image->height}) return -1;
-    BaseImage keyed;
-    const ImageView& pixels = ApplyKeyColor(*image, keyed);
-    return TransferBaseImageToGraph(pixels, pixels.Bounds(), graph, {});
-}
-int ReloadGraphFromFile(std::string_view path, int graph) { return Reload(LoadImageFile(path), graph); }
-int ReloadGraphFromMemoryFile(std::span<const std::byte> file, int graph) { return Reload(LoadBaseImage(file), graph); }
-
-int CreateSheetFromMemoryFile(std::span<const std::byte> file, const SheetLayout& layout, std::span<int> graphs) {
-    std::ranges::fill(graphs, -1);
-    const int sheet = CreateGraphFromMemoryFile(file);
-    Size size;
-    if (GetGraphDimensions(sheet, size) || layout.columns <= 0 || layout.rows <= 0) {
-        DeleteHandle(sheet);
-        return -1;
-    }
-    Size cell = layout.cell;
-    if (cell == Size{}) cell = {size.width / layout.columns, size.height / layout.rows};
-    const size_t count = std::min(graphs.size(), size_t(layout.columns) * layout.rows);
-    size_t made = 0;
-    for (; made < count; ++made) {
-        const int64_t column = int64_t(made) % layout.columns, row = int64_t(made) / layout.columns;
-        const int64_t left = column * cell.width, top = row * cell.height;
-        if (left + cell.width > size.width || top + cell.height > size.height) break;
-        graphs[made] = DeriveSubGraph(int(left), int(top), cell.width, cell.height, sheet);
-        if (graphs[made] < 0) break;
-    }
-    DeleteHandle(sheet);  // its pixels live on in the cells
-    if (made == count && count) return 0;
-    LogWrite(
-        "グラフィックの分割に失敗しました。分割後の総サイズが分割元の画像よりも大きい指定になってしまっています。\n");
-    for (size_t i = 0; i < made; ++i) DeleteHandle(graphs[i]);
-    std::ranges::fill(graphs, -1);
-    return -1;
-}
-
-int DeriveSubGraphF(float x, float y, float width, float height, int source) {
-    const Graph* from = LookupHandle<Graph>(source);
-    if (!from) return -1;
+Result<int> MakePart(int graph, RectF part) {
+    const Graph* from = LookupHandle<Graph>(graph);
+    if (!from) return NoGraph;
     // Whole pixels that are left from the start on; none for what is no number.
-    const auto cut = [](float start, float length, int room) {
-        return start >= 0 && length >= 1 && start < float(room) ? int(std::min(length, float(room) - start)) : 0;
+    const auto cut = [](float start, float end, int room) {
+        return start >= 0 && end - start >= 1 && start < float(room) ? int(std::min(end, float(room)) - start) : 0;
     };
-    const Size size = {cut(x, width, from->size.width), cut(y, height, from->size.height)};
-    if (!size.width || !size.height) return -1;
-    const int graph = AllocateHandle(HandleType::Graph);
-    if (graph < 0) return -1;
-    from = LookupHandle<Graph>(source);
-    Graph& data = *LookupHandle<Graph>(graph);
+    const Size size = {cut(part.left, part.right, from->size.width), cut(part.top, part.bottom, from->size.height)};
+    if (!size.width || !size.height) return Fault{"The graph has no such part"};
+    const int handle = AllocateHandle(HandleType::Graph);
+    if (handle < 0) return NoHandle;
+    from = LookupHandle<Graph>(graph);
+    Graph& data = *LookupHandle<Graph>(handle);
     data.image = from->image;
     data.stays = from->stays;
     data.size = size;
-    data.corner = {from->corner.x + x, from->corner.y + y};
-    return graph;
+    data.corner = {from->corner.x + part.left, from->corner.y + part.top};
+    return handle;
 }
-int DeriveSubGraph(int x, int y, int width, int height, int source) {
-    return DeriveSubGraphF(float(x), float(y), float(width), float(height), source);
+
+// Loading.
+
+using Bytes = std::vector<std::byte>;
+
+static Result<Bytes> ReadFile(std::string_view path) {
+    if (auto file = LoadWholeFile(path)) return *std::move(file);
+    return Fault{"There is no such file"};
 }
+static Result<BaseImage> Decode(FileBytes file) {
+    if (auto image = LoadBaseImage(file)) return *std::move(image);
+    return Fault{"This is no picture, or it is damaged"};
+}
+
+static Result<int> AddMovieGraph(const MovieHooks::OpenFile& openFile) {
+    if (!graphics.movies.open || !graphics.backEnd) return NoService;
+    const int graph = AllocateHandle(HandleType::Graph);
+    if (graph < 0) return NoHandle;
+    auto image = std::make_shared<GraphImage>();
+    const auto movie = graphics.movies.open(graph, openFile, image->size);
+    if (movie) {
+        image->movie = *movie;
+        image->format = GraphFormat::XRGB8;
+        // The frames are converted on the device, which draws them into the graph.
+        image->rewritten = image->target = true;
+        Graph& data = *LookupHandle<Graph>(graph);
+        data.size = image->size;
+        data.image = std::move(image);
+    }
+    const Result<void> made = movie ? graphics.backEnd->makePixels(*LookupHandle<Graph>(graph)->image) : movie.Why();
+    if (made) return graph;
+    DeleteHandle(graph);
+    return made.Why();
+}
+
+// Of a damaged image the movie decoder would make something, too: mostly black.
+static Result<int> AddFileGraph(FileBytes file, const MovieHooks::OpenFile& openFile) {
+    const auto image = Decode(file);
+    if (image) return AddKeyedGraphOf(*image);
+    return BeginsLikeImage(file) ? image.Why() : AddMovieGraph(openFile);
+}
+static Result<int> AddFileGraph(FileBytes file) {
+    return AddFileGraph(
+        file, [bytes = std::make_shared<const Bytes>(file.begin(), file.end())] { return OpenMemoryStream(bytes); });
+}
+static Result<int> AddFileGraph(std::string_view path) {
+    const auto file = ReadFile(path);
+    if (!file) return file.Why();
+    return AddFileGraph(*file, [name = std::string(path)] { return OpenFileStream(name); });
+}
+
+Result<int> LoadGraph(std::string_view path) { return Logged(AddFileGraph(path), path); }
+Result<int> LoadGraph(FileBytes file) { return Logged(AddFileGraph(file)); }
+
+static Result<void> Reload(int graph, FileBytes file) {
+    const auto image = Decode(file);
+    if (!image) return image.Why();
+    Graph* data = LookupHandle<Graph>(graph);
+    if (!data) return NoGraph;
+    if (data->size != Size{image->width, image->height}) return Fault{"The picture has another size now"};
+    BaseImage keyed;
+    const ImageView& pixels = ApplyKeyColor(*image, keyed);
+    return graphics.backEnd->writePixels(*data, {}, pixels, pixels.Bounds());
+}
+Result<void> ReloadGraph(int graph, std::string_view path) {
+    const auto file = ReadFile(path);
+    return Logged(file ? Reload(graph, *file) : file.Why(), path);
+}
+Result<void> ReloadGraph(int graph, FileBytes file) { return Logged(Reload(graph, file)); }
+
+static Result<int> AddRule(FileBytes file) {
+    const auto image = Decode(file);
+    if (!image) return image.Why();
+    const BaseImage values = TakeChannel(*image, 2);
+    return values ? AddGraphOf(values, GraphFormat::R8) : NoMemory;
+}
+Result<int> LoadRule(std::string_view path) {
+    const auto file = ReadFile(path);
+    return Logged(file ? AddRule(*file) : file.Why(), path);
+}
+Result<int> LoadRule(FileBytes file) { return Logged(AddRule(file)); }
+
+static Result<std::vector<int>> Divide(const Result<int>& sheet, const SheetLayout& layout) {
+    if (!sheet) return sheet.Why();
+    const Size size = LookupHandle<Graph>(*sheet)->size;
+    const int64_t columns = std::max(layout.columns, 0), rows = std::max(layout.rows, 0), all = columns * rows;
+    const int64_t count = layout.count > 0 ? std::min<int64_t>(layout.count, all) : all;
+    Size cell = layout.cell;
+    if (cell == Size{} && all) cell = {int(size.width / columns), int(size.height / rows)};
+    std::vector<int> cells;
+    for (int64_t i = 0; i < count; ++i) {
+        const int64_t left = i % columns * cell.width, top = i / columns * cell.height;
+        if (left + cell.width > size.width || top + cell.height > size.height) break;
+        const auto part = MakePart(*sheet, {left, top, left + cell.width, top + cell.height});
+        if (!part) break;
+        cells.push_back(*part);
+    }
+    DeleteHandle(*sheet);  // its pixels live on in the cells
+    if (count && int64_t(cells.size()) == count) return cells;
+    for (const int part : cells) DeleteHandle(part);
+    return Fault{
+        "グラフィックの分割に失敗しました。分割後の総サイズが分割元の画像よりも大きい指定になってしまっています。"};
+}
+Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout) {
+    return Logged(Divide(AddFileGraph(path), layout), path);
+}
+Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout) {
+    return Logged(Divide(AddFileGraph(file), layout));
+}
+
+// Handles.
 
 void ReleaseAllGraphs() {
     DeleteHandlesOfType(HandleType::Graph, [](int graph) { return LookupHandle<Graph>(graph)->stays; });
@@ -233,27 +257,24 @@ int GetGraphHandleCount() {
     return count;
 }
 
-int GetGraphDimensions(int graph, Size& size) {
-    if (graph == BackScreen || graph == FrontScreen) return size = graphics.screen, 0;
+std::optional<Size> GetGraphSize(int graph) {
+    if (graph == BackScreen || graph == FrontScreen) return graphics.screen;
     const Graph* data = LookupHandle<Graph>(graph);
-    if (!data || !data->image) return -1;
-    size = data->size;
-    return 0;
+    return data && data->image ? std::optional(data->size) : std::nullopt;
 }
-int GetGraphTextureDimensions(int graph, Size& size) {
+std::optional<Size> GetGraphImageSize(int graph) {
     const Graph* data = LookupHandle<Graph>(graph);
-    if (!data) return -1;
-    size = data->image->size;
-    return 0;
+    return data && data->image ? std::optional(data->image->size) : std::nullopt;
 }
 
-int SetGraphLostFlagPointer(int graph, int* lost) {
+void SetLostFlag(int graph, int* lost) {
     Graph* data = LookupHandle<Graph>(graph);
-    if (!data) return -1;
+    if (!data) return;
     data->lost = lost;
     if (lost) *lost = 0;
-    return 0;
 }
+
+// Pixels.
 
 // Cuts a transfer at the edges of its source and its target; false when nothing is left.
 static bool CutTransfer(Rect& area, Size source, Point& position, Size target) {
@@ -266,24 +287,66 @@ static bool CutTransfer(Rect& area, Size source, Point& position, Size target) {
     return true;
 }
 
-int TransferBaseImageToGraph(const ImageView& image, Rect area, int graph, Point position) {
+Result<void> WriteGraph(int graph, Point at, const ImageView& image, std::optional<Rect> area) {
     Graph* data = LookupHandle<Graph>(graph);
-    if (!data) return -1;
-    if (!CutTransfer(area, {image.width, image.height}, position, data->size)) return 0;
-    return Do(graphics.backEnd->blitImageToGraphTexture, image, area, *data, position);
+    if (!data) return NoGraph;
+    Rect part = area.value_or(image.Bounds());
+    if (!CutTransfer(part, {image.width, image.height}, at, data->size)) return {};
+    return Logged(graphics.backEnd->writePixels(*data, at, image, part));
 }
 
-int CaptureDrawScreenToGraph(Rect area, int graph) {
-    Graph* data = LookupHandle<Graph>(graph);
-    if (!data || SizeOf(area) != data->size || !Contains(graphics.targetSize, area)) return -1;
-    return Do(graphics.backEnd->copyGraphRect, graphics.screenGraph, area, *data, Point{});
+// What pixels are read from; the draw screen has no graph.
+struct Source {
+    Graph* graph;
+    Rect area;
+};
+static Result<Source> FindSource(int graph, std::optional<Rect> area) {
+    const auto size = GetGraphSize(graph);
+    if (!size || !graphics.backEnd) return NoGraph;
+    const Rect part = area.value_or(WholeOf(*size));
+    if (!Contains(*size, part)) return Fault{"The graph has no such part"};
+    return Source{LookupHandle<Graph>(graph), part};
 }
 
-int CopyGraphRect(int source, Rect area, int target, Point position) {
-    Graph *from = LookupHandle<Graph>(source), *to = LookupHandle<Graph>(target);
-    if (!from || !to) return -1;
-    if (!Contains(from->size, area) || !Contains(to->size, AreaAt(position, SizeOf(area)))) return -1;
-    return Do(graphics.backEnd->copyGraphRect, from, area, *to, position);
+Result<void> CopyGraph(int source, Rect area, int target, Point at) {
+    const auto from = FindSource(source, area);
+    if (!from) return from.Why();
+    Graph* to = LookupHandle<Graph>(target);
+    if (!to) return NoGraph;
+    if (!CutTransfer(area, *GetGraphSize(source), at, to->size)) return {};
+    return Logged(graphics.backEnd->copyPixels(from->graph, area, *to, at));
+}
+
+// The view serves until the next call.
+static Result<ImageView> ViewPixels(int graph, std::optional<Rect> area) {
+    const auto source = FindSource(graph, area);
+    if (!source) return source.Why();
+    return graphics.backEnd->readPixels(source->graph, source->area);
+}
+
+Result<BaseImage> ReadGraph(int graph, std::optional<Rect> area) {
+    const auto pixels = ViewPixels(graph, area);
+    if (!pixels) return pixels.Why();
+    BaseImage image = CopyBaseImage(*pixels);
+    if (!image) return Report(NoMemory);
+    return image;
+}
+
+static Result<void> Save(const Result<ImageView>& pixels, std::string_view path, const PictureFile& file) {
+    if (!pixels) return pixels.Why();
+    const bool written = [&] {
+        switch (file.kind) {
+            case PictureFile::Bmp: return !WriteBaseImageAsBMP(path, *pixels);
+            case PictureFile::Jpeg: return !WriteBaseImageAsJPEG(path, *pixels, file.quality);
+            case PictureFile::Png: return !WriteBaseImageAsPNG(path, *pixels, file.compression);
+            case PictureFile::Dds: return !WriteBaseImageAsDDS(path, CopyBaseImage(*pixels));
+        }
+        return false;
+    }();
+    return written ? Result<void>() : Fault{"The file can't be written"};
+}
+Result<void> SaveGraph(int graph, std::string_view path, const PictureFile& file, std::optional<Rect> area) {
+    return Logged(Save(ViewPixels(graph, area), path, file), path);
 }
 
 // Soft images.
@@ -295,19 +358,24 @@ struct SoftImage {
 
 void InitSoftImages() { InitHandleType<SoftImage>(HandleType::SoftImage, 8192, "SoftImage"); }
 
-int CreateSoftImage(int width, int height) {
-    BaseImage image = MakeBaseImage(width, height, XRGB32);
-    const int handle = image ? AllocateHandle(HandleType::SoftImage) : -1;
-    if (handle >= 0) LookupHandle<SoftImage>(handle)->image = std::move(image);
+Result<int> MakeSoftImage(Size size) {
+    BaseImage image = MakeBaseImage(size.width, size.height, XRGB32);
+    if (!image) return Report(NoMemory);
+    const int handle = AllocateHandle(HandleType::SoftImage);
+    if (handle < 0) return Fault{"There are too many soft images"};
+    LookupHandle<SoftImage>(handle)->image = std::move(image);
     return handle;
 }
-int CaptureScreenToSoftImage(Rect area, int softImage) {
+Result<void> CaptureToSoftImage(int softImage, Rect area) {
     SoftImage* data = LookupHandle<SoftImage>(softImage);
-    return data ? ReadDrawScreenToBaseImage(area, data->image) : -1;
+    const auto pixels = ViewPixels(graphics.settings.screen, area);
+    if (!data || !pixels) return data ? pixels.Why() : NoGraph;
+    BltWholeBaseImage(*pixels, data->image);
+    return {};
 }
-int ConvertSoftImageToGraph(int softImage) {
+Result<int> MakeGraphOfSoftImage(int softImage) {
     const SoftImage* data = LookupHandle<SoftImage>(softImage);
-    return data ? CreateGraphFromBaseImage(data->image) : -1;
+    return data ? MakeGraph(data->image) : NoGraph;
 }
 void ReleaseAllSoftImages() { DeleteHandlesOfType(HandleType::SoftImage); }
 

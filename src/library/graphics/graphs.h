@@ -1,14 +1,21 @@
 // Graphs: pictures that can be drawn, named by handles. Several graphs may show parts of one image; its pixels live
 // until the last of them is deleted. DeleteHandle deletes a graph.
+//
+// A load takes a path or the bytes of a file. What fails is in the log, and says why.
 #pragma once
 #include <cstddef>
+#include <optional>
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "core/geometry.h"
+#include "core/result.h"
 #include "image/base_image.h"
 
 namespace library {
+
+using FileBytes = std::span<const std::byte>;
 
 enum class GraphFormat : unsigned char {
     ARGB8,  // colour and alpha
@@ -19,56 +26,62 @@ enum class GraphFormat : unsigned char {
 
 struct GraphOptions {
     GraphFormat format = GraphFormat::ARGB8;
+    // Can be drawn on, also in a part of it: not onto itself with a graphics device, not with alpha without one. It is
+    // no larger than the device's textures; other graphs may be.
+    bool target = false;
     bool stays = false;      // survives ReleaseAllGraphs: glyph caches
-    bool rewritten = false;  // its pixels change often: glyph caches, movie frames
+    bool rewritten = false;  // its pixels change often: captures, movie frames
+    bool grows = false;      // each place is written once, before it is drawn: glyph caches
 };
 
 struct SheetLayout {
     int columns = 1, rows = 1;
-    Size cell;  // 0 x 0: the image divided evenly
+    Size cell;      // 0 x 0: the image divided evenly
+    int count = 0;  // so many cells from the first are wanted; 0: all
 };
 
-int LoadGraphFromFile(std::string_view path);  // a movie file gives a movie graph
-int CreateGraphFromMemoryFile(std::span<const std::byte> file);
-int ReloadGraphFromFile(std::string_view path, int graph);  // new pixels under the same handle
-int ReloadGraphFromMemoryFile(std::span<const std::byte> file, int graph);
-int LoadBlendImageGraph(std::string_view path);  // rule image for SetBlendGraph
+Result<int> LoadGraph(std::string_view path);  // a movie gives a movie graph
+Result<int> LoadGraph(FileBytes file);
+Result<void> ReloadGraph(int graph, std::string_view path);  // new pixels of the same size under the same handle
+Result<void> ReloadGraph(int graph, FileBytes file);
+Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout);  // cells, row by row
+Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout);
+Result<int> LoadRule(std::string_view path);  // rule image (screens.h)
+Result<int> LoadRule(FileBytes file);
 
-// Cuts an image into equal cells, row by row; takes as many as `graphs` has room for.
-int CreateSheetFromMemoryFile(std::span<const std::byte> file, const SheetLayout& layout, std::span<int> graphs);
-
-int CreateGraphOfSize(int width, int height, const GraphOptions& options = {});  // transparent black
-// Can be drawn into, also in a part of it. With a graphics device it can't be drawn onto itself, and is no larger than
-// the device's textures; other graphs may be.
-int CreateScreenGraph(int width, int height, bool alpha);
-int CreateGraphFromBaseImage(const ImageView& image);
-// Shows a part of the source, cut at its edges; -1 when nothing is left.
-int DeriveSubGraph(int x, int y, int width, int height, int source);
-int DeriveSubGraphF(float x, float y, float width, float height, int source);
+Result<int> MakeGraph(Size size, const GraphOptions& options = {});  // transparent black
+Result<int> MakeGraph(const ImageView& image);
+Result<int> MakePart(int graph, RectF part);  // shows a part of the graph, cut at its edges
 
 void ReleaseAllGraphs();  // all but those marked to stay
 int GetGraphHandleCount();
 
-// Also of the screens -4 and -2. -1 leaves the size alone.
-int GetGraphDimensions(int graph, Size& size);
-int GetGraphTextureDimensions(int graph, Size& size);  // of the image that the graph shows a part of
-int SetGraphLostFlagPointer(int graph, int* lost);     // the int becomes 1 when the graph's pixels are gone
+std::optional<Size> GetGraphSize(int graph);       // also of the screens
+std::optional<Size> GetGraphImageSize(int graph);  // of the image that the graph shows a part of
+void SetLostFlag(int graph, int* lost);            // the int becomes 1 when the graph's pixels are gone
 
 // Loaded images without alpha get this colour transparent, as long as the switch is on.
 void SetKeyColorTransferEnabled(bool enabled);
 void SetTransColor(Color color);
 Color GetTransColor();
 
-// Writes pixels into a graph, cut at its edges. The whole image: its own size as area.
-int TransferBaseImageToGraph(const ImageView& image, Rect area, int graph, Point position);
-int CaptureDrawScreenToGraph(Rect area, int graph);
-int CopyGraphRect(int source, Rect area, int target, Point position);
-int SaveGraphRegionAsPng(int graph, Rect area, std::string_view path, int level);
+// Pixels. A screen may stand wherever these read a graph; without an area they take all of it. What is written is cut
+// at the target's edges; what is read has to lie in the graph.
+Result<void> WriteGraph(int graph, Point at, const ImageView& image, std::optional<Rect> area = {});
+Result<void> CopyGraph(int source, Rect area, int target, Point at = {});
+Result<BaseImage> ReadGraph(int graph, std::optional<Rect> area = {});
+struct PictureFile {
+    enum Kind : uint8_t { Bmp, Jpeg, Png, Dds } kind = Png;
+    int quality = 80, compression = -1;  // of a JPEG, 0 to 100; of a PNG, 0 to 9, -1: as its writer thinks best
+};
+Result<void> SaveGraph(int graph, std::string_view path, const PictureFile& file = {}, std::optional<Rect> area = {});
 
 // Images on the processor's side behind a handle.
-int CreateSoftImage(int width, int height);
-int CaptureScreenToSoftImage(Rect area, int softImage);
-int ConvertSoftImageToGraph(int softImage);  // new graph
+Result<int> MakeSoftImage(Size size);
+Result<void> CaptureToSoftImage(int softImage, Rect area);  // of what is drawn on
+Result<int> MakeGraphOfSoftImage(int softImage);
 void ReleaseAllSoftImages();
 
 }  // namespace library
+
+#include "graphics/old_names.h"

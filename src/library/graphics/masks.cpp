@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string>
 #include <utility>
 
 #include "files/streams.h"
@@ -13,117 +14,85 @@ namespace library {
 
 struct Mask {
     static constexpr HandleType Type = HandleType::Mask;
-    BaseImage image;  // R8
+    BaseImage image;  // R8; 0 lets draws through
 };
 
-static struct {
-    BaseImage image;  // R8; 0 lets draws through
-    int nested = 0;   // masked draws within each other
-    bool changedWhileOff = false;
-} mask;
+static BaseImage screenMask;  // the same
+
+static void SendMask(Rect changed) {
+    if (graphics.backEnd) graphics.backEnd->setMask(screenMask ? &screenMask : nullptr, changed);
+}
 
 void InitMasks() { InitHandleType<Mask>(HandleType::Mask, 32768, "Mask"); }
 void TerminateMasks() {
-    DeleteFullScreenMask();
+    DeleteScreenMask();
     TerminateHandleType(HandleType::Mask);
 }
 
-static void SendMask(Rect changed) {
-    const bool masked = graphics.settings.masked;
-    if (!masked)
-        mask.changedWhileOff |= !changed.IsEmpty();
-    else if (std::exchange(mask.changedWhileOff, false))
-        changed = mask.image.Bounds();
-    if (graphics.backEnd) Do(graphics.backEnd->updateMask, masked ? &mask.image : nullptr, changed);
-}
-
-int SetMaskScreenEnabled(bool enabled) {
-    if (!mask.image) return -1;
-    if (graphics.settings.masked == enabled) return 0;
-    graphics.settings.masked = enabled;
-    SendMask({});
-    return 0;
-}
-
 // Never shrinks, so that a smaller screen in between loses nothing.
-static int GrowMask(Size size) {
-    size = {std::max(size.width, mask.image.width), std::max(size.height, mask.image.height)};
-    if (mask.image && size == Size{mask.image.width, mask.image.height}) return 0;
+static bool GrowMask(Size size) {
+    size = {std::max(size.width, screenMask.width), std::max(size.height, screenMask.height)};
+    if (screenMask && size == Size{screenMask.width, screenMask.height}) return true;
     BaseImage grown = MakeBaseImage(size.width, size.height, R8);
-    if (!grown) return -1;
+    if (!grown) return false;
     std::memset(grown.pixels, 0, size_t(grown.pitch) * grown.height);
-    if (mask.image) BltWholeBaseImage(mask.image, grown);
-    mask.image = std::move(grown);
-    SendMask(mask.image.Bounds());
-    return 0;
+    if (screenMask) BltWholeBaseImage(screenMask, grown);
+    screenMask = std::move(grown);
+    SendMask(screenMask.Bounds());
+    return true;
 }
 void FitMaskToTarget() {
-    if (mask.image) GrowMask(graphics.targetSize);
+    if (screenMask) GrowMask(graphics.targetSize);
 }
 
-int CreateFullScreenMask() {
+Result<void> MakeScreenMask() {
     WaitWhileInactive();
-    if (GrowMask(graphics.screen)) return -1;
-    return SetMaskScreenEnabled(true);
+    if (!GrowMask(graphics.screen)) return Report({"There is no memory for a mask of the screen"});
+    SetMasked(true);
+    return {};
 }
-int DeleteFullScreenMask() {
-    SetMaskScreenEnabled(false);
-    mask.image = {};
-    return 0;
-}
-
-int FillFullScreenMask(int value) {
-    if (!mask.image) return -1;
-    std::memset(mask.image.pixels, value ? 0xFF : 0, size_t(mask.image.pitch) * mask.image.height);
-    SendMask(mask.image.Bounds());
-    return 0;
+void DeleteScreenMask() {
+    SetMasked(false);
+    screenMask = {};
+    SendMask({});
 }
 
-int LoadMaskFromFile(std::string_view path) {
+void FillScreenMask(bool covered) {
+    if (!screenMask) return;
+    std::memset(screenMask.pixels, covered ? 0xFF : 0, size_t(screenMask.pitch) * screenMask.height);
+    SendMask(screenMask.Bounds());
+}
+
+Result<int> LoadMask(std::string_view path) {
     const auto file = LoadWholeFile(path);
     const auto image = file ? LoadBaseImage(*file) : std::nullopt;
-    if (!image) return -1;
-    BaseImage values = TakeChannel(*image, 0);
-    if (!values) return -1;
+    BaseImage values = image ? TakeChannel(*image, 0) : BaseImage();
+    if (!values) return Report({"Mask File Load Error : " + std::string(path)});
     const int handle = AllocateHandle(HandleType::Mask);
-    if (handle >= 0) LookupHandle<Mask>(handle)->image = std::move(values);
+    if (handle < 0) return Fault{"There are too many masks"};  // which the log has already
+    LookupHandle<Mask>(handle)->image = std::move(values);
     return handle;
 }
-int GetMaskSize(int handle, Size& size) {
-    const Mask* data = LookupHandle<Mask>(handle);
-    if (!data) return -1;
-    size = {data->image.width, data->image.height};
-    return 0;
+std::optional<Size> GetMaskSize(int mask) {
+    const Mask* data = LookupHandle<Mask>(mask);
+    return data ? std::optional(Size{data->image.width, data->image.height}) : std::nullopt;
 }
 void ReleaseAllMasks() { DeleteHandlesOfType(HandleType::Mask); }
 
-int DrawMaskToScreen(int x, int y, int handle, int mode) {
-    const Mask* data = LookupHandle<Mask>(handle);
-    if (!data) return -1;
-    if (!mask.image) return 0;
-    Rect area = AreaAt({x, y}, {data->image.width, data->image.height});
+void DrawMask(int mask, Point at, MaskMode mode) {
+    const Mask* data = LookupHandle<Mask>(mask);
+    if (!data || !screenMask) return;
+    Rect area = AreaAt(at, {data->image.width, data->image.height});
     ClipRectToRect(area, graphics.settings.area);
-    ClipRectToRect(area, mask.image.Bounds());
-    if (area.IsEmpty()) return 0;
+    ClipRectToRect(area, screenMask.Bounds());
+    if (area.IsEmpty()) return;
     for (int row = area.top; row < area.bottom; ++row) {
-        const uint8_t* from = data->image.Row(row - y) + (area.left - x);
-        uint8_t* to = mask.image.Row(row) + area.left;
+        const uint8_t* from = data->image.Row(row - at.y) + (area.left - at.x);
+        uint8_t* to = screenMask.Row(row) + area.left;
         for (int i = 0; i < area.Width(); ++i)
-            to[i] = mode == 0 ? to[i] & from[i] : mode == 1 ? to[i] | from[i] : mode == 2 ? from[i] : to[i];
+            to[i] = mode == MaskMode::Both ? to[i] & from[i] : mode == MaskMode::Either ? to[i] | from[i] : from[i];
     }
     SendMask(area);
-    return 0;
-}
-
-void BeginMaskedDraw(Rect area) {
-    if (!graphics.settings.masked || mask.nested++ > 0 || !graphics.backEnd) return;
-    ClipRectToRect(area, graphics.settings.area);
-    Do(graphics.backEnd->beginMaskedDraw, area);
-}
-void EndMaskedDraw(Rect area) {
-    if (!graphics.settings.masked || --mask.nested > 0 || !graphics.backEnd) return;
-    ClipRectToRect(area, graphics.settings.area);
-    Do(graphics.backEnd->endMaskedDraw, area);
 }
 
 }  // namespace library

@@ -1,11 +1,11 @@
 #include "graphics/screens.h"
 
+#include <utility>
+
 #include "core/clock.h"
 #include "core/log.h"
 #include "core/state.h"
-#include "graphics/masks.h"
 #include "graphics/state.h"
-#include "image/image_file.h"
 #include "platform/window.h"
 #include "window/window.h"
 
@@ -21,7 +21,11 @@ static struct {
     unsigned exposed = 0;  // of the window, when it was shown last
 } service;
 
-const DrawSettings& CurrentDrawSettings() { return graphics.settings; }
+Fault Report(Fault fault) {
+    LogFormat("%s", fault.text);
+    return fault;
+}
+
 Appearance GetAppearance() {
     const Rect place = GetLetterboxRect();
     const Size size = graphics.screen;
@@ -59,8 +63,8 @@ int InitGraphics() {
     InitMasks();
 
     const BackEnd* backEnd = service.softwareWanted ? &SoftwareBackEnd : &D3D11BackEnd;
-    if (backEnd->initializeGraphics()) {
-        if (backEnd == &SoftwareBackEnd || SoftwareBackEnd.initializeGraphics()) {
+    if (!backEnd->open()) {
+        if (backEnd == &SoftwareBackEnd || !SoftwareBackEnd.open()) {
             TerminateGraphics();
             return -1;
         }
@@ -71,8 +75,8 @@ int InitGraphics() {
 
     AddPumpStep(ServeWindow);
     graphics.settings = {};
-    SelectDrawScreen(FrontScreen);
-    ClearWholeDrawScreen();
+    SetDrawScreen(FrontScreen);
+    ClearScreen();
     PresentFrame();
     return 0;
 }
@@ -81,9 +85,9 @@ int TerminateGraphics() {
     if (graphics.models.deleteAll) graphics.models.deleteAll();
     TerminateMasks();
     TerminateHandleType(HandleType::SoftImage);
-    if (graphics.backEnd) SelectDrawScreen(BackScreen);
+    if (graphics.backEnd) SetDrawScreen(BackScreen);
     TerminateHandleType(HandleType::Graph);
-    if (graphics.backEnd) Do(graphics.backEnd->terminateGraphics);
+    if (graphics.backEnd) graphics.backEnd->close();
     graphics.backEnd = nullptr;
     graphics.settings = {};
     return 0;
@@ -104,56 +108,89 @@ int ChangeScreenMode(int width, int height, int depth, int /*refreshRate*/) {
     if (wanted == old) return 0;
     graphics.screen = wanted;
     if (graphics.backEnd) {
-        if (Do(graphics.backEnd->resizeScreen)) {
+        if (!graphics.backEnd->resizeScreen()) {
             LogWrite("画面モードの変更に失敗しました\n");
             graphics.screen = old;
             return -1;
         }
-        if (!graphics.screenGraph) SelectDrawScreen(graphics.settings.screen);
+        if (!graphics.screenGraph) SetDrawScreen(graphics.settings.screen);
     }
     SetWindowScreenSize(wanted);
     if (graphics.backEnd && service.restore) service.restore();
     return 0;
 }
 
-int PresentFrame() {
-    if (!graphics.backEnd || GetLibraryEndRequest()) return -1;
+void PresentFrame() {
+    if (!graphics.backEnd || GetLibraryEndRequest()) return;
     if (graphics.models.drawPending) graphics.models.drawPending();
     service.shownAt = GetMillisecondTime();
     service.exposed = GetMainWindow()->State().exposed;
-    return Do(graphics.backEnd->flipScreen);
+    graphics.backEnd->showScreen();
 }
-int RefreshWindowScreen() {
-    if (!graphics.backEnd || GetLibraryEndRequest()) return -1;
+void RefreshWindowScreen() {
+    if (!graphics.backEnd || GetLibraryEndRequest()) return;
     service.exposed = GetMainWindow()->State().exposed;
-    return Do(graphics.backEnd->refreshWindow);
+    graphics.backEnd->showAgain();
 }
 
-// The pixels of the draw screen, or of a graph, in their own format. The view serves until the next call.
-static int ViewPixels(Rect area, ImageView& view, int graph = -1) {
-    Graph* data = graph < 0 ? graphics.screenGraph : LookupHandle<Graph>(graph);
-    if (!graphics.backEnd || (graph >= 0 && !data)) return -1;
-    if (!Contains(data ? data->size : graphics.screen, area)) return -1;
-    return Do(graphics.backEnd->readDrawScreenImage, area, view, data);
+// What draws obey.
+
+const DrawSettings& GetDrawSettings() { return graphics.settings; }
+
+static Rect WholeTarget() { return AreaAt({}, graphics.targetSize); }
+
+void SetDrawScreen(int screen) {
+    if (!graphics.backEnd) return;
+    WaitWhileInactive();
+    Graph* graph = LookupHandle<Graph>(screen);
+    if (graph && !(graph->image && graph->image->target)) graph = nullptr;
+    const bool isScreen = screen == BackScreen || screen == FrontScreen;
+    if (graphics.settings.screen == FrontScreen) PresentFrame();
+    graphics.settings.screen = screen;
+    graphics.screenGraph = graph;
+    graphics.targetSize = graph ? graph->size : isScreen ? graphics.screen : Size{};
+    graphics.backEnd->setScreen(graph);
+    FitMaskToTarget();
+    SetDrawArea(WholeTarget());
 }
 
-int ReadDrawScreenToBaseImage(Rect area, ImageView& image) {
-    ImageView pixels;
-    const Size size = SizeOf(area);
-    if (size.width > image.width || size.height > image.height || ViewPixels(area, pixels)) return -1;
-    return BltWholeBaseImage(pixels, image);
+void SetDrawArea(Rect area) {
+    if (!graphics.backEnd) return;
+    if (area.left > area.right) std::swap(area.left, area.right);
+    if (area.top > area.bottom) std::swap(area.top, area.bottom);
+    ClipRectToRect(area, WholeTarget());
+    graphics.settings.area = area;
+    graphics.backEnd->setArea();
 }
 
-int SaveDrawScreenRegionAsPng(Rect area, std::string_view path, int level) {
-    return SaveGraphRegionAsPng(-1, area, path, level);
+void SetRule(const Rule& rule) {
+    const bool exists = rule.graph > 0 && LookupHandle<Graph>(rule.graph);
+    if (!exists && !graphics.settings.rule.graph) return;
+    graphics.settings.rule = exists ? rule : Rule{};
+    if (graphics.backEnd) graphics.backEnd->setRule();
 }
-int SaveGraphRegionAsPng(int graph, Rect area, std::string_view path, int level) {
-    ImageView pixels;
-    return ViewPixels(area, pixels, graph) ? -1 : WriteBaseImageAsPNG(path, pixels, level);
+
+void SetMasked(bool masked) {
+    if (std::exchange(graphics.settings.masked, masked) != masked && graphics.backEnd) graphics.backEnd->setRule();
 }
-int SaveDrawScreenRegionAsJpeg(Rect area, std::string_view path, int quality) {
-    ImageView pixels;
-    return ViewPixels(area, pixels) ? -1 : WriteBaseImageAsJPEG(path, pixels, quality);
+
+void ClearScreen() { ClearArea(WholeTarget()); }
+void ClearArea(Rect area) {
+    if (!graphics.backEnd) return;
+    ClipRectToRect(area, WholeTarget());
+    if (!area.IsEmpty()) graphics.backEnd->clear(area);
+}
+
+DrawOn::DrawOn(int screen) : before(graphics.settings) {
+    SetDrawScreen(screen);
+    SetRule();
+    SetMasked(false);
+}
+DrawOn::~DrawOn() {
+    if (graphics.settings.screen != before.screen) SetDrawScreen(before.screen);
+    SetDrawArea(before.area);
+    SetRule(before.rule);
+    SetMasked(before.masked);
 }
 
 }  // namespace library

@@ -3,10 +3,8 @@
 // The screen's size is the game's, whatever the window measures. A new size keeps every graph and calls the restore
 // callback; window and full screen change nothing here.
 #pragma once
-#include <string_view>
-
 #include "core/geometry.h"
-#include "image/base_image.h"
+#include "core/ink.h"
 
 namespace library {
 
@@ -25,12 +23,45 @@ void SetGraphicsRestoreCallback(void (*restore)());  // makes again what depends
 
 // Shows the draw screen. A frame that equals the last one is not drawn or shown again: the call then returns at once,
 // so that it is no clock. Whoever wants an even pace waits by himself.
-int PresentFrame();
-int RefreshWindowScreen();  // the last picture once more; happens by itself when the window was covered or resized
+void PresentFrame();
+void RefreshWindowScreen();  // the last picture once more; happens by itself when the window was covered or resized
 
-// Pixels of the draw screen; -1 for an area that doesn't lie in it.
-int ReadDrawScreenToBaseImage(Rect area, ImageView& image);
-int SaveDrawScreenRegionAsPng(Rect area, std::string_view path, int level);
-int SaveDrawScreenRegionAsJpeg(Rect area, std::string_view path, int quality);
+// What all draws obey, whatever their ink. It belongs to the screen that is drawn on.
+
+constexpr int BackScreen = -2, FrontScreen = -4;  // both name the one screen; drawing on the front shows it at once
+
+struct Rule {  // rule image: how far its transition is, how soft its edge
+    int graph = 0;
+    Byte border, range;
+    bool operator==(const Rule&) const = default;
+};
+struct DrawSettings {
+    int screen = BackScreen;  // or a graph that can be drawn on
+    Rect area;                // nothing is drawn outside
+    Rule rule;
+    bool masked = false;  // the full-screen mask counts for every draw
+    bool operator==(const DrawSettings&) const = default;
+};
+const DrawSettings& GetDrawSettings();
+void SetDrawScreen(int screen);  // the area becomes the whole of it; on what can't be drawn on, nothing is seen
+void SetDrawArea(Rect area);
+void SetRule(const Rule& rule = {});  // lies on every graph that is drawn, at its top left
+void SetMasked(bool masked);
+
+void ClearScreen();  // what is drawn on, to transparent black, whatever the draw area
+void ClearArea(Rect area);
+
+// Draws go onto another screen as long as it lives, onto all of it, without rule image or mask; then all is as before.
+class DrawOn {
+public:
+    explicit DrawOn(int screen);
+    ~DrawOn();
+    DrawOn(const DrawOn&) = delete;
+
+private:
+    const DrawSettings before;
+};
 
 }  // namespace library
+
+#include "graphics/old_names.h"

@@ -5,18 +5,18 @@
 
 #include "core/math.h"
 #include "graphics/back_end.h"
-#include "graphics/masks.h"
 #include "platform/window.h"
 #include "software/draw.h"
 #include "window/window.h"
 
 namespace library {
+namespace software {
 
 static struct {
     MemoryImage screen;
     MemoryImage graph;              // the part of a screen graph that is drawn on
     MemoryImage* target = nullptr;  // one of these
-    MemoryImage texts[2];
+    MemoryImage text;               // that is drawn as a picture
 
     MemoryImage strengths;  // the rule image's, when it is an ordinary graph: one byte a pixel
 
@@ -28,348 +28,389 @@ static struct {
     Appearance appearance;
 } state;
 
-static int MakeImage(MemoryImage& image, Size size, int pixelKind, bool alpha) {
+static bool MakeImage(MemoryImage& image, Size size, int pixelKind, bool alpha) {
     MemoryImage made;
-    if (SetupPixels(made, size.width, size.height, pixelKind, alpha)) return -1;
+    if (SetupPixels(made, size.width, size.height, pixelKind, alpha)) return false;
     made.data->hasKeyColor = alpha;  // without alpha no colour is transparent
     FillPixels(made, made.Bounds(), 0);
     image = std::move(made);
-    return 0;
+    return true;
 }
 
 // ---- service ----
 
-static int Soft_ResizeScreen() {
+static bool ResizeScreen() {
     state.shown.clear();
     return MakeImage(state.screen, QueryScreenSize(), 1, false);
 }
 
-static int Soft_InitializeGraphics() {
+static bool Open() {
     state.target = &state.screen;
-    return Soft_ResizeScreen();
+    return ResizeScreen();
 }
+static void Close() { state = {}; }
 
-static int Soft_TerminateGraphics() {
-    state = {};
-    return 0;
-}
-
-static int Soft_RefreshWindow() {
+static void ShowAgain() {
     state.appearance = GetAppearance();
-    if (state.appearance.hidden || state.shown.empty()) return 0;
+    if (state.appearance.hidden || state.shown.empty()) return;
     const MemoryImage& screen = state.screen;
     const auto& [left, top, right, bottom] = state.appearance.place;
-    const bool shown =
-        GetMainWindow()->ShowPicture(reinterpret_cast<const uint32_t*>(state.shown.data()), screen.width, screen.height,
-                                     screen.data->rowBytes, {left, top, right, bottom}, state.appearance.smooth);
-    return shown ? 0 : -1;
+    GetMainWindow()->ShowPicture(reinterpret_cast<const uint32_t*>(state.shown.data()), screen.width, screen.height,
+                                 screen.data->rowBytes, {left, top, right, bottom}, state.appearance.smooth);
 }
 
-static int Soft_FlipScreen() {
+static void ShowScreen() {
     const size_t bytes = size_t(state.screen.data->rowBytes) * state.screen.height;
     const bool changed = state.shown.size() != bytes || std::memcmp(state.shown.data(), state.screen.pixels, bytes);
-    if (!changed && state.appearance == GetAppearance()) return 0;
+    if (!changed && state.appearance == GetAppearance()) return;
     if (changed) state.shown.assign(state.screen.pixels, state.screen.pixels + bytes);
-    return Soft_RefreshWindow();
+    ShowAgain();
 }
 
 // ---- pixels ----
 
-static int Soft_CreateGraphTextures(GraphImage& image) {
-    const int pixelKind = image.format == GraphFormat::R8 ? 2 : image.format == GraphFormat::RG8 ? 3 : 1;
-    return MakeImage(image.memory, image.size, pixelKind, image.HasAlpha());
-}
+static const Fault NoMemory = {"There is no memory for the picture"};
 
-static int Soft_ReleaseGraphTextures(GraphImage& image) {
-    image.memory = {};
-    return 0;
+static Result<void> MakePixels(GraphImage& image) {
+    if (image.target && image.HasAlpha()) return Fault{"Without a graphics device nothing with alpha can be drawn on"};
+    const int pixelKind = image.format == GraphFormat::R8 ? 2 : image.format == GraphFormat::RG8 ? 3 : 1;
+    return MakeImage(image.memory, image.size, pixelKind, image.HasAlpha()) ? Result<void>() : NoMemory;
 }
+static void ReleasePixels(GraphImage& image) { image.memory = {}; }
 
 static MemoryImage PixelsOf(const Graph& graph) { return BorrowPart(graph.image->memory, graph.Pixels()); }
 
-static int Soft_ReadDrawScreenImage(Rect area, ImageView& view, Graph* graph) {
-    view = ViewOf(BorrowPart(graph ? PixelsOf(*graph) : state.screen, area));
+static ImageView ViewPixels(const Graph* graph, Rect area) {
+    ImageView view = ViewOf(BorrowPart(graph ? PixelsOf(*graph) : state.screen, area));
     if (graph && graph->image->format == GraphFormat::RG8)
         view.format = RG8;  // the renderer knows one value of 16 bits
-    return view.pixels ? 0 : -1;
+    return view;
 }
+static ImageView ViewPixels(const Graph& graph) {
+    return ViewPixels(&graph, {0, 0, graph.size.width, graph.size.height});
+}
+static Result<ImageView> ReadPixels(Graph* graph, Rect area) { return ViewPixels(graph, area); }
 
-static int Soft_BlitImageToGraphTexture(const ImageView& image, Rect area, Graph& graph, Point position) {
-    if (graph.image->format == GraphFormat::RG8) {
-        ImageView pixels;
-        Soft_ReadDrawScreenImage({0, 0, graph.size.width, graph.size.height}, pixels, &graph);
-        return BltBaseImage(image, area, pixels, position);
-    }
+static Result<void> WritePixels(Graph& graph, Point at, const ImageView& image, Rect area) {
     MemoryImage target = PixelsOf(graph);
-    return Transfer(image, area, target, position);
+    ImageView pixels = ViewPixels(graph);
+    const int failed = graph.image->format == GraphFormat::RG8 ? BltBaseImage(image, area, pixels, at)
+                                                               : Transfer(image, area, target, at);
+    return failed ? Fault{"Such pixels can't be written into the graph"} : Result<void>();
 }
 
-static int Soft_ClearDrawScreen(const Rect* area) {
-    FillPixels(*state.target, area ? *area : state.target->Bounds(), 0);
-    return 0;
-}
-
-static int Soft_CopyGraphRect(Graph* source, Rect area, Graph& target, Point position) {
+static Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at) {
     const MemoryImage from = BorrowPart(source ? PixelsOf(*source) : state.screen, area);
     MemoryImage to = PixelsOf(target);
-    if (!from.data || !to.data) return -1;
-    if (from.data.get() != to.data.get()) return CopyRect(to, from, from.Bounds(), position);
     // Areas of one image may overlap.
-    const BaseImage copy = CopyBaseImage(ViewOf(from));
-    return copy ? Transfer(copy, copy.Bounds(), to, position) : -1;
+    const bool same = from.data.get() == to.data.get();
+    const BaseImage copy = same ? CopyBaseImage(ViewOf(from)) : BaseImage();
+    if (same && !copy) return NoMemory;
+    same ? Transfer(copy, copy.Bounds(), to, at) : CopyRect(to, from, from.Bounds(), at);
+    return {};
 }
+
+static void Clear(Rect area) { FillPixels(*state.target, area, 0); }
 
 // ---- settings ----
 
-static int Soft_ApplyDrawArea() {
-    SetPixelClip(CurrentDrawSettings().area);
-    return 0;
-}
+static void SetArea() { SetPixelClip(GetDrawSettings().area); }
 
-static int Soft_UpdateVertexColor() {
-    const DrawSettings& settings = CurrentDrawSettings();
-    SetPixelBlend(settings.blend.mode, settings.blend.parameter);
-    SetPixelBright(uint32_t(settings.bright[0]) << 16 | settings.bright[1] << 8 | settings.bright[2]);
-    return 0;
-}
-
-static int Soft_SetDrawScreen(Graph* screen) {
+static void SetScreen(Graph* screen) {
     state.graph = screen ? PartOf(screen->image->memory, screen->Pixels()) : MemoryImage();
     state.target = screen ? &state.graph : &state.screen;
-    return Soft_UpdateVertexColor();
 }
 
-static int Soft_SetBlendGraph() {
-    const DrawSettings& settings = CurrentDrawSettings();
-    BuildBorderTable(settings.border, settings.range);
+static void SetRule() {
+    const Rule& wanted = GetDrawSettings().rule;
+    BuildBorderTable(wanted.border, wanted.range);
     state.strengths = {};
-    Graph* rule = settings.blendGraph > 0 ? LookupHandle<Graph>(settings.blendGraph) : nullptr;
-    if (!rule || rule->image->format == GraphFormat::R8) return 0;
-    ImageView pixels;
-    if (Soft_ReadDrawScreenImage({0, 0, rule->size.width, rule->size.height}, pixels, rule) ||
-        MakeImage(state.strengths, rule->size, 2, false))
-        return -1;
+    const Graph* rule = FindRuleGraph();
+    if (!rule || rule->image->format == GraphFormat::R8) return;
+    const ImageView pixels = ViewPixels(*rule);
+    if (!MakeImage(state.strengths, rule->size, 2, false)) return;
     // Its alpha counts, or the red of one without.
     const int channel = pixels.format.bytesPerPixel < 4 ? 0 : rule->image->HasAlpha() ? 3 : 2;
     for (int y = 0; y < pixels.height; ++y)
         for (int x = 0; x < pixels.width; ++x) *state.strengths.At(x, y) = pixels.At(x, y)[channel];
-    return 0;
 }
 
-MemoryImage SoftRuleImage() {
-    const int graph = CurrentDrawSettings().blendGraph;
-    const Graph* rule = graph > 0 ? LookupHandle<Graph>(graph) : nullptr;
+// One byte a pixel; for one draw. Empty: there is none.
+static MemoryImage FindRule() {
+    const Graph* rule = FindRuleGraph();
     return !rule ? MemoryImage() : state.strengths.data ? state.strengths : PixelsOf(*rule);
+}
+
+// ---- mask ----
+
+static void SetMask(const ImageView* mask, Rect /*changed*/) { state.mask = mask; }
+
+// What the mask covers of the area is put back after the draw.
+static void DrawBehindMask(Rect area, const auto& draw) {
+    ClipRectToRect(area, GetDrawSettings().area);
+    const MemoryImage from = BorrowPart(*state.target, area);
+    if (!from.data) return;
+    MemoryImage& covered = state.covered;
+    if (covered.width < from.width || covered.height < from.height) {
+        const Size size = {std::max(covered.width, from.width), std::max(covered.height, from.height)};
+        if (!MakeImage(covered, size, 1, false)) return;
+    }
+    CopyRect(covered, from, from.Bounds(), {});
+    draw(*state.target);
+    ClipRectToRect(area, state.mask->Bounds());
+    for (int y = area.top; y < area.bottom; ++y) {
+        const uint8_t* mask = state.mask->Row(y) + area.left;
+        const auto* old = reinterpret_cast<const uint32_t*>(covered.At(0, y - area.top));
+        auto* row = reinterpret_cast<uint32_t*>(state.target->At(area.left, y));
+        for (int x = 0; x < area.Width(); ++x) row[x] = mask[x] ? old[x] : row[x];
+    }
 }
 
 // ---- draws ----
 
 static Point ToWhole(PointF p) { return {TruncateToInt(p.x), TruncateToInt(p.y)}; }
 
-// Draws behind the mask, if there is one. Nothing that the draw touches lies outside of the points.
+// Nothing that the draw touches lies outside of the points.
 template <class Draw>
-static int DrawMasked(std::span<const Point> reach, const Draw& draw) {
-    if (!state.mask) return draw(*state.target), 0;
+static void DrawMasked(Ink ink, std::span<const Point> reach, const Draw& draw) {
+    if (!state.mask || !(ink.masked || GetDrawSettings().masked)) return draw(*state.target);
     const auto [left, right] = std::ranges::minmax(reach, {}, &Point::x);
     const auto [top, bottom] = std::ranges::minmax(reach, {}, &Point::y);
-    const Rect area = {CutToInt(left.x - int64_t{2}), CutToInt(top.y - int64_t{2}), CutToInt(right.x + int64_t{3}),
-                       CutToInt(bottom.y + int64_t{3})};
-    BeginMaskedDraw(area);
-    draw(*state.target);
-    EndMaskedDraw(area);
-    return 0;
-}
-static std::array<Point, 2> Around(Point centre, int64_t x, int64_t y) {
-    return {{{CutToInt(centre.x - x), CutToInt(centre.y - y)}, {CutToInt(centre.x + x), CutToInt(centre.y + y)}}};
+    DrawBehindMask({CutToInt(left.x - int64_t{2}), CutToInt(top.y - int64_t{2}), CutToInt(right.x + int64_t{3}),
+                    CutToInt(bottom.y + int64_t{3})},
+                   draw);
 }
 
+// `draw` gets the target, the pixels of the part, and the rule image over them or null.
 template <class Draw>
-static int DrawImage(const ImageDraw& image, std::span<const Point> reach, const Draw& draw) {
-    const RectF& p = image.part;
-    const Rect part = {int(p.left), int(p.top), int(p.right), int(p.bottom)};
-    const MemoryImage pixels = BorrowPart(PixelsOf(image.graph), part);
-    if (!image.rule)
-        return DrawMasked(reach,
+static void DrawPixels(const Graph& graph, Ink ink, const Rect& part, std::span<const Point> reach, const Draw& draw) {
+    const MemoryImage pixels = BorrowPart(PixelsOf(graph), part);
+    const MemoryImage rule = FindRule();
+    if (!rule.data)
+        return DrawMasked(ink, reach,
                           [&](MemoryImage& target) { draw(target, pixels, static_cast<const MemoryImage*>(nullptr)); });
-    const MemoryImage rule = BorrowPart(SoftRuleImage(), part);
-    if (!rule.data) return -1;  // it has to cover the picture
-    return DrawMasked(reach, [&](MemoryImage& target) { draw(target, pixels, &rule); });
+    const MemoryImage over = BorrowPart(rule, part);
+    if (over.data)  // it has to cover the picture
+        DrawMasked(ink, reach, [&](MemoryImage& target) { draw(target, pixels, &over); });
+}
+static Rect WholeOf(const Graph& graph) { return AreaAt({}, graph.size); }
+
+static void DrawPlain(Graph& graph, Ink ink, Rect part, PointF at) {
+    const Point corner = ToWhole(at);
+    const Rect place = AreaAt(corner, SizeOf(part));
+    DrawPixels(graph, ink, part, std::array<Point, 2>{{corner, {place.right, place.bottom}}},
+               [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
+                   Blit(target, pixels, corner, ink, rule);
+               });
 }
 
-static int Soft_RenderGraph(PointF position, const ImageDraw& image) {
-    const Point corner = ToWhole(position);
-    const Rect place = AreaAt(corner, {int(image.part.Width()), int(image.part.Height())});
-    return DrawImage(image, std::array<Point, 2>{{corner, {place.right, place.bottom}}},
-                     [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
-                         Blit(target, pixels, corner.x, corner.y, image.trans, rule);
-                     });
+static void DrawPicture(Graph& graph, Ink ink, RectF part, RectF place) {
+    const std::array ends = {ToWhole({place.left, place.top}), ToWhole({place.right, place.bottom})};
+    DrawPixels(graph, ink, {int(part.left), int(part.top), int(part.right), int(part.bottom)}, ends,
+               [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
+                   BlitScaled(target, pixels, {ends[0].x, ends[0].y, ends[1].x, ends[1].y}, ink, rule);
+               });
 }
 
-static int Soft_RenderGraphStretched(RectF place, const ImageDraw& image) {
-    const std::array corners = {ToWhole({place.left, place.top}), ToWhole({place.right, place.bottom})};
-    return DrawImage(image, corners, [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
-        BlitScaled(target, pixels, {corners[0].x, corners[0].y, corners[1].x, corners[1].y}, image.trans, rule);
-    });
-}
-
-static int Soft_RenderGraphQuad(const std::array<PointF, 4>& corners, const ImageDraw& image) {
+static void DrawQuad(Graph& graph, Ink ink, const Corners& corners) {
     std::array<Point, 4> whole;
     std::ranges::transform(corners, whole.begin(), ToWhole);
-    return DrawImage(image, whole, [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
-        BlitQuad(target, pixels, whole, image.trans, rule);
-    });
+    DrawPixels(graph, ink, WholeOf(graph), whole,
+               [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
+                   BlitQuad(target, pixels, whole, ink, rule);
+               });
 }
 
-static int Soft_RenderGraphRotated(PointF centre, double scale, double angle, const ImageDraw& image) {
-    const Rotation rotation = {.centre = ToWhole(centre),
-                               .angle = float(angle),
-                               .scaleX = float(scale),
-                               .scaleY = float(scale),
-                               .flip = image.flip};
-    const int64_t reach = int64_t(std::min(1e10, (image.part.Width() + image.part.Height()) * std::abs(scale))) + 5;
-    return DrawImage(image, Around(rotation.centre, reach, reach),
-                     [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
-                         BlitRotated(target, pixels, rotation, image.trans, rule);
-                     });
+static void DrawTurned(Graph& graph, Ink ink, const Turn& turn) {
+    const Rotation rotation = {.centre = ToWhole(turn.at),
+                               .angle = float(turn.angle),
+                               .scaleX = turn.scale.x,
+                               .scaleY = turn.scale.y,
+                               .flip = turn.flip};
+    const auto [x, y] = rotation.centre;
+    const double length = (double(graph.size.width) + graph.size.height) * std::abs(turn.scale.x);
+    const int64_t far = int64_t(std::min(1e10, length)) + 5;
+    const std::array<Point, 2> reach = {
+        {{CutToInt(x - far), CutToInt(y - far)}, {CutToInt(x + far), CutToInt(y + far)}}};
+    DrawPixels(graph, ink, WholeOf(graph), reach,
+               [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
+                   BlitRotated(target, pixels, rotation, ink, rule);
+               });
 }
 
-static int Soft_RenderFilledBox(int x1, int y1, int x2, int y2, int color) {
-    return DrawMasked(std::array<Point, 2>{{{x1, y1}, {x2, y2}}}, [&](MemoryImage& target) {
-        FillBox(target, {x1, y1, x2, y2}, uint32_t(color));
-    });
+static Ink Colored(Ink ink, Color color) {
+    const int factors[] = {color.red, color.green, color.blue};
+    for (size_t i = 0; i < 3; ++i) ink.bright[i] = ink.bright[i] * factors[i] / 255;
+    return ink;
 }
 
-// Lines leave their second end out, so a closed shape has every corner once.
-static int DrawOutline(std::span<const Point> corners, int color) {
-    return DrawMasked(corners, [&](MemoryImage& target) {
-        for (size_t i = 0; i < corners.size(); ++i) {
-            const Point from = corners[i], to = corners[(i + 1) % corners.size()];
-            DrawLine(target, from.x, from.y, to.x, to.y, uint32_t(color));
+static void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads) {
+    for (const GraphQuad& quad : quads) {
+        std::array<Point, 4> places;
+        std::array<TexturedPoint, 4> p;
+        for (size_t i = 0; i < 4; ++i) {
+            const Point part = ToWhole(quad.parts[i]);
+            places[i] = ToWhole(quad.places[i]);
+            p[i] = {places[i].x, places[i].y, part.x, part.y};
         }
-    });
+        const Ink own = Colored(ink, quad.color);
+        DrawPixels(graph, ink, WholeOf(graph), places,
+                   [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
+                       BlitTriangle(target, pixels, {p[0], p[1], p[3]}, own, rule);
+                       BlitTriangle(target, pixels, {p[1], p[3], p[2]}, own, rule);
+                   });
+    }
 }
 
-static int Soft_RenderBoxFrame(int x1, int y1, int x2, int y2, int color) {
-    if (x1 > x2) std::swap(x1, x2);
-    if (y1 > y2) std::swap(y1, y2);
-    // A box one pixel wide or high is filled by its frame.
-    if (x2 - x1 < 2 || y2 - y1 < 2) return Soft_RenderFilledBox(x1, y1, x2, y2, color);
-    return DrawOutline(std::array<Point, 4>{{{x1, y1}, {x2 - 1, y1}, {x2 - 1, y2 - 1}, {x1, y2 - 1}}}, color);
+static void FillSeenAreas(std::span<const Rect> areas, Color color, Ink ink) {
+    Rect all = areas.front();
+    for (const Rect& area : areas)
+        all = {std::min(all.left, area.left), std::min(all.top, area.top), std::max(all.right, area.right),
+               std::max(all.bottom, area.bottom)};
+    DrawMasked(ink, std::array<Point, 2>{{{all.left, all.top}, {all.right, all.bottom}}},
+               [&](MemoryImage& target) { FillAreas(target, areas, ToARGB(color), ink); });
 }
 
-static int Soft_RenderLine(int x1, int y1, int x2, int y2, int color) {
-    return DrawMasked(std::array<Point, 2>{{{x1, y1}, {x2, y2}}},
-                      [&](MemoryImage& target) { DrawLine(target, x1, y1, x2, y2, uint32_t(color)); });
-}
-
-static void FillTriangle(MemoryImage& target, Point a, Point b, Point c, int color) {
-    const std::array<TexturedPoint, 3> corners = {{{a.x, a.y}, {b.x, b.y}, {c.x, c.y}}};
-    DrawTriangle(target, nullptr, corners, false, nullptr, uint32_t(color));
-}
-
-static int Soft_RenderTriangle(const std::array<Point, 3>& p, int color, bool fill) {
-    if (!fill) return DrawOutline(p, color);
-    return DrawMasked(p, [&](MemoryImage& target) { FillTriangle(target, p[0], p[1], p[2], color); });
-}
-
-static int Soft_RenderQuad(const std::array<PointF, 4>& corners, int color) {
+static void FillQuad(const Corners& corners, Color color, Ink ink) {
     const std::array p = {ToWhole(corners[0]), ToWhole(corners[1]), ToWhole(corners[2]), ToWhole(corners[3])};
-    return DrawMasked(p, [&](MemoryImage& target) {
-        FillTriangle(target, p[0], p[1], p[3], color);
-        FillTriangle(target, p[2], p[3], p[1], color);
+    DrawMasked(ink, p, [&](MemoryImage& target) {
+        FillTriangle(target, {p[0], p[1], p[3]}, ToARGB(color), ink);
+        FillTriangle(target, {p[2], p[3], p[1]}, ToARGB(color), ink);
     });
-}
-
-static int Soft_RenderOval(int x, int y, int rx, int ry, int color, bool fill) {
-    return DrawMasked(Around({x, y}, rx, ry),
-                      [&](MemoryImage& target) { DrawOval(target, x, y, rx, ry, fill, uint32_t(color)); });
-}
-
-static int Soft_RenderCircle(int x, int y, int radius, int color, bool fill) {
-    return DrawMasked(Around({x, y}, radius, radius),
-                      [&](MemoryImage& target) { DrawCircle(target, x, y, radius, fill, uint32_t(color)); });
-}
-
-// ---- mask ----
-
-static int Soft_UpdateMask(const ImageView* mask, Rect /*changed*/) {
-    state.mask = mask;
-    return 0;
-}
-
-static int Soft_BeginMaskedDraw(Rect area) {
-    const MemoryImage from = BorrowPart(*state.target, area);
-    if (!from.data) return 0;
-    const MemoryImage& covered = state.covered;
-    if (covered.width < from.width || covered.height < from.height) {
-        const Size size = {std::max(covered.width, from.width), std::max(covered.height, from.height)};
-        if (MakeImage(state.covered, size, 1, false)) return -1;
-    }
-    return CopyRect(state.covered, from, from.Bounds(), {});
-}
-
-static int Soft_EndMaskedDraw(Rect area) {
-    ClipRectToRect(area, state.mask->Bounds());
-    if (area.IsEmpty()) return 0;
-    for (int y = area.top; y < area.bottom; ++y) {
-        const uint8_t* mask = state.mask->Row(y) + area.left;
-        const auto* old = reinterpret_cast<const uint32_t*>(state.covered.At(0, y - area.top));
-        auto* row = reinterpret_cast<uint32_t*>(state.target->At(area.left, y));
-        for (int x = 0; x < area.Width(); ++x) row[x] = mask[x] ? old[x] : row[x];
-    }
-    return 0;
 }
 
 // ---- texts ----
 
-MemoryImage* SoftDrawTarget() { return state.target; }
-
-MemoryImage* SoftTextImage(bool alpha) {
-    if (!state.target) return nullptr;
-    MemoryImage& image = state.texts[alpha];
-    const Size size = QueryScreenSize();
-    if ((image.width != size.width || image.height != size.height) && MakeImage(image, size, 1, alpha)) return nullptr;
-    return &image;
+static void WriteLetters(MemoryImage& image, Rect clip, const Letters& text, Point origin) {
+    ClipRectToRect(clip, image.Bounds());
+    for (const Letter& letter : text.letters) {
+        const Point at = {origin.x + letter.place.x, origin.y + letter.place.y};
+        Rect area = AreaAt(at, letter.size);
+        ClipRectToRect(area, clip);
+        for (int y = area.top; y < area.bottom; ++y) {
+            const uint8_t* from = letter.values + ptrdiff_t(y - at.y) * letter.size.width;
+            auto* to = reinterpret_cast<uint32_t*>(image.At(0, y));
+            for (int x = area.left; x < area.right; ++x)
+                if (const uint32_t pixel = text.colors[from[x - at.x]]) to[x] = pixel;
+        }
+    }
 }
 
+// What the letters cover, from the top left of the text.
+static Rect FindInk(const Letters& text) {
+    if (text.letters.empty()) return {};
+    Rect ink = AreaAt(text.letters[0].place, text.letters[0].size);
+    for (const Letter& letter : text.letters) {
+        const Rect area = AreaAt(letter.place, letter.size);
+        ink = {std::min(ink.left, area.left), std::min(ink.top, area.top), std::max(ink.right, area.right),
+               std::max(ink.bottom, area.bottom)};
+    }
+    return ink;
+}
+
+// What no place can be lies far outside, yet so that letters can be counted from there.
+static int ToPlace(float place) { return place > -1e9f && place < 1e9f ? int(place) : 1 << 30; }
+
+// A part of the rule image as if its outermost pixels went on beyond its sides: texts may reach over it.
+static MemoryImage CopyRule(const MemoryImage& rule, Rect part) {
+    MemoryImage copy;
+    if (SetupPixels(copy, part.Width(), part.Height(), 2, false)) return {};
+    for (int y = 0; y < copy.height; ++y)
+        for (int x = 0; x < copy.width; ++x)
+            *copy.At(x, y) =
+                *rule.At(std::clamp(part.left + x, 0, rule.width - 1), std::clamp(part.top + y, 0, rule.height - 1));
+    return copy;
+}
+
+static bool MayBeSeen(const TextAxes& axes, const RectF& ink) {
+    const std::array corners = {axes.Place(ink.left, ink.top), axes.Place(ink.right, ink.top),
+                                axes.Place(ink.right, ink.bottom), axes.Place(ink.left, ink.bottom)};
+    const auto [lowX, highX] = std::ranges::minmax(corners, {}, &PointF::x);
+    const auto [lowY, highY] = std::ranges::minmax(corners, {}, &PointF::y);
+    constexpr float near = 2;  // pixels that rounding may move it
+    const RectF area = GetDrawSettings().area;
+    return lowX.x <= area.right + near && highX.x >= area.left - near && lowY.y <= area.bottom + near &&
+           highY.y >= area.top - near;
+}
+
+// Letters go straight into the target where that gives the same pixels, else into a picture that is then drawn.
+static void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
+    const TextAxes axes(turn);
+    const MemoryImage rule = FindRule();
+    const bool copies = ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.strength == 255);
+    const bool hard = std::ranges::all_of(text.colors, [](uint32_t color) { return !color || color >> 24 == 255; });
+
+    const auto drawPart = [&](MemoryImage& target, Rect part) {
+        if (!MayBeSeen(axes, part)) return;
+        const PointF first = axes.Place(float(part.left), float(part.top));
+        const PointF last = axes.Place(float(part.right), float(part.bottom));
+        const Rect area = {0, 0, part.Width(), part.Height()};
+        FillPixels(state.text, area, 0);
+        WriteLetters(state.text, area, text, {-part.left, -part.top});
+        const MemoryImage image = PartOf(state.text, area),
+                          partOfRule = rule.data ? CopyRule(rule, part) : MemoryImage();
+        const MemoryImage* over = partOfRule.data ? &partOfRule : nullptr;
+        const Point from = {ToPlace(first.x), ToPlace(first.y)};
+        if (turn.angle != 0)
+            BlitRotated(target, image,
+                        {.centre = {ToPlace(first.x + last.x) / 2, ToPlace(first.y + last.y) / 2},
+                         .angle = float(turn.angle),
+                         .scaleX = turn.scale.x,
+                         .scaleY = turn.scale.y},
+                        ink, over);
+        else if (turn.scale != PointF{1, 1})
+            BlitScaled(target, image, {from.x, from.y, ToPlace(last.x), ToPlace(last.y)}, ink, over);
+        else
+            Blit(target, image, from, ink, over);
+    };
+
+    const Rect& seen = GetDrawSettings().area;
+    DrawMasked(ink, std::array<Point, 2>{{{seen.left, seen.top}, {seen.right, seen.bottom}}}, [&](MemoryImage& target) {
+        if (axes.AreWhole() && hard && copies && !rule.data)
+            return WriteLetters(target, seen, text, {ToPlace(axes.origin.x), ToPlace(axes.origin.y)});
+        const Size room = QueryScreenSize();  // a text may be larger
+        if (state.text.width != room.width || state.text.height != room.height)
+            if (!MakeImage(state.text, room, 1, true)) return;
+        const Rect all = FindInk(text);
+        for (int top = all.top, bottom; top < all.bottom; top = bottom) {
+            bottom = std::min(top + room.height, all.bottom);
+            for (int left = all.left; left < all.right; left += room.width)
+                drawPart(target, {left, top, std::min(left + room.width, all.right), bottom});
+        }
+    });
+}
+
+}  // namespace software
+
 const BackEnd SoftwareBackEnd = {
-    .initializeGraphics = Soft_InitializeGraphics,
-    .terminateGraphics = Soft_TerminateGraphics,
-    .resizeScreen = Soft_ResizeScreen,
-    .flipScreen = Soft_FlipScreen,
-    .refreshWindow = Soft_RefreshWindow,
+    .open = software::Open,
+    .close = software::Close,
+    .resizeScreen = software::ResizeScreen,
+    .showScreen = software::ShowScreen,
+    .showAgain = software::ShowAgain,
 
-    .createGraphTextures = Soft_CreateGraphTextures,
-    .releaseGraphTextures = Soft_ReleaseGraphTextures,
-    .blitImageToGraphTexture = Soft_BlitImageToGraphTexture,
-    .readDrawScreenImage = Soft_ReadDrawScreenImage,
-    .clearDrawScreen = Soft_ClearDrawScreen,
-    .copyGraphRect = Soft_CopyGraphRect,
-    .filterGraph = nullptr,  // filters.cpp does it
+    .makePixels = software::MakePixels,
+    .releasePixels = software::ReleasePixels,
+    .writePixels = software::WritePixels,
+    .readPixels = software::ReadPixels,
+    .copyPixels = software::CopyPixels,
+    .clear = software::Clear,
+    .filter = nullptr,  // filters.cpp does it
 
-    .setDrawScreen = Soft_SetDrawScreen,
-    .applyDrawArea = Soft_ApplyDrawArea,
-    .updateVertexColor = Soft_UpdateVertexColor,
-    .setDrawMode = nullptr,  // always the nearest pixel
-    .setBlendGraph = Soft_SetBlendGraph,
+    .setScreen = software::SetScreen,
+    .setArea = software::SetArea,
+    .setRule = software::SetRule,
 
-    .renderGraph = Soft_RenderGraph,
-    .renderGraphStretched = Soft_RenderGraphStretched,
-    .renderGraphQuad = Soft_RenderGraphQuad,
-    .renderGraphRotated = Soft_RenderGraphRotated,
-    .renderGraphRotatedFast = Soft_RenderGraphRotated,
-    .renderTexturedQuadList = nullptr,  // texts are written into images
-    .renderFilledBox = Soft_RenderFilledBox,
-    .renderBoxFrame = Soft_RenderBoxFrame,
-    .renderLine = Soft_RenderLine,
-    .renderQuad = Soft_RenderQuad,
-    .renderTriangle = Soft_RenderTriangle,
-    .renderCircle = Soft_RenderCircle,
-    .renderOval = Soft_RenderOval,
+    .drawPlain = software::DrawPlain,
+    .drawPicture = software::DrawPicture,
+    .drawQuad = software::DrawQuad,
+    .drawTurned = software::DrawTurned,
+    .drawQuads = software::DrawQuads,
+    .drawLetters = software::DrawLetters,
+    .fillAreas = software::FillSeenAreas,
+    .fillQuad = software::FillQuad,
 
-    .updateMask = Soft_UpdateMask,
-    .beginMaskedDraw = Soft_BeginMaskedDraw,
-    .endMaskedDraw = Soft_EndMaskedDraw,
+    .setMask = software::SetMask,
 };
 
 }  // namespace library

@@ -17,19 +17,13 @@ struct GraphicsState {
 };
 extern GraphicsState graphics;
 
-// Operations that a way to draw doesn't need count as done.
-template <class... Parameters, class... Arguments>
-int Do(int (*operation)(Parameters...), Arguments&&... arguments) {
-    return operation ? operation(std::forward<Arguments>(arguments)...) : 0;
-}
-
 // Whether a picture of this size has the whole area; nothing has an empty one.
 inline bool Contains(Size size, const Rect& area) {
     return !area.IsEmpty() && area.left >= 0 && area.top >= 0 && area.right <= size.width && area.bottom <= size.height;
 }
 
 // A graph of this image; its pixels are all 0.
-int CreateGraph(std::shared_ptr<GraphImage> image, bool stays);
+Result<int> AddGraph(std::shared_ptr<GraphImage> image, bool stays);
 
 // One channel of a picture as R8: 0 blue, 1 green, 2 red. Empty when memory is short.
 BaseImage TakeChannel(const ImageView& image, int channel);
@@ -38,5 +32,8 @@ void InitSoftImages();
 void InitMasks();
 void TerminateMasks();
 void FitMaskToTarget();  // it grows with what is drawn on
+
+// Logs why a public call has failed, and hands it on.
+Fault Report(Fault fault);
 
 }  // namespace library

@@ -12,9 +12,9 @@ namespace library {
 namespace {
 
 // The size that a draw may read: a rule image smaller than the source hides what lies outside it.
-Size ReadableSize(const MemoryImage& source, const MemoryImage* blend) {
-    if (!blend) return {source.width, source.height};
-    return {std::min(source.width, blend->width), std::min(source.height, blend->height)};
+Size ReadableSize(const MemoryImage& source, const MemoryImage* rule) {
+    if (!rule) return {source.width, source.height};
+    return {std::min(source.width, rule->width), std::min(source.height, rule->height)};
 }
 
 // One axis of a scaled draw, in 64 bits: `place` pixels of the target show `length` texels.
@@ -42,47 +42,47 @@ struct Scale {
     }
 };
 
-void BlitRuns(const PixelRule& rule, MemoryImage& target, const MemoryImage& source, Rect area, Point position,
-              const MemoryImage* blend) {
+void BlitRuns(const PixelRule& pixels, MemoryImage& target, const MemoryImage& source, Rect area, Point at,
+              const MemoryImage* rule) {
     PixelRun run;
     for (int y = area.top; y < area.bottom; ++y)
-        for (int x = area.left; x < area.right; x += rule.longestRun) {
-            const int count = std::min(area.right - x, rule.longestRun), u = x - position.x, v = y - position.y;
-            rule.Prepare(run, source.At(u, v), blend ? blend->At(u, v) : nullptr, count);
-            rule.Blend(target.At(x, y), run, count);
+        for (int x = area.left; x < area.right; x += pixels.longestRun) {
+            const int count = std::min(area.right - x, pixels.longestRun), u = x - at.x, v = y - at.y;
+            pixels.Prepare(run, source.At(u, v), rule ? rule->At(u, v) : nullptr, count);
+            pixels.Blend(target.At(x, y), run, count);
         }
 }
 
 }  // namespace
 
-void Blit(MemoryImage& target, const MemoryImage& source, int x, int y, bool trans, const MemoryImage* blend) {
+void Blit(MemoryImage& target, const MemoryImage& source, Point at, Ink ink, const MemoryImage* rule) {
     const Rect clip = GetPixelClip(target);
-    const Size size = ReadableSize(source, blend);
-    const Rect area = {std::max(x, clip.left), std::max(y, clip.top),
-                       int(std::min(int64_t(x) + size.width, int64_t(clip.right))),
-                       int(std::min(int64_t(y) + size.height, int64_t(clip.bottom)))};
+    const Size size = ReadableSize(source, rule);
+    const Rect area = {std::max(at.x, clip.left), std::max(at.y, clip.top),
+                       int(std::min(int64_t(at.x) + size.width, int64_t(clip.right))),
+                       int(std::min(int64_t(at.y) + size.height, int64_t(clip.bottom)))};
     if (area.IsEmpty()) return;
-    const Transparency transparency = FindTransparency(source, trans, blend, Walk::Blit);
-    if (DrawPixelArea* draw = FindPixelAreaDraw(target, source, transparency, blend))
-        return draw({target.At(area.left, area.top), source.At(area.left - x, area.top - y), target.data->rowBytes,
-                     source.data->rowBytes, area.Width(), area.Height(), source.data->keyColor,
-                     uint32_t(drawState.blendParam)});
-    PixelRule rule;
-    if (ChoosePixelRule(rule, target, source, transparency, blend, Walk::Blit))
-        BlitRuns(rule, target, source, area, {x, y}, blend);
+    const Transparency transparency = FindTransparency(source, ink, rule, Walk::Blit);
+    if (DrawPixelArea* draw = FindPixelAreaDraw(target, source, ink, transparency, rule))
+        return draw({target.At(area.left, area.top), source.At(area.left - at.x, area.top - at.y),
+                     target.data->rowBytes, source.data->rowBytes, area.Width(), area.Height(), source.data->keyColor,
+                     uint32_t(ink.strength)});
+    PixelRule pixels;
+    if (ChoosePixelRule(pixels, target, source, ink, transparency, rule, Walk::Blit))
+        BlitRuns(pixels, target, source, area, at, rule);
 }
 
-void BlitScaled(MemoryImage& target, const MemoryImage& source, Rect place, bool trans, const MemoryImage* blend) {
+void BlitScaled(MemoryImage& target, const MemoryImage& source, Rect place, Ink ink, const MemoryImage* rule) {
     const Scale horizontal(place.left, place.right, source.width), vertical(place.top, place.bottom, source.height);
     if (!horizontal.step || !vertical.step) return;
     if (horizontal.place == source.width && vertical.place == source.height && !horizontal.mirrored &&
         !vertical.mirrored)
-        return Blit(target, source, place.left, place.top, trans, blend);
-    TexelPen pen(target, source, trans, blend, Walk::ScaledBlit);
+        return Blit(target, source, {place.left, place.top}, ink, rule);
+    TexelPen pen(target, source, ink, rule, Walk::ScaledBlit);
     if (!pen) return;
 
     const Rect clip = GetPixelClip(target);
-    const Size size = ReadableSize(source, blend);
+    const Size size = ReadableSize(source, rule);
     const auto [left, right] = horizontal.Visible(clip.left, clip.right, size.width);
     const auto [top, bottom] = vertical.Visible(clip.top, clip.bottom, size.height);
 
@@ -99,8 +99,8 @@ void BlitScaled(MemoryImage& target, const MemoryImage& source, Rect place, bool
                 for (next = row + 1; next < firstRow + rowsAtOnce && vertical.TexelAt(next) == texelRow;) ++next;
                 GatherRow(texels.data(), source.At(0, texelRow), source.width, source.data->format->bytesPerPixel,
                           columns.data(), count);
-                if (blend) GatherTexels(ruleImage.data(), blend->At(0, texelRow), 1, columns.data(), count);
-                pen.Draw(column, row, count, next - row, texels.data(), blend ? ruleImage.data() : nullptr);
+                if (rule) GatherTexels(ruleImage.data(), rule->At(0, texelRow), 1, columns.data(), count);
+                pen.Draw(column, row, count, next - row, texels.data(), rule ? ruleImage.data() : nullptr);
             }
         }
 }

@@ -5,7 +5,6 @@
 #include <immintrin.h>
 #endif
 
-#include "core/versions.h"
 #include "software/lanes.h"
 #include "software/pixels.h"
 
@@ -260,29 +259,11 @@ constexpr Versions<DrawPixelArea> CopyVersions = VersionsOfArea<Copy>;
 
 }  // namespace
 
-DrawPixelArea* pixelAreaDraws[2][2];
+constexpr Versions<DrawPixelArea> None = {};
+const PixelAreaDraws areaCopies = {{{CopyVersions, VersionsOfArea<CopyKeyed>}, {None, VersionsOfArea<CopyAlpha>}}};
+const PixelAreaDraws areaMixes = {{{VersionsOfArea<MixTexels>, None}, {None, VersionsOfArea<MixAlpha>}}};
+const PixelAreaDraws areaSums = {{{VersionsOfArea<AddTexels>, None}, {None, None}}};
 
-bool IsCopy(DrawPixelArea* draw) { return draw == CopyVersions[pixelVersion]; }
-
-void ChoosePixelAreaDraws() {
-    const auto set = [](const auto& plain, const auto& keyed, const auto& alpha) {
-        pixelAreaDraws[0][0] = plain[pixelVersion];
-        pixelAreaDraws[0][1] = keyed[pixelVersion];
-        pixelAreaDraws[1][1] = alpha[pixelVersion];
-    };
-    constexpr Versions<DrawPixelArea> None = {};
-    const int mode = drawState.blendMode, parameter = drawState.blendParam;
-    if (drawState.Copies()) {
-        set(CopyVersions, VersionsOfArea<CopyKeyed>, VersionsOfArea<CopyAlpha>);
-    } else if (drawState.bright != 0xFFFFFF) {
-        set(None, None, None);
-    } else if (mode == 1 && parameter > 0) {
-        set(VersionsOfArea<MixTexels>, None, VersionsOfArea<MixAlpha>);
-    } else if (mode == 2 && parameter == 255) {
-        set(VersionsOfArea<AddTexels>, None, None);
-    } else {
-        set(None, None, None);
-    }
-}
+bool IsCopy(DrawPixelArea* draw) { return draw == CopyVersions[size_t(pixelVersion)]; }
 
 }  // namespace library

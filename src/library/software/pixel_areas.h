@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "core/versions.h"
 #include "software/pixels.h"
 
 namespace library {
@@ -17,18 +18,25 @@ struct PixelArea {  // a rectangle of both images
 };
 using DrawPixelArea = void(const PixelArea&);
 
-extern DrawPixelArea* pixelAreaDraws[2][2];  // by Transparency: alpha, skips
+// The ways there are: by Transparency (alpha, skips), then by the processor's version.
+using PixelAreaDraws = std::array<std::array<Versions<DrawPixelArea>, 2>, 2>;
+extern const PixelAreaDraws areaCopies, areaMixes, areaSums;
 
 // For texels that are drawn as they lie, or copied out of their image. Null where the short way doesn't reach.
-inline DrawPixelArea* FindPixelAreaDraw(const MemoryImage& target, const MemoryImage& source, Transparency transparency,
-                                        const MemoryImage* blend) {
+inline DrawPixelArea* FindPixelAreaDraw(const MemoryImage& target, const MemoryImage& source, Ink ink,
+                                        Transparency transparency, const MemoryImage* rule) {
     const MemoryPixels &to = *target.data, &from = *source.data;
-    if (blend || to.pixelKind != 1 || from.pixelKind != 1 || to.hasPalette || from.hasPalette || to.hasAlpha ||
+    if (rule || to.pixelKind != 1 || from.pixelKind != 1 || to.hasPalette || from.hasPalette || to.hasAlpha ||
         &to == &from)
         return nullptr;
-    return pixelAreaDraws[transparency.alpha][transparency.skips];
+    const auto draw = [&](const PixelAreaDraws& draws) {
+        return draws[transparency.alpha][transparency.skips][size_t(pixelVersion)];
+    };
+    if (Copies(ink)) return draw(areaCopies);
+    if (IsDarkened(ink)) return nullptr;
+    if (ink.blend == Blend::Mix && ink.strength > 0) return draw(areaMixes);
+    return ink.blend == Blend::Add && ink.strength == 255 ? draw(areaSums) : nullptr;
 }
 bool IsCopy(DrawPixelArea* draw);  // all texels as they are
-void ChoosePixelAreaDraws();       // the draw state or the version in use has changed
 
 }  // namespace library

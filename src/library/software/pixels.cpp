@@ -5,7 +5,6 @@
 #include <type_traits>
 
 #include "core/versions.h"
-#include "software/pixel_areas.h"
 
 namespace library {
 
@@ -173,24 +172,29 @@ struct Functions {
     };
 };
 
-// What textured and flat draws share: whether the target can be drawn into, the blend mode and its short cuts.
-std::optional<Blending> ChooseBlending(PixelRule& rule, const MemoryImage& target, bool fromPalette) {
+uint32_t BrightOf(Ink ink) { return uint32_t(ink.bright[0] << 16 | ink.bright[1] << 8 | ink.bright[2]); }
+
+// What textured and flat draws share: whether the target can be drawn into, the ink's blend and its short cuts.
+std::optional<Blending> ChooseBlending(PixelRule& rule, const MemoryImage& target, Ink ink, bool fromPalette) {
     if (!target.data || target.data->pixelKind > 1 || target.data->hasPalette || target.data->hasAlpha) return {};
-    const uint32_t parameter = uint32_t(drawState.blendParam);
-    rule.strength = parameter;
-    switch (drawState.blendMode) {
-        case 1:
-            if (parameter == 0) return {};
-            if (parameter < 255) return Blending::Mix;
+    const uint32_t strength = ink.strength.value;
+    rule.strength = strength;
+    switch (ink.blend) {
+        case Blend::Mix:
+            if (strength == 0) return {};
+            if (strength < 255) return Blending::Mix;
             [[fallthrough]];
-        case 0: rule.strength = 256; return Blending::Store;
-        case 2: return parameter ? std::optional(Blending::Add) : std::nullopt;
-        case 3: return parameter || fromPalette ? std::optional(Blending::Subtract) : std::nullopt;
-        case 4: return Blending::Multiply;
-        case 10: rule.invert = target.data->pixelKind ? Xrgb32::colors : Rgb565::colors; return Blending::Mix;
-        case 11: return Blending::MixProduct;
-        default: return {};
+        case Blend::Copy:
+        case Blend::Replace: rule.strength = 256; return Blending::Store;
+        case Blend::Add: return strength ? std::optional(Blending::Add) : std::nullopt;
+        case Blend::Subtract: return strength || fromPalette ? std::optional(Blending::Subtract) : std::nullopt;
+        case Blend::Multiply: return Blending::Multiply;
+        case Blend::Inverted:
+            rule.invert = target.data->pixelKind ? Xrgb32::colors : Rgb565::colors;
+            return Blending::Mix;
+        case Blend::Fade: return Blending::MixProduct;
     }
+    return {};
 }
 
 template <class Format>
@@ -201,44 +205,44 @@ void TakeFunctions(PixelRule& rule, Texel texel, Blending blending, bool weighte
 
 }  // namespace
 
-bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryImage& source, Transparency transparency,
-                     const MemoryImage* blend, Walk walk) {
-    if (!source.data || (blend && (!blend->data || blend->data->format->bytesPerPixel != 1))) return false;
+bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryImage& source, Ink ink,
+                     Transparency transparency, const MemoryImage* ruleImage, Walk walk) {
+    if (!source.data || (ruleImage && (!ruleImage->data || ruleImage->data->format->bytesPerPixel != 1))) return false;
     const MemoryPixels& data = *source.data;
-    std::optional<Blending> blending = ChooseBlending(rule, target, data.hasPalette);
+    std::optional<Blending> blending = ChooseBlending(rule, target, ink, data.hasPalette);
     if (!blending || data.pixelKind != target.data->pixelKind) return false;
 
-    const bool is32 = data.pixelKind == 1, bright = drawState.bright != 0xFFFFFF;
+    const bool is32 = data.pixelKind == 1, bright = IsDarkened(ink);
     rule.transparency = transparency;
     rule.keyColor = data.keyColor;
     rule.palette = data.palette.data();
-    rule.bright = drawState.bright;
+    rule.bright = BrightOf(ink);
     if (data.hasAlpha) {
         rule.skipsEmpty = walk != Walk::Turned || *blending != Blending::Multiply;
         rule.alphaInColor =
-            !is32 && bright && !blend && (*blending == Blending::Add || *blending == Blending::Subtract);
-        rule.exactGreen = !is32 && !bright && !blend;
+            !is32 && bright && !ruleImage && (*blending == Blending::Add || *blending == Blending::Subtract);
+        rule.exactGreen = !is32 && !bright && !ruleImage;
     }
     if (is32 && bright && *blending == Blending::Store) blending = Blending::Mix;  // leaves the fourth byte alone
 
     const Texel texel = data.hasPalette ? Texel::Index : data.hasAlpha ? Texel::ColorAlpha : Texel::Color;
     if (source.data.get() == target.data.get()) rule.longestRun = 1;
-    const bool weighted = transparency.skips || transparency.alpha || blend;
+    const bool weighted = transparency.skips || transparency.alpha || ruleImage;
     is32 ? TakeFunctions<Xrgb32>(rule, texel, *blending, weighted)
          : TakeFunctions<Rgb565>(rule, texel, *blending, weighted);
     return true;
 }
 
 // Triangles take brightness / 255 like textures, all other shapes / 256.
-FlatPen::FlatPen(MemoryImage& target, uint32_t color, bool exactBrightness)
+FlatPen::FlatPen(MemoryImage& target, uint32_t color, Ink ink, bool exactBrightness)
     : clip(GetPixelClip(target)), target(target) {
-    const std::optional<Blending> blending = ChooseBlending(rule, target, false);
+    const std::optional<Blending> blending = ChooseBlending(rule, target, ink, false);
     if (!blending) return;
     const auto take = [&]<class Format>(Format) {
         TakeFunctions<Format>(rule, Texel::Color, *blending, false);
-        if (drawState.bright == 0xFFFFFF) return;
+        if (!IsDarkened(ink)) return;
         color = (color & ~Format::colors) | EachChannel<Format>([&](Channel c) {
-                    const uint32_t product = c.Of(color) * (drawState.bright >> c.bright & 255);
+                    const uint32_t product = c.Of(color) * (BrightOf(ink) >> c.bright & 255);
                     return exactBrightness ? Over255(product) : product >> 8;
                 });
     };
@@ -256,35 +260,18 @@ void FlatPen::Box(Rect area) {
             rule.Blend(target.At(x, y), run, std::min(area.right - x, LongestRun));
 }
 
-void FlatPen::Span(int64_t y, int64_t x1, int64_t x2) {
-    if (y < clip.top || y >= clip.bottom) return;
-    Box({int(std::clamp<int64_t>(x1, clip.left, clip.right)), int(y),
-         int(std::clamp<int64_t>(x2, clip.left, clip.right)), int(y) + 1});
+void FillAreas(MemoryImage& target, std::span<const Rect> areas, uint32_t color, Ink ink) {
+    FlatPen pen(target, color, ink);
+    if (!pen) return;
+    for (const Rect& area : areas) pen.Box(area);
 }
 
-int LimitPixelInstructions(int highest) {
-    pixelVersion = std::min(highest, BestVersion());
-    ChoosePixelAreaDraws();
-    return pixelVersion;
-}
+int LimitPixelInstructions(int highest) { return pixelVersion = std::min(highest, BestVersion()); }
 
 void SetPixelClip(Rect clip) { drawState.clip = clip; }
 
-void SetPixelBlend(int mode, int parameter) {
-    drawState.blendMode = mode;
-    drawState.blendParam = std::clamp(parameter, 0, 255);
-    ChoosePixelAreaDraws();
-}
-
-void SetPixelBright(uint32_t bright) {
-    drawState.bright = bright & 0xFFFFFF;
-    ChoosePixelAreaDraws();
-}
-
-void BuildBorderTable(int border, int range) {
-    drawState.border = std::clamp(border, 0, 255);
-    drawState.range = std::clamp(range, 0, 255);
-    const int width = drawState.range + 1, start = drawState.border * (65536 / width + 256) / 256;
+void BuildBorderTable(Byte border, Byte range) {
+    const int width = range + 1, start = border * (65536 / width + 256) / 256;
     for (int i = 0; i < 256; ++i) drawState.borderTable[i] = uint8_t(std::clamp(i * 256 / width + 256 - start, 0, 255));
 }
 

@@ -18,15 +18,15 @@ constexpr int LongestRun = 512;
 
 struct PixelDrawState {
     Rect clip;
-    int blendMode = 0, blendParam = 255;
-    uint32_t bright = 0xFFFFFF;
-    int border = 0, range = 0;
     std::array<uint8_t, 256> borderTable = {};  // strength of a draw by the rule image's value
-
-    // Colours come to the target as they are.
-    bool Copies() const { return bright == 0xFFFFFF && (blendMode == 0 || (blendMode == 1 && blendParam == 255)); }
 };
 extern PixelDrawState drawState;
+
+constexpr bool IsDarkened(Ink ink) { return ink.bright != Ink().bright; }
+// Colours come to the target as they are.
+constexpr bool Copies(Ink ink) {
+    return !IsDarkened(ink) && (ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.strength == 255));
+}
 
 // Its clip rectangle, as far as the target has pixels.
 inline Rect GetPixelClip(const MemoryImage& target) {
@@ -44,10 +44,11 @@ struct Transparency {
     bool skips = false;  // texels of the key colour, or of alpha 0, are left out
     bool alpha = false;  // the others count as much as their alpha says
 };
-inline Transparency FindTransparency(const MemoryImage& source, bool trans, const MemoryImage* blend, Walk walk) {
-    const bool skips = trans && source.data->hasKeyColor;
+inline Transparency FindTransparency(const MemoryImage& source, Ink ink, const MemoryImage* rule, Walk walk) {
+    if (ink.blend == Blend::Replace) return {};
+    const bool skips = !ink.opaque && source.data->hasKeyColor;
     // A plain blit takes texels as they stand.
-    const bool plain = walk == Walk::Blit && !skips && !blend && drawState.Copies();
+    const bool plain = walk == Walk::Blit && !skips && !rule && Copies(ink);
     return {skips, source.data->hasAlpha && !plain};
 }
 
@@ -75,22 +76,21 @@ struct PixelRule {
     bool exactGreen = false;    // green of 16 bits multiplies with five more bits
     uint32_t keyColor = 0;
     uint32_t invert = 0, bright = 0xFFFFFF;
-    uint32_t strength = 256;  // the blend parameter; 256: takes no part
+    uint32_t strength = 256;  // of the ink; 256: takes no part
     const uint32_t* palette = nullptr;
 };
 
 // False: the draw has nothing to do.
-bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryImage& source, Transparency transparency,
-                     const MemoryImage* blend, Walk walk);
+bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryImage& source, Ink ink,
+                     Transparency transparency, const MemoryImage* ruleImage, Walk walk);
 
 // One colour over any pixels: what all shapes are made of. They may lie anywhere; what the clip rectangle leaves out is
 // not drawn.
 class FlatPen {
 public:
-    FlatPen(MemoryImage& target, uint32_t color, bool exactBrightness = false);
+    FlatPen(MemoryImage& target, uint32_t color, Ink ink, bool exactBrightness = false);
     explicit operator bool() const { return rule.blend; }  // false: there is nothing to draw
     void Box(Rect area);
-    void Span(int64_t y, int64_t x1, int64_t x2);  // x2 is left out
     const Rect clip;
 
 private:

@@ -73,20 +73,19 @@ void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const ui
     versions[pixelVersion](static_cast<uint32_t*>(run), reinterpret_cast<const uint32_t*>(row), width, places, count);
 }
 
-TexelPen::TexelPen(MemoryImage& target, const MemoryImage& source, bool trans, const MemoryImage* blend, Walk walk)
-    : target(target), keyColor(source.data ? source.data->keyColor : 0) {
+TexelPen::TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* ruleImage, Walk walk)
+    : target(target), keyColor(source.data ? source.data->keyColor : 0), strength(ink.strength.value) {
     if (!source.data || !target.data) return;
-    const Transparency transparency = FindTransparency(source, trans, blend, walk);
-    draw = FindPixelAreaDraw(target, source, transparency, blend);
+    const Transparency transparency = FindTransparency(source, ink, ruleImage, walk);
+    draw = FindPixelAreaDraw(target, source, ink, transparency, ruleImage);
     copies = IsCopy(draw);
-    if (!draw && !ChoosePixelRule(rule, target, source, transparency, blend, walk)) rule.blend = nullptr;
+    if (!draw && !ChoosePixelRule(rule, target, source, ink, transparency, ruleImage, walk)) rule.blend = nullptr;
 }
 
 void TexelPen::Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* ruleImage) {
     const auto* source = reinterpret_cast<const uint8_t*>(texels);
     uint8_t* pixels = target.At(x, y);
-    if (draw)
-        return draw({pixels, source, target.data->rowBytes, 0, count, rows, keyColor, uint32_t(drawState.blendParam)});
+    if (draw) return draw({pixels, source, target.data->rowBytes, 0, count, rows, keyColor, strength});
     rule.Prepare(run, source, ruleImage, count);
     for (; rows > 0; --rows, pixels += target.data->rowBytes) rule.Blend(pixels, run, count);
 }

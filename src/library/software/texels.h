@@ -16,7 +16,7 @@ void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const ui
 // Draws the runs.
 class TexelPen {
 public:
-    TexelPen(MemoryImage& target, const MemoryImage& source, bool trans, const MemoryImage* blend, Walk walk);
+    TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* rule, Walk walk);
     explicit operator bool() const { return draw || rule.blend; }  // false: there is nothing to draw
     int LongestRun() const { return rule.longestRun; }
     // Texels that are only copied may be collected in their place, and that is all. Null: they have to be drawn.
@@ -28,7 +28,7 @@ public:
 
 private:
     MemoryImage& target;
-    const uint32_t keyColor;
+    const uint32_t keyColor, strength;
     DrawPixelArea* draw = nullptr;
     bool copies = false;
     PixelRule rule;

@@ -19,9 +19,9 @@ constexpr Fixed One = 1 << FractionBits;
 
 struct Texture {
     const MemoryImage& image;
-    const MemoryImage* blend;
-    Fixed width = Fixed(blend ? std::min(image.width, blend->width) : image.width) * One;
-    Fixed height = Fixed(blend ? std::min(image.height, blend->height) : image.height) * One;
+    const MemoryImage* rule;
+    Fixed width = Fixed(rule ? std::min(image.width, rule->width) : image.width) * One;
+    Fixed height = Fixed(rule ? std::min(image.height, rule->height) : image.height) * One;
 };
 
 struct TexelWalk {  // along a row of the target
@@ -70,8 +70,8 @@ void DrawRow(TexelPen& pen, int x, int y, const Texture& texture, TexelWalk walk
             continue;
         }
         gather(texels.data(), texture.image, walk.After(i), length);
-        if (texture.blend) gather(ruleImage.data(), *texture.blend, walk.After(i), length);
-        pen.Draw(x + i, y, length, 1, texels.data(), texture.blend ? ruleImage.data() : nullptr);
+        if (texture.rule) gather(ruleImage.data(), *texture.rule, walk.After(i), length);
+        pen.Draw(x + i, y, length, 1, texels.data(), texture.rule ? ruleImage.data() : nullptr);
     }
 }
 
@@ -118,47 +118,59 @@ std::pair<Side, Side> FindSides(const Corner& top, const Corner& middle, const C
     return {Side(top, bottom), Side(top, middle, bottom, 1)};
 }
 
-}  // namespace
+// The corners in two orders. Which of several equal ones comes first decides where texels start: this order is part of
+// the picture.
+struct Triangle {
+    std::array<TexturedPoint, 3> byX, byY;
+    explicit Triangle(const std::array<TexturedPoint, 3>& corners) : byX(corners), byY(corners) {
+        for (int i = 0; i < 3; ++i)
+            for (int j = i + 1; j < 3; ++j) {
+                if (byX[i].x > byX[j].x) std::swap(byX[i], byX[j]);
+                if (byY[i].y > byY[j].y) std::swap(byY[i], byY[j]);
+            }
+    }
+    struct Way {
+        double x, y;
+    };
+    Way From0To(int corner) const { return {double(byX[corner].x) - byX[0].x, double(byX[corner].y) - byX[0].y}; }
+    double Area() const { return From0To(2).x * From0To(1).y - From0To(1).x * From0To(2).y; }  // twice, with a sign
 
-void DrawTriangle(MemoryImage& target, const MemoryImage* source, const std::array<TexturedPoint, 3>& corners,
-                  bool trans, const MemoryImage* blend, uint32_t color) {
-    // Which of several equal corners comes first decides where texels start: this order is part of the picture.
-    std::array<int, 3> byX = {0, 1, 2}, byY = {0, 1, 2};
-    for (int i = 0; i < 3; ++i)
-        for (int j = i + 1; j < 3; ++j) {
-            if (corners[byX[i]].x > corners[byX[j]].x) std::swap(byX[i], byX[j]);
-            if (corners[byY[i]].y > corners[byY[j]].y) std::swap(byY[i], byY[j]);
-        }
-    const TexturedPoint &a = corners[byX[0]], &b = corners[byX[1]], &c = corners[byX[2]];
-    const double dx1 = double(b.x) - a.x, dy1 = double(b.y) - a.y, dx2 = double(c.x) - a.x, dy2 = double(c.y) - a.y;
-    const double area = dx2 * dy1 - dx1 * dy2;
-    if (area == 0) return;
-
-    const std::array<Corner, 3> ends = {Corner(corners[byY[0]]), Corner(corners[byY[1]]), Corner(corners[byY[2]])};
-    const auto [left, right] = FindSides(ends[0], ends[1], ends[2]);
-    const auto eachRow = [&](const Rect& clip, auto draw) {
-        const int bottom = std::min(corners[byY[2]].y, clip.bottom);
-        for (int y = std::max(corners[byY[0]].y, clip.top); y < bottom; ++y) {
+    // draw(y, first, last), `last` left out, for each row inside.
+    void EachRow(const Rect& clip, auto draw) const {
+        const auto [left, right] = FindSides(Corner(byY[0]), Corner(byY[1]), Corner(byY[2]));
+        for (int y = std::max(byY[0].y, clip.top); y < std::min(byY[2].y, clip.bottom); ++y) {
             const int first = int(std::max<int64_t>(left.ColumnAt(y), clip.left));
             const int last = int(std::min<int64_t>(right.ColumnAt(y), clip.right - 1));
             if (first <= last) draw(y, first, last + 1);
         }
-    };
-    if (!source) {
-        FlatPen pen(target, color, true);
-        if (pen) eachRow(pen.clip, [&](int y, int first, int last) { pen.Span(y, first, last); });
-        return;
     }
+};
 
-    TexelPen pen(target, *source, trans, blend, Walk::Turned);
-    if (!pen) return;
+}  // namespace
+
+void FillTriangle(MemoryImage& target, const std::array<Point, 3>& p, uint32_t color, Ink ink) {
+    const Triangle triangle({{{p[0].x, p[0].y}, {p[1].x, p[1].y}, {p[2].x, p[2].y}}});
+    FlatPen pen(target, color, ink, true);
+    if (pen && triangle.Area() != 0)
+        triangle.EachRow(pen.clip, [&](int y, int first, int last) { pen.Box({first, y, last, y + 1}); });
+}
+
+void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::array<TexturedPoint, 3>& corners, Ink ink,
+                  const MemoryImage* rule) {
+    const Triangle triangle(corners);
+    const double area = triangle.Area();
+    TexelPen pen(target, source, ink, rule, Walk::Turned);
+    if (area == 0 || !pen) return;
+
+    const auto& [a, b, c] = triangle.byX;
+    const auto to1 = triangle.From0To(1), to2 = triangle.From0To(2);
     struct Slope {  // texels for each pixel to the right and down
         double x, y;
     };
-    const auto slopeOf = [&](int first, int second) {
-        return Slope{(second * dy1 - first * dy2) * One / area, (first * dx2 - second * dx1) * One / area};
+    const auto slopeOf = [&](double first, double second) {
+        return Slope{(second * to1.y - first * to2.y) * One / area, (first * to2.x - second * to1.x) * One / area};
     };
-    const Slope u = slopeOf(b.u - a.u, c.u - a.u), v = slopeOf(b.v - a.v, c.v - a.v);
+    const Slope u = slopeOf(double(b.u) - a.u, double(c.u) - a.u), v = slopeOf(double(b.v) - a.v, double(c.v) - a.v);
     const auto positionAt = [](int start, const Slope& slope, int64_t right, int64_t down) {
         constexpr int64_t Far = 1 << 26;
         constexpr double Farthest = 0x1p60;
@@ -168,30 +180,31 @@ void DrawTriangle(MemoryImage& target, const MemoryImage* source, const std::arr
         return Fixed(
             std::clamp(double(start * One) + double(right) * slope.x + double(down) * slope.y, -Farthest, Farthest));
     };
-    const Texture texture{*source, blend};
-    eachRow(GetPixelClip(target), [&](int y, int first, int last) {
-        const int64_t right = int64_t(first) - a.x, down = int64_t(y) - a.y;
-        DrawRow(
-            pen, first, y, texture,
-            {positionAt(a.u, u, right, down), positionAt(a.v, v, right, down), TruncateToInt(u.x), TruncateToInt(v.x)},
-            last - first);
+    const Texture texture{source, rule};
+    const TexturedPoint start = a;
+    triangle.EachRow(GetPixelClip(target), [&](int y, int first, int last) {
+        const int64_t right = int64_t(first) - start.x, down = int64_t(y) - start.y;
+        DrawRow(pen, first, y, texture,
+                {positionAt(start.u, u, right, down), positionAt(start.v, v, right, down), TruncateToInt(u.x),
+                 TruncateToInt(v.x)},
+                last - first);
     });
 }
 
-void BlitQuad(MemoryImage& target, const MemoryImage& source, const std::array<Point, 4>& corners, bool trans,
-              const MemoryImage* blend) {
+void BlitQuad(MemoryImage& target, const MemoryImage& source, const std::array<Point, 4>& corners, Ink ink,
+              const MemoryImage* rule) {
     const int width = source.width, height = source.height;
     const TexturedPoint topLeft{corners[0].x, corners[0].y, 0, 0}, topRight{corners[1].x, corners[1].y, width, 0};
     const TexturedPoint bottomRight{corners[2].x, corners[2].y, width, height};
     const TexturedPoint bottomLeft{corners[3].x, corners[3].y, 0, height};
-    DrawTriangle(target, &source, {topLeft, topRight, bottomLeft}, trans, blend, 0);
-    DrawTriangle(target, &source, {topRight, bottomLeft, bottomRight}, trans, blend, 0);
+    BlitTriangle(target, source, {topLeft, topRight, bottomLeft}, ink, rule);
+    BlitTriangle(target, source, {topRight, bottomLeft, bottomRight}, ink, rule);
 }
 
-void BlitRotated(MemoryImage& target, const MemoryImage& source, const Rotation& rotation, bool trans,
-                 const MemoryImage* blend) {
+void BlitRotated(MemoryImage& target, const MemoryImage& source, const Rotation& rotation, Ink ink,
+                 const MemoryImage* rule) {
     const float scaleX = rotation.scaleX, scaleY = rotation.scaleY;
-    TexelPen pen(target, source, trans, blend, Walk::Turned);
+    TexelPen pen(target, source, ink, rule, Walk::Turned);
     if (scaleX == 0 || scaleY == 0 || !std::isfinite(scaleX) || !std::isfinite(scaleY) ||
         !std::isfinite(rotation.angle) || !pen)
         return;
@@ -221,7 +234,7 @@ void BlitRotated(MemoryImage& target, const MemoryImage& source, const Rotation&
         std::ranges::transform(corners, pixels.begin(), [](const Position& corner) {
             return Point{TruncateToInt(double(corner.x / One)), TruncateToInt(double(corner.y / One))};
         });
-        return BlitQuad(target, source, pixels, trans, blend);
+        return BlitQuad(target, source, pixels, ink, rule);
     }
 
     const auto [lowX, highX] = std::ranges::minmax(corners, {}, &Position::x);
@@ -246,7 +259,7 @@ void BlitRotated(MemoryImage& target, const MemoryImage& source, const Rotation&
     const Fixed uByX = Fixed(std::clamp(c / scaleX, -LongestStep, LongestStep));
     const Fixed vByX = Fixed(std::clamp(-s / scaleY, -LongestStep, LongestStep));
     const Fixed uByY = (last.x - first.x) / (bottom - top), vByY = (last.y - first.y) / (bottom - top);
-    const Texture texture{source, blend};
+    const Texture texture{source, rule};
     for (int row = top; row < bottom; ++row)
         DrawRow(pen, left, row, texture, {first.x + (row - top) * uByY, first.y + (row - top) * vByY, uByX, vByX},
                 right - left);

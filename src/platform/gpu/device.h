@@ -153,6 +153,7 @@ enum class AttributeType : uint8_t {
     Float4,
     Color,
     UByte4,
+    UByte4N,
     Short2,
     Short2N,
     UShort2,

@@ -76,6 +76,7 @@ constexpr AttributeRow Attributes[] = {
     {4, GL_FLOAT, GL_FALSE},
     {GL_BGRA, GL_UNSIGNED_BYTE, GL_TRUE},
     {4, GL_UNSIGNED_BYTE, GL_FALSE},
+    {4, GL_UNSIGNED_BYTE, GL_TRUE},
     {2, GL_SHORT, GL_FALSE},
     {2, GL_SHORT, GL_TRUE},
     {2, GL_UNSIGNED_SHORT, GL_FALSE},

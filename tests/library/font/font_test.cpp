@@ -279,11 +279,9 @@ TEST_P(Text, GoesOnWithoutStaleHandles) {
     while (CreateFontToHandle({.size = 10 + count}) >= 0) ++count;
     EXPECT_EQ(count, 40);
     EXPECT_EQ(ResetAllFontHandles(), 0);
-    EXPECT_EQ(DrawTextWithFont(0, 0, "A", White, font), -1);
     EXPECT_EQ(GetTextWidthWithFont("A", font), -1);
     EXPECT_EQ(GetFontHandleSize(font), -1);
     EXPECT_FALSE(IsFontTextureCached(font));
-    EXPECT_EQ(DrawTextWithFont(0, 0, "", White, font), 0);
     EXPECT_EQ(CreateFontToHandle({.size = 20}, font), font);
 
     SetDefaultFontSize(30);

@@ -86,7 +86,8 @@ TEST_F(DeviceCallsTest, OnlyWhatDiffersForTheDeviceBeginsADraw) {
          1},
         {"another picture of the sheet", [&] { RenderGraph(0, 0, other, true); }, 1},
         {"a mode and back", [] { ChangeBlendMode(2, 255), ChangeBlendMode(0, 255); }, 1},
-        {"mode", [] { ChangeBlendMode(2, 255); }, 2},
+        {"adding", [] { ChangeBlendMode(2, 255); }, 1},
+        {"subtracting", [] { ChangeBlendMode(3, 255); }, 2},
         {"sampling", [] { ChangeDrawSampling(1); }, 2},
         {"a texture of its own", [&] { RenderGraph(0, 0, large, true); }, 3},
         {"mask", [] { SetMaskScreenEnabled(true); }, 2},
@@ -141,6 +142,7 @@ TEST_F(DeviceCallsTest, AMaskThatIsOnForSomeDrawsIsSentWhenItChanges) {
         PresentFrame();
         return CountPresents();
     };
+    show();  // with what was drawn before
     show();
     EXPECT_EQ(show(), 0);
     FillFullScreenMask(1);

@@ -6,7 +6,9 @@
 #include <string>
 #include <vector>
 
+#include "core/curves.h"
 #include "software/draw.h"
+#include "software/pixels.h"
 
 using namespace library;
 
@@ -37,8 +39,19 @@ Sketch Read(const MemoryImage& image) {
 
 struct SoftwareGeometry : testing::Test {
     SoftwareGeometry() { SetPixelClip({0, 0, 1000, 1000}); }
-    ~SoftwareGeometry() override { SetPixelBlend(0, 255); }
 };
+
+// Shapes as the pixels that they are walked in.
+constexpr Ink Counting = {.blend = Blend::Add};  // blue counts the draws
+const auto Fill = [](MemoryImage& target) {
+    return [&target](const Rect& area) { FillAreas(target, {{area}}, 1, Counting); };
+};
+void Line(MemoryImage& target, Point from, Point to) { WalkLine(from, to, GetPixelClip(target), Fill(target)); }
+void Round(MemoryImage& target, const Curve& curve, bool fill) {
+    const Rect seen = GetPixelClip(target);
+    const auto span = [&target](int left, int right, int y) { Fill(target)({left, y, right, y + 1}); };
+    fill ? WalkDisc(curve, seen, span) : WalkOutline(curve, seen, span);
+}
 
 TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
     const struct {
@@ -47,96 +60,141 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
         Sketch expected;
         Rect clip = {0, 0, 1000, 1000};
     } cases[] = {
-        {"box with swapped sides",
-         [](MemoryImage& t) {
-             FillBox(t, {4, 2, 1, 0}, 1);
-         },
-         {".111.", ".111.", "....."}},
         {"box cut by the clip rectangle",
          [](MemoryImage& t) {
-             FillBox(t, {-5, -5, 50, 50}, 1);
+             Fill(t)({-5, -5, 50, 50});
          },
          {".....", "..11.", "....."},
          {2, 1, 4, 2}},
-        {"line to the right", [](MemoryImage& t) { DrawLine(t, 0, 0, 4, 1, 1); }, {"11...", "..11.", "....."}},
-        {"line down", [](MemoryImage& t) { DrawLine(t, 0, 0, 1, 4, 1); }, {"1..", "1..", ".1.", ".1.", "..."}},
-        {"line up and left", [](MemoryImage& t) { DrawLine(t, 3, 3, 0, 0, 1); }, {"....", ".1..", "..1.", "...1"}},
-        {"line through the left side", [](MemoryImage& t) { DrawLine(t, 2, 0, -2, 0, 1); }, {"111.", "...."}},
+        {"line to the right",
+         [](MemoryImage& t) {
+             Line(t, {0, 0}, {4, 1});
+         },
+         {"11...", "..11.", "....."}},
+        {"line down",
+         [](MemoryImage& t) {
+             Line(t, {0, 0}, {1, 4});
+         },
+         {"1..", "1..", ".1.", ".1.", "..."}},
+        {"line up and left",
+         [](MemoryImage& t) {
+             Line(t, {3, 3}, {0, 0});
+         },
+         {"....", ".1..", "..1.", "...1"}},
+        {"line through the left side",
+         [](MemoryImage& t) {
+             Line(t, {2, 0}, {-2, 0});
+         },
+         {"111.", "...."}},
         {"line from far left to far right",
-         [](MemoryImage& t) { DrawLine(t, -2000000000, 1, 2000000000, 1, 1); },
+         [](MemoryImage& t) {
+             Line(t, {-2000000000, 1}, {2000000000, 1});
+         },
          {"....", "1111"}},
         {"line that leaves the last row",
-         [](MemoryImage& t) { DrawLine(t, 0, 7, 20, 12, 1); },
+         [](MemoryImage& t) {
+             Line(t, {0, 7}, {20, 12});
+         },
          {"....................", "....................", "....................", "....................",
           "....................", "....................", "....................", "11..................",
           "..1111..............", "......1111.........."}},
         {"triangle with a flat top",
          [](MemoryImage& t) {
-             DrawTriangle(t, nullptr, {{{1, 1}, {5, 1}, {1, 5}}}, false, nullptr, 1);
+             FillTriangle(t, {{{1, 1}, {5, 1}, {1, 5}}}, 1, Counting);
          },
          {".......", ".11111.", ".1111..", ".111...", ".11....", "......."}},
         {"triangle with its middle corner on the right",
          [](MemoryImage& t) {
-             DrawTriangle(t, nullptr, {{{2, 1}, {6, 3}, {1, 5}}}, false, nullptr, 1);
+             FillTriangle(t, {{{2, 1}, {6, 3}, {1, 5}}}, 1, Counting);
          },
          {".......", "..1....", "..111..", "..11111", ".1111..", "......."}},
         {"thin triangle",
          [](MemoryImage& t) {
-             DrawTriangle(t, nullptr, {{{0, 0}, {0, 10}, {1, 5}}}, false, nullptr, 1);
+             FillTriangle(t, {{{0, 0}, {0, 10}, {1, 5}}}, 1, Counting);
          },
          {"1..", "1..", "1..", "11.", "11.", "11.", "11.", "11.", "1..", "1..", "..."}},
         {"triangle without area",
          [](MemoryImage& t) {
-             DrawTriangle(t, nullptr, {{{0, 0}, {1, 1}, {2, 2}}}, false, nullptr, 1);
+             FillTriangle(t, {{{0, 0}, {1, 1}, {2, 2}}}, 1, Counting);
          },
          {"...", "...", "..."}},
         {"triangle whose corners lie far outside",
          [](MemoryImage& t) {
-             DrawTriangle(t, nullptr, {{{-20000, -20000}, {20000, -20000}, {2, 2}}}, false, nullptr, 1);
+             FillTriangle(t, {{{-20000, -20000}, {20000, -20000}, {2, 2}}}, 1, Counting);
          },
          {"11111", ".111.", "....."}},
-        {"circle of radius 0", [](MemoryImage& t) { DrawCircle(t, 1, 1, 0, false, 1); }, {"...", ".1.", "..."}},
-        {"disc of radius 0", [](MemoryImage& t) { DrawCircle(t, 1, 1, 0, true, 1); }, {"...", ".1.", "..."}},
+        {"circle of radius 0",
+         [](MemoryImage& t) {
+             Round(t, {1, 1, 0, 0}, false);
+         },
+         {"...", ".1.", "..."}},
+        {"disc of radius 0",
+         [](MemoryImage& t) {
+             Round(t, {1, 1, 0, 0}, true);
+         },
+         {"...", ".1.", "..."}},
         {"circle of radius 3",
-         [](MemoryImage& t) { DrawCircle(t, 3, 3, 3, false, 1); },
+         [](MemoryImage& t) {
+             Round(t, {3, 3, 3, 3}, false);
+         },
          {"..111..", ".1...1.", "1.....1", "1.....1", "1.....1", ".1...1.", "..111.."}},
         {"disc of radius 3, cut",
-         [](MemoryImage& t) { DrawCircle(t, 3, 3, 3, true, 1); },
+         [](MemoryImage& t) {
+             Round(t, {3, 3, 3, 3}, true);
+         },
          {".......", ".11111.", "1111111", "1111111", "1111111", ".11111.", "......."},
          {0, 1, 7, 6}},
         {"circle of radius 4",
-         [](MemoryImage& t) { DrawCircle(t, 4, 4, 4, false, 1); },
+         [](MemoryImage& t) {
+             Round(t, {4, 4, 4, 4}, false);
+         },
          {"...111...", ".11...11.", ".1.....1.", "1.......1", "1.......1", "1.......1", ".1.....1.", ".11...11.",
           "...111..."}},
         {"disc larger than any screen",
-         [](MemoryImage& t) { DrawCircle(t, 2000000002, 1, 2000000000, true, 1); },
+         [](MemoryImage& t) {
+             Round(t, {2000000002, 1, 2000000000, 2000000000}, true);
+         },
          {"..111", "..111", "..111"}},
         {"circle larger than any screen",
-         [](MemoryImage& t) { DrawCircle(t, 2000000002, 1, 2000000000, false, 1); },
+         [](MemoryImage& t) {
+             Round(t, {2000000002, 1, 2000000000, 2000000000}, false);
+         },
          {"..1..", "..1..", "..1.."}},
         {"top of an oval larger than any screen",
-         [](MemoryImage& t) { DrawOval(t, 0, 2000000001, 2000000000, 2000000000, true, 1); },
+         [](MemoryImage& t) {
+             Round(t, {0, 2000000001, 2000000000, 2000000000}, true);
+         },
          {"...", "111", "111"}},
         {"triangle larger than any screen",
          [](MemoryImage& t) {
-             DrawTriangle(t, nullptr, {{{-2000000000, -2000000000}, {2000000000, 0}, {0, 2000000000}}}, false, nullptr,
-                          1);
+             FillTriangle(t, {{{-2000000000, -2000000000}, {2000000000, 0}, {0, 2000000000}}}, 1, Counting);
          },
          {"111", "111"}},
         {"flat oval",
-         [](MemoryImage& t) { DrawOval(t, 10, 5, 10, 5, false, 1); },
+         [](MemoryImage& t) {
+             Round(t, {10, 5, 10, 5}, false);
+         },
          {"........11111........", "....1111.....1111....", "..11.............11..", ".11...............11.",
           "11.................11", "1...................1", "11.................11", ".11...............11.",
           "..11.............11..", "....1111.....1111....", "........11111........"}},
         {"filled upright oval",
-         [](MemoryImage& t) { DrawOval(t, 5, 10, -5, 10, true, 1); },
+         [](MemoryImage& t) {
+             Round(t, {5, 10, 5, 10}, true);
+         },
          {"....111....", "...11111...", "..1111111..", "..1111111..", ".111111111.", ".111111111.", ".111111111.",
           ".111111111.", "11111111111", "11111111111", "11111111111", "11111111111", "11111111111", ".111111111.",
           ".111111111.", ".111111111.", ".111111111.", "..1111111..", "..1111111..", "...11111...", "....111...."}},
-        {"oval with equal radii", [](MemoryImage& t) { DrawOval(t, 1, 1, 1, 1, true, 1); }, {".1.", "111", ".1."}},
-        {"oval without width", [](MemoryImage& t) { DrawOval(t, 1, 1, 0, 1, true, 1); }, {"...", "...", "..."}},
+        {"oval with equal radii",
+         [](MemoryImage& t) {
+             Round(t, {1, 1, 1, 1}, true);
+         },
+         {".1.", "111", ".1."}},
+        {"oval without width",
+         [](MemoryImage& t) {
+             Round(t, {1, 1, 0, 1}, true);
+         },
+         {"...", "...", "..."}},
     };
-    SetPixelBlend(2, 255);  // blue counts the draws
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         MemoryImage target = MakeCanvas(int(c.expected[0].size()), int(c.expected.size()));
@@ -145,6 +203,8 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
         EXPECT_EQ(Read(target), c.expected);
     }
 }
+
+constexpr Ink Plain = {.opaque = true};
 
 // Texels are letters, row by row: "abc", "def".
 MemoryImage MakeLetters(int width, int height) {
@@ -164,85 +224,87 @@ TEST_F(SoftwareGeometry, TexelsComeToTheirPixels) {
     } cases[] = {
         {"blit over the corner",
          {3, 2},
-         [](MemoryImage& t, const MemoryImage& s) { Blit(t, s, -1, -1, false, nullptr); },
+         [](MemoryImage& t, const MemoryImage& s) {
+             Blit(t, s, {-1, -1}, Plain);
+         },
          {"ef..", "...."}},
         {"3 texels on 7",
          {3, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {0, 0, 7, 1}, false, nullptr);
+             BlitScaled(t, s, {0, 0, 7, 1}, Plain);
          },
          {"aaabbcc"}},
         {"3 texels on 10",
          {3, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {0, 0, 10, 1}, false, nullptr);
+             BlitScaled(t, s, {0, 0, 10, 1}, Plain);
          },
          {"aaaabbbccc"}},
         {"8 texels on 4",
          {8, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {0, 0, 4, 1}, false, nullptr);
+             BlitScaled(t, s, {0, 0, 4, 1}, Plain);
          },
          {"aceg"}},
         {"5 texels on 3",
          {5, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {0, 0, 3, 1}, false, nullptr);
+             BlitScaled(t, s, {0, 0, 3, 1}, Plain);
          },
          {"abd"}},
         {"mirrored both ways",
          {3, 2},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {3, 2, 0, 0}, false, nullptr);
+             BlitScaled(t, s, {3, 2, 0, 0}, Plain);
          },
          {"fed", "cba"}},
         {"4 texels on 10, mirrored and cut",
          {4, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {10, 0, 0, 1}, false, nullptr);
+             BlitScaled(t, s, {10, 0, 0, 1}, Plain);
          },
          {"...ccbbb.."},
          {3, 0, 8, 1}},
         {"scaled far beyond the target",
          {2, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitScaled(t, s, {-2000000000, 0, 2000000006, 1}, false, nullptr);
+             BlitScaled(t, s, {-2000000000, 0, 2000000006, 1}, Plain);
          },
          {"aaabbb"}},
         {"quad of the source's size",
          {4, 4},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitQuad(t, s, {{{1, 0}, {5, 0}, {5, 4}, {1, 4}}}, false, nullptr);
+             BlitQuad(t, s, {{{1, 0}, {5, 0}, {5, 4}, {1, 4}}}, Plain);
          },
          {".abcd.", ".efgh.", ".ijkl.", ".mnop.", "......"}},
         {"triangle that reaches beyond the source",
          {8, 8},
          [](MemoryImage& t, const MemoryImage& s) {
-             DrawTriangle(t, &s, {{{2, 1, 0, 0}, {6, 3, 4, 0}, {1, 5, 0, 4}}}, false, nullptr, 0);
+             BlitTriangle(t, s, {{{2, 1, 0, 0}, {6, 3, 4, 0}, {1, 5, 0, 4}}}, Plain);
          },
          {".......", "..a....", "..abb..", "..ijcdd", "..qrk..", "......."}},
         {"not turned",
          {5, 3},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {2, 1}}, false, nullptr);
+             BlitRotated(t, s, {.centre = {2, 1}}, Plain);
          },
          {"abcde.", "fghij.", "klmno.", "......"}},
         {"turned by a quarter",
          {3, 3},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {2, 2}, .angle = Quarter}, false, nullptr);
+             BlitRotated(t, s, {.centre = {2, 2}, .angle = Quarter}, Plain);
          },
          {".....", ".gda.", ".heb.", ".ifc.", "....."}},
         {"mirrored by its scale",
          {4, 1},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {2, 0}, .scaleX = -1}, false, nullptr);
+             BlitRotated(t, s, {.centre = {2, 0}, .scaleX = -1}, Plain);
          },
          {".dcba."}},
         {"mirrored by its flip",
          {4, 2},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {2, 1}, .flip = {true, false}}, false, nullptr);
+             BlitRotated(t, s, {.centre = {2, 1}, .flip = {true, false}}, Plain);
          },
          {".dcba", ".hgfe", "....."}},
         {"corners farther than any screen",
@@ -253,25 +315,25 @@ TEST_F(SoftwareGeometry, TexelsComeToTheirPixels) {
                         {2000000000, -2100000000},
                         {2000000000, 2000000000},
                         {-2100000000, 2000000000}}},
-                      false, nullptr);
+                      Plain);
          },
          {"dddd", "dddd"}},
         {"turned by no number",
          {2, 2},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {1, 1}, .angle = NAN}, false, nullptr);
+             BlitRotated(t, s, {.centre = {1, 1}, .angle = NAN}, Plain);
          },
          {"..", ".."}},
         {"scaled to nearly nothing",
          {2, 2},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {2000000000, 1}, .scaleX = 1e-30f, .scaleY = 1e30f}, false, nullptr);
+             BlitRotated(t, s, {.centre = {2000000000, 1}, .scaleX = 1e-30f, .scaleY = 1e30f}, Plain);
          },
          {"..", ".."}},
         {"turned under a giant scale",
          {2, 2},
          [](MemoryImage& t, const MemoryImage& s) {
-             BlitRotated(t, s, {.centre = {2, 1}, .scaleX = 20000, .scaleY = 20000}, false, nullptr);
+             BlitRotated(t, s, {.centre = {2, 1}, .scaleX = 20000, .scaleY = 20000}, Plain);
          },
          {"aabb", "ccdd", "ccdd"}},
     };
@@ -295,13 +357,13 @@ TEST_F(SoftwareGeometry, SmallRuleImagesHideTheRest) {
         std::function<void(MemoryImage&)> draw;
         Sketch expected;
     } cases[] = {
-        {[&](MemoryImage& t) { Blit(t, source, 0, 0, false, &rule); }, {"ab..", "ef..", "...."}},
+        {[&](MemoryImage& t) { Blit(t, source, {}, Plain, &rule); }, {"ab..", "ef..", "...."}},
         {[&](MemoryImage& t) {
-             BlitScaled(t, source, {4, 0, 0, 3}, false, &rule);
+             BlitScaled(t, source, {4, 0, 0, 3}, Plain, &rule);
          },
          {"..ba", "..fe", "...."}},
         {[&](MemoryImage& t) {
-             BlitRotated(t, source, {.centre = {2, 1}}, false, &rule);
+             BlitRotated(t, source, {.centre = {2, 1}}, Plain, &rule);
          },
          {"ab..", "ef..", "...."}},
     };
@@ -317,7 +379,7 @@ TEST_F(SoftwareGeometry, SmallRuleImagesHideTheRest) {
 // Within one image a draw sees the pixels that it has already changed.
 TEST_F(SoftwareGeometry, ImagesCanBeDrawnIntoThemselves) {
     MemoryImage image = MakeLetters(6, 1);
-    Blit(image, PartOf(image, {0, 0, 5, 1}), 1, 0, false, nullptr);
+    Blit(image, PartOf(image, {0, 0, 5, 1}), {1, 0}, Plain);
     EXPECT_EQ(Read(image), Sketch{"aaaaaa"});
 }
 
@@ -327,13 +389,11 @@ TEST_F(SoftwareGeometry, TargetsWithPaletteOrAlphaStayAsTheyAre) {
         MemoryImage target;
         ASSERT_EQ(SetupPixels(target, 4, 4, 1, !palette, palette), 0);
         FillPixels(target, target.Bounds(), 0);
-        Blit(target, source, 0, 0, false, nullptr);
-        BlitScaled(target, source, {0, 0, 8, 8}, false, nullptr);
-        BlitRotated(target, source, {.centre = {2, 2}}, false, nullptr);
-        FillBox(target, target.Bounds(), 1);
-        DrawLine(target, 0, 0, 4, 4, 1);
-        DrawCircle(target, 2, 2, 1, true, 1);
-        DrawOval(target, 2, 2, 1, 2, false, 1);
+        Blit(target, source, {}, Plain);
+        BlitScaled(target, source, {0, 0, 8, 8}, Plain);
+        BlitRotated(target, source, {.centre = {2, 2}}, Plain);
+        FillAreas(target, {{target.Bounds()}}, 1);
+        FillTriangle(target, {{{0, 0}, {4, 0}, {0, 4}}}, 1);
         EXPECT_EQ(Read(target), Sketch(4, "...."));
     }
 }

@@ -38,16 +38,16 @@ uint32_t PixelAt(const MemoryImage& image, int x, int y) {
 std::string Hex(uint32_t pixel) { return FormatText("%08X", pixel); }
 
 // Draws the source over the target, pixel on pixel.
-void DrawOver(Draw draw, MemoryImage& target, const MemoryImage& source, bool trans, const MemoryImage* blend) {
+void DrawOver(Draw draw, MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* rule) {
     const int width = source.width, height = source.height;
     switch (draw) {
-        case Plain: return Blit(target, source, 0, 0, trans, blend);
-        case Scaled: return BlitScaled(target, source, {0, 0, width, 2 * height}, trans, blend);
-        case Rotated: return BlitRotated(target, source, {.centre = {width / 2, height / 2}}, trans, blend);
+        case Plain: return Blit(target, source, {}, ink, rule);
+        case Scaled: return BlitScaled(target, source, {0, 0, width, 2 * height}, ink, rule);
+        case Rotated: return BlitRotated(target, source, {.centre = {width / 2, height / 2}}, ink, rule);
         default:
-            return DrawTriangle(target, &source,
-                                {{{0, 0, 0, 0}, {2 * width, 0, 2 * width, 0}, {0, 2 * height, 0, 2 * height}}}, trans,
-                                blend, 0);
+            return BlitTriangle(target, source,
+                                {{{0, 0, 0, 0}, {2 * width, 0, 2 * width, 0}, {0, 2 * height, 0, 2 * height}}}, ink,
+                                rule);
     }
 }
 
@@ -56,12 +56,15 @@ struct SoftwarePixels : testing::Test {
         SetPixelClip({0, 0, 1000, 1000});
         BuildBorderTable(128, 255);  // the rule image's value is the strength
     }
-    ~SoftwarePixels() override {
-        SetPixelBlend(0, 255);
-        SetPixelBright(0xFFFFFF);
-        LimitPixelInstructions(2);
-    }
+    ~SoftwarePixels() override { LimitPixelInstructions(2); }
 };
+
+Ink MakeInk(int mode, int strength, uint32_t bright, bool trans) {
+    return {.blend = Blend(mode),
+            .strength = strength,
+            .bright = {int(bright >> 16 & 255), int(bright >> 8 & 255), int(bright & 255)},
+            .opaque = !trans};
+}
 
 struct Case {
     const char* rule;
@@ -129,13 +132,11 @@ TEST_F(SoftwarePixels, FollowTheirRules) {
                 LimitPixelInstructions(version);
                 MemoryImage target = MakeImage(Width, Height, c.bits, Color);
                 FillPixels(target, target.Bounds(), c.old);
-                SetPixelBlend(c.mode, c.parameter);
-                SetPixelBright(c.bright);
+                const Ink ink = MakeInk(c.mode, c.parameter, c.bright, c.trans);
                 if (draw == Box) {
-                    FillBox(target, target.Bounds(), c.source);
+                    FillAreas(target, {{target.Bounds()}}, c.source, ink);
                 } else if (c.kind == Flat) {
-                    DrawTriangle(target, nullptr, {{{0, 0}, {2 * Width, 0}, {0, 2 * Height}}}, false, nullptr,
-                                 c.source);
+                    FillTriangle(target, {{{0, 0}, {2 * Width, 0}, {0, 2 * Height}}}, c.source, ink);
                 } else {
                     MemoryImage source = MakeImage(Width, Height, c.bits, c.kind);
                     source.data->keyColor = 0x01020304;
@@ -143,7 +144,7 @@ TEST_F(SoftwarePixels, FollowTheirRules) {
                     FillPixels(source, source.Bounds(), c.source | (c.bits == 16 ? uint32_t(c.alpha) << 16 : 0));
                     MemoryImage rule = MakeRuleImage(Width, Height);
                     FillPixels(rule, rule.Bounds(), uint32_t(c.strength));
-                    DrawOver(draw, target, source, c.trans, c.strength < 0 ? nullptr : &rule);
+                    DrawOver(draw, target, source, ink, c.strength < 0 ? nullptr : &rule);
                 }
                 for (int x = 0; x < Width; ++x) ASSERT_EQ(Hex(PixelAt(target, x, 0)), Hex(c.expected)) << x;
             }
@@ -252,18 +253,16 @@ TEST_F(SoftwarePixels, BlendByTheirAlphaWithoutATransparentColour) {
     source.data->hasKeyColor = false;
     const std::function<void(MemoryImage&)> draws[] = {
         [&](MemoryImage& t) {
-            BlitScaled(t, source, {0, 0, 4, 4}, true, nullptr);
+            BlitScaled(t, source, {0, 0, 4, 4});
         },
         [&](MemoryImage& t) {
-            BlitRotated(t, source, {.centre = {2, 2}, .scaleX = 2, .scaleY = 2}, true, nullptr);
+            BlitRotated(t, source, {.centre = {2, 2}, .scaleX = 2, .scaleY = 2});
         },
         [&](MemoryImage& t) {
-            BlitQuad(t, source, {{{0, 0}, {4, 0}, {4, 4}, {0, 4}}}, true, nullptr);
+            BlitQuad(t, source, {{{0, 0}, {4, 0}, {4, 4}, {0, 4}}});
         },
     };
     SetPixelClip({0, 0, 4, 4});
-    SetPixelBlend(0, 255);
-    SetPixelBright(White);
     for (const auto& draw : draws) {
         MemoryImage target = MakeImage(4, 4, 32, Color);
         FillPixels(target, target.Bounds(), 0);
@@ -289,8 +288,6 @@ TEST_F(SoftwarePixels, AreTheSameInEveryCombination) {
                                 s.mode, s.parameter, s.bright, int(s.kind), s.trans, DrawNames[s.draw], hasRule,
                                 round));
         LimitPixelInstructions(round % 3);
-        SetPixelBlend(s.mode, s.parameter);
-        SetPixelBright(s.bright);
 
         MemoryImage target = MakeImage(Width, Height, s.bits, Color), source = MakeImage(Width, Height, s.bits, s.kind);
         MemoryImage rule = MakeRuleImage(Width, Height);
@@ -320,7 +317,7 @@ TEST_F(SoftwarePixels, AreTheSameInEveryCombination) {
             old[x] = random() & (s.bits == 16 ? 0xFFFF : 0xFFFFFFFF);
             FillPixels(target, {x, 0, x + 1, Height}, old[x]);
         }
-        DrawOver(s.draw, target, source, s.trans, hasRule ? &rule : nullptr);
+        DrawOver(s.draw, target, source, MakeInk(s.mode, s.parameter, s.bright, s.trans), hasRule ? &rule : nullptr);
         for (int x = 0; x < Width; ++x)
             ASSERT_EQ(Hex(PixelAt(target, x, 0)), Hex(ExpectedPixel(s, texels[x], old[x])))
                 << "x " << x
@@ -339,7 +336,7 @@ TEST_F(SoftwarePixels, OfATileAreCopiedToTheirPlaces) {
         for (int y = 0; y < source.height; ++y)
             for (int x = 0; x < source.width; ++x)
                 FillPixels(source, {x, y, x + 1, y + 1}, uint32_t(0xAB000000 + y * 256 + x));
-        Blit(target, BorrowPart(source, {5, 9, 5 + Side, 9 + Side}), Border, Border, false, nullptr);
+        Blit(target, BorrowPart(source, {5, 9, 5 + Side, 9 + Side}), {Border, Border}, {.opaque = true});
         for (int y = 0; y < target.height; ++y)
             for (int x = 0; x < target.width; ++x) {
                 const int u = x - Border, v = y - Border;

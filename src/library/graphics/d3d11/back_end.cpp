@@ -4,68 +4,60 @@
 #include "core/log.h"
 #include "graphics/hardware/frame.h"
 #include "graphics/hardware/operations.h"
+#include "graphics/hardware/run.h"
 #include "graphics/hardware/textures.h"
 #include "window/window.h"
 
 namespace library {
 
-static int D3D11_TerminateGraphics() {
+static void Close() {
     hardware::ForgetFrames();
+    hardware::ForgetPrograms();
     hardware::CloseScreen();
     hardware::ReleaseFilterTextures();
     hardware::ReleaseSheets();
     hardware::CloseDeviceState();
-    return 0;
 }
 
-static int D3D11_InitializeGraphics() {
-    if (hardware::OpenDeviceState(platform::gpu::OpenDevice(*GetMainWindow()))) return -1;
-    if (!hardware::GetFlatTexture(nullptr).texture || hardware::ResizeScreen()) {
-        D3D11_TerminateGraphics();
-        return -1;
+static bool Open() {
+    if (!hardware::OpenDeviceState(platform::gpu::OpenDevice(*GetMainWindow()))) return false;
+    if (!hardware::GetFlatTexture(nullptr).texture || !hardware::ResizeScreen()) {
+        Close();
+        return false;
     }
     LogFormat("Graphics Device:%s", hardware::GetDevice()->Name());
-    return 0;
+    return true;
 }
 
 const BackEnd D3D11BackEnd = {
-    .initializeGraphics = D3D11_InitializeGraphics,
-    .terminateGraphics = D3D11_TerminateGraphics,
+    .open = Open,
+    .close = Close,
     .resizeScreen = hardware::ResizeScreen,
-    .flipScreen = hardware::FlipScreen,
-    .refreshWindow = hardware::RefreshWindow,
+    .showScreen = hardware::ShowScreen,
+    .showAgain = hardware::ShowAgain,
 
-    .createGraphTextures = hardware::CreateGraphTextures,
-    .releaseGraphTextures = hardware::ReleaseGraphTextures,
-    .blitImageToGraphTexture = hardware::BlitImageToGraphTexture,
-    .readDrawScreenImage = hardware::ReadDrawScreenImage,
-    .clearDrawScreen = hardware::ClearDrawScreen,
-    .copyGraphRect = hardware::CopyGraphRect,
-    .filterGraph = hardware::FilterGraph,
+    .makePixels = hardware::MakePixels,
+    .releasePixels = hardware::ReleasePixels,
+    .writePixels = hardware::WritePixels,
+    .readPixels = hardware::ReadPixels,
+    .copyPixels = hardware::CopyPixels,
+    .clear = hardware::Clear,
+    .filter = hardware::Filter,
 
-    .setDrawScreen = hardware::SetDrawScreen,
-    .applyDrawArea = hardware::ApplyDrawArea,
-    .updateVertexColor = hardware::UpdateVertexColor,
-    .setDrawMode = hardware::ChangePaint,
-    .setBlendGraph = hardware::ChangePaint,
+    .setScreen = hardware::SetScreen,
+    .setArea = hardware::SetArea,
+    .setRule = hardware::SetRule,
 
-    .renderGraph = hardware::RenderGraph,
-    .renderGraphStretched = hardware::RenderGraphStretched,
-    .renderGraphQuad = hardware::RenderGraphQuad,
-    .renderGraphRotated = hardware::RenderGraphRotated,
-    .renderGraphRotatedFast = hardware::RenderGraphRotatedFast,
-    .renderTexturedQuadList = hardware::RenderTexturedQuadList,
-    .renderFilledBox = hardware::RenderFilledBox,
-    .renderBoxFrame = hardware::RenderBoxFrame,
-    .renderLine = hardware::RenderLine,
-    .renderQuad = hardware::RenderQuad,
-    .renderTriangle = hardware::RenderTriangle,
-    .renderCircle = hardware::RenderCircle,
-    .renderOval = hardware::RenderOval,
+    .drawPlain = hardware::DrawPlain,
+    .drawPicture = hardware::DrawPicture,
+    .drawQuad = hardware::DrawQuad,
+    .drawTurned = hardware::DrawTurned,
+    .drawQuads = hardware::DrawQuads,
+    .drawLetters = nullptr,  // letters are quads
+    .fillAreas = hardware::FillAreas,
+    .fillQuad = hardware::FillQuad,
 
-    .updateMask = hardware::UpdateMask,
-    .beginMaskedDraw = nullptr,
-    .endMaskedDraw = nullptr,
+    .setMask = hardware::SetMask,
 };
 
 }  // namespace library

@@ -1,7 +1,6 @@
 #include "graphics/hardware/device_state.h"
 
 #include <algorithm>
-#include <cstring>
 #include <map>
 #include <string>
 
@@ -10,41 +9,54 @@
 
 namespace library::hardware {
 
+struct TargetValues {  // common.glsl
+    PointF pixel;      // in clip space
+    PointF corner;     // from where its pixels are counted
+    float unit = 1;    // 1/256 in 1/255
+    float room[3] = {};
+    bool operator==(const TargetValues&) const = default;
+};
+
 static struct {
     std::unique_ptr<gpu::Device> device;
     std::map<std::string, std::shared_ptr<gpu::Program>, std::less<>> programs;
-    std::shared_ptr<gpu::Buffer> vertices, constants;
+    std::shared_ptr<gpu::Buffer> vertices, targetValues, paintValues;
     int capacity = MaxBatchQuads;
-    std::array<float, 28> sentConstants = {};
+    TargetValues sentTarget;
+    ShaderValues sentPaint;
 } state;
 
+struct Vertex {
+    float x, y, u, v;
+    uint32_t color;
+};
 static const gpu::VertexLayout QuadLayout = {sizeof(Vertex),
                                              {{gpu::AttributeType::Float2, offsetof(Vertex, x)},
                                               {gpu::AttributeType::Float2, offsetof(Vertex, u)},
-                                              {gpu::AttributeType::Color, offsetof(Vertex, color)}}};
+                                              {gpu::AttributeType::UByte4N, offsetof(Vertex, color)}}};
 
 gpu::Device* GetDevice() { return state.device.get(); }
 
-int OpenDeviceState(std::unique_ptr<gpu::Device> device) {
-    if (!device) return -1;
+bool OpenDeviceState(std::unique_ptr<gpu::Device> device) {
+    if (!device) return false;
     state.device = std::move(device);
-    state.constants = state.device->CreateBuffer(sizeof state.sentConstants);
+    state.targetValues = state.device->CreateBuffer(sizeof(TargetValues));
+    state.paintValues = state.device->CreateBuffer(sizeof(ShaderValues), ShaderValues().Bytes());
     SetBatchCapacity(state.capacity);
-    if (state.constants && state.vertices && FindProgram("draw")) return 0;
+    if (state.targetValues && state.paintValues && state.vertices && FindProgram("draw")) return true;
     CloseDeviceState();
-    return -1;
+    return false;
 }
 
 void CloseDeviceState() {
-    state.programs.clear();
-    state.vertices = state.constants = nullptr;
-    state.sentConstants = {};
-    state.device = nullptr;
+    const int capacity = state.capacity;
+    state = {};
+    state.capacity = capacity;
 }
 
 void SetBatchCapacity(int quads) {
     state.capacity = std::clamp(quads, 1, MaxBatchQuads);
-    if (state.device) state.vertices = state.device->CreateBuffer(state.capacity * sizeof(Quad));
+    if (state.device) state.vertices = state.device->CreateBuffer(state.capacity * sizeof(Vertex[4]));
 }
 int GetBatchCapacity() { return state.capacity; }
 
@@ -65,25 +77,43 @@ gpu::Program* FindProgram(std::string_view file, std::string_view keys) {
     return (state.programs[name] = std::move(program)).get();
 }
 
-void SendQuads(const Quad* quads, int count) {
-    const size_t bytes = count * sizeof(Quad);
-    std::memcpy(state.device->Map(*state.vertices), quads, bytes);
-    state.device->Unmap(*state.vertices, bytes);
+const Quad* SendQuads(const Quad* quads, int count) {
+    auto* to = reinterpret_cast<Vertex*>(state.device->Map(*state.vertices));
+    for (const Vertex* end = to + count * 4; to != end; to += 4, ++quads) {
+        const uint32_t color = quads->color, kind = quads->kind;
+        if (kind & Quad::Free) {
+            const auto &corners = quads->sides, &places = (++quads)->sides;
+            for (size_t i = 0; i < 4; ++i)
+                to[i] = {corners[i * 2], corners[i * 2 + 1], places[i * 2], places[i * 2 + 1], color};
+        } else {
+            const auto& [left, top, right, bottom, uLeft, vTop, uRight, vBottom] = quads->sides;
+            to[0] = {left, top, uLeft, vTop, color};
+            to[1] = {right, top, uRight, vTop, color};
+            to[2] = {right, bottom, uRight, vBottom, color};
+            to[3] = {left, bottom, uLeft, vBottom, color};
+        }
+        if (kind & Quad::Added)
+            for (int i = 0; i < 4; ++i) to[i].u = -to[i].u;  // which quad.glsl knows by the sign
+    }
+    state.device->Unmap(*state.vertices, count * sizeof(Vertex[4]));
+    return quads;
 }
 
-void DrawQuads(gpu::Texture& target, const Paint& paint, int first, int count) {
+void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int count) {
     if (!paint.program) return;  // the log has told why
     gpu::Device& device = *state.device;
-    const int width = target.desc.width, height = target.desc.height;
-    std::array<float, 28> constants = {2.f / width, -2.f / height, -1, 1};
-    std::ranges::copy(paint.values, constants.begin() + 4);
-    if (constants != state.sentConstants) {
-        device.UpdateBuffer(*state.constants, 0, std::as_bytes(std::span(constants)));
-        state.sentConstants = constants;
-    }
-    const gpu::Surface surface{&target};
-    device.SetTargets({&surface, 1});
+    const gpu::TextureDesc& desc = target.texture->desc;
+    const int width = std::max(desc.width >> target.level, 1), height = std::max(desc.height >> target.level, 1);
     const auto [left, top] = paint.corner;
+    // Opacities count in 1/256, but where they become the target's own alpha.
+    const TargetValues values = {.pixel = {2. / width, -2. / height},
+                                 .corner = paint.corner,
+                                 .unit = desc.format == gpu::Format::BGRX8 ? 255 / 256.f : 1};
+    if (values != state.sentTarget)
+        device.UpdateBuffer(*state.targetValues, 0, std::as_bytes(std::span(&(state.sentTarget = values), 1)));
+    if (paint.values != state.sentPaint)
+        device.UpdateBuffer(*state.paintValues, 0, (state.sentPaint = paint.values).Bytes());
+    device.SetTargets({&target, 1});
     device.SetViewport({left, top, left + width, top + height});
     device.SetBlend(paint.blend ? *paint.blend : gpu::BlendState{});
     device.SetProgram(paint.program);
@@ -91,7 +121,8 @@ void DrawQuads(gpu::Texture& target, const Paint& paint, int first, int count) {
     device.SetTexture(0, paint.texture, sampler);
     device.SetTexture(1, paint.second, sampler);
     device.SetTexture(2, paint.mask);
-    device.SetConstants(0, state.constants.get());
+    device.SetConstants(0, state.targetValues.get());
+    device.SetConstants(1, state.paintValues.get());
     device.SetVertexBuffer(state.vertices.get(), QuadLayout);
     device.Draw(gpu::Primitive::Quads, count * 4, first * 4);
 }

@@ -1,12 +1,14 @@
 // The graphics device and all state that it holds. Nobody else sets device state: a draw names its Paint, and the
 // device is told only what differs from the draw before.
 //
-// Draws don't go to the device at once: frame.h collects them. Whoever uses the device directly calls Flush() there
-// first.
+// Draws don't go to the device at once: frame.h collects them, and lends the device to whoever wants to use it himself.
 #pragma once
 #include <array>
+#include <cstring>
 #include <memory>
+#include <span>
 #include <string_view>
+#include <type_traits>
 
 #include "core/geometry.h"
 #include "platform/gpu/device.h"
@@ -15,7 +17,24 @@ namespace library::hardware {
 
 namespace gpu = platform::gpu;
 
-// Everything that a draw needs beside its vertices.
+// A program's own constants: a struct of floats that mirrors the block Constants1 of its shader file.
+class ShaderValues {
+public:
+    ShaderValues() = default;
+    template <class Values>
+    ShaderValues(const Values& values) {
+        static_assert(std::is_trivially_copyable_v<Values> && sizeof values <= sizeof floats &&
+                      sizeof values % 16 == 0);
+        std::memcpy(floats.data(), &values, sizeof values);
+    }
+    bool operator==(const ShaderValues&) const = default;
+    std::span<const std::byte> Bytes() const { return std::as_bytes(std::span(floats)); }
+
+private:
+    std::array<float, 24> floats = {};
+};
+
+// Everything that a draw needs beside its quads.
 struct Paint {
     gpu::Program* program = nullptr;
     gpu::Texture* texture = nullptr;
@@ -24,11 +43,11 @@ struct Paint {
     const gpu::BlendState* blend = nullptr;  // one of a table; null: the result is written as it is
     bool smooth = false;                     // sampling of both textures
     Point corner;                            // of the target, from where its pixels are counted
-    std::array<float, 24> values = {};       // the program's own, six times four
+    ShaderValues values;
     bool operator==(const Paint&) const = default;
 };
 
-int OpenDeviceState(std::unique_ptr<gpu::Device> device);  // -1: null, or the device refuses what every draw needs
+bool OpenDeviceState(std::unique_ptr<gpu::Device> device);  // false: null, or it refuses what every draw needs
 void CloseDeviceState();
 gpu::Device* GetDevice();  // null before and after
 
@@ -36,17 +55,21 @@ gpu::Device* GetDevice();  // null before and after
 // for with #ifdef. Null when the device refuses it.
 gpu::Program* FindProgram(std::string_view file, std::string_view keys = {});
 
-// Corners of quads, clockwise: place in pixels of the target, and in the texture from 0 to 1.
-struct Vertex {
-    float x, y, u, v;
-    uint32_t color;  // 0xAARRGGBB
+// A quad on its way to the device, in half the room of its four corners. An upright one gives its sides, in pixels of
+// the target, and in the texture from 0 to 1. Any other takes two places: x and y of its corners, clockwise, then
+// theirs in the texture.
+struct Quad {
+    std::array<float, 8> sides;
+    uint32_t color;                           // strength, red, green, blue from the lowest byte up, as an ink has them
+    enum : uint32_t { Free = 1, Added = 2 };  // Added: to the target, by a program that also mixes
+    uint32_t kind = 0;
 };
-using Quad = std::array<Vertex, 4>;
 
 constexpr int MaxBatchQuads = 16384;
 void SetBatchCapacity(int quads);  // for tests; at most MaxBatchQuads
 int GetBatchCapacity();
-void SendQuads(const Quad* quads, int count);  // up to the capacity; they replace the ones before
-void DrawQuads(gpu::Texture& target, const Paint& paint, int first, int count);
+// So many quads, up to the capacity; they replace the ones before. Returns the next one.
+const Quad* SendQuads(const Quad* quads, int count);
+void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int count);
 
 }  // namespace library::hardware

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "graphics/hardware/operations.h"
-#include "graphics/hardware/painting.h"
+#include "graphics/hardware/run.h"
 #include "image/filter_rules.h"
 
 namespace library::hardware {
@@ -33,25 +33,36 @@ struct Place {
     int left = 0, top = 0;
 };
 
-struct Pass {
-    const char* program;
-    std::array<float, 20> values = {};  // behind the places of the picture
-    gpu::Texture* second = nullptr;
+// What the shader files name.
+struct FilterPlaces {
+    PointF source, goal;
+};
+struct GaussValues : FilterPlaces {
+    PointF way, last;
+    std::array<float, 16> weights = {};
+};
+struct HsbShaderValues : FilterPlaces {
+    float ownHue, addedHue, moreSaturation, moreBrightness;
+};
+struct YuvValues : FilterPlaces {
+    PointF cells, alphaAt;
+    float shift, black, light, vToRed, uToGreen, vToGreen, uToBlue, room = 0;
 };
 
-static void Run(const Pass& pass, const Place& source, const Place& target, Size size, bool overwrites) {
-    Paint paint = {.program = FindProgram(pass.program), .texture = source.texture, .second = pass.second};
-    paint.values = {float(source.left), float(source.top), float(target.left), float(target.top)};
-    std::ranges::copy(pass.values, paint.values.begin() + 4);
-    BeginQuads(*target.texture, paint, overwrites);
-    const float left = float(target.left), top = float(target.top), right = left + size.width,
-                bottom = top + size.height;
-    AddQuad() = {{{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
+template <class Values>
+static void RunPass(const char* program, Values values, const Place& source, const Place& target, Size size,
+                    bool overwrites, gpu::Texture* second = nullptr) {
+    values.source = {source.left, source.top}, values.goal = {target.left, target.top};
+    BeginQuads({target.texture},
+               {.program = FindProgram(program), .texture = source.texture, .second = second, .values = values},
+               overwrites);
+    AddUpright({target.left, target.top, target.left + size.width, target.top + size.height}, {}, 0);
 }
 
-static Pass MakePass(const Invert&, Size, Graph*) { return {"invert"}; }
+// Filters of one pass: pass(program, values, second texture) does it.
+static void RunFilter(const Invert&, Size, Graph*, const auto& pass) { pass("invert", FilterPlaces(), nullptr); }
 
-static Pass MakePass(const Level& filter, Size, Graph*) {
+static void RunFilter(const Level& filter, Size, Graph*, const auto& pass) {
     const auto table = MakeLevelTable(filter);
     if (!level.texture) level.texture = MakeTexture({256, 1}, gpu::Format::R8);
     if (level.texture && table != level.table) {
@@ -59,38 +70,39 @@ static Pass MakePass(const Level& filter, Size, Graph*) {
         GetDevice()->Update({level.texture.get()}, {0, 0, 256, 1}, table.data(), 256);
         level.table = table;
     }
-    return {.program = "level", .second = level.texture.get()};
+    pass("level", FilterPlaces(), level.texture.get());
 }
 
-static Pass MakePass(const Hsb& filter, Size, Graph*) {
-    const HsbValues values = MakeHsbValues(filter);
-    return {"hsb", {float(values.ownHue), float(values.hue), float(values.saturation), float(values.brightness)}};
+static void RunFilter(const Hsb& filter, Size, Graph*, const auto& pass) {
+    const HsbValues v = MakeHsbValues(filter);
+    pass("hsb", HsbShaderValues{{}, float(v.ownHue), float(v.hue), float(v.saturation), float(v.brightness)}, nullptr);
 }
 
-static Pass MakeBlurPass(const GaussWeights& gauss, Size size, bool alongRows) {
-    Pass pass = {"gauss", {float(alongRows), float(!alongRows), float(size.width - 1), float(size.height - 1)}};
-    std::ranges::copy(gauss.weights, pass.values.begin() + 4);
-    return pass;
-}
-
-static Pass MakePass(const YuvToRgb& filter, Size luma, Graph* chroma) {
+static void RunFilter(const YuvToRgb& filter, Size luma, Graph* chroma, const auto& pass) {
     const Size size = chroma->size;
     const YuvWeights& w = filter.fullRange ? FullRange : StudioRange;
-    const auto share = [](int full, int part) { return float((full + part - 1) / part); };
+    const auto share = [](int full, int part) { return (full + part - 1) / part; };
     const int half = filter.rightAlpha ? luma.width / 2 : 0;
-    return {.program = "yuv",
-            .values = {share(luma.width, size.width), share(luma.height, size.height), float(half),
-                       float(half ? size.width / 2 : 0), float(w.shift), float(w.black), float(w.luma), float(w.vToRed),
-                       float(w.uToGreen), float(w.vToGreen), float(w.uToBlue)},
-            .second = TakeOwnTexture(*chroma->image)};
+    pass("yuv",
+         YuvValues{{},
+                   {share(luma.width, size.width), share(luma.height, size.height)},
+                   {half, half ? size.width / 2 : 0},
+                   float(w.shift),
+                   float(w.black),
+                   float(w.luma),
+                   float(w.vToRed),
+                   float(w.uToGreen),
+                   float(w.vToGreen),
+                   float(w.uToBlue)},
+         TakeOwnTexture(*chroma->image));
 }
 
-int FilterGraph(Graph& source, Graph& target, const GraphFilter& filter, Graph* chroma) {
+bool Filter(Graph& source, Graph& target, const GraphFilter& filter, Graph* chroma) {
     for (const Graph* graph : {&source, &target, chroma})
-        if (graph && IsInPieces(*graph->image)) return 1;
+        if (graph && IsInPieces(*graph->image)) return false;
     gpu::Texture* own = TakeOwnTexture(*target.image);
     const GraphTexture* picture = TextureToDraw(*source.image);
-    if (!own || !picture) return -1;
+    if (!own || !picture) return false;
     const Rect sourcePixels = source.Pixels(), targetPixels = target.Pixels();
     const Place from = {picture->texture.get(), int(picture->left) + sourcePixels.left,
                         int(picture->top) + sourcePixels.top};
@@ -101,7 +113,7 @@ int FilterGraph(Graph& source, Graph& target, const GraphFilter& filter, Graph* 
                        std::min(full.height, room.height)};
     const bool whole = size == target.image->size;
     const auto copy = [&](const Place& source) {
-        CopyArea(*source.texture, {source.left, source.top, source.left + size.width, source.top + size.height}, *own,
+        CopyArea(*source.texture, {source.left, source.top, source.left + size.width, source.top + size.height}, {own},
                  {to.left, to.top, to.left + size.width, to.top + size.height});
     };
 
@@ -109,33 +121,32 @@ int FilterGraph(Graph& source, Graph& target, const GraphFilter& filter, Graph* 
         const GaussWeights gauss = MakeGaussWeights(*blur);
         if (!gauss.count) {
             if (&source != &target) copy(from);
-            return 0;
+            return true;
         }
         const Place halfway = {GetTextureBetween(size)};
-        if (!halfway.texture) return -1;
-        Run(MakeBlurPass(gauss, size, true), from, halfway, size, true);
-        Run(MakeBlurPass(gauss, size, false), halfway, to, size, whole);
-        return 0;
+        if (!halfway.texture) return false;
+        GaussValues values = {{}, {1, 0}, {size.width - 1, size.height - 1}};
+        std::ranges::copy(gauss.weights, values.weights.begin());
+        RunPass("gauss", values, from, halfway, size, true);
+        values.way = {0, 1};
+        RunPass("gauss", values, halfway, to, size, whole);
+        return true;
     }
 
-    const Pass pass = std::visit(
-        [&](const auto& f) -> Pass {
-            if constexpr (std::is_same_v<std::decay_t<decltype(f)>, Gauss>)
-                return {};
-            else
-                return MakePass(f, full, chroma);
+    // Nothing can be drawn onto itself.
+    const bool apart = from.texture != own;
+    const Place goal = apart ? to : Place{GetTextureBetween(size)};
+    if (!goal.texture) return false;
+    std::visit(
+        [&](const auto& one) {
+            if constexpr (!std::is_same_v<std::decay_t<decltype(one)>, Gauss>)
+                RunFilter(one, full, chroma, [&](const char* program, const auto& values, gpu::Texture* second) {
+                    RunPass(program, values, from, goal, size, !apart || whole, second);
+                });
         },
         filter);
-    if (from.texture != own) {
-        Run(pass, from, to, size, whole);
-        return 0;
-    }
-    // Nothing can be drawn onto itself.
-    const Place halfway = {GetTextureBetween(size)};
-    if (!halfway.texture) return -1;
-    Run(pass, from, halfway, size, true);
-    copy(halfway);
-    return 0;
+    if (!apart) copy(goal);
+    return true;
 }
 
 }  // namespace library::hardware

@@ -4,13 +4,15 @@
 #include <cstring>
 #include <vector>
 
+#include "graphics/hardware/run.h"
+
 namespace library::hardware {
 
 struct Command {
     enum Kind : uint8_t { Draw, Clear, Copy } kind = Draw;
     bool overwrites = false;  // needs nothing of what the target holds
     size_t first = 0;         // quads: up to the next command's first
-    gpu::Texture* target = nullptr;
+    gpu::Surface target;
     Paint paint;  // Copy: its texture is the source
     gpu::Program* instead = nullptr;
     gpu::Box from, to;
@@ -21,7 +23,7 @@ struct Command {
 struct Frame {
     std::vector<Command> commands;
     std::vector<Quad> quads;
-    size_t quadCount = 0;
+    size_t places = 0, quadCount = 0;  // some take two places
     Appearance appearance;
     bool interrupted = false;  // some of it was drawn early, or textures changed
 };
@@ -34,11 +36,12 @@ static struct {
 constexpr int64_t MostKeptPixels = 32 << 20;  // eight screens of the largest kind
 QuadSpace quadSpace;
 
-static size_t CountQuads() { return quadSpace.next - state.waiting.quads.data(); }
+static size_t CountPlaces() { return size_t(quadSpace.next - state.waiting.quads.data()); }
+static size_t CountQuads() { return CountPlaces() - quadSpace.doubles; }
 
 void GrowQuadSpace() {
     std::vector<Quad>& quads = state.waiting.quads;
-    const size_t count = CountQuads();
+    const size_t count = CountPlaces();
     quads.resize(std::max<size_t>(1024, count * 2));
     quadSpace.next = quads.data() + count, quadSpace.end = quads.data() + quads.size();
 }
@@ -47,64 +50,67 @@ static void Restart(Frame& frame) {
     frame.commands.clear();
     frame.interrupted = false;
     quadSpace = {frame.quads.data(), frame.quads.data() + frame.quads.size()};
+    run.End();
     state.kept.clear();
     state.keptPixels = 0;
 }
 
 static void Add(Command command) {
     command.first = CountQuads();
-    quadSpace.texture = nullptr;
+    run.End();
     state.waiting.commands.push_back(command);
 }
 
-void BeginQuads(gpu::Texture& target, const Paint& paint, bool overwrites, gpu::Program* instead) {
+void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites, gpu::Program* instead) {
     // A loop that never shows what it draws must not fill the memory.
-    if (CountQuads() > MaxBatchQuads * 8) Flush();
+    if (CountPlaces() > MaxBatchQuads * 8) Flush();
     auto& commands = state.waiting.commands;
     const bool goesOn = !commands.empty() && commands.back().kind == Command::Draw &&
-                        commands.back().target == &target && commands.back().paint == paint;
-    if (!goesOn) Add({.overwrites = overwrites, .target = &target, .paint = paint});
+                        commands.back().target == target && commands.back().paint == paint;
+    if (!goesOn) Add({.overwrites = overwrites, .target = target, .paint = paint});
     if (instead) commands.back().instead = instead;
 }
 
-void ClearTarget(gpu::Texture& target, const std::array<float, 4>& rgba, const gpu::Box* area) {
+void ClearTarget(const gpu::Surface& target, const std::array<float, 4>& rgba, const gpu::Box* area) {
     Add({.kind = Command::Clear,
          .overwrites = !area,
-         .target = &target,
+         .target = target,
          .to = area ? *area : gpu::Box{},
          .color = rgba});
 }
 
-void CopyArea(gpu::Texture& source, const gpu::Box& from, gpu::Texture& target, const gpu::Box& to) {
-    const bool whole = to == gpu::Box{0, 0, target.desc.width, target.desc.height};
+void CopyArea(gpu::Texture& source, const gpu::Box& from, const gpu::Surface& target, const gpu::Box& to) {
+    const gpu::TextureDesc& desc = target.texture->desc;
+    const bool whole = to == gpu::Box{0, 0, desc.width >> target.level, desc.height >> target.level};
     Add({.kind = Command::Copy,
          .overwrites = whole,
-         .target = &target,
+         .target = target,
          .paint = {.texture = &source},
          .from = from,
          .to = to});
 }
 
-static void Run(const Frame& frame) {
+static void RunCommands(const Frame& frame) {
     gpu::Device& device = *GetDevice();
     const size_t capacity = GetBatchCapacity();
+    const Quad* next = frame.quads.data();
     size_t sentFrom = 0, sentTo = 0;  // the quads that the device has
     for (size_t i = 0; i < frame.commands.size(); ++i) {
         const Command& command = frame.commands[i];
         if (command.kind == Command::Clear)
-            device.Clear({command.target}, command.color, command.overwrites ? nullptr : &command.to);
+            device.Clear(command.target, command.color, command.overwrites ? nullptr : &command.to);
         if (command.kind == Command::Copy)
-            device.Copy({command.paint.texture}, command.from, {command.target}, command.to);
+            device.Copy({command.paint.texture}, command.from, command.target, command.to);
         const size_t end = i + 1 < frame.commands.size() ? frame.commands[i + 1].first : frame.quadCount;
         for (size_t first = command.first; first < end;) {
             if (first >= sentTo) {
                 sentFrom = first, sentTo = std::min(first + capacity, frame.quadCount);
-                SendQuads(&frame.quads[sentFrom], int(sentTo - sentFrom));
+                next = SendQuads(next, int(sentTo - sentFrom));
             }
             const size_t count = std::min(end, sentTo) - first;
             Paint paint = command.paint;
             if (command.instead) paint.program = command.instead;
-            DrawQuads(*command.target, paint, int(first - sentFrom), int(count));
+            DrawQuads(command.target, paint, int(first - sentFrom), int(count));
             first += count;
         }
     }
@@ -114,14 +120,21 @@ void Flush() {
     Frame& frame = state.waiting;
     if (frame.commands.empty()) return;
     frame.quadCount = CountQuads();
-    Run(frame);
+    RunCommands(frame);
     Restart(frame);
     frame.interrupted = true;
 }
 
+gpu::Device& BeginDirect() {
+    Flush();
+    state.waiting.interrupted = true;
+    return *GetDevice();
+}
+
 void BeforeTextureChange(const gpu::Texture* inUse) {
     const auto names = [inUse](const Command& c) {
-        return c.target == inUse || c.paint.texture == inUse || c.paint.second == inUse || c.paint.mask == inUse;
+        return c.target.texture == inUse || c.paint.texture == inUse || c.paint.second == inUse ||
+               c.paint.mask == inUse;
     };
     if (inUse && std::ranges::any_of(state.waiting.commands, names)) Flush();
     state.waiting.interrupted = true;
@@ -135,8 +148,8 @@ void KeepUntilDrawn(std::shared_ptr<const void> picture, Size size) {
 }
 
 static bool AreEqual(const Frame& a, const Frame& b) {
-    return a.quadCount == b.quadCount && a.appearance == b.appearance && a.commands == b.commands &&
-           (!a.quadCount || !std::memcmp(a.quads.data(), b.quads.data(), a.quadCount * sizeof(Quad)));
+    return a.places == b.places && a.appearance == b.appearance && a.commands == b.commands &&
+           (!a.places || !std::memcmp(a.quads.data(), b.quads.data(), a.places * sizeof(Quad)));
 }
 
 // Whether the commands give the same pictures when they run a second time: nothing that they change may be read before
@@ -149,9 +162,11 @@ static bool IsRepeatable(const Frame& frame) {
     };
     for (const Command& command : frame.commands) {
         read(command.paint.texture), read(command.paint.second);
-        if (!command.overwrites) read(command.target);
-        if (std::ranges::find(old, command.target) != old.end()) return false;
-        if (std::ranges::find(anew, command.target) == anew.end()) anew.push_back(command.target);
+        const gpu::Texture* target = command.target.texture;
+        const bool hasMore = target->desc.levels > 1 || target->desc.cube || target->desc.depth > 1;
+        if (!command.overwrites || hasMore) read(target);
+        if (std::ranges::find(old, target) != old.end()) return false;
+        if (std::ranges::find(anew, target) == anew.end()) anew.push_back(target);
     }
     return true;
 }
@@ -164,11 +179,12 @@ static void Present(gpu::Texture& picture, const Appearance& appearance) {
 
 void ShowFrame(gpu::Texture& picture, const Appearance& appearance) {
     Frame& frame = state.waiting;
+    frame.places = CountPlaces();
     frame.quadCount = CountQuads();
     frame.appearance = appearance;
     const bool untouched = frame.commands.empty() && !frame.interrupted && appearance == state.last.appearance;
     if (untouched || (!frame.interrupted && AreEqual(frame, state.last) && IsRepeatable(frame))) return Restart(frame);
-    Run(frame);
+    RunCommands(frame);
     Present(picture, appearance);
     std::swap(state.waiting, state.last);
     Restart(state.waiting);
@@ -182,6 +198,7 @@ void ShowAgain(gpu::Texture& picture, const Appearance& appearance) {
 void ForgetFrames() {
     state = {};
     quadSpace = {};
+    run.End();
 }
 
 }  // namespace library::hardware

@@ -2,6 +2,7 @@
 // call, and a frame that equals the last one is known before anything is drawn: then nothing is.
 #pragma once
 #include <memory>
+#include <utility>
 
 #include "graphics/back_end.h"
 #include "graphics/hardware/device_state.h"
@@ -14,24 +15,46 @@ inline gpu::Box ToBox(const Rect& r, int x = 0, int y = 0) {
 
 // Following quads are drawn on the target with the paint. `overwrites`: they write all that anybody will read of it.
 // `instead`: does the same as the paint's program and more, so that all draws with this paint are left to it.
-void BeginQuads(gpu::Texture& target, const Paint& paint, bool overwrites = false, gpu::Program* instead = nullptr);
+void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites = false,
+                gpu::Program* instead = nullptr);
 
+// Room for quads. Whoever ends a command ends the run, too (run.h).
 struct QuadSpace {
     Quad *next = nullptr, *end = nullptr;
-    const gpu::Texture* texture = nullptr;  // that quads are drawn with now; null asks for BeginQuads
+    size_t doubles = 0;  // quads that took two places
 };
 extern QuadSpace quadSpace;
 void GrowQuadSpace();
-inline Quad& AddQuad() {  // to be written whole
-    if (quadSpace.next == quadSpace.end) [[unlikely]]
+inline Quad* TakePlaces(int count) {  // to be written whole
+    if (quadSpace.end - quadSpace.next < count) [[unlikely]]
         GrowQuadSpace();
-    return *quadSpace.next++;
+    return std::exchange(quadSpace.next, quadSpace.next + count);
+}
+inline void AddUpright(const RectF& place, const RectF& texture, uint32_t color, uint32_t kind = 0) {
+    *TakePlaces(1) = {
+        {place.left, place.top, place.right, place.bottom, texture.left, texture.top, texture.right, texture.bottom},
+        color,
+        kind};
+}
+struct Corner {
+    float x, y, u, v;
+};
+using QuadCorners = std::array<Corner, 4>;
+inline void AddFree(const QuadCorners& c, uint32_t color, uint32_t kind = 0) {
+    Quad* quad = TakePlaces(2);
+    quad[0] = {{c[0].x, c[0].y, c[1].x, c[1].y, c[2].x, c[2].y, c[3].x, c[3].y}, color, kind | Quad::Free};
+    quad[1] = {{c[0].u, c[0].v, c[1].u, c[1].v, c[2].u, c[2].v, c[3].u, c[3].v}, 0};
+    ++quadSpace.doubles;
 }
 
-void ClearTarget(gpu::Texture& target, const std::array<float, 4>& rgba, const gpu::Box* area = nullptr);
-void CopyArea(gpu::Texture& source, const gpu::Box& from, gpu::Texture& target, const gpu::Box& to);
+void ClearTarget(const gpu::Surface& target, const std::array<float, 4>& rgba, const gpu::Box* area = nullptr);
+void CopyArea(gpu::Texture& source, const gpu::Box& from, const gpu::Surface& target, const gpu::Box& to);
 
 void Flush();  // draws what waits
+
+// Draws what waits and lends the device: what somebody draws himself lies between the quads before and behind it. He
+// leaves scissor, depth and raster state as they were.
+gpu::Device& BeginDirect();
 
 // Pixels of a texture are about to change without a command of this file, or a texture was made. `inUse`: commands that
 // wait may need the old ones, so they are drawn first.

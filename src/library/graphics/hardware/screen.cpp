@@ -1,7 +1,8 @@
+#include <utility>
 #include <vector>
 
 #include "graphics/hardware/operations.h"
-#include "graphics/hardware/painting.h"
+#include "graphics/hardware/run.h"
 #include "platform/window.h"
 #include "window/window.h"
 
@@ -12,41 +13,40 @@ static struct {
     gpu::Texture* target = nullptr;        // this, or a screen graph's
     Rect part;                             // of the target: all that is drawn on
     std::shared_ptr<gpu::Texture> mask;
-    bool masked = false;
     std::vector<uint8_t> pixels;  // what was read last
 } state;
 
 gpu::Texture* GetDrawTarget() { return state.target; }
 Point GetDrawCorner() { return {state.part.left, state.part.top}; }
-gpu::Texture* GetMaskTexture() { return state.masked ? state.mask.get() : nullptr; }
+gpu::Texture* GetMaskTexture() { return state.mask.get(); }
 
-int ResizeScreen() {
+bool ResizeScreen() {
     auto screen = MakeTexture(QueryScreenSize(), gpu::Format::BGRX8);
-    if (!screen) return -1;
+    if (!screen) return false;
     Flush();
     if (!state.target || state.target == state.screen.get()) {
         state.target = screen.get();
         state.part = AreaAt({}, QueryScreenSize());
     }
     state.screen = std::move(screen);
-    return 0;
+    return true;
 }
 
 void CloseScreen() { state = {}; }
 
-int SetDrawScreen(Graph* screen) {
+void SetScreen(Graph* screen) {
     state.target = screen ? TakeOwnTexture(*screen->image) : state.screen.get();
     state.part = screen ? screen->Pixels() : AreaAt({}, QueryScreenSize());
-    UpdateVertexColor();
-    return ChangePaint();
+    run.End();
 }
+void SetArea() { run.area = GetDrawSettings().area; }
+void SetRule() { run.End(); }
 
-int ClearDrawScreen(const Rect* area) {
+void Clear(Rect area) {
     const gpu::Texture& target = *state.target;
-    const gpu::Box box = area ? ToBox(*area, state.part.left, state.part.top) : ToBox(state.part);
+    const gpu::Box box = ToBox(area, state.part.left, state.part.top);
     const bool whole = box == gpu::Box{0, 0, target.desc.width, target.desc.height};
-    ClearTarget(*state.target, {}, whole ? nullptr : &box);
-    return 0;
+    ClearTarget({state.target}, {}, whole ? nullptr : &box);
 }
 
 static ImageView ViewRead(Size size, GraphFormat format) {
@@ -79,65 +79,57 @@ static bool Read(GraphImage& image, const Rect& area, const ImageView& view) {
                                         view.pixels, view.pitch);
 }
 
-int ReadDrawScreenImage(Rect area, ImageView& view, Graph* graph) {
+Result<ImageView> ReadPixels(Graph* graph, Rect area) {
     Flush();
-    view = ViewRead(SizeOf(area), graph ? graph->image->format : GraphFormat::XRGB8);
-    if (!graph) return GetDevice()->Read({state.screen.get()}, ToBox(area), view.pixels, view.pitch) ? 0 : -1;
-    const Rect pixels = graph->Pixels();
+    const ImageView view = ViewRead(SizeOf(area), graph ? graph->image->format : GraphFormat::XRGB8);
+    const Rect pixels = graph ? graph->Pixels() : Rect{};
     const Rect part = AreaAt({area.left + pixels.left, area.top + pixels.top}, SizeOf(area));
-    return Read(*graph->image, part, view) ? 0 : -1;
+    const bool read = graph ? Read(*graph->image, part, view)
+                            : GetDevice()->Read({state.screen.get()}, ToBox(area), view.pixels, view.pitch);
+    return read ? Result<ImageView>(view) : Fault{"The graphics device gives no pixels"};
 }
 
-int CopyGraphRect(Graph* source, Rect area, Graph& target, Point position) {
+Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at) {
     if (IsInPieces(*target.image) || (source && IsInPieces(*source->image))) {
-        ImageView pixels;
-        if (ReadDrawScreenImage(area, pixels, source)) return -1;
-        return BlitImageToGraphTexture(pixels, pixels.Bounds(), target, position);
+        const auto pixels = ReadPixels(source, area);
+        return pixels ? WritePixels(target, at, *pixels, pixels->Bounds()) : pixels.Why();
     }
+    static const Fault noMemory = {"There is no memory for the picture"};
     gpu::Texture* to = TakeOwnTexture(*target.image);
     const GraphTexture* texture = source ? TextureToDraw(*source->image) : nullptr;
-    if (!to || (source && !texture)) return -1;
+    if (!to || (source && !texture)) return noMemory;
     gpu::Texture* from = source ? texture->texture.get() : state.screen.get();
     const Rect pixels = source ? source->Pixels() : Rect{}, targetPixels = target.Pixels();
     const gpu::Box box =
         source ? ToBox(area, int(texture->left) + pixels.left, int(texture->top) + pixels.top) : ToBox(area);
-    const gpu::Box place = ToBox(AreaAt(position, SizeOf(area)), targetPixels.left, targetPixels.top);
-    if (from != to) return CopyArea(*from, box, *to, place), 0;
+    const gpu::Box place = ToBox(AreaAt(at, SizeOf(area)), targetPixels.left, targetPixels.top);
+    if (from != to) return CopyArea(*from, box, {to}, place), Result<void>();
     // Areas of one texture may overlap.
     const Size size = SizeOf(area);
     const std::shared_ptr<gpu::Texture> between = MakeTexture(size, to->desc.format);
-    if (!between) return -1;
+    if (!between) return noMemory;
     const gpu::Box whole = {0, 0, size.width, size.height};
-    CopyArea(*from, box, *between, whole);
-    CopyArea(*between, whole, *to, place);
+    CopyArea(*from, box, {between.get()}, whole);
+    CopyArea(*between, whole, {to}, place);
     KeepUntilDrawn(between, size);
-    return 0;
+    return {};
 }
 
-int UpdateMask(const ImageView* mask, Rect changed) {
-    state.masked = mask != nullptr;
-    if (mask) {
-        if (!state.mask || state.mask->desc.width != mask->width || state.mask->desc.height != mask->height) {
-            Flush();
-            state.mask = MakeTexture({mask->width, mask->height}, gpu::Format::R8);
-            if (!state.mask) return -1;
-            changed = mask->Bounds();
-        }
-        if (!changed.IsEmpty()) {
-            BeforeTextureChange(state.mask.get());
-            GetDevice()->Update({state.mask.get()}, ToBox(changed), mask->At(changed.left, changed.top), mask->pitch);
-        }
+void SetMask(const ImageView* mask, Rect changed) {
+    run.End();
+    const gpu::TextureDesc old = state.mask ? state.mask->desc : gpu::TextureDesc{};
+    if (!mask || old.width != mask->width || old.height != mask->height) {
+        if (state.mask) KeepUntilDrawn(std::exchange(state.mask, nullptr), {old.width, old.height});
+        if (!mask) return;
+        state.mask = MakeTexture({mask->width, mask->height}, gpu::Format::R8);
+        changed = mask->Bounds();
     }
-    return ChangePaint();
+    if (!state.mask || changed.IsEmpty()) return;
+    BeforeTextureChange(state.mask.get());
+    GetDevice()->Update({state.mask.get()}, ToBox(changed), mask->At(changed.left, changed.top), mask->pitch);
 }
 
-int FlipScreen() {
-    ShowFrame(*state.screen, GetAppearance());
-    return 0;
-}
-int RefreshWindow() {
-    ShowAgain(*state.screen, GetAppearance());
-    return 0;
-}
+void ShowScreen() { ShowFrame(*state.screen, GetAppearance()); }
+void ShowAgain() { hardware::ShowAgain(*state.screen, GetAppearance()); }
 
 }  // namespace library::hardware

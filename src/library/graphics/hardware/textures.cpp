@@ -106,7 +106,7 @@ GraphTexture::~GraphTexture() { LeaveSheet(*this); }
 static int sideLimit = std::numeric_limits<int>::max();
 void LimitTextures(int side) { sideLimit = side; }
 
-static int CreatePieces(GraphImage& image, int side) {
+static Result<void> MakePieces(GraphImage& image, int side) {
     const auto [width, height] = image.size;
     for (int top = 0; top < height; top += side)
         for (int left = 0; left < width; left += side) {
@@ -117,32 +117,32 @@ static int CreatePieces(GraphImage& image, int side) {
             piece->size = SizeOf(held);
             piece->format = image.format;
             piece->rewritten = image.rewritten;
-            piece->blendImage = image.blendImage;
-            if (CreateGraphTextures(*piece)) return -1;
+            piece->rule = image.rule;
+            if (const auto made = MakePixels(*piece); !made) return made;
             image.texture->pieces.push_back({area, held, std::move(piece)});
         }
-    return 0;
+    return {};
 }
 
-int CreateGraphTextures(GraphImage& image) {
+static const Fault NoMemory = {"The graphics device has no room for the picture"};
+
+Result<void> MakePixels(GraphImage& image) {
     const int largest = GetDevice()->MaxTextureSize(), side = std::max(image.size.width, image.size.height);
     image.texture = std::make_shared<GraphTexture>();
     image.texture->size = image.size;
     if (image.target) {
-        if (side <= largest) return TakeOwnTexture(image) ? 0 : -1;
-        LogFormat("テクスチャの作成に失敗しました  SizeX:%d  SizeY:%d", image.size.width, image.size.height);
-        return -1;
+        if (side > largest) return Fault{FormatText("The graphics device draws on %d pixels a side at most", largest)};
+        return TakeOwnTexture(image) ? Result<void>() : NoMemory;
     }
     const int limit = std::min(largest, sideLimit);
-    return side > limit ? CreatePieces(image, std::min(PieceSide, limit - 2)) : 0;
+    return side > limit ? MakePieces(image, std::min(PieceSide, limit - 2)) : Result<void>();
 }
 
-int ReleaseGraphTextures(GraphImage& image) {
-    if (!image.texture) return 0;
+void ReleasePixels(GraphImage& image) {
+    if (!image.texture) return;
     image.texture->pieces.clear();  // each comes here, too
     KeepUntilDrawn(std::move(image.texture), image.size);
     image.texture = nullptr;
-    return 0;
 }
 
 gpu::Texture* TakeOwnTexture(GraphImage& image) {
@@ -179,7 +179,28 @@ static BaseImage CopyWithBorder(const ImageView& image, Rect area, const ColorFo
     return result;
 }
 
-static int Write(const ImageView& image, Rect area, GraphImage& original, Point position) {
+// Into the place on a sheet, with the border where the picture ends.
+static Result<void> WriteToSheet(const ImageView& image, Rect area, const GraphImage& original, Rect place,
+                                 bool fresh) {
+    const GraphTexture& texture = *original.texture;
+    const BaseImage pixels = CopyWithBorder(image, area, GetPixelFormat(original.format));
+    if (!pixels) return NoMemory;
+    // What grows is written where nothing has been drawn from yet.
+    BeforeTextureChange(fresh || original.grows ? nullptr : texture.texture.get());
+    const Size size = original.size;
+    const int left = int(texture.left), top = int(texture.top);
+    if (fresh && SizeOf(place) != size) {
+        const gpu::Box all = {left - 1, top - 1, left + size.width + 1, top + size.height + 1};
+        GetDevice()->Clear({texture.texture.get()}, {}, &all);
+    }
+    const Rect part = {place.left ? 1 : 0, place.top ? 1 : 0, pixels.width - (place.right < size.width),
+                       pixels.height - (place.bottom < size.height)};
+    GetDevice()->Update({texture.texture.get()}, ToBox(part, left + place.left - 1, top + place.top - 1),
+                        pixels.At(part.left, part.top), pixels.pitch);
+    return {};
+}
+
+static Result<void> Write(const ImageView& image, Rect area, GraphImage& original, Point position) {
     GraphTexture& texture = *original.texture;
     const Rect place = AreaAt(position, SizeOf(area));
     for (const Piece& piece : texture.pieces) {
@@ -187,46 +208,38 @@ static int Write(const ImageView& image, Rect area, GraphImage& original, Point 
         ClipRectToRect(part, piece.held);
         if (part.IsEmpty()) continue;
         const int x = area.left - place.left, y = area.top - place.top;
-        if (Write(image, {part.left + x, part.top + y, part.right + x, part.bottom + y}, *piece.image,
-                  {part.left - piece.held.left, part.top - piece.held.top}))
-            return -1;
+        const auto written = Write(image, {part.left + x, part.top + y, part.right + x, part.bottom + y}, *piece.image,
+                                   {part.left - piece.held.left, part.top - piece.held.top});
+        if (!written) return written;
     }
-    if (!texture.pieces.empty()) return 0;
+    if (!texture.pieces.empty()) return {};
 
-    const bool whole = place == Rect{0, 0, original.size.width, original.size.height};
+    const Size size = original.size;
+    const bool whole = place == AreaAt({}, size), small = std::min(size.width, size.height) < NarrowestOwn;
     const bool color = original.format == GraphFormat::ARGB8 || original.format == GraphFormat::XRGB8;
-    const bool mayShare = whole && color && !original.rewritten && !original.target && !original.blendImage &&
-                          std::max(original.size.width, original.size.height) <= LongestShared &&
-                          std::min(original.size.width, original.size.height) < NarrowestOwn;
-
+    const bool mayShare = (original.grows || (whole && small)) && color && !original.rewritten && !original.target &&
+                          !original.rule && std::max(size.width, size.height) <= LongestShared;
     const bool fresh = !texture.texture;  // then no draw can name the place yet
-    if (mayShare && (texture.sheet || (fresh && MoveIntoSheet(texture)))) {
-        const BaseImage pixels = CopyWithBorder(image, area, GetPixelFormat(original.format));
-        if (!pixels) return -1;
-        BeforeTextureChange(fresh ? nullptr : texture.texture.get());
-        const int x = int(texture.left) - 1, y = int(texture.top) - 1;
-        GetDevice()->Update({texture.texture.get()}, {x, y, x + pixels.width, y + pixels.height}, pixels.pixels,
-                            pixels.pitch);
-        return 0;
-    }
+    if (mayShare && (texture.sheet || (fresh && MoveIntoSheet(texture))))
+        return WriteToSheet(image, area, original, place, fresh);
 
-    if (!TakeOwnTexture(original)) return -1;
+    if (!TakeOwnTexture(original)) return NoMemory;
     const ColorFormat& format = GetPixelFormat(original.format);
     BaseImage converted;
     ImageView pixels = image.Part(area);
     if (!image.format.SameLayout(format)) {
         converted = MakeBaseImage(area.Width(), area.Height(), format);
-        if (!converted || BltBaseImage(image, area, converted, {})) return -1;
+        if (!converted || BltBaseImage(image, area, converted, {})) return NoMemory;
         pixels = converted;
     }
     BeforeTextureChange(texture.texture.get());
     GetDevice()->Update({texture.texture.get()}, ToBox(place), pixels.pixels, pixels.pitch);
-    return 0;
+    return {};
 }
 
-int BlitImageToGraphTexture(const ImageView& image, Rect area, Graph& graph, Point position) {
+Result<void> WritePixels(Graph& graph, Point at, const ImageView& image, Rect area) {
     const Rect pixels = graph.Pixels();
-    return Write(image, area, *graph.image, {position.x + pixels.left, position.y + pixels.top});
+    return Write(image, area, *graph.image, {at.x + pixels.left, at.y + pixels.top});
 }
 
 }  // namespace library::hardware

@@ -38,9 +38,9 @@ struct GraphTexture {
 inline bool IsInPieces(const GraphImage& image) { return !image.texture->pieces.empty(); }
 void LimitTextures(int side);  // for tests: larger pictures lie in pieces that are no larger
 
-int CreateGraphTextures(GraphImage& image);
-int ReleaseGraphTextures(GraphImage& image);
-int BlitImageToGraphTexture(const ImageView& image, Rect area, Graph& graph, Point position);
+Result<void> MakePixels(GraphImage& image);
+void ReleasePixels(GraphImage& image);
+Result<void> WritePixels(Graph& graph, Point at, const ImageView& image, Rect area);
 
 // The image's own texture; it moves out of its sheet for that. Null when the device has no room, or not in one piece.
 gpu::Texture* TakeOwnTexture(GraphImage& image);

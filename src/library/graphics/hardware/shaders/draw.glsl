@@ -1,6 +1,6 @@
-// Pictures and flat shapes. OPAQUE: the picture's alpha doesn't count; DARKENED: some have less than full brightness;
-// RULE: the rule image decides how much is seen; MASKED: nothing where the mask isn't 0. The blend modes ask for one of
-// these:
+// Pictures and flat shapes. OPAQUE: the picture's alpha doesn't count; RULE: the rule image decides how much is seen;
+// MASKED: nothing where the mask isn't 0; VARIED: some have less than full brightness, or are added to the target
+// although the others are mixed. The blend modes ask for one of these:
 // MIXED   what is drawn over the target; the picture's inverse with INVERTED
 // AMOUNT  what is added to the target; with EVEN, what is subtracted from it
 // FACTOR  what the target is multiplied with
@@ -8,13 +8,20 @@
 //
 // The numbers are the software renderer's, so that only the device's own rounding differs: colours are whole steps from
 // 0 to 255, rounded down, and opacities below the whole count in 1/256.
+#ifdef RULE
+layout(std140) uniform Constants1 {
+    vec2 ruleScale, ruleShift;  // from a place in texture0 to one in texture1
+    vec4 ruleChannel;           // which of its channels counts
+    float ruleEdge, ruleStart;  // width of the soft edge, and how far the border is
+};
+#endif
 #ifdef FADED
 layout(location = 0, index = 1) out vec4 factorOfTarget;
 #endif
 
 void main() {
 #ifdef MASKED
-    if (texelFetch(texture2, ivec2(gl_FragCoord.xy) - ivec2(value[3].xy), 0).r > 0.0) discard;
+    if (texelFetch(texture2, ivec2(gl_FragCoord.xy) - ivec2(targetCorner), 0).r > 0.0) discard;
 #endif
     vec4 pixel = texture(texture0, place);
 #ifdef OPAQUE
@@ -24,16 +31,22 @@ void main() {
     pixel.rgb = 1.0 - pixel.rgb;
 #endif
     pixel.rgb *= color.rgb;
-#ifdef DARKENED
+#ifdef VARIED
     pixel.rgb = floor(pixel.rgb * 255.0 + 0.002) / 255.0;
 #endif
 
-    float unit = value[5].w;  // makes 1/256 of 1/255
     float opacity = pixel.a < 1.0 ? pixel.a * unit : 1.0;
 #ifdef RULE
-    float rule = floor(dot(texture(texture1, place * value[0].xy + value[0].zw), value[1]) * 255.0 + 0.5);
-    float seen = clamp(floor((rule * 256.0 + 0.5) / value[2].x) + value[2].y, 0.0, 255.0) / 255.0;
+    float rule = floor(dot(texture(texture1, place * ruleScale + ruleShift), ruleChannel) * 255.0 + 0.5);
+    float seen = clamp(floor((rule * 256.0 + 0.5) / ruleEdge) + ruleStart, 0.0, 255.0) / 255.0;
     opacity *= seen < 1.0 || opacity < 1.0 ? seen * unit : 1.0;
+#endif
+#if defined(VARIED) && defined(MIXED)
+    if (added > 0.0) {
+        float parameter = opacity < 1.0 ? min(color.a, unit) : min(color.a / unit, 1.0);
+        result = vec4(floor(floor(pixel.rgb * 255.0 + 0.5) * opacity * parameter + 0.0001) / 255.0, 0);
+        return;
+    }
 #endif
     float parameter = color.a;
 #if defined(AMOUNT) || defined(INVERTED) || defined(FADED)

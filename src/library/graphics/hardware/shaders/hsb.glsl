@@ -1,5 +1,9 @@
-// value[1]: how much of the own hue stays (0 or 1), what is added to it, saturation, brightness. A hue runs from 0 to
-// 1535: red, yellow, green, cyan, blue and magenta are 256 apart.
+// A hue runs from 0 to 1535: red, yellow, green, cyan, blue and magenta are 256 apart.
+layout(std140) uniform Constants1 {
+    FILTER;
+    float ownHue;  // how much of it stays: 0 or 1
+    float addedHue, moreSaturation, moreBrightness;
+};
 int highest(ivec3 p) { return max(max(p.r, p.g), p.b); }
 int lowest(ivec3 p) { return min(min(p.r, p.g), p.b); }
 
@@ -11,7 +15,7 @@ int hueOf(ivec3 p) {
 }
 
 void main() {
-    ivec4 pixel = texelAt(pixelPlace()), way = ivec4(value[1]);
+    ivec4 pixel = texelAt(pixelPlace()), way = ivec4(ownHue, addedHue, moreSaturation, moreBrightness);
     ivec3 p = (pixel.rgb * (256 + min(way.w, 0))) >> 8;
     p += ((255 - p) * max(way.w, 0)) >> 8;
 

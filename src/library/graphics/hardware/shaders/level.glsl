@@ -1,4 +1,5 @@
 // texture1: what each value becomes.
+layout(std140) uniform Constants1 { FILTER; };
 float change(int channel) { return texelFetch(texture1, ivec2(channel, 0), 0).r; }
 
 void main() {

@@ -1,0 +1,76 @@
+// Quads that follow each other on one texture with one kind of ink are one draw call: a run. Nearly every draw joins
+// the one before it, so all that this takes stands here.
+#pragma once
+#include <bit>
+#include <functional>
+
+#include "graphics/back_end.h"
+#include "graphics/hardware/frame.h"
+#include "graphics/hardware/textures.h"
+
+namespace library::hardware {
+
+// Where draws go: set by screen.cpp. What is drawn on may be a part of a screen graph.
+gpu::Texture* GetDrawTarget();
+Point GetDrawCorner();
+gpu::Texture* GetMaskTexture();  // null when there is no mask
+
+// A graph as it is drawn, and the rule image over it.
+struct Layer {
+    Graph& graph;
+    Ink ink;
+    const Graph* rule;
+};
+
+class Run {
+public:
+    // What follows shows the graph with the ink. Null: there is nothing to draw, or the picture or its rule image lies
+    // in pieces.
+    const GraphTexture* Take(Graph& graph, Ink ink) {
+        const GraphTexture* picture = graph.image->texture.get();
+        ink.opaque = ink.opaque && graph.image->HasAlpha();
+        return picture->texture && Takes(picture->texture.get(), ink) ? picture : Begin({graph, ink, FindRuleGraph()});
+    }
+    const GraphTexture* Begin(const Layer& layer);
+    // The same for one colour; the place in the texture that has it.
+    PointF TakeFlat(Color& color, Ink ink);
+    void End() { texture = nullptr; }  // what the next quads need may have changed
+
+    // As quads have it.
+    uint32_t ColorOf(Ink ink) const { return uint32_t(std::bit_cast<uint64_t>(ink) >> 8) | leastColor; }
+
+    // Sides may be reversed. What lies outside the draw area is cut off.
+    void AddRectangle(const RectF& place, const RectF& texture, uint32_t color) const {
+        // Not so for any reversed side either.
+        const bool inside = area.left <= place.left && place.left <= place.right && place.right <= area.right &&
+                            area.top <= place.top && place.top <= place.bottom && place.bottom <= area.bottom;
+        inside ? AddUpright(place, texture, color, quadKind) : AddCut(place, texture, color);
+    }
+    void AddQuadrangle(const QuadCorners& corners, uint32_t color) const;
+
+    RectF area;  // nothing is drawn outside
+
+private:
+    bool Takes(const gpu::Texture* wanted, Ink ink) const {
+        return wanted == texture && !((std::bit_cast<uint64_t>(ink) ^ kind) & fixed);
+    }
+    void Begin(gpu::Texture* texture, Ink ink, gpu::Texture* rule = nullptr, const ShaderValues& values = {});
+    [[gnu::cold]] void AddCut(RectF place, RectF texture, uint32_t color) const;
+
+    const gpu::Texture* texture = nullptr;  // null: the next draw begins anew
+    uint64_t kind = 0, fixed = 0;           // an ink, and those of its bits that all of the run share
+    uint32_t leastColor = 0;                // full strength where the blend knows no other
+    uint32_t quadKind = 0;
+};
+extern Run run;
+void ForgetPrograms();  // before the device ends
+
+// Colours as quads have them.
+constexpr uint32_t PackColor(Color c) { return uint32_t(c.blue) << 24 | c.green << 16 | c.red << 8 | c.alpha; }
+uint32_t MultiplyColors(uint32_t a, uint32_t b);
+
+// Gives the parts of a quad whose corners have these two numbers inside the area.
+void CutQuadrangle(const QuadCorners& quad, const RectF& area, float Corner::*x, float Corner::*y,
+                   const std::function<void(const QuadCorners&)>& add);
+
+}  // namespace library::hardware
