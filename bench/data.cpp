@@ -96,8 +96,8 @@ struct LargeGame {
         DBTypeDef def = {.name = "Type", .data = std::vector<std::string>(200, "An entry with a name")};
         for (int i = 0; i < 15; ++i) type.fields.push_back(i < 10 ? 1000 + i : 1990 + i);
         def.fields.assign(15, {"A field with a name"});
-        type.data.assign(200,
-                         {std::vector(10, 7), {"A description that goes on for a while.", "short", "short", "", ""}});
+        type.data.assign(
+            200, {"", std::vector(10, 7), {"A description that goes on for a while.", "short", "short", "", ""}});
         for (const char* name : {"DataBase", "CDataBase", "SysDataBase"}) {
             SaveRecord(folder + "BasicData/" + name + ".dat", 'D', std::vector(100, type));
             SaveRecord(folder + "BasicData/" + name + ".project", 'P', std::vector(100, def));
@@ -137,7 +137,7 @@ void LoadMap(benchmark::State& state) {
 void FindName(benchmark::State& state, bool first) {
     GameData data;
     Database& database = data.userDB;
-    database.types.push_back(DBType{{}, std::vector<DBData>(Database::MaxData)});
+    database.types.push_back(DBType{{}, std::vector<Entry>(Database::MaxData)});
     DBTypeDef def;
     for (int i = 0; i < Database::MaxData; ++i) def.data.push_back("Entry number " + std::to_string(i));
     database.defs.push_back(def);

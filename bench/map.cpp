@@ -54,7 +54,7 @@ struct World {
         data.sysDB.defs.resize(24);
         auto& maps = data.sysDB.types[sys::Maps].Edit();
         maps.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2};
-        maps.data = {{{-1, -1, 0}, {""}}};
+        maps.data = {{"", {-1, -1, 0}, {""}}};
 
         MapData map;
         map.width = Width;

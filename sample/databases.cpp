@@ -99,7 +99,7 @@ void Add(Database& database, const char* name, std::vector<std::string> fields, 
     }
     for (const Entry& entry : entries) {
         def.data.push_back(entry.name);
-        varn::DBData& data = type.data.emplace_back();
+        varn::Entry& data = type.data.emplace_back();
         for (const Value& value : entry.values)
             if (value.text)
                 data.texts.push_back(value.text);
@@ -150,7 +150,7 @@ Database MakeSystemDatabase() {
         effects.push_back({name, {"", 100, 100, 0}});
     Add(database, "Sound effects", soundFields, effects);
     for (int i = 0; i < int(effects.size()); ++i)
-        SetDBString(database, varn::sys::SoundEffects, i, 0, "Sound/" + effects[size_t(i)].name + ".wav");
+        Put(database, {varn::sys::SoundEffects, i, 0}, "Sound/" + effects[size_t(i)].name + ".wav");
     Add(database, "String variables", {}, std::vector<Entry>(5));
     Add(database, "System strings", {}, Named(SystemStringNames));
     Add(database, "System variables", {}, Named(SystemVariableNames));

@@ -25,7 +25,7 @@ protected:
         EXPECT_TRUE(LoadTileSets(data));
         for (const CommonEvent& event : data.commonEvents) scripts.push_back(event.commands);
         for (int i = 0; i < GetDBDataCount(data.sysDB, sys::Maps); ++i) {
-            const auto map = LoadMap(data, data.folder + GetDBString(data.sysDB, sys::Maps, i, 0));
+            const auto map = LoadMap(data, data.folder + GetText(data.sysDB, {sys::Maps, i, 0}));
             if (!map) {
                 ADD_FAILURE() << map.Why().text;
                 continue;
@@ -55,7 +55,7 @@ TEST_F(SampleGame, HoldsEveryFileThatItNames) {
     for (const auto& image : GetTileSet(data, 0)->images) names.push_back(image);
     for (const int type : {sys::Maps, sys::Music, sys::AmbientSounds, sys::SoundEffects, sys::CharacterImages,
                            sys::UnderChips, sys::WindowImages, sys::TransitionRules, sys::Backdrops})
-        for (int i = 0; i < GetDBDataCount(data.sysDB, type); ++i) names.push_back(GetDBString(data.sysDB, type, i, 0));
+        for (int i = 0; i < GetDBDataCount(data.sysDB, type); ++i) names.push_back(GetText(data.sysDB, {type, i, 0}));
     for (const CommandList& script : scripts)
         for (const EventCommand& command : *script)
             for (const std::string& text : command.texts)

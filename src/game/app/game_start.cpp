@@ -87,7 +87,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     game.state.system.mainInterpreter.Setup(game, true);
     library::SetMouseCursorVisible(game.state.system.showMouseCursor);
 
-    const auto start = [&](int field) { return GetDBInt(data.sysDB, sys::Start, 0, field); };
+    const auto start = [&](int field) { return GetNumber(data.sysDB, {sys::Start, 0, field}); };
     game.transient.transferTarget = {.map = start(0), .x = 2 * start(1), .y = 2 * start(2)};
     game.transient.infoDisplayMode = game.start.testPlay ? 1 : -10;
     game.transient.sceneMode = 1;

@@ -40,61 +40,71 @@ static auto TextAt(Type* type, int data, int field) {
     return entry ? At(entry->texts, *code - DBType::TextField) : nullptr;
 }
 
-std::array<std::string, 2> DescribeMissingCell(const Database& database, int type, int data, int field) {
+const int* NumberAt(const Database& database, Cell cell) {
+    return NumberAt(TypeAt(database, cell.type), cell.entry, cell.field);
+}
+const std::string* TextAt(const Database& database, Cell cell) {
+    return TextAt(TypeAt(database, cell.type), cell.entry, cell.field);
+}
+
+bool Exists(const Database& database, Cell cell) {
+    const DBType* type = TypeAt(database, cell.type);
+    return type && At(type->data, cell.entry) && At(type->fields, cell.field);
+}
+
+std::array<std::string, 2> DescribeMissingCell(const Database& database, Cell cell) {
     static constexpr Text names[] = {"ユーザDB", "可変DB", "システムDB"};
     const std::string name = Say(names[database.kind]);
-    const DBType* found = TypeAt(database, type);
-    if (!found)
-        return {Say("【%s】エラー：存在しないタイプ番号 %d を読みに行っています", name, type),
-                Say("このDBにタイプ%dは存在しません、対象DBを間違えていないかご確認下さい", type)};
-    if (!At(found->data, data))
-        return {Say("【%s】エラー：タイプ %d に存在しないデータ番号 %d を読みに行っています", name, type, data)};
+    const DBType* type = TypeAt(database, cell.type);
+    if (!type)
+        return {Say("【%s】エラー：存在しないタイプ番号 %d を読みに行っています", name, cell.type),
+                Say("このDBにタイプ%dは存在しません、対象DBを間違えていないかご確認下さい", cell.type)};
+    if (!At(type->data, cell.entry))
+        return {
+            Say("【%s】エラー：タイプ %d に存在しないデータ番号 %d を読みに行っています", name, cell.type, cell.entry)};
     return {Say("エラー：存在しない内容番号を読みに行っています"),
-            Say("【%s】タイプ %d データ番号%d 項目%d(Max%d種)", name, type, data, field, found->fields.size())};
+            Say("【%s】タイプ %d データ番号%d 項目%d(Max%d種)", name, cell.type, cell.entry, cell.field,
+                type->fields.size())};
 }
 
-bool DBCellExists(const Database& database, int type, int data, int field) {
-    const DBType* found = TypeAt(database, type);
-    return found && At(found->data, data) && At(found->fields, field);
-}
-
-static void CheckCell(const Database& database, int type, int data, int field) {
-    if (DBCellExists(database, type, data, field)) return;
-    const auto [line1, line2] = DescribeMissingCell(database, type, data, field);
+static void Check(const Database& database, Cell cell) {
+    if (Exists(database, cell)) return;
+    const auto [line1, line2] = DescribeMissingCell(database, cell);
     ShowErrorBox(line1, line2, GetErrorLocationText());
 }
 
-int GetDBInt(const Database& database, int type, int data, int field) {
-    CheckCell(database, type, data, field);
-    return NumberOr(database, type, data, field, 0);
+int GetNumber(const Database& database, Cell cell) {
+    Check(database, cell);
+    return NumberOr(database, cell, 0);
 }
 
-std::string GetDBString(const Database& database, int type, int data, int field) {
-    CheckCell(database, type, data, field);
-    return std::string(TextOr(database, type, data, field, "<<ERROR>>"));
+std::string GetText(const Database& database, Cell cell) {
+    Check(database, cell);
+    return std::string(TextOr(database, cell, "<<ERROR>>"));
 }
 
-int NumberOr(const Database& database, int type, int data, int field, int otherwise) {
-    const int* number = NumberAt(TypeAt(database, type), data, field);
+int NumberOr(const Database& database, Cell cell, int otherwise) {
+    const int* number = NumberAt(database, cell);
     return number ? *number : otherwise;
 }
 
-std::string_view TextOr(const Database& database, int type, int data, int field, std::string_view otherwise) {
-    const std::string* text = TextAt(TypeAt(database, type), data, field);
+std::string_view TextOr(const Database& database, Cell cell, std::string_view otherwise) {
+    const std::string* text = TextAt(database, cell);
     return text ? *text : otherwise;
 }
 
-bool SetDBInt(Database& database, int type, int data, int field, int value) {
-    if (!NumberAt(TypeAt(database, type), data, field)) return false;
-    *NumberAt(&EditType(database, type), data, field) = value;
+bool Put(Database& database, Cell cell, int value) {
+    if (!NumberAt(database, cell)) return false;
+    *NumberAt(&EditType(database, cell.type), cell.entry, cell.field) = value;
     return true;
 }
 
-bool SetDBString(Database& database, int type, int data, int field, std::string_view value) {
-    if (!TextAt(TypeAt(database, type), data, field)) return false;
-    DBType& edited = EditType(database, type);
-    *TextAt(&edited, data, field) = value;
-    if (const DBTypeDef* def = DefAt(database, type); def && def->naming == DBTypeDef::FirstText) edited.names.Forget();
+bool Put(Database& database, Cell cell, std::string_view text) {
+    if (!TextAt(database, cell)) return false;
+    DBType& edited = EditType(database, cell.type);
+    *TextAt(&edited, cell.entry, cell.field) = text;
+    const DBTypeDef* def = DefAt(database, cell.type);
+    if (def && def->naming == DBTypeDef::FirstText) edited.names.Forget();
     return true;
 }
 
@@ -118,7 +128,7 @@ bool IsDBNumberField(const Database& database, int type, int field) {
     return field >= 0 && field < GetDBFieldCount(database, type) && !IsDBTextField(database, type, field);
 }
 
-static void CompleteEntry(const Database& database, int type, DBData& entry) {
+static void CompleteEntry(const Database& database, int type, Entry& entry) {
     const DBTypeDef* def = DefAt(database, type);
     const auto& fields = database.types[size_t(type)]->fields;
     const size_t givenNumbers = entry.numbers.size();
@@ -134,8 +144,8 @@ static void CompleteEntry(const Database& database, int type, DBData& entry) {
     }
 }
 
-static DBData NewEntry(const Database& database, int type) {
-    DBData entry;
+static Entry NewEntry(const Database& database, int type) {
+    Entry entry;
     CompleteEntry(database, type, entry);
     return entry;
 }
@@ -167,7 +177,7 @@ void ResizeDBData(Database& database, int type, int count) {
 }
 
 // The entries of a type, for somebody who moves them.
-static std::vector<DBData>& MoveEntries(Database& database, int type) {
+static std::vector<Entry>& MoveEntries(Database& database, int type) {
     DBType& edited = EditType(database, type);
     edited.moved = true;
     edited.names.Forget();
@@ -197,8 +207,8 @@ bool CopyDBData(const Database& from, int fromType, int fromData, Database& to, 
     const int64_t end = std::min<int64_t>(int64_t(fromData) + count, std::ssize(source->data));
     for (int data = fromData; data < end && toData < Database::MaxData; ++data, ++toData)
         for (int field = 0; field < int(source->fields.size()); ++field) {
-            if (const int* number = NumberAt(&*source, data, field)) SetDBInt(to, toType, toData, field, *number);
-            if (const auto* text = TextAt(&*source, data, field)) SetDBString(to, toType, toData, field, *text);
+            if (const int* number = NumberAt(&*source, data, field)) Put(to, {toType, toData, field}, *number);
+            if (const auto* text = TextAt(&*source, data, field)) Put(to, {toType, toData, field}, *text);
         }
     return true;
 }
@@ -218,7 +228,7 @@ bool ResetDBData(Database& database, const Database& loaded, int type, int data,
     DBType& edited = EditType(database, type);
     edited.names.Forget();
     for (; data < end; ++data) {
-        const DBData* entry = At(start->data, data);
+        const Entry* entry = At(start->data, data);
         edited.data[size_t(data)] = entry ? *entry : NewEntry(database, type);
     }
     return true;
@@ -255,12 +265,7 @@ static std::optional<NameSource> FindNames(const GameData& game, const Database&
         }
         const auto kind = Database::Kind(def->naming - DBTypeDef::AsUserType);
         type = def->namingType;
-        if (kind != database.kind)
-            from = kind == Database::User     ? &game.userDB
-                   : kind == Database::System ? &game.sysDB
-                                              : game.loaded[Database::Changeable].get();
-        else
-            from = &database;
+        from = kind == database.kind ? &database : FindDatabase(game, game.loaded[Database::Changeable].get(), kind);
         if (!from) break;
     }
     return {};
@@ -269,7 +274,7 @@ static std::optional<NameSource> FindNames(const GameData& game, const Database&
 static const std::string* NameAt(const NameSource& names, int data) {
     if (names.textField >= 0) return TextAt(TypeAt(*names.database, names.type), data, names.textField);
     const DBType* type = TypeAt(*names.database, names.type);
-    const DBData* entry = type ? At(type->data, data) : nullptr;
+    const Entry* entry = type ? At(type->data, data) : nullptr;
     return entry ? &entry->name : nullptr;
 }
 
@@ -304,8 +309,8 @@ int FindDBData(const GameData& game, const Database& database, int type, std::st
 }
 
 // The entry as the type has it now: fields that kept their kind keep their values, the others start anew.
-static DBData Convert(const Database& database, int type, const DBType& saved, int data) {
-    DBData entry = NewEntry(database, type);
+static Entry Convert(const Database& database, int type, const DBType& saved, int data) {
+    Entry entry = NewEntry(database, type);
     const auto& fields = database.types[size_t(type)]->fields;
     for (int field = 0; field < int(fields.size()); ++field) {
         const int code = fields[size_t(field)];
@@ -334,7 +339,7 @@ bool ReadVarDBSave(SaveReader& reader, Database& database) {
             database.defs.emplace_back();
         }
         DBType& fitted = database.types[type].Edit();
-        std::vector<DBData> data;
+        std::vector<Entry> data;
         for (size_t i = 0; i < saved[type]->data.size(); ++i) {
             data.push_back(isKnown ? Convert(database, int(type), *saved[type], int(i)) : saved[type]->data[i]);
             data[i].name = !names[type]              ? FirstName(database, int(type), i)
@@ -354,7 +359,7 @@ void WriteVarDBSave(SaveWriter& writer, const Database& database) {
         names.emplace_back();
         if (!type->moved) continue;
         names.back().emplace();
-        for (const DBData& entry : type->data) names.back()->push_back(entry.name);
+        for (const Entry& entry : type->data) names.back()->push_back(entry.name);
     }
     writer(uint8_t(111), database.types, names);
 }

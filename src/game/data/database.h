@@ -15,15 +15,15 @@ namespace varn {
 
 struct GameData;
 
-// One entry: its values, by their places in the type's field codes, and its own name.
-struct DBData {
+// One entry: its own name, and its values by their places in the type's field codes.
+struct Entry {
+    std::string name;  // files hold it in the type's definition
     std::vector<int> numbers;
     std::vector<std::string> texts;
-    std::string name;  // files hold it in the type's definition
 };
 template <class Archive>
-void Fields(Archive& a, DBData& data) {
-    a(data.numbers, data.texts);
+void Fields(Archive& a, Entry& entry) {
+    a(entry.numbers, entry.texts);
 }
 
 // The contents of one type.
@@ -31,7 +31,7 @@ struct DBType {
     static constexpr int NumberField = 1000, TextField = 2000;  // plus the place in `numbers` or `texts`
 
     std::vector<int> fields;  // a code for each field
-    std::vector<DBData> data;
+    std::vector<Entry> data;
     bool moved = false;  // scripts have put entries in or taken some out: names no longer stand where the files say
     NameIndex names;     // of the entries
 };
@@ -97,21 +97,25 @@ enum Type {
 };
 }
 
-// The value of a field. A field of the other kind gives 0 or "<<ERROR>>", an address that does not exist is shown to
-// the player first.
-int GetDBInt(const Database& database, int type, int data, int field);
-std::string GetDBString(const Database& database, int type, int data, int field);
+// A place in a database.
+struct Cell {
+    int type = 0, entry = 0, field = 0;
+};
+bool Exists(const Database& database, Cell cell);
+const int* NumberAt(const Database& database, Cell cell);        // null: there is no such number
+const std::string* TextAt(const Database& database, Cell cell);  // null: there is no such text
+bool Put(Database& database, Cell cell, int value);              // false: there is no such number
+bool Put(Database& database, Cell cell, std::string_view text);  // false: there is no such text
 
-// The same for cells that a game may leave out: nothing is shown.
-int NumberOr(const Database& database, int type, int data, int field, int otherwise);
-std::string_view TextOr(const Database& database, int type, int data, int field, std::string_view otherwise = {});
+// The value of a cell that a game may leave out.
+int NumberOr(const Database& database, Cell cell, int otherwise);
+std::string_view TextOr(const Database& database, Cell cell, std::string_view otherwise = {});
 
-bool DBCellExists(const Database& database, int type, int data, int field);
-// The two lines that are shown about one that does not; the second may be empty.
-std::array<std::string, 2> DescribeMissingCell(const Database& database, int type, int data, int field);
-
-bool SetDBInt(Database& database, int type, int data, int field, int value);  // false: no such number field
-bool SetDBString(Database& database, int type, int data, int field, std::string_view text);
+// The value of a cell that must exist: one that does not is shown to the player. One of the other kind gives 0 or
+// "<<ERROR>>".
+int GetNumber(const Database& database, Cell cell);
+std::string GetText(const Database& database, Cell cell);
+std::array<std::string, 2> DescribeMissingCell(const Database& database, Cell cell);  // the second line may be empty
 
 int GetDBDataCount(const Database& database, int type);  // 0 for a missing type
 int GetDBFieldCount(const Database& database, int type);

@@ -29,6 +29,17 @@ struct GameData {
     TileSetList tileSets;
 };
 
+// The database of a kind; the changeable one belongs to the running game or to a save. Null: there is no such kind.
+template <class Data, class Changeable>  // both const or neither
+Changeable* FindDatabase(Data& data, Changeable* changeable, int kind) {
+    switch (kind) {
+        case Database::User: return &data.userDB;
+        case Database::Changeable: return changeable;
+        case Database::System: return &data.sysDB;
+        default: return nullptr;
+    }
+}
+
 // Each of these reads its files whole and checks them before anything changes: after a failure the old contents stand.
 platform::Result<> LoadBasicInfo(GameData& data, std::string_view path);  // system texts take its language
 platform::Result<> ReadDatabases(GameData& data,

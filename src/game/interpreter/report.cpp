@@ -31,8 +31,8 @@ void ReportLines(Game& game, std::string_view line1, std::string_view line2) {
         ShowErrorBox(line1, line2, location);
 }
 
-void ReportMissingCell(Game& game, const Database& database, int type, int data, int field) {
-    const auto [line1, line2] = DescribeMissingCell(database, type, data, field);
+void ReportMissingCell(Game& game, const Database& database, Cell cell) {
+    const auto [line1, line2] = DescribeMissingCell(database, cell);
     ReportLines(game, line1, line2);
 }
 

@@ -8,6 +8,7 @@
 
 namespace varn {
 
+struct Cell;
 struct Database;
 struct Game;
 struct ScriptLocation;
@@ -23,7 +24,7 @@ void Report(Game& game, std::type_identity_t<TextWith<Values...>> text, const Va
 }
 
 // A database cell that a script asks for and that does not exist.
-void ReportMissingCell(Game& game, const Database& database, int type, int data, int field);
+void ReportMissingCell(Game& game, const Database& database, Cell cell);
 
 void WriteDebugLine(Game& game, std::string_view text);  // test play: into the debug window
 

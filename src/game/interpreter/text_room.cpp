@@ -19,7 +19,7 @@ size_t BytesOf(const auto& texts) {
 size_t BytesOf(const Database& database) {
     size_t bytes = 0;
     for (const auto& type : database.types)
-        for (const DBData& entry : type->data) bytes += BytesOf(entry.texts);
+        for (const Entry& entry : type->data) bytes += BytesOf(entry.texts);
     return bytes;
 }
 

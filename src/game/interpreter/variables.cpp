@@ -67,12 +67,11 @@ struct Spot {
                    ? &texts[size_t(place.owner)][size_t(place.index - Game_VariableStore::FirstText)]
                    : nullptr;
     }
-    Database& Cells() const {
-        return place.owner == 0 ? game.data->userDB : place.owner == 1 ? state.varDB : game.data->sysDB;
-    }
-    bool CellExists() const { return DBCellExists(Cells(), place.type, place.data, place.index); }
+    Database& Cells() const { return *FindDatabase(*game.data, &state.varDB, place.owner); }
+    Cell Address() const { return {place.type, place.data, place.index}; }
+    bool CellExists() const { return Exists(Cells(), Address()); }
     bool CellIsText() const { return IsDBTextField(Cells(), place.type, place.index); }
-    void ReportMissing() const { ReportMissingCell(game, Cells(), place.type, place.data, place.index); }
+    void ReportMissing() const { ReportMissingCell(game, Cells(), Address()); }
 };
 
 // How a kind of place is read and changed. Whoever finds that it can't be done has told why. What a row leaves out is
@@ -252,17 +251,17 @@ bool PutImage(const Spot& at, std::string_view image) {
 int ReadCell(const Spot& at) {
     const bool reported = std::exchange(at.game.scripts.reportedCell, 0) == at.id;
     if (!reported && !at.CellExists()) at.ReportMissing();
-    return NumberOr(at.Cells(), at.place.type, at.place.data, at.place.index, 0);
+    return NumberOr(at.Cells(), at.Address(), 0);
 }
 std::string ReadCellText(const Spot& at) {
     if (!at.CellExists()) {
         at.game.scripts.reportedCell = at.id;
         at.ReportMissing();
     }
-    return std::string(TextOr(at.Cells(), at.place.type, at.place.data, at.place.index, "<<ERROR>>"));
+    return std::string(TextOr(at.Cells(), at.Address(), "<<ERROR>>"));
 }
 bool PutCell(const Spot& at, int value) {
-    if (SetDBInt(at.Cells(), at.place.type, at.place.data, at.place.index, value)) return true;
+    if (Put(at.Cells(), at.Address(), value)) return true;
     if (!at.CellExists()) return Refuse(at, value);
     static constexpr Text running[] = {
         "ユーザDBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました",
@@ -276,7 +275,7 @@ bool PutCell(const Spot& at, int value) {
     return false;
 }
 bool PutCellText(const Spot& at, std::string_view text) {
-    if (SetDBString(at.Cells(), at.place.type, at.place.data, at.place.index, text)) return true;
+    if (Put(at.Cells(), at.Address(), text)) return true;
     if (!at.CellExists()) return Refuse(at, 0);
     static constexpr Text ofDatabase[] = {
         "ユーザDBの「変数」を格納すべき場所に「文字列」を代入しようとしました",

@@ -16,10 +16,10 @@ void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number) {
     if (number == -2) return;  // by the image that it names already
     backdrop.image.clear();
     if (number < 0) return;
-    backdrop.image = GetDBString(sysDB, sys::Backdrops, number, 0);
-    backdrop.x = GetDBInt(sysDB, sys::Backdrops, number, 1);
-    backdrop.y = GetDBInt(sysDB, sys::Backdrops, number, 2);
-    if (GetDBFieldCount(sysDB, sys::Backdrops) > 3) backdrop.follow = GetDBInt(sysDB, sys::Backdrops, number, 3);
+    backdrop.image = GetText(sysDB, {sys::Backdrops, number, 0});
+    backdrop.x = GetNumber(sysDB, {sys::Backdrops, number, 1});
+    backdrop.y = GetNumber(sysDB, {sys::Backdrops, number, 2});
+    if (GetDBFieldCount(sysDB, sys::Backdrops) > 3) backdrop.follow = GetNumber(sysDB, {sys::Backdrops, number, 3});
 }
 
 void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text) {

@@ -55,7 +55,7 @@ void CharacterSprite::LoadImages(Game& game, Game_Character& character) {
                        GetDBDataCount(game.data->sysDB, sys::UnderChips) > 0;
     if (const int wanted = drawn ? character.underChip : 0xFF; underChipNumber != wanted) {
         underChipNumber = wanted;
-        underChip.Load(game, wanted == 0xFF ? "" : GetDBString(game.data->sysDB, sys::UnderChips, wanted, 0),
+        underChip.Load(game, wanted == 0xFF ? "" : GetText(game.data->sysDB, {sys::UnderChips, wanted, 0}),
                        CharacterSheet::Walks);
     }
     overlays.resize(character.overlays.size());

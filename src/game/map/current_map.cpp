@@ -45,12 +45,12 @@ void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama) {
     const Database& sysDB = game.data->sysDB;
     constexpr int number = 4, description = 7;
     if (GetDBFieldCount(sysDB, sys::Maps) <= number) return;
-    const int chosen = GetDBInt(sysDB, sys::Maps, map, number);
+    const int chosen = GetNumber(sysDB, {sys::Maps, map, number});
     if (chosen >= -1) {
         ChooseBackdrop(game, panorama, chosen);
     } else if (chosen == -3 && GetDBFieldCount(sysDB, sys::Maps) > description) {
         panorama.x = panorama.y = panorama.follow = 0;
-        DescribeBackdrop(panorama, GetDBString(sysDB, sys::Maps, map, description));
+        DescribeBackdrop(panorama, GetText(sysDB, {sys::Maps, map, description}));
     }
 }
 
@@ -68,7 +68,7 @@ int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels) {
 }
 
 std::optional<MapData> ReadMapFile(const Game& game, int map) {
-    const std::string file = GetDBString(game.data->sysDB, sys::Maps, map, 0);
+    const std::string file = GetText(game.data->sysDB, {sys::Maps, map, 0});
     auto read = LoadMap(*game.data, file.empty() ? file : game.start.dataFolder + file);
     if (!ReadOrReport(read, "マップ移動エラー")) return {};
     return *std::move(read);
@@ -110,7 +110,7 @@ void Game_CurrentMap::UseTileSet(const Game& game, int number) {
 
 void Game_CurrentMap::MakeEvents(Game& game, const MapData& file) {
     name = file.name;
-    const int loop = GetDBInt(game.data->sysDB, sys::Maps, id, 3);
+    const int loop = GetNumber(game.data->sysDB, {sys::Maps, id, 3});
     x.loops = loop == 1 || loop == 3;
     y.loops = loop == 2 || loop == 3;
     const auto changes = [](const auto& page) { return ChangesByItself(page.start); };
@@ -166,9 +166,9 @@ void Game_CurrentMap::PlayMapSound(Game& game) {
         int kind, entryField, fileField;
     } sounds[] = {{SoundManager::Music, 1, 5}, {SoundManager::Ambience, 2, 6}};
     for (const auto& [kind, entryField, fileField] : sounds) {
-        int entry = GetDBInt(sysDB, sys::Maps, id, entryField);
+        int entry = GetNumber(sysDB, {sys::Maps, id, entryField});
         if (entry == byFile && GetDBFieldCount(sysDB, sys::Maps) > fileField) {
-            const std::string file = GetDBString(sysDB, sys::Maps, id, fileField);
+            const std::string file = GetText(sysDB, {sys::Maps, id, fileField});
             entry = game.sound.PlayFile(game, {.kind = kind, .text = file, .frames = fadeFrames});
         }
         if (entry >= -1) game.sound.PlayListed(game, kind, entry, fadeFrames);

@@ -99,7 +99,10 @@ constexpr RouteStep Steps[] = {
     {},
     {},
     {Takes::NoTime,
-     [](Game& game, C& c, int a, int) { c.graphic = GetDBString(game.data->sysDB, sys::CharacterImages, a, 0); }, 1},
+     [](Game& game, C& c, int a, int) {
+         c.graphic = GetText(game.data->sysDB, {sys::CharacterImages, a, 0});
+     },
+     1},
     Take<&C::opacity, 0, 255, 1>,
     {Takes::NoTime, [](Game& game, C&, int a, int) { game.sound.PlayListed(game, SoundManager::Effect, a); }, 1},
     Take<&C::routeWait, 0, Any, 1>,

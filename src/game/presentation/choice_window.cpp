@@ -60,9 +60,9 @@ void DrawFrame(const Graphic& sheet, int pictures, int picture, const library::R
 
 void ChoiceWindow::LoadGraphics(Game& game) {
     const Database& database = game.data->sysDB;
-    frame = LoadGraphic(game, TextOr(database, sys::WindowImages, 1, 0));
-    cursor = LoadGraphic(game, TextOr(database, sys::WindowImages, 2, 0));
-    cursorFrames = std::max(1, NumberOr(database, sys::WindowImages, 2, 1, 1));
+    frame = LoadGraphic(game, TextOr(database, {sys::WindowImages, 1, 0}));
+    cursor = LoadGraphic(game, TextOr(database, {sys::WindowImages, 2, 0}));
+    cursorFrames = std::max(1, NumberOr(database, {sys::WindowImages, 2, 1}, 1));
     if (cursor && cursor->size.height < 3 * cursorFrames)
         ShowErrorBox(Say("システムデータベース タイプ10「ウィンドウ画像」、データ2の"),
                      Say("選択肢カーソル指定の「縦分割数」が[画像サイズ/3]を超えています！"),

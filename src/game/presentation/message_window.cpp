@@ -14,8 +14,8 @@ static int Near(int place) { return std::clamp(place, -100'000, 100'000); }
 
 void MessageWindow::LoadGraphics(Game& game) {
     const Database& database = game.data->sysDB;
-    skin = LoadGraphic(game, TextOr(database, sys::WindowImages, 0, 0));
-    cursorFrames = std::max(1, NumberOr(database, sys::WindowImages, 0, 1, 1));
+    skin = LoadGraphic(game, TextOr(database, {sys::WindowImages, 0, 0}));
+    cursorFrames = std::max(1, NumberOr(database, {sys::WindowImages, 0, 1}, 1));
 }
 
 void MessageWindow::Open(Game& game) {

@@ -40,15 +40,15 @@ static bool HasOneOf(std::string_view file, std::initializer_list<std::string_vi
 SoundManager::Entry SoundManager::Find(const Game& game, int kind, int number) {
     if (number < 0) return {};
     const auto value = [&](int field, int otherwise) {
-        const int stored = NumberOr(game.data->sysDB, TypeOf(kind), number, field, 0);
+        const int stored = NumberOr(game.data->sysDB, {TypeOf(kind), number, field}, 0);
         return stored ? stored : otherwise;
     };
     const bool spare = number >= FirstSpare(game, kind);
     return {.number = number,
             .spare = spare,
-            .file = RestoreEscapeCodes(TextOr(game.data->sysDB, TypeOf(kind), number, 0)),
+            .file = RestoreEscapeCodes(TextOr(game.data->sysDB, {TypeOf(kind), number, 0})),
             // In the list 0 counts as 100; a script that plays a file with 0 means silence.
-            .volume = spare ? NumberOr(game.data->sysDB, TypeOf(kind), number, 1, 100) : value(1, 100),
+            .volume = spare ? NumberOr(game.data->sysDB, {TypeOf(kind), number, 1}, 100) : value(1, 100),
             .tempo = value(2, 100),
             .third = kind == Effect ? 0 : value(3, 0)};
 }
@@ -281,11 +281,11 @@ int SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
 
     Database& database = game.data->sysDB;
     const int type = TypeOf(kind);
-    SetDBString(database, type, entry.number, 0, entry.file);
-    SetDBInt(database, type, entry.number, 1, entry.volume);
-    SetDBInt(database, type, entry.number, 2, entry.tempo);
-    if (kind != Effect) SetDBInt(database, type, entry.number, 3, entry.third);
-    SetDBString(database, type, first + (spare + 9) % 10, 0, "");
+    Put(database, {type, entry.number, 0}, entry.file);
+    Put(database, {type, entry.number, 1}, entry.volume);
+    Put(database, {type, entry.number, 2}, entry.tempo);
+    if (kind != Effect) Put(database, {type, entry.number, 3}, entry.third);
+    Put(database, {type, first + (spare + 9) % 10, 0}, "");
     spare = (spare + 1) % 10;
     return entry.number;
 }
@@ -358,7 +358,7 @@ void SoundManager::UpdateEffects(int frameStep) {
 static std::future<void> LoadDecodersAhead(const Game& game) {
     for (const int kind : {SoundManager::Music, SoundManager::Ambience, SoundManager::Effect})
         for (int entry = 0; entry < FirstSpare(game, kind); ++entry)
-            if (const auto file = TextOr(game.data->sysDB, TypeOf(kind), entry, 0);
+            if (const auto file = TextOr(game.data->sysDB, {TypeOf(kind), entry, 0});
                 !file.empty() && !HasOneOf(file, {".ogg", ".OGG", ".wav", ".WAV"}))
                 return std::async(std::launch::async, platform::LoadDecoders);
     return {};

@@ -255,9 +255,7 @@ private:
 
     // "type", "type:entry" or "type:entry:field": the name of the first two, the value of a field.
     std::string GetCell(Database::Kind kind, std::string_view argument) {
-        const Database& database = kind == Database::User     ? game.data->userDB
-                                   : kind == Database::System ? game.data->sysDB
-                                                              : game.state.varDB;
+        const Database& database = *FindDatabase(*game.data, &game.state.varDB, kind);
         int numbers[3] = {}, count = 0;
         for (bool more = true; more && count < 3;) {
             const size_t colon = argument.find(':');
@@ -267,15 +265,14 @@ private:
         }
         const auto [type, entry, field] = numbers;
         if (count == 1) return GetDBTypeName(database, type);
-        if (count == 3 && !DBCellExists(database, type, entry, field)) {
-            ReportMissingCell(game, database, type, entry, field);
+        if (count == 3 && !Exists(database, {type, entry, field})) {
+            ReportMissingCell(game, database, {type, entry, field});
             return IsDBTextField(database, type, field) ? "<<ERROR>>" : "0";
         }
         if (count == 3 && !IsDBTextField(database, type, field))
-            return std::to_string(GetDBInt(database, type, entry, field));
+            return std::to_string(GetNumber(database, {type, entry, field}));
         insertedTexts = true;
-        return count == 2 ? GetDBDataName(*game.data, database, type, entry)
-                          : GetDBString(database, type, entry, field);
+        return count == 2 ? GetDBDataName(*game.data, database, type, entry) : GetText(database, {type, entry, field});
     }
 
     Game& game;

@@ -383,7 +383,7 @@ TextLayout MakeTextLayout(Game& game, std::string_view text, bool choices) {
 int GetTextColor(const Game& game, int index) {
     const Database& database = game.data->sysDB;
     if (index < 0 || index >= GetDBDataCount(database, sys::TextColors)) return library::MakeColorCode(0, 0, 0);
-    const auto part = [&](int field) { return NumberOr(database, sys::TextColors, index, field, 0); };
+    const auto part = [&](int field) { return NumberOr(database, {sys::TextColors, index, field}, 0); };
     return library::MakeColorCode(part(0), part(1), part(2));
 }
 

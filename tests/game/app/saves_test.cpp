@@ -36,7 +36,7 @@ protected:
 TEST_F(Saves, BringAGameBack) {
     Set(77);
     Variables(game).Put(TextIds, "灯台");
-    SetDBInt(game.state.varDB, 0, 0, 0, 5);
+    Put(game.state.varDB, {0, 0, 0}, 5);
     const int x = game.state.player.x;
     EXPECT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
     EXPECT_EQ(game.state.system.saveSlot, 1);
@@ -231,7 +231,7 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
     game.start.testPlay = true;
     ASSERT_TRUE(Load(1));
     EXPECT_EQ(GetDBDataCount(database, 0), entries + 2);
-    EXPECT_EQ(GetDBInt(database, 0, 2, FindDBField(database, 0, "New")), 9);
+    EXPECT_EQ(GetNumber(database, {0, 2, FindDBField(database, 0, "New")}), 9);
     EXPECT_EQ(FindDBData(data, database, 0, "moved"), 2);
     EXPECT_EQ(reports.Take(), "");
 }

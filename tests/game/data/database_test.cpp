@@ -18,10 +18,10 @@ protected:
         std::filesystem::create_directories(data.folder + "BasicData");
         items.defs = {DBTypeDef{
             "Items", DBTypeDef::OwnNames, 0, {"Lamp oil", "Shell", "Shell"}, {{"Price", 5}, {"Text"}, {"Weight", 2}}}};
-        items.types = {DBType{{1000, 2000, 1001}, {{{10, 1}, {"burns"}}, {{3}, {}}, {{4, 4}, {"white"}}}}};
+        items.types = {DBType{{1000, 2000, 1001}, {{"", {10, 1}, {"burns"}}, {"", {3}, {}}, {"", {4, 4}, {"white"}}}}};
         bag.kind = Database::Changeable;
         bag.defs = {DBTypeDef{"Bag", DBTypeDef::AsUserType, 0, {}, {{"Count"}}}};
-        bag.types = {DBType{{1000}, {{{1}, {}}, {{2}, {}}}}};
+        bag.types = {DBType{{1000}, {{"", {1}, {}}, {"", {2}, {}}}}};
         Save("DataBase", items);
         Save("CDataBase", bag);
         Database system;
@@ -43,7 +43,7 @@ protected:
 
 TEST_F(Databases, AreLoadedTogetherOrNotAtAll) {
     ASSERT_TRUE(LoadDatabases(data, false));
-    EXPECT_EQ(GetDBInt(data.userDB, 0, 1, 2), 2);  // the entry was short
+    EXPECT_EQ(GetNumber(data.userDB, {0, 1, 2}), 2);  // the entry was short
     EXPECT_EQ(GetDBDataCount(data.sysDB, sys::Music), 10);
     EXPECT_EQ(GetDBDataCount(data.sysDB, sys::Maps), 0);
     EXPECT_EQ(data.loaded[Database::Changeable]->kind, Database::Changeable);
@@ -74,25 +74,25 @@ TEST_F(Databases, ReportBadAddresses) {
         {0, 0, 1, ""},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(GetDBInt(items, c.type, c.data, c.field), 0);
+        EXPECT_EQ(GetNumber(items, {c.type, c.data, c.field}), 0);
         EXPECT_EQ(reports.Take(), c.text);
-        EXPECT_EQ(GetDBString(items, c.type, c.data, c.field), c.text.empty() ? "burns" : "<<ERROR>>");
+        EXPECT_EQ(GetText(items, {c.type, c.data, c.field}), c.text.empty() ? "burns" : "<<ERROR>>");
         EXPECT_EQ(reports.Take(), c.text);
-        EXPECT_EQ(NumberOr(items, c.type, c.data, c.field, 9), 9);
+        EXPECT_EQ(NumberOr(items, {c.type, c.data, c.field}, 9), 9);
     }
-    EXPECT_EQ(GetDBString(items, 0, 0, 0), "<<ERROR>>");  // a number, which is no mistake
+    EXPECT_EQ(GetText(items, {0, 0, 0}), "<<ERROR>>");  // a number, which is no mistake
     EXPECT_EQ(reports.Take(), "");
     SetErrorLocator({});
 }
 
 TEST_F(Databases, KeepNumbersAndTextsApart) {
-    EXPECT_TRUE(SetDBInt(items, 0, 2, 2, 7));
-    EXPECT_FALSE(SetDBInt(items, 0, 2, 1, 7));
-    EXPECT_TRUE(SetDBString(items, 0, 2, 1, "grey"));
-    EXPECT_FALSE(SetDBString(items, 0, 2, 0, "grey"));
-    EXPECT_FALSE(SetDBString(items, 0, 3, 1, "grey"));
-    EXPECT_EQ(GetDBInt(items, 0, 2, 2), 7);
-    EXPECT_EQ(GetDBString(items, 0, 2, 1), "grey");
+    EXPECT_TRUE(Put(items, {0, 2, 2}, 7));
+    EXPECT_FALSE(Put(items, {0, 2, 1}, 7));
+    EXPECT_TRUE(Put(items, {0, 2, 1}, "grey"));
+    EXPECT_FALSE(Put(items, {0, 2, 0}, "grey"));
+    EXPECT_FALSE(Put(items, {0, 3, 1}, "grey"));
+    EXPECT_EQ(GetNumber(items, {0, 2, 2}), 7);
+    EXPECT_EQ(GetText(items, {0, 2, 1}), "grey");
 }
 
 TEST_F(Databases, NameTheirEntries) {
@@ -121,20 +121,20 @@ TEST_F(Databases, MoveEntriesWithTheirNames) {
     const Database loaded = items;
     ASSERT_TRUE(InsertDBData(items, 0, 1, 2));
     EXPECT_EQ(GetDBDataCount(items, 0), 5);
-    EXPECT_EQ(GetDBInt(items, 0, 1, 0), 5);  // initial price
+    EXPECT_EQ(GetNumber(items, {0, 1, 0}), 5);  // initial price
     EXPECT_EQ(GetDBDataName(data, items, 0, 3), "Shell");
     ASSERT_TRUE(ExtractDBData(items, 0, 0, 2));
     EXPECT_EQ(GetDBDataName(data, items, 0, 1), "Shell");
     EXPECT_FALSE(InsertDBData(items, 0, 4, 1));
     EXPECT_FALSE(ExtractDBData(items, 1, 0, 1));
     EXPECT_TRUE(CopyDBData(items, 0, 1, items, 0, 0, 99));
-    EXPECT_EQ(GetDBInt(items, 0, 0, 0), 3);
-    EXPECT_EQ(GetDBInt(items, 0, 1, 0), 4);
+    EXPECT_EQ(GetNumber(items, {0, 0, 0}), 3);
+    EXPECT_EQ(GetNumber(items, {0, 1, 0}), 4);
     EXPECT_TRUE(CopyDBData(items, 0, 0, bag, 0, 1, 1));
-    EXPECT_EQ(GetDBInt(bag, 0, 1, 0), 3);
-    EXPECT_EQ(GetDBInt(loaded, 0, 0, 0), 10);  // copies share their types until one is written to
+    EXPECT_EQ(GetNumber(bag, {0, 1, 0}), 3);
+    EXPECT_EQ(GetNumber(loaded, {0, 0, 0}), 10);  // copies share their types until one is written to
     EXPECT_TRUE(ResetDBData(items, loaded, 0, 0, 1));
-    EXPECT_EQ(GetDBInt(items, 0, 0, 0), 10);
+    EXPECT_EQ(GetNumber(items, {0, 0, 0}), 10);
     EXPECT_TRUE(ResetDBData(items, loaded, -1, -1, 1));
     EXPECT_EQ(GetDBDataCount(items, 0), 3);
     ResizeDBData(items, 0, 20000);
@@ -172,7 +172,7 @@ TEST_F(Databases, FindNamesHoweverTheyChange) {
     items.defs[0].Edit().naming = DBTypeDef::FirstText;
     items.types[0].Edit().names.Forget();
     EXPECT_EQ(find("white"), 2);
-    SetDBString(items, 0, 7, 1, "white");
+    Put(items, {0, 7, 1}, "white");
     EXPECT_EQ(find("white"), 7);
     data.userDB = items;
     ResizeDBData(bag, 0, 5);  // entries named after the items, of which the last have no match here
@@ -203,24 +203,24 @@ TEST_F(Databases, KeepNamesInSaves) {
 // The game has changed since it was saved: "Count" is a text now, a field and a type are new.
 TEST_F(Databases, FitSavesToTheGameOfToday) {
     ResizeDBData(bag, 0, 4);
-    SetDBInt(bag, 0, 3, 0, 9);
+    Put(bag, {0, 3, 0}, 9);
     SaveWriter writer;
     WriteVarDBSave(writer, bag);
 
     Database today = {Database::Changeable,
-                      {DBType{{1000, 1001}, {{{1, 1}, {}}}}, DBType{{2000}, {{{}, {"new"}}}}},
+                      {DBType{{1000, 1001}, {{"", {1, 1}, {}}}}, DBType{{2000}, {{"", {}, {"new"}}}}},
                       {DBTypeDef{"Bag", 0, 0, {}, {{"Count"}, {"Weight", 6}}}, DBTypeDef{"Notes"}}};
     SaveReader reader(writer.bytes);
     ASSERT_TRUE(ReadVarDBSave(reader, today));
     EXPECT_EQ(GetDBDataCount(today, 0), 4);
-    EXPECT_EQ(GetDBInt(today, 0, 3, 0), 9);
-    EXPECT_EQ(GetDBInt(today, 0, 3, 1), 6);
-    EXPECT_EQ(GetDBString(today, 1, 0, 0), "new");
+    EXPECT_EQ(GetNumber(today, {0, 3, 0}), 9);
+    EXPECT_EQ(GetNumber(today, {0, 3, 1}), 6);
+    EXPECT_EQ(GetText(today, {1, 0, 0}), "new");
 
     Database textNow = {Database::Changeable, {DBType{{2000}, {}}}, {DBTypeDef{"Bag", 0, 0, {}, {{"Count"}}}}};
     SaveReader again(writer.bytes);
     ASSERT_TRUE(ReadVarDBSave(again, textNow));
-    EXPECT_EQ(GetDBString(textNow, 0, 3, 0), "");
+    EXPECT_EQ(GetText(textNow, {0, 3, 0}), "");
     SaveReader cut{std::span(writer.bytes).first(30)};
     EXPECT_FALSE(ReadVarDBSave(cut, textNow));
     EXPECT_EQ(GetDBDataCount(textNow, 0), 4);

@@ -134,7 +134,7 @@ TEST_F(Commands, SplitAndJoinNeighbours) {
 class Databases : public ScriptWorld {
 protected:
     Databases() {
-        DBType items{{DBType::TextField, DBType::NumberField}, {{{10}, {"bread"}}, {{20}, {"sword"}}}};
+        DBType items{{DBType::TextField, DBType::NumberField}, {{"", {10}, {"bread"}}, {"", {20}, {"sword"}}}};
         DBTypeDef names{"items", DBTypeDef::FirstText, 0, {}, {{"name", 0}, {"price", 3}}};
         for (Database* database : {&game.state.varDB, &data.userDB}) {
             database->types = {items};

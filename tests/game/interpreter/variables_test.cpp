@@ -14,7 +14,7 @@ protected:
         database.kind = Database::Changeable;
         database.types.resize(1);
         database.defs.resize(1);
-        database.types[0].Edit() = {.fields = {DBType::NumberField, DBType::TextField}, .data = {{{0}, {""}}}};
+        database.types[0].Edit() = {.fields = {DBType::NumberField, DBType::TextField}, .data = {{"", {0}, {""}}}};
         database.defs[0].Edit().fields.resize(2);
     }
 };

@@ -23,7 +23,7 @@ protected:
         constexpr int nothingPlays = -2;
         DBType maps{{DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2}, {}};
         for (const char* file : {"0.map", "1.map", "2.map"}) {
-            maps.data.push_back({{nothingPlays, nothingPlays, 0}, {file}});
+            maps.data.push_back({"", {nothingPlays, nothingPlays, 0}, {file}});
             SaveRecord(game.start.dataFolder + file, 'M', MapData{.name = file});
         }
         data.sysDB.types[sys::Maps] = maps;

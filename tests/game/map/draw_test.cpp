@@ -267,7 +267,7 @@ TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
     Draw(Sketch(3, "....."));
     auto& images = data.sysDB.types[sys::Backdrops].Edit();
     images.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1};
-    images.data = {{{0, 0}, {"Mist.png"}}};
+    images.data = {{"", {0, 0}, {"Mist.png"}}};
     for (const int number : {-2, 0}) {
         game.state.system.fog = {.number = number, .image = "Mist.png"};
         for (int i = 0; i < 3; ++i) Show();

@@ -33,7 +33,7 @@ protected:
         data.tileSets = {std::make_shared<const TileSet>(tiles)};
         auto& maps = data.sysDB.types[sys::Maps].Edit();
         maps.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2};
-        maps.data.assign(3, {{-1, -1, 0}, {""}});
+        maps.data.assign(3, {"", {-1, -1, 0}, {""}});
     }
     ~MapWorld() override { ChooseLanguage(Language::English); }
 

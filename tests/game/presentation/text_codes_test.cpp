@@ -18,7 +18,7 @@ protected:
         game.state.variables.OfEvent(1, 3)[4] = 44;
         DBType& type = data.userDB.types.emplace_back().Edit();
         type.fields = {1000, 2000};
-        type.data = {{.numbers = {30}, .texts = {"lamp \\v[5]"}, .name = "Oil"}};
+        type.data = {{"Oil", {30}, {"lamp \\v[5]"}}};
         data.userDB.defs.emplace_back().Edit() = {.name = "Things"};
         data.userDB.types.resize(2), data.userDB.defs.resize(2);
     }

@@ -14,16 +14,7 @@
 namespace varn {
 namespace {
 
-enum DatabaseNumber { UserDatabase, ChangeableDatabase, SystemDatabase };
-
-Database* FindDatabase(Game& game, int number) {
-    switch (number) {
-        case UserDatabase: return &game.data->userDB;
-        case ChangeableDatabase: return &game.state.varDB;
-        case SystemDatabase: return &game.data->sysDB;
-        default: return nullptr;
-    }
-}
+Database* FindDatabase(Game& game, int kind) { return FindDatabase(*game.data, &game.state.varDB, kind); }
 
 // What a command names by numbers and, in front of them, by names. -1 and reported when a name is unknown.
 int FindType(Game& game, const Database& database, int number, const std::string& name) {
@@ -46,25 +37,24 @@ int FindExistingType(Game& game, const Database& database, int number, const std
     const int type = FindType(game, database, number, name);
     if ((type < 0 && !name.empty()) || IsNegative(game, type, NegativeType)) return -1;
     if (type < int(database.types.size())) return type;
-    ReportMissingCell(game, database, type, 0, 0);
+    ReportMissingCell(game, database, {type, 0, 0});
     return -1;
 }
 
 void TellMissingEntry(Game& game, const Database& database, int type, int64_t data) {
-    if (data >= GetDBDataCount(database, type)) ReportMissingCell(game, database, type, Saturate(data), 0);
+    if (data >= GetDBDataCount(database, type)) ReportMissingCell(game, database, {type, Saturate(data), 0});
 }
 
-struct Cell {
+struct FoundCell : Cell {
     Database& database;
-    int number;  // of the database
-    int type, data, field;
+    int kind;  // of the database
 
-    VariableId Id() const { return CellId(number, type, data, field); }
+    VariableId Id() const { return CellId(kind, type, entry, field); }
     bool IsText() const { return IsDBTextField(database, type, field); }
 };
 
 // The cell that the first four ints and three texts name; what is wrong with it has been reported when there is none.
-std::optional<Cell> FindCell(const CommandRun& run) {
+std::optional<FoundCell> FindCell(const CommandRun& run) {
     Game& game = run.game;
     auto [number, type, data, field] = run.Ints<4>();
     const std::string typeName = run.Text(0), dataName = run.Text(1), fieldName = run.Text(2);
@@ -86,10 +76,10 @@ std::optional<Cell> FindCell(const CommandRun& run) {
         IsNegative(game, field, NegativeField))
         return {};
     if (type >= Database::MaxTypes || data >= Database::MaxData || field >= Database::MaxFields) {
-        ReportMissingCell(game, *database, type, data, field);
+        ReportMissingCell(game, *database, {type, data, field});
         return {};
     }
-    return Cell{*database, number, type, data, field};
+    return FoundCell{{type, data, field}, *database, number};
 }
 
 // For those who ask whether there is a type, entry or field of that name: its number, or -1 without a word.
@@ -113,16 +103,16 @@ void AssignText(Game& game, VariableId to, int assign, std::string_view text) {
     Game_VariableStore::SetString(game, to, whole);
 }
 
-void WrongKind(Game& game, const Cell& cell, Text report) {
+void WrongKind(Game& game, const FoundCell& cell, Text report) {
     constexpr TextWith<int> types[] = {"ユーザDB タイプ%d", "可変DB タイプ%d", "ｼｽﾃﾑDB タイプ%d"};
-    ReportLines(game, Say(report), Say(types[cell.number], cell.type));
+    ReportLines(game, Say(report), Say(types[cell.kind], cell.type));
 }
 
 // The type whose entries a command inserts, takes out or counts anew: of the changeable database only. -1: reported.
 int FindChangeableType(const CommandRun& run) {
     Game& game = run.game;
     const auto [number, type] = run.Ints<2>();
-    if (number != ChangeableDatabase) {
+    if (number != Database::Changeable) {
         Report(game, "DB操作：データの挿入/抜き取り　CDB以外のデータベース操作はできません");
         return -1;
     }
@@ -192,7 +182,7 @@ static void DbInfo(CommandRun& run) {
             Game_VariableStore::SetString(game, to,
                                           what == TypeName ? GetDBTypeName(database, cell->type)
                                           : what == DataName
-                                              ? GetDBDataName(*game.data, database, cell->type, cell->data)
+                                              ? GetDBDataName(*game.data, database, cell->type, cell->entry)
                                               : GetDBFieldName(database, cell->type, cell->field));
         return;
     }
@@ -326,8 +316,9 @@ static void DbCsv(CommandRun& run) {
         const int end = count < 0 ? have : int(std::min<int64_t>(have, int64_t{first} + count));
         for (int data = first; data < end; ++data)
             for (int field = 0; field < fields; ++field) {
-                text += IsDBTextField(*database, type, field) ? QuoteCsv(GetDBString(*database, type, data, field))
-                                                              : std::to_string(GetDBInt(*database, type, data, field));
+                text += IsDBTextField(*database, type, field)
+                            ? QuoteCsv(GetText(*database, {type, data, field}))
+                            : std::to_string(GetNumber(*database, {type, data, field}));
                 text += field + 1 < fields ? ',' : '\n';
             }
         WriteTextFile(file, text);
@@ -337,16 +328,16 @@ static void DbCsv(CommandRun& run) {
     if (!text || !FindRoomForText(game, text->size())) return;
     const auto lines = ReadCsv(*text);
     const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));
-    if (number == ChangeableDatabase && first + int64_t{wanted} > GetDBDataCount(*database, type))
+    if (number == Database::Changeable && first + int64_t{wanted} > GetDBDataCount(*database, type))
         ResizeDBData(*database, type, int(std::min<int64_t>(first + int64_t{wanted}, Database::MaxData)));
     const int end = std::min(wanted, GetDBDataCount(*database, type) - first);
     for (int i = 0; i < end; ++i)
         for (int field = 0; field < std::min(fields, int(lines[size_t(i)].size())); ++field) {
             const std::string& value = lines[size_t(i)][size_t(field)];
             if (IsDBTextField(*database, type, field))
-                SetDBString(*database, type, first + i, field, value);
+                Put(*database, {type, first + i, field}, value);
             else
-                SetDBInt(*database, type, first + i, field, ReadNumber(value));
+                Put(*database, {type, first + i, field}, ReadNumber(value));
         }
     game.state.map.refreshRequested = true;
 }
