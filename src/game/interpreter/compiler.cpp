@@ -19,6 +19,29 @@ bool OpensBlock(Code code) {
 }
 bool PartsBlock(Code code) { return code >= Code::Case && code <= Code::End; }
 
+// The step for a condition that must hold to go on, and the one for its opposite.
+constexpr struct {
+    Do holds, opposite;
+} Comparisons[] = {
+    // by Compare
+    {Do::IfEqual, Do::IfNotEqual},      {Do::IfNotEqual, Do::IfEqual},      {Do::IfLess, Do::IfGreaterOrEqual},
+    {Do::IfLessOrEqual, Do::IfGreater}, {Do::IfGreater, Do::IfLessOrEqual}, {Do::IfGreaterOrEqual, Do::IfLess},
+    {Do::IfAllBits, Do::IfNotAllBits},  {Do::IfNoBits, Do::IfAnyBit},
+};
+
+// What scripts do most has steps of its own: with the old value, and with two others. Do::Calculate does all the rest.
+constexpr struct {
+    Operator what;
+    Do assigned, calculated;
+} Arithmetic[] = {
+    {Operator::Take, Do::Set, Do::Calculate},
+    {Operator::Add, Do::Add, Do::SetSum},
+    {Operator::Subtract, Do::Subtract, Do::SetDifference},
+    {Operator::Multiply, Do::Multiply, Do::SetProduct},
+    {Operator::Divide, Do::Calculate, Do::SetQuotient},
+    {Operator::Remainder, Do::Calculate, Do::SetRemainder},
+};
+
 struct Block {
     int opener = 0;
     bool loop = false;
@@ -294,11 +317,12 @@ private:
             list.push_back({left, Value(Int(command, size_t(i) * 3 + 3)), compare});
         }
         WriteConditions(mode, conditions, block, [&](int i, bool opposite, int target) {
-            static constexpr Do opposites[] = {Do::IfNotEqual,    Do::IfEqual, Do::IfGreaterOrEqual, Do::IfGreater,
-                                               Do::IfLessOrEqual, Do::IfLess,  Do::IfNotAllBits,     Do::IfAnyBit};
             const Condition& condition = list[size_t(i)];
-            const Do what = opposite ? opposites[condition.compare] : Do(int(Do::IfEqual) + condition.compare);
-            Add({.what = what, .target = uint32_t(target), .a = condition.left, .b = condition.right});
+            const auto& steps = Comparisons[condition.compare];
+            Add({.what = opposite ? steps.opposite : steps.holds,
+                 .target = uint32_t(target),
+                 .a = condition.left,
+                 .b = condition.right});
         });
     }
 
@@ -398,22 +422,20 @@ private:
         };
         const auto a = operand(1, 8), b = calculate ? operand(4, 16) : Constant(0);
         if (!to || indirect || !a || !b || !IsOperator(assign) || !IsOperator(calculate)) return void(WriteCommand());
+        if (DividesInTestPlay(assign, calculate)) return void(WriteCommand());  // tells of divisions by 0
         const bool wraps = flags & 32;
-        if (!wraps && calculate == 0 && assign <= int(Operator::Multiply))
-            Add({.what = Do(int(Do::Set) + assign), .to = *to, .a = *a});
-        else if (!wraps && assign == 0 && calculate <= int(Operator::Multiply))
-            Add({.what = Do(int(Do::SetSum) + calculate - 1), .to = *to, .a = *a, .b = *b});
-        else if (DividesInTestPlay(assign, calculate))
-            WriteCommand();  // tells of divisions by 0
-        else if (!wraps && assign == 0 && calculate <= int(Operator::Remainder))
-            Add({.what = Do(int(Do::SetSum) + calculate - 1), .to = *to, .a = *a, .b = *b});
-        else
-            Add({.what = Do::Calculate,
-                 .extra = uint16_t(assign),
-                 .to = *to,
-                 .a = *a,
-                 .b = *b,
-                 .more = calculate | (wraps ? 256 : 0)});
+        Do step = Do::Calculate;
+        if (!wraps)
+            for (const auto& row : Arithmetic) {
+                if (assign == int(Operator::Take) && calculate == int(row.what)) step = row.calculated;
+                if (calculate == int(Operator::Take) && assign == int(row.what)) step = row.assigned;
+            }
+        Add({.what = step,
+             .extra = uint16_t(assign),
+             .to = *to,
+             .a = *a,
+             .b = *b,
+             .more = calculate | (wraps ? 256 : 0)});
     }
 
     static bool IsOperator(int number) { return number >= 0 && number < int(Operator::Count); }

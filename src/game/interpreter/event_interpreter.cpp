@@ -66,8 +66,48 @@ inline bool PushCommonEvent(Game& game, Game_EventInterpreter& interpreter, int 
 
 bool MapGoesOn(const Game& game) { return game.transient.sceneMode == 1 && !game.transient.saveRestorePending; }
 
-// Runs the steps of one interpreter in one frame. Position, blocks and the count of steps lie here while it runs; a
-// step with a handler of its own finds them in the interpreter and the game.
+// Where the list that runs stands, and all that its steps touch. It stays in registers as long as nobody holds its
+// address: whatever is not worked out in place is handed what it needs.
+struct Cursor {
+    Game_VariableStore& store;
+    Game_EventInterpreter& interpreter;
+    std::vector<int>& scratch;
+    int** const block;  // by Space
+    int left;           // steps until the next look at the clock and the limits
+
+    Call* call = nullptr;
+    const Script* script = nullptr;
+    const Step* at = nullptr;  // the next one
+    Game_EventInterpreter::Loop* loops = nullptr;
+    int selfMap = -1, selfEvent = -1;  // whose self variables the event's block holds
+    bool wrote = false;                // a variable, without a command
+
+    [[gnu::always_inline]] void Enter() {  // the innermost call
+        call = &interpreter.calls.back();
+        script = call->script.get();
+        at = script->steps.data() + call->position;
+        loops = interpreter.loops.data() + call->firstLoop;
+        block[int(Space::Constant)] = const_cast<int*>(script->constants.data());  // only read
+        block[int(Space::Store)] = store.numbers.data();
+        block[int(Space::Scratch)] = scratch.data();
+        if (call->commonEventId >= 0)
+            block[int(Space::Common)] = store.numbers.data() + store.CommonStart(call->commonEventId);
+        if (script->common || call->eventId < 0 || (call->mapId == selfMap && call->eventId == selfEvent)) return;
+        selfMap = call->mapId;
+        selfEvent = call->eventId;
+        block[int(Space::Event)] = store.OfEvent(selfMap, selfEvent).data();
+    }
+    void Leave() { call->position = int(at - script->steps.data()); }  // others ask for the line, or run another list
+    void Jump(uint32_t target) { at = script->steps.data() + target; }
+
+    int Value(Operand place) const { return block[place.space][place.index]; }
+    int& Place(Operand place) {
+        wrote = true;
+        return block[place.space][place.index];
+    }
+};
+
+// Runs the steps of one interpreter in one frame.
 class Runner {
 public:
     Runner(Game& game, Game_EventInterpreter& interpreter)
@@ -83,16 +123,19 @@ private:
     Game_EventInterpreter& interpreter;
     std::vector<Call>& calls;
 
-    int own = 0;  // steps that this interpreter has run in this frame
+    int own = 0;    // steps that this interpreter has run in this frame
+    int given = 0;  // those that may run until the next look
+    int slow = 0;   // those that may have taken long
     int64_t startMs = library::GetMillisecondTime();
     int reports = CountReports();  // the time that one stands open does not count
 
-    void Count(int steps) {
-        own += steps;
-        game.transient.eventCommandCounter += steps;
-    }
+    void Count(int left, bool wrote);
     int StepsToGo();
     bool MayGoOn();
+    bool MustRest(Cursor& cursor);
+    void Look(Cursor& cursor);
+    std::string_view Text(Cursor& cursor, Operand index, std::string& buffer);
+    bool RunCommand(const Step& step);
 };
 
 // A long frame holds up the whole game: its window still answers, and the author is told once for each script. False:
@@ -116,231 +159,219 @@ int Runner::StepsToGo() {
     if (!MayGoOn()) return 0;
     const int rest = std::max(FrameCommands - game.transient.eventCommandCounter, OwnCommands - own);
     if (rest <= 0) Report(game, "1フレームあたりの処理が500万回を越えました！ 無限ループに入った疑いがあります");
-    return std::clamp(rest, 0, StepsPerLook);
+    return given = std::clamp(rest, 0, StepsPerLook);
+}
+
+// All of the given steps have run but those that are left.
+void Runner::Count(int left, bool wrote) {
+    own += given - left;
+    game.transient.eventCommandCounter += given - left;
+    given = left;
+    if (wrote) game.state.map.refreshRequested = true;  // pages and parallel events look at their conditions again
+}
+
+// Every step that jumps back or calls asks this before it does.
+[[gnu::always_inline]] inline bool Runner::MustRest(Cursor& cursor) {
+    if (cursor.left >= 0) [[likely]]
+        return false;
+    --cursor.at;
+    cursor.Leave();
+    Count(cursor.left, cursor.wrote);
+    cursor.left = StepsToGo();
+    ++cursor.at;
+    return cursor.left == 0;
+}
+
+// Steps that work with texts, or on places that have to be looked up, may be slow, too: some of them are one look.
+[[gnu::always_inline]] inline void Runner::Look(Cursor& cursor) {
+    constexpr int together = 32;
+    if (++slow % together == 0 && !MayGoOn()) cursor.left = -1;  // rests at the next jump
+}
+
+[[gnu::always_inline]] inline std::string_view Runner::Text(Cursor& cursor, Operand index, std::string& buffer) {
+    const ScriptText& source = cursor.script->texts[index.index];
+    if (source.kind == ScriptText::Constant) return source.rest;
+    if (source.kind == ScriptText::Variable) return ReadInPlace(store, source);
+    cursor.Leave();
+    return BuildText(game, *cursor.call, source, buffer);
+}
+
+// False: the script waits or has ended, or the game wants something else first.
+bool Runner::RunCommand(const Step& step) {
+    const Script& script = *calls.back().script;
+    const int layout = script.layout;
+    const CommandInfo& info = *FindCommand(Code(step.extra));
+    CommandRun run(game, interpreter, (*script.commands)[step.target], info);
+    info.run(run);
+    if (interpreter.wait.kind >= 0 || calls.empty() || !MapGoesOn(game) || !MayGoOn()) return false;
+    if (layout != store.layout) TakeNewLayout(game, calls);
+    return true;
 }
 
 void Runner::Run() {
-    int given = StepsToGo(), left = given;
-    if (!given) return;
-    Call* call;
-    const Script* script;
-    const Step* at;
-    Game_EventInterpreter::Loop* loops;
+    if (!StepsToGo()) return;
     int* block[5];
-    int selfMap = -1, selfEvent = -1;  // whose self variables the event's block holds
-
-    const auto takeBlocks = [&]() __attribute__((always_inline)) {
-        block[int(Space::Store)] = store.numbers.data();
-        if (call->commonEventId >= 0)
-            block[int(Space::Common)] = store.numbers.data() + store.CommonStart(call->commonEventId);
-        block[int(Space::Scratch)] = game.scripts.scratch.data();
-    };
-    const auto enterCall = [&]() __attribute__((always_inline)) {
-        call = &calls.back();
-        script = call->script.get();
-        at = script->steps.data() + call->position;
-        loops = interpreter.loops.data() + call->firstLoop;
-        block[int(Space::Constant)] = const_cast<int*>(script->constants.data());  // only read
-        if (!script->common && call->eventId >= 0 && (call->mapId != selfMap || call->eventId != selfEvent)) {
-            selfMap = call->mapId;
-            selfEvent = call->eventId;
-            block[int(Space::Event)] = store.OfEvent(selfMap, selfEvent).data();
-        }
-        takeBlocks();
-    };
-    bool wrote = false;  // a variable, without a command: pages and parallel events look at their conditions again
-    const auto count = [&] {
-        Count(given - left);
-        given = left;
-        if (wrote) game.state.map.refreshRequested = true;
-    };
-    // Every step that jumps back or calls asks whether the script may go on; `at` must stand behind it.
-    const auto mustRest = [&] {
-        if (left >= 0) [[likely]]
-            return false;
-        --at;
-        call->position = int(at - script->steps.data());
-        count();
-        given = left = StepsToGo();
-        ++at;
-        return left == 0;
-    };
-    // Steps that work with texts, or on places that have to be looked up, may be slow, too: some of them are one look.
-    int slow = 0;
-    const auto look = [&] {
-        constexpr int together = 32;
-        if (++slow % together == 0 && !MayGoOn()) left = -1;  // rests at the next jump
-    };
-    const auto leaveCall = [&] { call->position = int(at - script->steps.data()); };
-    const auto value = [&](Operand place) -> int { return block[place.space][place.index]; };
-    const auto place = [&](Operand place) -> int& {
-        wrote = true;
-        return block[place.space][place.index];
-    };
-    const auto jump = [&](uint32_t target) { at = script->steps.data() + target; };
-    const auto text = [&](Operand index, std::string& buffer) -> std::string_view {
-        const ScriptText& source = script->texts[index.index];
-        if (source.kind == ScriptText::Constant) return source.rest;
-        if (source.kind == ScriptText::Variable) return ReadInPlace(store, source);
-        leaveCall();  // reports name the line
-        return BuildText(game, *call, source, buffer);
-    };
-
-    enterCall();
+    Cursor cursor{store, interpreter, game.scripts.scratch, block, given};
+    cursor.Enter();
     for (;;) {
-        const Step& step = *at++;
-        --left;
+        const Step& step = *cursor.at++;
+        --cursor.left;
         switch (step.what) {
-            case Do::Set: place(step.to) = value(step.a); break;
-            case Do::Add: place(step.to) = Saturate(int64_t{value(step.to)} + value(step.a)); break;
-            case Do::Subtract: place(step.to) = Saturate(int64_t{value(step.to)} - value(step.a)); break;
-            case Do::Multiply: place(step.to) = Saturate(int64_t{value(step.to)} * value(step.a)); break;
-            case Do::SetSum: place(step.to) = Saturate(int64_t{value(step.a)} + value(step.b)); break;
-            case Do::SetDifference: place(step.to) = Saturate(int64_t{value(step.a)} - value(step.b)); break;
-            case Do::SetProduct: place(step.to) = Saturate(int64_t{value(step.a)} * value(step.b)); break;
+            case Do::Set: cursor.Place(step.to) = cursor.Value(step.a); break;
+            case Do::Add:
+                cursor.Place(step.to) = Saturate(int64_t{cursor.Value(step.to)} + cursor.Value(step.a));
+                break;
+            case Do::Subtract:
+                cursor.Place(step.to) = Saturate(int64_t{cursor.Value(step.to)} - cursor.Value(step.a));
+                break;
+            case Do::Multiply:
+                cursor.Place(step.to) = Saturate(int64_t{cursor.Value(step.to)} * cursor.Value(step.a));
+                break;
+            case Do::SetSum:
+                cursor.Place(step.to) = Saturate(int64_t{cursor.Value(step.a)} + cursor.Value(step.b));
+                break;
+            case Do::SetDifference:
+                cursor.Place(step.to) = Saturate(int64_t{cursor.Value(step.a)} - cursor.Value(step.b));
+                break;
+            case Do::SetProduct:
+                cursor.Place(step.to) = Saturate(int64_t{cursor.Value(step.a)} * cursor.Value(step.b));
+                break;
             case Do::SetQuotient: {
-                const int64_t divisor = value(step.b);
-                place(step.to) = divisor ? Saturate(value(step.a) / divisor) : 0;
+                const int64_t divisor = cursor.Value(step.b);
+                cursor.Place(step.to) = divisor ? Saturate(cursor.Value(step.a) / divisor) : 0;
                 break;
             }
             case Do::SetRemainder: {
-                const int64_t divisor = value(step.b);
-                place(step.to) = divisor ? int(value(step.a) % divisor) : 0;
+                const int64_t divisor = cursor.Value(step.b);
+                cursor.Place(step.to) = divisor ? int(cursor.Value(step.a) % divisor) : 0;
                 break;
             }
             case Do::Calculate: {
                 const bool wrap = step.more & 256;
                 const auto calculate = Operator(step.more & 255);
-                int a = value(step.a);
-                if (calculate != Operator::Take) a = varn::Calculate(calculate, a, value(step.b), store.random, wrap);
-                place(step.to) = varn::Calculate(Operator(step.extra), value(step.to), a, store.random, wrap);
+                int a = cursor.Value(step.a);
+                if (calculate != Operator::Take)
+                    a = varn::Calculate(calculate, a, cursor.Value(step.b), store.random, wrap);
+                cursor.Place(step.to) =
+                    varn::Calculate(Operator(step.extra), cursor.Value(step.to), a, store.random, wrap);
                 break;
             }
 
             case Do::IfEqual:
-                if (value(step.a) != value(step.b)) jump(step.target);
+                if (cursor.Value(step.a) != cursor.Value(step.b)) cursor.Jump(step.target);
                 break;
             case Do::IfNotEqual:
-                if (value(step.a) == value(step.b)) jump(step.target);
+                if (cursor.Value(step.a) == cursor.Value(step.b)) cursor.Jump(step.target);
                 break;
             case Do::IfLess:
-                if (value(step.a) >= value(step.b)) jump(step.target);
+                if (cursor.Value(step.a) >= cursor.Value(step.b)) cursor.Jump(step.target);
                 break;
             case Do::IfLessOrEqual:
-                if (value(step.a) > value(step.b)) jump(step.target);
+                if (cursor.Value(step.a) > cursor.Value(step.b)) cursor.Jump(step.target);
                 break;
             case Do::IfGreater:
-                if (value(step.a) <= value(step.b)) jump(step.target);
+                if (cursor.Value(step.a) <= cursor.Value(step.b)) cursor.Jump(step.target);
                 break;
             case Do::IfGreaterOrEqual:
-                if (value(step.a) < value(step.b)) jump(step.target);
+                if (cursor.Value(step.a) < cursor.Value(step.b)) cursor.Jump(step.target);
                 break;
             case Do::IfAllBits:
-                if (!Holds(value(step.a), Compare::AllBits, value(step.b))) jump(step.target);
+                if (!Holds(cursor.Value(step.a), Compare::AllBits, cursor.Value(step.b))) cursor.Jump(step.target);
                 break;
             case Do::IfNoBits:
-                if (!Holds(value(step.a), Compare::NoBits, value(step.b))) jump(step.target);
+                if (!Holds(cursor.Value(step.a), Compare::NoBits, cursor.Value(step.b))) cursor.Jump(step.target);
                 break;
             case Do::IfNotAllBits:
-                if (Holds(value(step.a), Compare::AllBits, value(step.b))) jump(step.target);
+                if (Holds(cursor.Value(step.a), Compare::AllBits, cursor.Value(step.b))) cursor.Jump(step.target);
                 break;
             case Do::IfAnyBit:
-                if (Holds(value(step.a), Compare::NoBits, value(step.b))) jump(step.target);
+                if (Holds(cursor.Value(step.a), Compare::NoBits, cursor.Value(step.b))) cursor.Jump(step.target);
                 break;
             case Do::IfText:
             case Do::IfNotText: {
-                const std::string_view a = text(step.a, game.scripts.leftText);
-                const std::string_view b = text(step.b, game.scripts.rightText);
-                if (Holds(a, TextCompare(step.extra), b) != (step.what == Do::IfText)) jump(step.target);
-                look();
+                const std::string_view a = Text(cursor, step.a, game.scripts.leftText);
+                const std::string_view b = Text(cursor, step.b, game.scripts.rightText);
+                if (Holds(a, TextCompare(step.extra), b) != (step.what == Do::IfText)) cursor.Jump(step.target);
+                Look(cursor);
                 break;
             }
-            case Do::Switch: jump(script->cases[step.target].Find(value(step.a))); break;
-            case Do::SwitchText: jump(script->textCases[step.target].Find(text(step.a, game.scripts.leftText))); break;
+            case Do::Switch: cursor.Jump(cursor.script->cases[step.target].Find(cursor.Value(step.a))); break;
+            case Do::SwitchText:
+                cursor.Jump(cursor.script->textCases[step.target].Find(Text(cursor, step.a, game.scripts.leftText)));
+                break;
 
             case Do::Jump:
-                if (mustRest()) return;
-                jump(step.target);
+                if (MustRest(cursor)) return;
+                cursor.Jump(step.target);
                 break;
             case Do::Loop: {
-                const int passes = value(step.a);
-                loops[step.extra] = {passes < 0 ? -1 : passes - 1, 0};
+                const int passes = cursor.Value(step.a);
+                cursor.loops[step.extra] = {passes < 0 ? -1 : passes - 1, 0};
                 if (passes)
-                    place(step.to) = 0;
+                    cursor.Place(step.to) = 0;
                 else
-                    jump(step.target);
+                    cursor.Jump(step.target);
                 break;
             }
             case Do::NextPass: {
-                Game_EventInterpreter::Loop& loop = loops[step.extra];
+                Game_EventInterpreter::Loop& loop = cursor.loops[step.extra];
                 if (!loop.left) break;
-                if (mustRest()) return;
+                if (MustRest(cursor)) return;
                 if (loop.left > 0) --loop.left;
-                place(step.to) = loop.pass = Saturate(int64_t{loop.pass} + 1);
-                jump(step.target);
+                cursor.Place(step.to) = loop.pass = Saturate(int64_t{loop.pass} + 1);
+                cursor.Jump(step.target);
                 break;
             }
 
             case Do::SetText: {
                 if (size_t(step.more) >= store.texts.size()) store.texts.resize(size_t(step.more) + 1);
-                const std::string_view from = text(step.b, game.scripts.rightText);
-                leaveCall();
+                const std::string_view from = Text(cursor, step.b, game.scripts.rightText);
+                cursor.Leave();
                 if (FindRoomForText(game, from.size()))
                     PutText(store.texts[size_t(step.more)], TextPlacement(step.extra), from);
-                look();
+                Look(cursor);
                 break;
             }
             case Do::Load:
-                leaveCall();
-                count();  // a script may ask how many have run
+                cursor.Leave();
+                Count(cursor.left, cursor.wrote);  // a script may ask how many have run
                 block[step.to.space][step.to.index] = Game_VariableStore::GetInt(game, step.more);
                 break;
             case Do::Store:
-                leaveCall();
-                Game_VariableStore::SetInt(game, step.more, value(step.a));
-                look();
+                cursor.Leave();
+                Game_VariableStore::SetInt(game, step.more, cursor.Value(step.a));
+                Look(cursor);
                 break;
 
             case Do::Call: {
-                if (mustRest()) return;
-                leaveCall();
-                const ScriptCall& next = script->calls[step.target];
+                if (MustRest(cursor)) return;
+                cursor.Leave();
+                const ScriptCall& next = cursor.script->calls[step.target];
                 int* self = store.numbers.data() + store.CommonStart(next.commonEvent);
-                for (const Operand number : next.numbers) *self++ = value(number), wrote = true;
-                if (PushCommonEvent(game, interpreter, next.commonEvent, next.result)) enterCall();
+                for (const Operand number : next.numbers) *self++ = cursor.Value(number), cursor.wrote = true;
+                if (PushCommonEvent(game, interpreter, next.commonEvent, next.result)) cursor.Enter();
                 break;
             }
             case Do::Return:
             case Do::End: {
-                const int number = step.what == Do::Return ? value(step.a) : 0;
-                if (call->result) {
+                const int number = step.what == Do::Return ? cursor.Value(step.a) : 0;
+                if (cursor.call->result) {
                     interpreter.EndCall(game, number, {});
                 } else {
-                    if (script->loops) interpreter.loops.resize(size_t(call->firstLoop));
+                    if (cursor.script->loops) interpreter.loops.resize(size_t(cursor.call->firstLoop));
                     calls.pop_back();
                 }
-                if (calls.empty()) return count();
-                enterCall();
+                if (calls.empty()) return Count(cursor.left, cursor.wrote);
+                cursor.Enter();
                 break;
             }
-            case Do::Command: {
-                leaveCall();
-                count();
-                const size_t levels = calls.size();
-                const int layout = script->layout;
-                const CommandInfo& info = *FindCommand(Code(step.extra));
-                CommandRun run(game, interpreter, (*script->commands)[step.target], info);
-                info.run(run);
-                if (interpreter.wait.kind >= 0 || calls.empty()) return;
-                if (!MapGoesOn(game)) return;
-                if (left >= 0 ? !MayGoOn() : !(given = left = StepsToGo())) return;  // it may have jumped back
-                if (layout != store.layout) TakeNewLayout(game, calls);
-                if (layout != store.layout || calls.size() != levels)
-                    enterCall();
-                else
-                    takeBlocks(), at = script->steps.data() + call->position;
+            case Do::Command:
+                cursor.Leave();
+                Count(cursor.left, cursor.wrote);
+                if (!RunCommand(step)) return;
+                if (cursor.left < 0 && !(cursor.left = StepsToGo())) return;  // it may have jumped back
+                cursor.Enter();
                 break;
-            }
         }
     }
 }

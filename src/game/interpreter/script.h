@@ -48,7 +48,7 @@ enum class Do : uint16_t {
     SetQuotient,
     SetRemainder,
     Calculate,  // to := to `extra` (a `more` b), both operators; 256 more: wrap around
-    IfEqual,    // a = b; in the order of Compare
+    IfEqual,    // a = b ...
     IfNotEqual,
     IfLess,
     IfLessOrEqual,
