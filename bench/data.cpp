@@ -42,9 +42,10 @@ using Commands = std::vector<EventCommand>;
 Commands MakeCommands(int count) {
     Commands commands;
     for (int i = 0; i < count; ++i) {
-        EventCommand command = {{50, 2000000 + i, i, 5}, uint8_t(i % 5), {}, {}};
+        EventCommand command = {{int(Code::Set), 2000000 + i, i, 5}, uint8_t(i % 5), {}, {}};
         if (i % 8 == 0)
-            command = {{80}, 0, {"It is a fine day at the harbour, isn't it? The gulls are loud today."}, {}};
+            command = {
+                {int(Code::Message)}, 0, {"It is a fine day at the harbour, isn't it? The gulls are loud today."}, {}};
         if (i % 50 == 1) command.route = MoveRoute{.commands = std::vector<MoveCommand>(5)};
         commands.push_back(std::move(command));
     }

@@ -108,7 +108,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
             if (!Moves(i)) continue;
             game.state.pictures.Find(i)->Move(
                 game, {.places = {{{100, 100}}}, .angle = 36000, .color = {{50, 100, 150}}, .frames = 1000000});
-            ApplyToPictureRange(game, i, i, 3, {5, 5, 100000, 4});
+            ApplyToPictureRange(game, i, i, EffectCode::Shake, {5, 5, 100000, 4});
         }
         Measure(
             state,

@@ -12,6 +12,7 @@ using varn::Keep;
 using varn::MapEvent;
 using varn::MoveCommand;
 using varn::MoveRoute;
+using varn::RouteCode;
 using Start = varn::StartCondition;
 using Script = varn::ScriptWriter;
 using enum varn::Code;
@@ -71,9 +72,9 @@ static EventPage Person(const char* name, varn::CommandList commands, Start star
             .underChip = 0};
 }
 
-static MoveCommand Rest(int frames) { return {47, {frames}, {}}; }
-static MoveCommand Show(int pattern) { return {uint8_t(50 + pattern), {}, {}}; }
-static std::vector<MoveCommand> Steps(uint8_t code, int count) {
+static MoveCommand Rest(int frames) { return {RouteCode::Wait, {frames}, {}}; }
+static MoveCommand Show(int pattern) { return {RouteCode(int(RouteCode::Rest0) + pattern), {}, {}}; }
+static std::vector<MoveCommand> Steps(RouteCode code, int count) {
     return std::vector(size_t(count), MoveCommand{code, {}, {}});
 }
 
@@ -155,11 +156,12 @@ Events MakeVillageEvents() {
 
     const Condition talked = {Own(0), Compare::Equal, 1};
     const Start touched = {Start::HeroTouch, {}};
-    std::vector<MoveCommand> stroll = Steps(1, 3);  // left, a rest, down, right, up, and a look round
+    std::vector<MoveCommand> stroll = Steps(RouteCode::StepLeft, 3);  // left, a rest, down, right, up, and a look round
     stroll.push_back(Rest(40));
-    for (const auto& [code, count] : {std::pair{0, 2}, {2, 3}, {3, 2}})
-        for (const MoveCommand& step : Steps(uint8_t(code), count)) stroll.push_back(step);
-    stroll.push_back({25, {}, {}});
+    for (const auto& [code, count] :
+         {std::pair{RouteCode::StepDown, 2}, {RouteCode::StepRight, 3}, {RouteCode::StepUp, 2}})
+        for (const MoveCommand& step : Steps(code, count)) stroll.push_back(step);
+    stroll.push_back({RouteCode::FaceAnywhere, {}, {}});
 
     return {
         Event(0, "Prologue", 0, 0,
@@ -246,7 +248,7 @@ Events MakePierEvents() {
                        .frequency = 1,
                        .options = MoveRoute::Walks | MoveRoute::Through,
                        .flags = MoveRoute::Repeat | MoveRoute::SkipBlocked,
-                       .commands = {{58, {24}, {}}, {16, {}, {}}}})}),
+                       .commands = {{RouteCode::Height, {24}, {}}, {RouteCode::StepAnywhere, {}, {}}}})}),
     };
 }
 

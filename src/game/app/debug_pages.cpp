@@ -78,8 +78,8 @@ std::string Describe(const ScriptLocation& location, std::string_view eventWord)
 void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, int y, int lineHeight) {
     constexpr size_t longestText = 150;
     constexpr varn::Text anchors[] = {"左上", "中心", "左下", "右上", "右下", "中央上", "中央下"};
-    enum { X, Y, Width, Height, Opacity = 5, Angle, ZoomX = 11, ZoomY, FirstCorner };
-    const auto property = [&](int number) { return picture.GetProperty(game, number); };
+    using enum PropertyCode;
+    const auto property = [&](PropertyCode which) { return picture.GetProperty(game, which); };
     const int boxX = sheet.width <= 800 ? 500 : 630, boxHeight = 30, boxWidth = boxHeight * sheet.width / sheet.height;
     const double shrink = double(boxHeight) * game.start.screenScale / sheet.height;
     const auto small = [&](double value, int from) { return from + int(value * shrink); };
@@ -88,7 +88,8 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
 
     if (picture.kind == PictureKind::Quad) {
         const auto at = [&](int corner) {
-            return library::Point{property(FirstCorner + 2 * corner), property(FirstCorner + 2 * corner + 1)};
+            const int x = int(CornerX) + 2 * corner;
+            return library::Point{property(PropertyCode(x)), property(PropertyCode(x + 1))};
         };
         const library::Point a = at(0), b = at(1), c = at(2), d = at(3);
         sheet.Text(0, y,
@@ -197,7 +198,7 @@ void ShowPictureDebugPage(Game& game) {
     const bool onlyUnderMouse =
         input.mouseButtons[2].held || input.KeyDown(Key::LeftShift) || input.KeyDown(Key::RightShift);
     for (const PictureRecord& picture : game.state.pictures.pictures)
-        if (!onlyUnderMouse || picture.GetProperty(game, 8) == 1) pictures.push_back(&picture);
+        if (!onlyUnderMouse || picture.GetProperty(game, PropertyCode::UnderMouse) == 1) pictures.push_back(&picture);
 
     Sheet sheet(game);
     const int line = game.start.tileSize == 16 && game.start.screenScale == 1 ? 9 : 10;

@@ -200,7 +200,8 @@ enum class EffectCode : int {
     Turn,
     Opacity,
     Copy,   // of another picture
-    Take,   // another picture's place in the list ends
+    Move,   // the other one is gone then
+            // another picture's place in the list ends
     Pulse,  // a colour that swells and fades
     MovieSpeed,
     MoviePlace,

@@ -15,7 +15,7 @@
 namespace varn {
 
 struct MoveCommand {
-    uint8_t code = 0;       // 0 to 58
+    RouteCode code{};
     std::vector<int> args;  // as many as the code takes
     std::string text;
 };

@@ -1,4 +1,5 @@
-// The steps of move routes. Those that take time end the run of a frame, the others follow each other at once.
+#include "map/route.h"
+
 #include "game.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/character_fields.h"
@@ -8,35 +9,29 @@
 namespace varn {
 namespace {
 
-enum class Takes : uint8_t { NoTime, Turn, Move };
-
-struct RouteStep {
-    Takes takes;
-    void (*run)(Game&, Game_Character&, int a, int b);  // null: nothing happens
-    uint8_t values = 0;                                 // 1, 2: this argument is a variable's value
-    bool touches = false;                               // an event that goes by itself may start on the hero
-};
+using Action = RouteStep::Action;
+using enum RouteStep::Takes;
 
 template <int Direction>
-constexpr RouteStep StepTo = {Takes::Move, [](Game& game, Game_Character& c, int, int) { c.Step(game, Direction); }, 0,
-                              true};
+constexpr Action StepTo = {Move, [](Game& game, Game_Character& c, int, int) { c.Step(game, Direction); }, true};
 template <int Direction>
-constexpr RouteStep FaceTo = {Takes::Turn,
-                              [](Game& game, Game_Character& c, int, int) { c.FaceRoughly(game, Direction); }};
+constexpr Action FaceTo = {Turn, [](Game& game, Game_Character& c, int, int) { c.FaceRoughly(game, Direction); }};
+template <auto Function, bool Touches = false>
+constexpr Action Go = {Move, [](Game& game, Game_Character& c, int, int) { (c.*Function)(game); }, Touches};
+template <auto Function>
+constexpr Action Look = {Turn, [](Game& game, Game_Character& c, int, int) { (c.*Function)(game); }};
 template <auto Member, int Value>
-constexpr RouteStep Put = {Takes::NoTime, [](Game&, Game_Character& c, int, int) { c.*Member = Value; }};
-template <auto Member, int Least, int Most, int Values = 0>
-constexpr RouteStep Take = {Takes::NoTime,
-                            [](Game&, Game_Character& c, int a, int) {
-                                using Number = std::remove_reference_t<decltype(c.*Member)>;
-                                c.*Member = Number(std::clamp(a, Least, Most));
-                            },
-                            Values};
+constexpr Action Put = {NoTime, [](Game&, Game_Character& c, int, int) { c.*Member = Value; }};
+template <auto Member, int Least, int Most>
+constexpr Action Take = {NoTime, [](Game&, Game_Character& c, int a, int) {
+                             using Number = std::remove_reference_t<decltype(c.*Member)>;
+                             c.*Member = Number(std::clamp(a, Least, Most));
+                         }};
 template <int Pattern>
-constexpr RouteStep Rest = {Takes::NoTime, [](Game& game, Game_Character& c, int, int) {
-                                c.restPattern = Pattern;
-                                if (!game.data->rules.restsLater) c.pattern = Pattern;
-                            }};
+constexpr Action Rest = {NoTime, [](Game& game, Game_Character& c, int, int) {
+                             c.restPattern = Pattern;
+                             if (!game.data->rules.restsLater) c.pattern = Pattern;
+                         }};
 
 void FaceAnywhere(Game& game, Game_Character& c, int, int) {
     constexpr int ways[] = {Up, Right, Left, Down, 1, 3, 7, 9};
@@ -44,82 +39,98 @@ void FaceAnywhere(Game& game, Game_Character& c, int, int) {
     if (count == 4 || count == 8) c.FaceRoughly(game, ways[game.state.variables.random.Next() % count]);
 }
 
-void SetVariable(Game& game, int variable, int value) {
+void TurnEitherWay(Game& game, Game_Character& c, int, int) {
+    c.Turn(game, game.state.variables.random.Next() % 2 == 0);
+}
+
+void SetVariable(Game& game, Game_Character&, int variable, int value) {
     Variables(game).Put(variable, value);
     game.state.map.refreshRequested = true;
+}
+
+void AddToVariable(Game& game, Game_Character& c, int variable, int value) {
+    SetVariable(game, c, variable, Saturate(int64_t{Variables(game).Number(variable)} + value));
+}
+
+void StepTowardCharacter(Game& game, Game_Character& c, int character, int) { c.StepTowardCharacter(game, character); }
+void StepTowardCell(Game& game, Game_Character& c, int x, int y) { c.StepTowardCell(game, x, y); }
+
+void PlayEffect(Game& game, Game_Character&, int entry, int) {
+    game.sound.PlayListed(game, SoundManager::Effect, entry);
+}
+
+void ShowListedImage(Game& game, Game_Character& c, int entry, int) {
+    c.graphic = GetText(game.data->sysDB, {sys::CharacterImages, entry, 0});
 }
 
 using C = Game_Character;
 constexpr int Any = INT32_MAX;
 
 constexpr RouteStep Steps[] = {
-    // by code
-    StepTo<Down>,
-    StepTo<Left>,
-    StepTo<Right>,
-    StepTo<Up>,
-    StepTo<1>,
-    StepTo<3>,
-    StepTo<7>,
-    StepTo<9>,
-    FaceTo<Down>,
-    FaceTo<Left>,
-    FaceTo<Right>,
-    FaceTo<Up>,
-    FaceTo<1>,
-    FaceTo<3>,
-    FaceTo<7>,
-    FaceTo<9>,
-    {Takes::Move, [](Game& game, C& c, int, int) { c.StepRandom(game); }, 0, true},  // 16
-    {Takes::Move, [](Game& game, C& c, int, int) { c.StepTowardPlayer(game); }, 0, true},
-    {Takes::Move, [](Game& game, C& c, int, int) { c.StepAwayFromPlayer(game); }},
-    {Takes::Move, [](Game& game, C& c, int, int) { c.StepForward(game); }, 0, true},
-    {Takes::Move, [](Game& game, C& c, int, int) { c.StepBackward(game); }},  // 20
-    {Takes::Move, [](Game& game, C& c, int a, int b) { c.Jump(game, a, b); }, 3},
-    {Takes::Turn, [](Game& game, C& c, int, int) { c.Turn(game, true); }},
-    {Takes::Turn, [](Game& game, C& c, int, int) { c.Turn(game, false); }},
-    {Takes::Turn, [](Game& game, C& c, int, int) { c.Turn(game, game.state.variables.random.Next() % 2 == 0); }},
-    {Takes::Turn, FaceAnywhere},  // 25
-    {Takes::Turn, [](Game& game, C& c, int, int) { c.TurnTowardPlayer(game); }},
-    {Takes::Turn, [](Game& game, C& c, int, int) { c.TurnAwayFromPlayer(game); }},
-    {Takes::NoTime, [](Game& game, C&, int a, int b) { SetVariable(game, a, b); }, 2},
-    Take<&C::speed, 0, 6>,
-    Take<&C::frequency, 0, 100>,  // 30
-    Take<&C::animationSpeed, 0, 6>,
-    Put<&C::steps, true>,
-    Put<&C::steps, false>,
-    Put<&C::walks, true>,
-    Put<&C::walks, false>,
-    Put<&C::directionFixed, true>,
-    Put<&C::directionFixed, false>,
-    Put<&C::through, true>,
-    Put<&C::through, false>,
-    Put<&C::topPriority, true>,  // 40
-    Put<&C::topPriority, false>,
-    {},
-    {},
-    {Takes::NoTime,
-     [](Game& game, C& c, int a, int) {
-         c.graphic = GetText(game.data->sysDB, {sys::CharacterImages, a, 0});
-     },
-     1},
-    Take<&C::opacity, 0, 255, 1>,
-    {Takes::NoTime, [](Game& game, C&, int a, int) { game.sound.PlayListed(game, SoundManager::Effect, a); }, 1},
-    Take<&C::routeWait, 0, Any, 1>,
-    Put<&C::stepLength, 1>,
-    Put<&C::stepLength, 2>,
-    Rest<0>,  // 50
-    Rest<1>,
-    Rest<2>,
-    {Takes::Move, [](Game& game, C& c, int a, int) { c.StepTowardCharacter(game, a); }, 1},
-    {Takes::Move, [](Game& game, C& c, int a, int b) { c.StepTowardCell(game, a, b); }, 3},
-    {Takes::NoTime,
-     [](Game& game, C&, int a, int b) { SetVariable(game, a, Saturate(int64_t{Variables(game).Number(a)} + b)); }, 2},
-    Rest<3>,
-    Rest<4>,
-    Take<&C::height, -BeyondAnyMap, BeyondAnyMap, 1>,
+    {RouteCode::StepDown, "StepDown", "", StepTo<Down>},
+    {RouteCode::StepLeft, "StepLeft", "", StepTo<Left>},
+    {RouteCode::StepRight, "StepRight", "", StepTo<Right>},
+    {RouteCode::StepUp, "StepUp", "", StepTo<Up>},
+    {RouteCode::StepDownLeft, "StepDownLeft", "", StepTo<1>},
+    {RouteCode::StepDownRight, "StepDownRight", "", StepTo<3>},
+    {RouteCode::StepUpLeft, "StepUpLeft", "", StepTo<7>},
+    {RouteCode::StepUpRight, "StepUpRight", "", StepTo<9>},
+    {RouteCode::FaceDown, "FaceDown", "", FaceTo<Down>},
+    {RouteCode::FaceLeft, "FaceLeft", "", FaceTo<Left>},
+    {RouteCode::FaceRight, "FaceRight", "", FaceTo<Right>},
+    {RouteCode::FaceUp, "FaceUp", "", FaceTo<Up>},
+    {RouteCode::FaceDownLeft, "FaceDownLeft", "", FaceTo<1>},
+    {RouteCode::FaceDownRight, "FaceDownRight", "", FaceTo<3>},
+    {RouteCode::FaceUpLeft, "FaceUpLeft", "", FaceTo<7>},
+    {RouteCode::FaceUpRight, "FaceUpRight", "", FaceTo<9>},
+    {RouteCode::StepAnywhere, "StepAnywhere", "", Go<&C::StepRandom, true>},
+    {RouteCode::StepTowardHero, "StepTowardHero", "", Go<&C::StepTowardPlayer, true>},
+    {RouteCode::StepAwayFromHero, "StepAwayFromHero", "", Go<&C::StepAwayFromPlayer>},
+    {RouteCode::StepForward, "StepForward", "", Go<&C::StepForward, true>},
+    {RouteCode::StepBackward, "StepBackward", "", Go<&C::StepBackward>},
+    {RouteCode::Jump, "Jump", "v x, v y", {Move, [](Game& game, C& c, int a, int b) { c.Jump(game, a, b); }}},
+    {RouteCode::TurnClockwise, "TurnClockwise", "", {Turn, [](Game& game, C& c, int, int) { c.Turn(game, true); }}},
+    {RouteCode::TurnOtherWay, "TurnOtherWay", "", {Turn, [](Game& game, C& c, int, int) { c.Turn(game, false); }}},
+    {RouteCode::TurnEitherWay, "TurnEitherWay", "", {Turn, TurnEitherWay}},
+    {RouteCode::FaceAnywhere, "FaceAnywhere", "", {Turn, FaceAnywhere}},
+    {RouteCode::FaceHero, "FaceHero", "", Look<&C::TurnTowardPlayer>},
+    {RouteCode::FaceAwayFromHero, "FaceAwayFromHero", "", Look<&C::TurnAwayFromPlayer>},
+    {RouteCode::SetVariable, "SetVariable", "d to, v value", {NoTime, SetVariable}},
+    {RouteCode::Speed, "Speed", "n speed", Take<&C::speed, 0, 6>},
+    {RouteCode::Frequency, "Frequency", "n frequency", Take<&C::frequency, 0, 100>},
+    {RouteCode::AnimationSpeed, "AnimationSpeed", "n speed", Take<&C::animationSpeed, 0, 6>},
+    {RouteCode::StepsOn, "StepsOn", "", Put<&C::steps, true>},
+    {RouteCode::StepsOff, "StepsOff", "", Put<&C::steps, false>},
+    {RouteCode::WalksOn, "WalksOn", "", Put<&C::walks, true>},
+    {RouteCode::WalksOff, "WalksOff", "", Put<&C::walks, false>},
+    {RouteCode::DirectionFixedOn, "DirectionFixedOn", "", Put<&C::directionFixed, true>},
+    {RouteCode::DirectionFixedOff, "DirectionFixedOff", "", Put<&C::directionFixed, false>},
+    {RouteCode::ThroughOn, "ThroughOn", "", Put<&C::through, true>},
+    {RouteCode::ThroughOff, "ThroughOff", "", Put<&C::through, false>},
+    {RouteCode::TopPriorityOn, "TopPriorityOn", "", Put<&C::topPriority, true>},
+    {RouteCode::TopPriorityOff, "TopPriorityOff", "", Put<&C::topPriority, false>},
+    {RouteCode::Graphic, "Graphic", "v image", {NoTime, ShowListedImage}},
+    {RouteCode::Opacity, "Opacity", "v opacity", Take<&C::opacity, 0, 255>},
+    {RouteCode::Sound, "Sound", "v effect", {NoTime, PlayEffect}},
+    {RouteCode::Wait, "Wait", "v frames", Take<&C::routeWait, 0, Any>},
+    {RouteCode::HalfSteps, "HalfSteps", "", Put<&C::stepLength, 1>},
+    {RouteCode::WholeSteps, "WholeSteps", "", Put<&C::stepLength, 2>},
+    {RouteCode::Rest0, "Rest0", "", Rest<0>},
+    {RouteCode::Rest1, "Rest1", "", Rest<1>},
+    {RouteCode::Rest2, "Rest2", "", Rest<2>},
+    {RouteCode::StepTowardCharacter, "StepTowardCharacter", "v character", {Move, StepTowardCharacter}},
+    {RouteCode::StepTowardCell, "StepTowardCell", "v x, v y", {Move, StepTowardCell}},
+    {RouteCode::AddToVariable, "AddToVariable", "d to, v value", {NoTime, AddToVariable}},
+    {RouteCode::Rest3, "Rest3", "", Rest<3>},
+    {RouteCode::Rest4, "Rest4", "", Rest<4>},
+    {RouteCode::Height, "Height", "v pixels", Take<&C::height, -BeyondAnyMap, BeyondAnyMap>},
 };
-static_assert(std::size(Steps) == 59);
+
+constexpr auto ByCode = [] {
+    std::array<const RouteStep*, size_t(RouteCode::Height) + 1> table{};
+    for (const RouteStep& step : Steps) table[size_t(step.code)] = &step;
+    return table;
+}();
 
 // A route has no running event: what it calls its own is the character's. Common events have no part in it.
 int Resolve(Game& game, int argument, int character) {
@@ -140,6 +151,8 @@ int Resolve(Game& game, int argument, int character) {
 }
 
 }  // namespace
+
+std::span<const RouteStep> RouteSteps() { return Steps; }
 
 void Game_Character::ForceRoute(Game& game, SharedRoute forced) {
     if (!forcedRoute) {
@@ -174,20 +187,21 @@ void Game_Character::RunMoveRoute(Game& game, bool own) {
             return;
         }
         const MoveCommand& command = running->commands[size_t(routeIndex)];
-        const RouteStep step = command.code < std::size(Steps) ? Steps[command.code] : RouteStep();
+        const RouteStep* step = size_t(command.code) < ByCode.size() ? ByCode[size_t(command.code)] : nullptr;
+        const Action action = step ? step->action : Action();
         int args[2] = {};
         for (size_t i = 0; i < std::min<size_t>(command.args.size(), 2); ++i) {
             args[i] = Resolve(game, command.args[i], id);
-            if (step.values >> i & 1) args[i] = Variables(game).Number(args[i]);
+            if (step && step->parameters[i].kind == 'v') args[i] = Variables(game).Number(args[i]);
         }
-        touchesHero = own && step.touches;
-        if (step.run) step.run(game, *this, args[0], args[1]);
+        touchesHero = own && action.touches;
+        if (action.run) action.run(game, *this, args[0], args[1]);
         touchesHero = false;
 
         const bool goesOn =
-            step.takes != Takes::Move || running->flags & MoveRoute::SkipBlocked || IsJumping() || IsMoving(game);
+            action.takes != Move || running->flags & MoveRoute::SkipBlocked || IsJumping() || IsMoving(game);
         if (goesOn) ++routeIndex;
-        if (step.takes != Takes::NoTime) return;
+        if (action.takes != NoTime) return;
     }
 }
 

@@ -357,40 +357,41 @@ void PictureRecord::RunFilters(size_t first) {
     }
 }
 
-void PictureRecord::ApplyEffect(Game& game, int effect, std::array<int, 4> values) {
+void PictureRecord::ApplyEffect(Game& game, EffectCode effect, std::array<int, 4> values) {
     const int a = values[0];
     if (values[3] >= 2) values[3] /= game.start.frameStep;
-    if (effect <= 17 && effects.Make().Start(effect, values)) return;
+    if (effect <= EffectCode::Pulse && effects.Make().Start(effect, values)) return;
     const int graph = image ? int(image->graph) : -1;
     switch (effect) {
-        case 18:
+        case EffectCode::MovieSpeed:
             movie.playing = a > 0;
             if (a <= 0) return void(library::PauseGraphMovie(graph));
             movie.speed = a;
             library::SetGraphMoviePlaySpeed(graph, a * .01);
             library::PlayGraphMovie(graph, 1);
             return;
-        case 19:
+        case EffectCode::MoviePlace:
             library::SeekGraphMovie(graph, a);
             movie.time = a;
             return;
-        case 20:
+        case EffectCode::MovieVolume:
             SetMovieVolume(game, graph, a);
             movie.volume = a;
             return;
-        case 21:
-        case 22:
-        case 23:
-        case 24:
-        case 26:
+        case EffectCode::TurnHue:
+        case EffectCode::SetHue:
+        case EffectCode::Blur:
+        case EffectCode::Invert:
+        case EffectCode::Levels:
             if (kind == PictureKind::Text || kind == PictureKind::Shape || (image && image->isMovie)) return;
-            filters.push_back({effect - 21, values});
+            filters.push_back({int(effect) - int(EffectCode::TurnHue), values});
             return RunFilters(filters.size() - 1);
-        case 25: return effects.Drop();
-        case 27:
+        case EffectCode::EndEffects: return effects.Drop();
+        case EffectCode::EndFilters:
             filters.clear();
             filtered = nullptr;
             return;
+        default: return;
     }
 }
 
@@ -509,7 +510,7 @@ static bool IsUnderMouse(const Game& game, const PictureRecord& picture) {
 
 static int ToInt(double value) { return int(std::clamp<double>(value, INT32_MIN, INT32_MAX)); }
 
-int PictureRecord::GetProperty(Game& game, int property) const {
+int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
     const bool isQuad = kind == PictureKind::Quad, isFrame = kind == PictureKind::Window || kind == PictureKind::Shape;
     const auto place = [&](const PictureAxis& axis, const MapAxis& map) {
         double at = axis.place.At(Motion());
@@ -529,34 +530,35 @@ int PictureRecord::GetProperty(Game& game, int property) const {
     };
     const auto& map = game.state.map;
     switch (property) {
-        case 0: return place(x, map.x);
-        case 1: return place(y, map.y);
-        case 2: return length(x, columns);
-        case 3: return length(y, rows);
-        case 4: return pattern;
-        case 5: return OpacityNow();
-        case 6: return angle.At(Motion());
-        case 7: {
+        case PropertyCode::X: return place(x, map.x);
+        case PropertyCode::Y: return place(y, map.y);
+        case PropertyCode::Width: return length(x, columns);
+        case PropertyCode::Height: return length(y, rows);
+        case PropertyCode::Pattern: return pattern;
+        case PropertyCode::Opacity: return OpacityNow();
+        case PropertyCode::Angle: return angle.At(Motion());
+        case PropertyCode::Zoom: {
             const double zoom = x.zoom.At(Motion());
             return ToInt(zoom == 100 ? y.zoom.At(Motion()) : zoom);
         }
-        case 8: return IsUnderMouse(game, *this);
-        case 9: return !erased && (!erasing || moveLeft > 0);
-        case 10: return kind == PictureKind::Text ? int(text->IsTyped()) : -1;
-        case 11: return ToInt(x.zoom.At(Motion()));
-        case 12: return ToInt(y.zoom.At(Motion()));
-        case 21: {
+        case PropertyCode::UnderMouse: return IsUnderMouse(game, *this);
+        case PropertyCode::Shown: return !erased && (!erasing || moveLeft > 0);
+        case PropertyCode::Typed: return kind == PictureKind::Text ? int(text->IsTyped()) : -1;
+        case PropertyCode::ZoomX: return ToInt(x.zoom.At(Motion()));
+        case PropertyCode::ZoomY: return ToInt(y.zoom.At(Motion()));
+        case PropertyCode::MoviePlace: {
             const int time = library::GetGraphMovieTime(graph), end = movieLength();
             return movie.playing == 0 && end > 0 && end - time <= 24 ? end : time;  // its last frame counts as the end
         }
-        case 22: return movieLength();
+        case PropertyCode::MovieLength: return movieLength();
         default: break;
     }
-    if (property < 13 || property > 20 || !isQuad) return -1;
-    const bool vertical = property % 2 == 0;
+    const int corner = int(property) - int(PropertyCode::CornerX);
+    if (corner < 0 || corner > 7 || !isQuad) return -1;
+    const bool vertical = corner % 2;
     const PictureAxis& axis = vertical ? y : x;
     const int shift = mapLinked ? (vertical ? map.y : map.x).display / 4 : 0;
-    return ToInt(axis.corners[size_t(property - 13) / 2].At(Motion()) - shift);
+    return ToInt(axis.corners[size_t(corner) / 2].At(Motion()) - shift);
 }
 
 }  // namespace varn

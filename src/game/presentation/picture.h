@@ -140,10 +140,10 @@ struct PictureRecord {
     void Move(Game& game, const PictureMove& move);
     void Erase(Game& game, const PictureErase& erase);
     void EraseNow();
-    void ApplyEffect(Game& game, int effect, std::array<int, 4> values);  // the last one is a number of frames
-    void Update(Game& game);                                              // one frame
+    void ApplyEffect(Game& game, EffectCode effect, std::array<int, 4> values);  // the last one is a number of frames
+    void Update(Game& game);                                                     // one frame
     void Draw(Game& game);
-    int GetProperty(Game& game, int property) const;
+    int GetProperty(Game& game, PropertyCode property) const;
     bool IsMoving() const { return moveLeft > 0; }
     bool IsGone() const { return erased && delayed.empty(); }  // leaves the list at the end of the frame
 

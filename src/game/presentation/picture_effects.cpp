@@ -14,7 +14,7 @@ static ColorPercent ToPercent(int red, int green, int blue) {
 
 static void GoOn(Tween<int>& value, Progress time, int to) { value = {to, value.At(time)}; }
 
-bool PictureEffects::Start(int effect, std::array<int, 4> values) {
+bool PictureEffects::Start(EffectCode effect, std::array<int, 4> values) {
     constexpr int most = 1 << 29;  // can be doubled
     for (int& value : values) value = std::clamp(value, -most, most);
     const auto [a, b, c, frames] = values;
@@ -29,11 +29,11 @@ bool PictureEffects::Start(int effect, std::array<int, 4> values) {
         value.time = time;
     };
     switch (effect) {
-        case 0: tint = {ToPercent(a, b, c), time}; return true;
-        case 1: tone = {ToPercent(a, b, c), tone.Now(), time}; return true;
-        case 2: go(shift); return true;
-        case 3: shake = {a, b, c, std::max(frames, 1), std::max(frames, 1) * 2}; return true;
-        case 4: {
+        case EffectCode::Tint: tint = {ToPercent(a, b, c), time}; return true;
+        case EffectCode::Tone: tone = {ToPercent(a, b, c), tone.Now(), time}; return true;
+        case EffectCode::Shift: go(shift); return true;
+        case EffectCode::Shake: shake = {a, b, c, std::max(frames, 1), std::max(frames, 1) * 2}; return true;
+        case EffectCode::Focus: {
             const bool jumps = focus.zoom.At(focus.time) == 100;  // a point that nothing is zoomed about is free
             focus.x = {a, jumps ? a : focus.x.At(focus.time)};
             focus.y = {b, jumps ? b : focus.y.At(focus.time)};
@@ -41,17 +41,21 @@ bool PictureEffects::Start(int effect, std::array<int, 4> values) {
             focus.time = time;
             return true;
         }
-        case 5:
-        case 6: flash = {ToPercent(a, b, c), frames, 0, effect - 5}; return true;
-        case 7: zoomPulse = {a, b, frames * 2, frames, c}; return true;
-        case 8:
-        case 9:
-        case 10: animation = {a, b, frames, frames, effect - 8, a}; return true;
-        case 11: go(orbit); return true;
-        case 12: go(zoom); return true;
-        case 13: goTo(turn); return true;
-        case 14: goTo(fade); return true;
-        case 17: pulse = {ToPercent(a, b, c), time}; return true;
+        case EffectCode::FlashToAndFro:
+        case EffectCode::FlashAgain:
+            flash = {ToPercent(a, b, c), frames, 0, effect == EffectCode::FlashAgain};
+            return true;
+        case EffectCode::Beat: zoomPulse = {a, b, frames * 2, frames, c}; return true;
+        case EffectCode::PatternsOnce:
+        case EffectCode::PatternsRound:
+        case EffectCode::PatternsToAndFro:
+            animation = {a, b, frames, frames, int(effect) - int(EffectCode::PatternsOnce), a};
+            return true;
+        case EffectCode::Orbit: go(orbit); return true;
+        case EffectCode::Zoom: go(zoom); return true;
+        case EffectCode::Turn: goTo(turn); return true;
+        case EffectCode::Opacity: goTo(fade); return true;
+        case EffectCode::Pulse: pulse = {ToPercent(a, b, c), time}; return true;
         default: return false;
     }
 }

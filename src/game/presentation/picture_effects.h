@@ -3,6 +3,7 @@
 #include <array>
 
 #include "core/geometry.h"
+#include "data/codes.h"
 #include "presentation/tween.h"
 
 namespace varn {
@@ -75,8 +76,9 @@ struct PictureEffects {
     Value turn, fade;  // tenths of a degree, opacity, both added
     bool operator==(const PictureEffects&) const = default;
 
-    bool Start(int effect, std::array<int, 4> values);  // false: not one of these; values[3] is a number of frames
-    void Update();                                      // one frame
+    bool Start(EffectCode effect,
+               std::array<int, 4> values);  // false: not one of these; values[3] is a number of frames
+    void Update();                          // one frame
 
     // What all of them add to the picture now.
     struct Sum {

@@ -104,12 +104,12 @@ void CopyPictureRange(Game& game, int first, int last, int source, bool move) {
     }
 }
 
-void ApplyToPictureRange(Game& game, int first, int last, int effect, std::array<int, 4> values) {
-    constexpr int copy = 15, move = 16, masked = 1001, notMasked = 1002;
-    if (effect == copy || effect == move) return CopyPictureRange(game, first, last, values[0], effect == move);
+void ApplyToPictureRange(Game& game, int first, int last, EffectCode effect, std::array<int, 4> values) {
+    if (effect == EffectCode::Copy || effect == EffectCode::Move)
+        return CopyPictureRange(game, first, last, values[0], effect == EffectCode::Move);
     for (PictureRecord& picture : game.state.pictures.Range(first, last)) {
-        if (effect == masked || effect == notMasked)
-            picture.maskMode = effect == masked;
+        if (effect == EffectCode::Masked || effect == EffectCode::NotMasked)
+            picture.maskMode = effect == EffectCode::Masked;
         else
             picture.ApplyEffect(game, effect, values);
     }

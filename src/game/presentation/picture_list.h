@@ -28,7 +28,7 @@ void Fields(SaveReader& a, PictureList& list);
 
 // The event commands, for every number from first to last.
 void ShowPictureCommand(Game& game, int first, int last, const PictureShow& show);
-void ApplyToPictureRange(Game& game, int first, int last, int effect, std::array<int, 4> values);
+void ApplyToPictureRange(Game& game, int first, int last, EffectCode effect, std::array<int, 4> values);
 void CopyPictureRange(Game& game, int first, int last, int source, bool move);
 
 std::string GetPictureText(Game& game, int number);  // of others the file name; "<<NotFound>>" without such a picture

@@ -41,9 +41,10 @@ void ReadDamaged(const T& record) {
         }
 }
 
-const MoveRoute Walk = {.kind = MoveRoute::Own, .commands = {{2, {}, ""}, {47, {40}, "rest"}}};
+const MoveRoute Walk = {.kind = MoveRoute::Own,
+                        .commands = {{RouteCode::StepRight, {}, ""}, {RouteCode::Wait, {40}, "rest"}}};
 const CommandList Script = std::make_shared<const std::vector<EventCommand>>(
-    std::vector<EventCommand>{{{80}, 0, {"Good morning!"}, {}}, {{140, -1}, 1, {}, Walk}});
+    std::vector<EventCommand>{{{int(Code::Message)}, 0, {"Good morning!"}, {}}, {{int(Code::Route), -1}, 1, {}, Walk}});
 
 TEST(Records, AreReadAsTheyWereWritten) {
     ReadDamaged(*Script);

@@ -5,6 +5,7 @@
 #include "interpreter/command_table.h"
 #include "interpreter/script.h"
 #include "interpreter/system_variables.h"
+#include "map/route.h"
 #include "script_world.h"
 
 namespace varn {
@@ -29,6 +30,13 @@ TEST(Documentation, NamesEveryCommandWithItsArguments) {
             commands << "| " << int(info->code) << " | `" << info->name << "` | " << info->ints << " | " << info->texts
                      << " | " << info->waits << " |\n";
     EXPECT_EQ(Rows("event-commands.md", "\n## Notes", "\n# Lists"), commands.str());
+}
+
+TEST(Documentation, NamesEveryStepOfRoutes) {
+    std::ostringstream steps;
+    for (const RouteStep& step : RouteSteps())
+        steps << "| " << int(step.code) << " | `" << step.name << "` | " << step.numbers << " |\n";
+    EXPECT_EQ(Rows("event-commands.md", "\n## Route steps", "\nFlags of a route"), steps.str());
 }
 
 std::string Describe(const auto& table) {

@@ -242,7 +242,7 @@ TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
 
     // In a route "this event" is who walks it.
     EventCommand route = Line(0, Code::Route, {-2});
-    route.route.emplace().commands = {{.code = 28, .args = {V + 1, 9190006}}};
+    route.route.emplace().commands = {{.code = RouteCode::SetVariable, .args = {V + 1, 9190006}}};
     RunAsEvent({route});
     EXPECT_EQ(Get(V + 1), 8);
 }
@@ -362,7 +362,7 @@ TEST_F(World, NumbersBeyondAllMeasureDoNoHarm) {
     Put(V + 1, most);
     Put(V + 2, least);
     EventCommand route = Line(0, Code::Route, {0});
-    route.route.emplace().commands = {{.code = 54, .args = {V + 2, V + 1}}};
+    route.route.emplace().commands = {{.code = RouteCode::StepTowardCell, .args = {V + 2, V + 1}}};
     RunAsEvent({route, Line(0, Code::Picture, {1, Keep, 1, 9, 9}, {"<SQUARE>"}),
                 Line(0, Code::PictureEffect, {1, Keep, 3, V + 1, V + 1, 3, V + 1}),
                 Line(0, Code::PictureEffect, {1, Keep, 7, 9, 9, V + 2, V + 1}),

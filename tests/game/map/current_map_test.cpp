@@ -218,7 +218,8 @@ TEST_F(MapSaves, BringBackWhatHappened) {
     Hero().SetOverlayGraphics("Scarf.png", 2);
     Event(0).graphic = "Other.png";
     Event(0).Step(game, 6);
-    Event(0).ForceRoute(game, std::make_shared<const MoveRoute>(MoveRoute{.commands = {{47, {50}, {}}, {0, {}, {}}}}));
+    Event(0).ForceRoute(game, std::make_shared<const MoveRoute>(
+                                  MoveRoute{.commands = {{RouteCode::Wait, {50}, {}}, {RouteCode::StepDown, {}, {}}}}));
     Event(1).SlideByPixels(game, 5, 0);
     Frame();
 

@@ -99,7 +99,10 @@ TEST_F(Triggers, NothingStartsWhileAScriptRuns) {
 
 TEST_F(Triggers, OfEventsThatWalkIntoTheHero) {
     EventPage hunter = Person(Start::EventTouch);
-    hunter.route = {.kind = MoveRoute::Own, .frequency = 0, .flags = MoveRoute::Repeat, .commands = {{1, {}, {}}}};
+    hunter.route = {.kind = MoveRoute::Own,
+                    .frequency = 0,
+                    .flags = MoveRoute::Repeat,
+                    .commands = {{RouteCode::StepLeft, {}, {}}}};
     Draw({"@..a"}, {{hunter}});
     Frames(8);
     EXPECT_EQ(Started(), "");
@@ -108,7 +111,8 @@ TEST_F(Triggers, OfEventsThatWalkIntoTheHero) {
     EXPECT_EQ(Started(), "a");
 
     // A forced step is the script's, not the event's.
-    Event(0).ForceRoute(game, std::make_shared<const MoveRoute>(MoveRoute{.commands = {{1, {}, {}}}}));
+    Event(0).ForceRoute(game,
+                        std::make_shared<const MoveRoute>(MoveRoute{.commands = {{RouteCode::StepLeft, {}, {}}}}));
     Event(0).moveKind = MoveRoute::Stands;
     Started();
     Frames(3);

@@ -6,7 +6,8 @@ namespace {
 
 class Routes : public MapWorld {
 protected:
-    static MoveCommand Do(int code, std::vector<int> args = {}) { return {uint8_t(code), std::move(args), {}}; }
+    using enum RouteCode;
+    static MoveCommand Do(RouteCode code, std::vector<int> args = {}) { return {code, std::move(args), {}}; }
     static SharedRoute Make(std::vector<MoveCommand> commands, int flags = 0) {
         return std::make_shared<const MoveRoute>(MoveRoute{.flags = uint8_t(flags), .commands = std::move(commands)});
     }
@@ -20,7 +21,8 @@ protected:
 
 TEST_F(Routes, StepsTakeTimeTheRestFollowsAtOnce) {
     Game_Event& walker = Walker();
-    walker.ForceRoute(game, Make({Do(2), Do(38), Do(29, {4}), Do(3), Do(8), Do(11), Do(29, {9})}));
+    walker.ForceRoute(game, Make({Do(StepRight), Do(ThroughOn), Do(Speed, {4}), Do(StepUp), Do(FaceDown), Do(FaceUp),
+                                  Do(Speed, {9})}));
     EXPECT_EQ(Place(walker), (Point{3, 2}));
     EXPECT_FALSE(walker.through);
     Frame();
@@ -42,10 +44,22 @@ TEST_F(Routes, EveryStepGoesItsWay) {
         Point ends;
         int direction;
     } cases[] = {
-        {Do(0), {2, 3}, 2},           {Do(1), {1, 2}, 4},        {Do(4), {1, 3}, 1},          {Do(7), {3, 1}, 9},
-        {Do(19), {3, 2}, 6},          {Do(20), {1, 2}, 6},       {Do(14), {2, 2}, 7},         {Do(22), {2, 2}, 3},
-        {Do(21, {2, -1}), {4, 1}, 6}, {Do(17), {1, 3}, 1},       {Do(18), {3, 1}, 9},         {Do(26), {2, 2}, 1},
-        {Do(27), {2, 2}, 9},          {Do(53, {-2}), {1, 3}, 1}, {Do(54, {4, 1}), {3, 2}, 6}, {Do(99), {2, 2}, 6},
+        {Do(StepDown), {2, 3}, 2},
+        {Do(StepLeft), {1, 2}, 4},
+        {Do(StepDownLeft), {1, 3}, 1},
+        {Do(StepUpRight), {3, 1}, 9},
+        {Do(StepForward), {3, 2}, 6},
+        {Do(StepBackward), {1, 2}, 6},
+        {Do(FaceUpLeft), {2, 2}, 7},
+        {Do(TurnClockwise), {2, 2}, 3},
+        {Do(Jump, {2, -1}), {4, 1}, 6},
+        {Do(StepTowardHero), {1, 3}, 1},
+        {Do(StepAwayFromHero), {3, 1}, 9},
+        {Do(FaceHero), {2, 2}, 1},
+        {Do(FaceAwayFromHero), {2, 2}, 9},
+        {Do(StepTowardCharacter, {-2}), {1, 3}, 1},
+        {Do(StepTowardCell, {4, 1}), {3, 2}, 6},
+        {Do(RouteCode(99)), {2, 2}, 6},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(int(c.command.code));
@@ -59,14 +73,14 @@ TEST_F(Routes, EveryStepGoesItsWay) {
 
 TEST_F(Routes, LeadTowardACellHoweverFarAwayItIs) {
     Game_Event& walker = Walker();
-    walker.ForceRoute(game, Make({Do(54, {INT32_MIN, 1})}));
+    walker.ForceRoute(game, Make({Do(StepTowardCell, {INT32_MIN, 1})}));
     EXPECT_EQ(Place(walker), (Point{1, 2}));
 }
 
 TEST_F(Routes, AWayThatIsBlockedIsTriedAgainOrSkipped) {
     for (const bool skips : {false, true}) {
         Draw({"@#.", "..."});
-        Hero().ForceRoute(game, Make({Do(2), Do(0)}, skips ? MoveRoute::SkipBlocked : 0));
+        Hero().ForceRoute(game, Make({Do(StepRight), Do(StepDown)}, skips ? MoveRoute::SkipBlocked : 0));
         Frames(3);
         EXPECT_EQ(Hero().y, skips ? 1 : 0);
         EXPECT_EQ(Hero().direction, skips ? 2 : 6);
@@ -79,13 +93,13 @@ TEST_F(Routes, TheOwnOneGoesOnAfterwards) {
                   .speed = 6,
                   .frequency = 0,
                   .flags = MoveRoute::Repeat,
-                  .commands = {Do(2), Do(1), Do(0), Do(3)}};
+                  .commands = {Do(StepRight), Do(StepLeft), Do(StepDown), Do(StepUp)}};
     Draw({"....", ".a..", "....", "@..."}, {{page}});
     Game_Event& walker = Event(0);
     while (walker.routeIndex != 2) Frame();
     const SharedRoute own = walker.route;
-    walker.ForceRoute(game, Make({Do(9), Do(47, {5})}));
-    walker.ForceRoute(game, Make({Do(10), Do(47, {5})}));  // replaces the first one
+    walker.ForceRoute(game, Make({Do(FaceLeft), Do(Wait, {5})}));
+    walker.ForceRoute(game, Make({Do(FaceRight), Do(Wait, {5})}));  // replaces the first one
     EXPECT_NE(walker.route, own);
     for (int i = 0; i < 20 && walker.forcedRoute; ++i) Frame();
     EXPECT_EQ(walker.route, own);
@@ -95,7 +109,7 @@ TEST_F(Routes, TheOwnOneGoesOnAfterwards) {
 
 TEST_F(Routes, Waits) {
     Game_Event& walker = Walker();
-    walker.ForceRoute(game, Make({Do(47, {10}), Do(2)}));
+    walker.ForceRoute(game, Make({Do(Wait, {10}), Do(StepRight)}));
     Frames(10);
     EXPECT_EQ(walker.x, 2);
     Frame();
@@ -105,15 +119,15 @@ TEST_F(Routes, Waits) {
 TEST_F(Routes, ReadAndWriteVariables) {
     Game_Event& walker = Walker();
     Put(V + 1, 40);
-    walker.ForceRoute(game, Make({Do(28, {V + 2, V + 1}), Do(55, {V + 2, 2}), Do(28, {1100005, 7}), Do(45, {V + 1}),
-                                  Do(58, {9190003})}));
+    walker.ForceRoute(game, Make({Do(SetVariable, {V + 2, V + 1}), Do(AddToVariable, {V + 2, 2}),
+                                  Do(SetVariable, {1100005, 7}), Do(Opacity, {V + 1}), Do(Height, {9190003})}));
     EXPECT_EQ(Get(V + 2), 42);
     EXPECT_EQ(Get(1000005), 7) << "its own";
     EXPECT_EQ(walker.opacity, 40);
     EXPECT_EQ(walker.height, 2);
     EXPECT_TRUE(Map().refreshRequested);
     EXPECT_TRUE(reports.empty());
-    Hero().ForceRoute(game, Make({Do(45, {1100005}), Do(45, {1600001})}));
+    Hero().ForceRoute(game, Make({Do(Opacity, {1100005}), Do(Opacity, {1600001})}));
     ASSERT_EQ(reports.size(), 2u);
     EXPECT_NE(reports[0].find("セルフ変数を利用できません"), reports[0].npos);
     EXPECT_NE(reports[1].find("コモンセルフ変数"), reports[1].npos);
@@ -125,7 +139,7 @@ TEST_F(Routes, ShowAPatternWhenTheDataAreNewEnough) {
         Game_Event& walker = Walker();
         data.basic.dataVersion = version;
         data.rules = DataRules(data.basic);
-        walker.ForceRoute(game, Make({Do(50)}));
+        walker.ForceRoute(game, Make({Do(Rest0)}));
         EXPECT_EQ(walker.restPattern, 0);
         EXPECT_EQ(walker.pattern, version == 305);
     }

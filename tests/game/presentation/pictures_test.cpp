@@ -60,7 +60,7 @@ protected:
     void Frames(int count) {
         for (; count > 0; --count) game.state.pictures.UpdateAll(game);
     }
-    int Get(int number, int property) { return game.state.pictures.Find(number)->GetProperty(game, property); }
+    int Get(int number, PropertyCode property) { return game.state.pictures.Find(number)->GetProperty(game, property); }
 
     Seen Draw() {
         EXPECT_TRUE(BeginScreen(game));
@@ -175,25 +175,25 @@ TEST_F(Pictures, AppearInPlaceAndChangeFromWhereTheyAre) {
     show.look.frames = 10;
     Show(1, show);
     Frames(5);
-    EXPECT_EQ(Get(1, 0), 100);
-    EXPECT_EQ(Get(1, 5), 128);  // half faded in
+    EXPECT_EQ(Get(1, PropertyCode::X), 100);
+    EXPECT_EQ(Get(1, PropertyCode::Opacity), 128);  // half faded in
     Frames(5);
-    EXPECT_EQ(Get(1, 5), 255);
+    EXPECT_EQ(Get(1, PropertyCode::Opacity), 255);
 
     PictureRecord& picture = *game.state.pictures.Find(1);
     picture.Move(game, {.places = {{{200, 50}}}, .frames = 10});
     Frames(5);
-    EXPECT_EQ(Get(1, 0), 150);
+    EXPECT_EQ(Get(1, PropertyCode::X), 150);
     picture.Move(game, {.places = {{{10, 0}}}, .relative = true, .zoom = {{200, 200}}, .frames = 2});
     Frames(2);
-    EXPECT_EQ(Get(1, 0), 150 + 10 + 10);  // the running move went on for one frame
-    EXPECT_EQ(Get(1, 11), 200);
+    EXPECT_EQ(Get(1, PropertyCode::X), 150 + 10 + 10);  // the running move went on for one frame
+    EXPECT_EQ(Get(1, PropertyCode::ZoomX), 200);
 
     show.anchor = 1;  // the same place on the screen becomes another anchor
     show.look.places = {{{300, 50}}};
     Show(1, show);
     Frames(0);
-    EXPECT_EQ(Get(1, 0), 190);
+    EXPECT_EQ(Get(1, PropertyCode::X), 190);
 }
 
 TEST_F(Pictures, FreeCornersBeginWhereTheImageIs) {
@@ -233,7 +233,7 @@ TEST_F(Pictures, FadeOutWhereTheyStand) {
     Frames(2);
     EXPECT_EQ(Draw().box.left, 200);
     EXPECT_NEAR(int(Draw().color >> 16), 100, 1);
-    EXPECT_NEAR(Get(1, 5), 128, 1);
+    EXPECT_NEAR(Get(1, PropertyCode::Opacity), 128, 1);
     Frames(2);
     EXPECT_FALSE(game.state.pictures.Find(1));
 
@@ -242,9 +242,9 @@ TEST_F(Pictures, FadeOutWhereTheyStand) {
     Frames(4);
     show.look.frames = 10;
     Show(1, show);  // comes back from half the way
-    EXPECT_NEAR(Get(1, 5), 128, 1);
+    EXPECT_NEAR(Get(1, PropertyCode::Opacity), 128, 1);
     Frames(10);
-    EXPECT_EQ(Get(1, 5), 255);
+    EXPECT_EQ(Get(1, PropertyCode::Opacity), 255);
 }
 
 TEST_F(Pictures, AppearInPlaceWhenTheirPlaceIsRelative) {
@@ -269,7 +269,7 @@ TEST_F(Pictures, AppearInPlaceWhenTheirPlaceIsRelative) {
     show.look.frames = 10;
     Show(3, show);  // another text in the same place
     Frames(5);
-    EXPECT_EQ(Get(3, 0), 90);
+    EXPECT_EQ(Get(3, PropertyCode::X), 90);
 }
 
 TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
@@ -277,9 +277,9 @@ TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
     PictureRecord& picture = Show(1, Image("Clip.ogv", 0, 0));
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 1);
-    EXPECT_EQ(Get(1, 22), 1000);
-    ApplyToPictureRange(game, 1, 1, 18, {50});
-    ApplyToPictureRange(game, 1, 1, 18, {0});
+    EXPECT_EQ(Get(1, PropertyCode::MovieLength), 1000);
+    ApplyToPictureRange(game, 1, 1, EffectCode::MovieSpeed, {50});
+    ApplyToPictureRange(game, 1, 1, EffectCode::MovieSpeed, {0});
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 0);
     Show(1, Image("Clip.ogv", 0, 0));
@@ -301,21 +301,27 @@ TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
 TEST_F(Pictures, EffectsChangeThemForAWhile) {
     const struct {
         const char* what;
-        int effect;
+        EffectCode effect;
         std::array<int, 4> values;
         std::vector<std::pair<int, Seen>> seen;  // after so many frames
     } cases[] = {
-        {"shift", 2, {40, 20, 0, 4}, {{2, {{120, 60, 140, 70}, 0x646464}}, {4, {{140, 70, 160, 80}, 0x646464}}}},
-        {"shake", 3, {8, 0, 2, 4}, {{2, {{96, 50, 116, 60}, 0x646464}}, {16, {{100, 50, 120, 60}, 0x646464}}}},
-        {"focus", 4, {0, 0, 200, 0}, {{1, {{200, 100, 240, 120}, 0x646464}}}},
-        {"tint", 0, {-200, -200, -200, 4}, {{1, {}}, {4, {{100, 50, 120, 60}, 0x646464}}}},
-        {"tone", 1, {200, 0, 0, 0}, {{1, {{100, 50, 120, 60}, 0xC86464}}}},
-        {"zoom", 12, {200, 100, 0, 0}, {{1, {{100, 50, 140, 60}, 0x646464}}}},
-        {"turn", 13, {900, 0, 0, 0}, {{1, {{105, 45, 115, 65}, 0x646464}}}},
-        {"fade", 14, {-255, 0, 0, 2}, {{2, {}}}},
-        {"orbit", 11, {30, 0, 0, 0}, {{1, {{130, 50, 150, 60}, 0x646464}}}},
-        {"invert", 24, {}, {{0, {{100, 50, 120, 60}, 0x9B9B9B}}}},
-        {"reset", 25, {}, {{0, {{100, 50, 120, 60}, 0x646464}}}},
+        {"shift",
+         EffectCode::Shift,
+         {40, 20, 0, 4},
+         {{2, {{120, 60, 140, 70}, 0x646464}}, {4, {{140, 70, 160, 80}, 0x646464}}}},
+        {"shake",
+         EffectCode::Shake,
+         {8, 0, 2, 4},
+         {{2, {{96, 50, 116, 60}, 0x646464}}, {16, {{100, 50, 120, 60}, 0x646464}}}},
+        {"focus", EffectCode::Focus, {0, 0, 200, 0}, {{1, {{200, 100, 240, 120}, 0x646464}}}},
+        {"tint", EffectCode::Tint, {-200, -200, -200, 4}, {{1, {}}, {4, {{100, 50, 120, 60}, 0x646464}}}},
+        {"tone", EffectCode::Tone, {200, 0, 0, 0}, {{1, {{100, 50, 120, 60}, 0xC86464}}}},
+        {"zoom", EffectCode::Zoom, {200, 100, 0, 0}, {{1, {{100, 50, 140, 60}, 0x646464}}}},
+        {"turn", EffectCode::Turn, {900, 0, 0, 0}, {{1, {{105, 45, 115, 65}, 0x646464}}}},
+        {"fade", EffectCode::Opacity, {-255, 0, 0, 2}, {{2, {}}}},
+        {"orbit", EffectCode::Orbit, {30, 0, 0, 0}, {{1, {{130, 50, 150, 60}, 0x646464}}}},
+        {"invert", EffectCode::Invert, {}, {{0, {{100, 50, 120, 60}, 0x9B9B9B}}}},
+        {"reset", EffectCode::EndEffects, {}, {{0, {{100, 50, 120, 60}, 0x646464}}}},
     };
     for (const auto& c : cases) {
         game.state.pictures = {};
@@ -333,7 +339,7 @@ TEST_F(Pictures, EffectsChangeThemForAWhile) {
 }
 
 TEST_F(Pictures, LeaveTheirNumberWithoutEffects) {
-    Show(1, Image("Grey.png", 100, 50)).ApplyEffect(game, 2, {40, 0, 0, 0});
+    Show(1, Image("Grey.png", 100, 50)).ApplyEffect(game, EffectCode::Shift, {40, 0, 0, 0});
     game.state.pictures.Find(1)->Erase(game, {});
     Show(1, Image("Red.png", 100, 50));
     EXPECT_EQ(Draw().box.left, 100);
@@ -343,19 +349,19 @@ TEST_F(Pictures, PatternsGoToAndFro) {
     PictureShow show = Image("Cells.png", 0, 0);
     show.columns = 4;
     Show(1, show);
-    ApplyToPictureRange(game, 1, 1, 10, {1, 3, 0, 2});
+    ApplyToPictureRange(game, 1, 1, EffectCode::PatternsToAndFro, {1, 3, 0, 2});
     std::string shown;
     for (int i = 0; i < 6; ++i, Frames(2)) {
         const uint32_t color = Draw().color;
         shown += color == 0xFF0000 ? 'r' : color == 0x00FF00 ? 'g' : color == 0x0000FF ? 'b' : '?';
     }
     EXPECT_EQ(shown, "rgbgrg");
-    ApplyToPictureRange(game, 1, 1, 10, {2, 2, 0, 2});
+    ApplyToPictureRange(game, 1, 1, EffectCode::PatternsToAndFro, {2, 2, 0, 2});
     Frames(6);
     EXPECT_EQ(Draw().color, 0x00FF00u);
 
     show.look.pattern = 1;
-    ApplyToPictureRange(game, 1, 1, 8, {1, 3, 0, 2});
+    ApplyToPictureRange(game, 1, 1, EffectCode::PatternsOnce, {1, 3, 0, 2});
     Frames(5);
     Show(1, show);  // while the last cell still stands there
     EXPECT_EQ(Draw().color, 0x0000FFu);
@@ -368,11 +374,11 @@ TEST_F(Pictures, ShareOneImageAndLetItGo) {
     ShowPictureCommand(game, 1, 100, Image("Red.png", 0, 0));
     EXPECT_EQ(library::GetGraphHandleCount(), before + 2);  // the image and its cell
 
-    ApplyToPictureRange(game, 7, 7, 24, {});
+    ApplyToPictureRange(game, 7, 7, EffectCode::Invert, {});
     CopyPictureRange(game, 200, 201, 7, false);  // copies are not filtered again
     game.state.pictures.pictures.erase(game.state.pictures.pictures.begin(), game.state.pictures.pictures.end() - 1);
     EXPECT_EQ(Draw().color, 0x37FFFFu);
-    ApplyToPictureRange(game, 201, 201, 27, {});
+    ApplyToPictureRange(game, 201, 201, EffectCode::EndFilters, {});
     EXPECT_EQ(Draw().color, 0xC80000u);
 
     SavePlain("Red.png", {30, 30}, 0xFF00C800);
@@ -383,7 +389,7 @@ TEST_F(Pictures, ShareOneImageAndLetItGo) {
 TEST_F(Pictures, AreCopiedAndMovedByNumber) {
     Show(3, Image("Red.png", 0, 0));
     Show(11, Image("Grey.png", 50, 0));
-    ApplyToPictureRange(game, 10, 12, 15, {3});
+    ApplyToPictureRange(game, 10, 12, EffectCode::Copy, {3});
     const auto numbers = [this] {
         std::string text;
         for (const auto& picture : game.state.pictures.pictures)
@@ -392,9 +398,9 @@ TEST_F(Pictures, AreCopiedAndMovedByNumber) {
     };
     EXPECT_EQ(numbers(), "3 10 11 12 ");
     EXPECT_EQ(game.state.pictures.Find(11)->fileName, "Red.png");
-    ApplyToPictureRange(game, 5, 4, 16, {3});  // counts upward all the same
+    ApplyToPictureRange(game, 5, 4, EffectCode::Move, {3});  // counts upward all the same
     EXPECT_EQ(numbers(), "3- 5 6 10 11 12 ");
-    ApplyToPictureRange(game, 1, 2, 15, {99});
+    ApplyToPictureRange(game, 1, 2, EffectCode::Copy, {99});
     Frames(1);
     EXPECT_EQ(numbers(), "5 6 10 11 12 ");
 }
@@ -416,7 +422,7 @@ TEST_F(Pictures, AreFoundByTheMouse) {
         SCOPED_TRACE(std::to_string(c.x) + "," + std::to_string(c.y));
         game.input.mouseX = c.x;
         game.input.mouseY = c.y;
-        EXPECT_EQ(Get(c.picture, 8), c.over);
+        EXPECT_EQ(Get(c.picture, PropertyCode::UnderMouse), c.over);
     }
 }
 
@@ -441,7 +447,7 @@ TEST_F(Pictures, MapsThatGoRoundShowThemWhereTheScreenIs) {
     show.look.relative = true;  // untied, it stays where it is on the screen
     show.look.places = {};
     Show(1, show);
-    EXPECT_EQ(Get(1, 0), 50);
+    EXPECT_EQ(Get(1, PropertyCode::X), 50);
 
     PictureShow wide = Image("Red.png", 500, 0);
     wide.mapLinked = true;
@@ -463,8 +469,10 @@ TEST_F(Pictures, MayLieAndLookAnyhow) {
                                                          {PictureKind::Text, "Text"}};
     for (const auto& [kind, source] : kinds)
         for (const int n : {least, most})
-            for (const int effect : {-1, 2, 3, 4, 7, 11, 12, 13, 14}) {
-                SCOPED_TRACE(testing::Message() << source << ' ' << n << " effect " << effect);
+            for (const EffectCode effect :
+                 {EffectCode(-1), EffectCode::Shift, EffectCode::Shake, EffectCode::Focus, EffectCode::Beat,
+                  EffectCode::Orbit, EffectCode::Zoom, EffectCode::Turn, EffectCode::Opacity}) {
+                SCOPED_TRACE(testing::Message() << source << ' ' << n << " effect " << int(effect));
                 const bool isFrame = kind == PictureKind::Window || kind == PictureKind::Shape;
                 PictureShow show = {.kind = kind, .source = source, .mapLinked = n > 0};
                 if (isFrame) show.columns = show.rows = n;
@@ -477,9 +485,9 @@ TEST_F(Pictures, MayLieAndLookAnyhow) {
                              .frames = n};
                 Show(1, Image("Red.png", 0, 0));
                 PictureRecord& picture = Show(1, show);
-                if (effect >= 0) picture.ApplyEffect(game, effect, {n, n, n, most});
+                picture.ApplyEffect(game, effect, {n, n, n, most});
                 for (int i = 0; i < 2; ++i) Frames(1), Draw();
-                for (int property = 0; property <= 20; ++property) picture.GetProperty(game, property);
+                for (int property = 0; property <= 20; ++property) picture.GetProperty(game, PropertyCode(property));
             }
 }
 
@@ -511,8 +519,8 @@ TEST_F(Pictures, AreSavedAndLoaded) {
     show.look.color = {{100, 50, 100}};
     Show(5, show);
     PictureRecord& picture = *game.state.pictures.Find(5);
-    picture.ApplyEffect(game, 2, {10, 0, 0, 0});
-    picture.ApplyEffect(game, 24, {});
+    picture.ApplyEffect(game, EffectCode::Shift, {10, 0, 0, 0});
+    picture.ApplyEffect(game, EffectCode::Invert, {});
     Frames(20);
     const Seen seen = Draw();
     Show(6, {.kind = PictureKind::Text, .source = "Hello", .look = {.opacity = 255}});

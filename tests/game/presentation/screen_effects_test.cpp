@@ -127,7 +127,7 @@ TEST_F(Screen, ARuleTellsWhichPartsChangeFirst) {
 TEST_F(Screen, PicturesOfTheMapFollowIt) {
     PictureShow show = {.source = "<MAP_SCREENSHOT>", .look = {.places = {{{0, 60}}}, .opacity = 255, .blend = 0}};
     ShowPictureCommand(game, 1, 1, show);
-    ApplyToPictureRange(game, 1, 1, 24, {});  // inverted
+    ApplyToPictureRange(game, 1, 1, EffectCode::Invert, {});  // inverted
     for (uint32_t color : {0x102030u, 0x405060u}) {
         map = color;
         Draw();

@@ -73,7 +73,7 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
 
 TEST_F(Windows, KeepTheirKeysFromTheTextsBelow) {
     ShowPictureCommand(game, 1, 1, {.kind = PictureKind::Text, .source = ExpandEscapeCodes(game, "a\\!b")});
-    const auto isTyped = [&] { return game.state.pictures.Find(1)->GetProperty(game, 10); };
+    const auto isTyped = [&] { return game.state.pictures.Find(1)->GetProperty(game, PropertyCode::Typed); };
     Say("Hello");
     Frames(60);
     Press(game.input.decide);

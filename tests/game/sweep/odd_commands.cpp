@@ -119,7 +119,7 @@ const Sensible Table[] = {
     {Code::FileInfo, {V}, {"tiles.txt"}},
 };
 
-constexpr int LastRouteCommand = 58;
+constexpr int LastRouteCommand = int(RouteCode::Height);
 
 EventCommand Make(const Sensible& sensible) {
     const CommandInfo& info = *FindCommand(sensible.code);
@@ -131,7 +131,7 @@ EventCommand Make(const Sensible& sensible) {
 
 EventCommand MakeRoute(int code, std::vector<int> numbers) {
     EventCommand command = Line(0, Code::Route, {-2});
-    command.route.emplace().commands = {{.code = uint8_t(code), .args = std::move(numbers)}};
+    command.route.emplace().commands = {{.code = RouteCode(code), .args = std::move(numbers)}};
     return command;
 }
 

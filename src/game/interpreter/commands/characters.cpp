@@ -64,26 +64,15 @@ static void EraseEvent(CommandRun& run) {
 }
 
 static void CharacterEffect(CommandRun& run) {
-    enum Effect {  // the numbers of PictureEffect
-        Tint = 0,
-        Slide = 2,
-        Shake = 3,
-        FlashToAndFro = 5,
-        FlashAgain = 6,
-        FixedFrame = 8,
-        Opacity = 14,
-        EndAll = 25,
-        Masked = 1001,
-        NotMasked = 1002
-    };
+    using enum EffectCode;
     const auto [id, effect, a, b, c, frames] = run.Ints<6>();
     Game_Character* character = FindCharacter(run, id);
     if (!character) return;
     constexpr int mostFrames = 100000, farthest = 10000;  // pixels
     const int length = std::clamp(frames, 1, mostFrames);
-    switch (effect) {
+    switch (const auto what = EffectCode(effect)) {
         case Tint: character->tint = {PackColor(a, b, c), length, length}; break;
-        case Slide: character->SlideByPixels(run.game, a, b); break;
+        case Shift: character->SlideByPixels(run.game, a, b); break;
         case Shake:
             character->shake = {.x = std::clamp(a, -farthest, farthest),
                                 .y = std::clamp(b, -farthest, farthest),
@@ -93,16 +82,16 @@ static void CharacterEffect(CommandRun& run) {
             break;
         case FlashToAndFro:
         case FlashAgain:
-            character->pulse = {PackColor(a, b, c), std::clamp(frames, 0, mostFrames), 0, effect == FlashAgain};
+            character->pulse = {PackColor(a, b, c), std::clamp(frames, 0, mostFrames), 0, what == FlashAgain};
             break;
-        case FixedFrame: character->fixedFrame = a; break;
+        case PatternsOnce: character->fixedFrame = a; break;
         case Opacity: {
             auto& shift = character->opacityShift;
             const int now = shift.target - (shift.target - shift.start) * shift.left / std::max(shift.frames, 1);
             shift = {.target = std::clamp(a, -255, 255), .start = now, .left = length, .frames = length};
             break;
         }
-        case EndAll:
+        case EndEffects:
             character->tint = {};
             character->pulse = {};
             character->shake = {};
@@ -110,7 +99,7 @@ static void CharacterEffect(CommandRun& run) {
             character->fixedFrame = 0;
             break;
         case Masked:
-        case NotMasked: character->masked = effect == Masked; break;
+        case NotMasked: character->masked = what == Masked; break;
         default: break;
     }
 }

@@ -146,7 +146,7 @@ static void ErasePicture(CommandRun& run) {
 static void PictureEffect(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [effect, a, b, c, frames] = run.Ints<5>(2);
-    ApplyToPictureRange(run.game, numbers.first, numbers.last, effect, {a, b, c, frames});
+    ApplyToPictureRange(run.game, numbers.first, numbers.last, EffectCode(effect), {a, b, c, frames});
     Tell(run.game, numbers, "Effect");
 }
 

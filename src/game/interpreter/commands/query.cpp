@@ -144,7 +144,6 @@ int AskCharacter(const Question& ask) {
 
 int AskPicture(const Question& ask) {
     enum What { Property = 40, Exists, Count, UnderMouse, FreeNumber };
-    constexpr int mouseIsOver = 8;
     PictureList& list = ask.game.state.pictures;
     const auto find = [&](int number) {
         const PictureRecord* picture = list.Find(number);
@@ -153,14 +152,14 @@ int AskPicture(const Question& ask) {
     switch (ask.what) {
         case Property: {
             const PictureRecord* picture = find(ask.a);
-            return picture ? picture->GetProperty(ask.game, ask.c) : -1;
+            return picture ? picture->GetProperty(ask.game, PropertyCode(ask.c)) : -1;
         }
         case Exists: return find(ask.a) != nullptr;
         case Count: return int(std::ranges::count(list.pictures, false, &PictureRecord::IsGone));
         case UnderMouse: {
             const auto range = list.Range(ask.a, ask.b);
             for (auto picture = range.rbegin(); picture != range.rend(); ++picture)
-                if (picture->GetProperty(ask.game, mouseIsOver) == 1) return picture->number;
+                if (picture->GetProperty(ask.game, PropertyCode::UnderMouse) == 1) return picture->number;
             return -1;
         }
         case FreeNumber: {
