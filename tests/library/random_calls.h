@@ -10,6 +10,7 @@
 #include <span>
 
 #include "core/geometry.h"
+#include "core/ink.h"
 
 namespace library {
 
@@ -43,8 +44,11 @@ public:
     PointF PlaceF() { return {Float(), Float()}; }
     Rect Area() { return {Int(), Int(), Int(), Int()}; }
     RectF AreaF() { return {Float(), Float(), Float(), Float()}; }
-    struct Flip Flip() {
-        return {Bool(), Bool()};
+    library::Flip Flip() { return {Bool(), Bool()}; }
+    library::Ink Ink() {
+        constexpr Blend blends[] = {Blend::Copy,     Blend::Mix,      Blend::Add,  Blend::Subtract,
+                                    Blend::Multiply, Blend::Inverted, Blend::Fade, Blend::Replace};
+        return {blends[Below(std::size(blends))], Int(), {Int(), Int(), Int()}, Bool(), Bool(), Bool()};
     }
 
 private:

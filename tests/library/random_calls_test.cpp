@@ -15,16 +15,16 @@ namespace {
 struct World {
     std::vector<int> graphs, fonts;
     int mask = -1;
-    BaseImage image, softImage;
+    BaseImage image;
     Numbers any{0};
 
     int Graph() { return any.Below(50) ? graphs[size_t(any.Below(int(graphs.size())))] : any.Int(); }
     int Font() { return fonts[size_t(any.Below(int(fonts.size())))]; }
-    void Keep(int graph) {
-        if (graph < 0) return;
+    void Keep(const Result<int>& graph) {
+        if (!graph) return;
         int& place = graphs[size_t(3 + any.Below(int(graphs.size()) - 3))];  // the first ones stay
         DeleteHandle(place);
-        place = graph;
+        place = *graph;
     }
 };
 
@@ -39,131 +39,108 @@ GraphFilter AnyFilter(World& w) {
     }
 }
 
+Color AnyColor(Numbers& any) { return {Byte(any.Int()).value, Byte(any.Int()).value, Byte(any.Int()).value}; }
+
 constexpr Call<World> Calls[] = {
-    {"RenderGraph", [](World& w, Numbers& any) { RenderGraph(any.Int(), any.Int(), w.Graph(), any.Bool()); }},
-    {"RenderGraphF", [](World& w, Numbers& any) { RenderGraphF(any.Float(), any.Float(), w.Graph(), any.Bool()); }},
-    {"RenderGraphStretched",
+    {"DrawGraph", [](World& w, Numbers& any) { DrawGraph(w.Graph(), any.PlaceF(), any.Ink(), any.Flip()); }},
+    {"DrawStretched", [](World& w, Numbers& any) { DrawStretched(w.Graph(), any.AreaF(), any.Ink()); }},
+    {"DrawPart", [](World& w, Numbers& any) { DrawPart(w.Graph(), any.Area(), any.PlaceF(), any.Ink(), any.Flip()); }},
+    {"DrawPartStretched",
+     [](World& w, Numbers& any) { DrawPartStretched(w.Graph(), any.Area(), any.AreaF(), any.Ink()); }},
+    {"DrawQuad",
      [](World& w, Numbers& any) {
-         RenderGraphStretched(any.Int(), any.Int(), any.Int(), any.Int(), w.Graph(), any.Bool());
+         DrawQuad(w.Graph(), {any.PlaceF(), any.PlaceF(), any.PlaceF(), any.PlaceF()}, any.Ink());
      }},
-    {"RenderGraphStretchedF",
+    {"DrawTurned",
      [](World& w, Numbers& any) {
-         RenderGraphStretchedF(any.Float(), any.Float(), any.Float(), any.Float(), w.Graph(), any.Bool());
+         const PointF scale = any.PlaceF();
+         Turn turn = {.at = any.PlaceF(), .angle = any.Real(), .scale = scale, .flip = any.Flip(), .fast = any.Bool()};
+         if (any.Bool()) turn.pivot = any.PlaceF();
+         if (any.Bool()) turn.scale.y = scale.x;
+         DrawTurned(w.Graph(), turn, any.Ink());
      }},
-    {"RenderGraphRegion",
-     [](World& w, Numbers& any) {
-         RenderGraphRegion(any.Int(), any.Int(), any.Place(), {any.Int(), any.Int()}, w.Graph(), any.Bool(),
-                           any.Flip());
-     }},
-    {"RenderGraphRegionF",
-     [](World& w, Numbers& any) {
-         RenderGraphRegionF(any.Float(), any.Float(), any.Place(), {any.Int(), any.Int()}, w.Graph(), any.Bool(),
-                            any.Flip());
-     }},
-    {"RenderGraphRegionStretched",
-     [](World& w, Numbers& any) {
-         RenderGraphRegionStretched(any.Area(), any.Place(), {any.Int(), any.Int()}, w.Graph(), any.Bool());
-     }},
-    {"RenderGraphRegionStretchedF",
-     [](World& w, Numbers& any) {
-         RenderGraphRegionStretchedF(any.AreaF(), any.Place(), {any.Int(), any.Int()}, w.Graph(), any.Bool());
-     }},
-    {"RenderGraphQuadF",
-     [](World& w, Numbers& any) {
-         RenderGraphQuadF({any.PlaceF(), any.PlaceF(), any.PlaceF(), any.PlaceF()}, w.Graph(), any.Bool());
-     }},
-    {"RenderGraphRotatedF",
-     [](World& w, Numbers& any) {
-         RenderGraphRotatedF(any.Float(), any.Float(), any.Real(), any.Real(), w.Graph(), any.Bool(), any.Flip());
-     }},
-    {"RenderGraphRotatedScaledXY",
-     [](World& w, Numbers& any) {
-         RenderGraphRotatedScaledXY(any.Place(), any.Place(), any.PlaceF(), any.Real(), w.Graph(), any.Bool(),
-                                    any.Flip());
-     }},
-    {"RenderGraphRotatedScaledXYFastF",
-     [](World& w, Numbers& any) {
-         RenderGraphRotatedScaledXYFastF(any.PlaceF(), any.PlaceF(), any.PlaceF(), any.Real(), w.Graph(), any.Bool(),
-                                         any.Flip());
-     }},
-    {"RenderGraphTiledRotated",
+    {"DrawTiled",
      [](World& w, Numbers& any) {
          // Copies smaller than a pixel are many.
          const double scale = any.Below(3) ? 1 + any.Below(3) : any.Real();
-         RenderGraphTiledRotated(any.Area(), any.Place(), scale, any.Real(), w.Graph(), any.Bool());
+         DrawTiled(w.Graph(), any.Area(), {any.Place(), scale, any.Real()}, any.Ink());
      }},
-    {"RenderGraphWithBlendGraph",
+    {"DrawQuads",
      [](World& w, Numbers& any) {
-         RenderGraphWithBlendGraph(any.Int(), any.Int(), w.Graph(), any.Bool(), w.Graph(), any.Int(), any.Int());
+         GraphQuad quad = {.color = AnyColor(any), .toRule = any.PlaceF()};
+         for (size_t i = 0; i < 4; ++i) quad.places[i] = any.PlaceF(), quad.parts[i] = any.PlaceF();
+         DrawQuads(w.Graph(), {&quad, 1}, any.Ink());
      }},
-    {"RenderBaseImage", [](World& w, Numbers& any) { RenderBaseImage(any.Int(), any.Int(), w.image); }},
-    {"RenderTexturedQuadList",
-     [](World& w, Numbers& any) {
-         TexturedQuad quad;
-         for (TexturedCorner& corner : quad.corners) corner = {any.Float(), any.Float(), any.Float(), any.Float()};
-         RenderTexturedQuadList({{&quad, 1}, w.Graph(), any.Bool()});
-     }},
-    {"RenderBox",
-     [](World&, Numbers& any) { RenderBox(any.Int(), any.Int(), any.Int(), any.Int(), any.Int(), any.Bool()); }},
-    {"RenderLine",
-     [](World&, Numbers& any) { RenderLine(any.Int(), any.Int(), any.Int(), any.Int(), any.Int(), any.Int()); }},
-    {"RenderCircle",
-     [](World&, Numbers& any) { RenderCircle(any.Int(), any.Int(), any.Int(), any.Int(), any.Bool()); }},
-    {"RenderOval",
-     [](World&, Numbers& any) { RenderOval(any.Int(), any.Int(), any.Int(), any.Int(), any.Int(), any.Bool()); }},
-    {"RenderTriangle",
+    {"DrawImage", [](World& w, Numbers& any) { DrawImage(w.image, any.PlaceF(), any.Ink()); }},
+    {"boxes",
      [](World&, Numbers& any) {
-         RenderTriangle({any.Place(), any.Place(), any.Place()}, any.Int(), any.Bool());
+         DrawBox(any.Area(), AnyColor(any), any.Ink());
+         DrawFrame(any.Area(), AnyColor(any), any.Ink());
      }},
-    {"texts",
+    {"DrawLine", [](World&, Numbers& any) { DrawLine(any.Place(), any.Place(), AnyColor(any), any.Ink(), any.Int()); }},
+    {"discs",
+     [](World&, Numbers& any) {
+         DrawDisc({any.Place(), {any.Int(), any.Int()}}, AnyColor(any), any.Ink());
+         DrawRing({any.Place(), {any.Int(), any.Int()}}, AnyColor(any), any.Ink());
+     }},
+    {"triangles",
+     [](World&, Numbers& any) {
+         DrawTriangle({any.Place(), any.Place(), any.Place()}, AnyColor(any), any.Ink());
+         DrawTriangleFrame({any.Place(), any.Place(), any.Place()}, AnyColor(any), any.Ink());
+     }},
+    {"DrawText",
      [](World& w, Numbers& any) {
-         DrawTextWithFont(any.Int(), any.Int(), "Ag\n一", any.Int(), w.Font(), any.Int());
-         DrawScaledTextWithFont(any.Float(), any.Float(), any.PlaceF(), "Ag", any.Int(), w.Font(), any.Int());
-         DrawRotatedTextWithFont(any.Float(), any.Float(), {any.PlaceF(), any.PlaceF(), any.Real()}, "Ag", any.Int(),
-                                 w.Font(), any.Int());
+         DrawText("Ag\n一", any.PlaceF(), {.font = w.Font(), .edge = AnyColor(any)}, any.Ink());
+         DrawText("Ag", any.PlaceF(), {.font = w.Font(), .scale = any.PlaceF()}, any.Ink());
+         DrawText("Ag", any.PlaceF(),
+                  {.font = w.Font(), .scale = any.PlaceF(), .centre = any.PlaceF(), .angle = any.Real()}, any.Ink());
      }},
 
     {"settings",
      [](World& w, Numbers& any) {
-         constexpr int modes[] = {0, 1, 2, 3, 4, 10, 11, 14, INT_MIN, 99};
-         ChangeBlendMode(modes[any.Below(std::size(modes))], any.Int());
-         ChangeDrawBrightness(any.Int(), any.Int(), any.Int());
-         ChangeDrawSampling(any.Int());
-         SetBlendGraph(any.Bool() ? 0 : w.Graph(), any.Int(), any.Int());
-         any.Bool() ? SetDrawClipRect(any.Area()) : ResetDrawSettings();
+         SetRule({any.Bool() ? 0 : w.Graph(), any.Int(), any.Int()});
+         SetDrawArea(any.Bool() ? any.Area() : Rect{0, 0, Width, Height});
      }},
-    {"SelectDrawScreen", [](World& w, Numbers& any) { SelectDrawScreen(any.Bool() ? BackScreen : w.Graph()); }},
-    {"clears", [](World&, Numbers& any) { any.Below(9) ? ClearDrawScreenArea(any.Area()) : ClearWholeDrawScreen(); }},
+    {"SetDrawScreen", [](World& w, Numbers& any) { SetDrawScreen(any.Bool() ? BackScreen : w.Graph()); }},
+    {"DrawOn",
+     [](World& w, Numbers& any) {
+         const DrawOn other(w.Graph());
+         DrawGraph(w.Graph(), any.PlaceF(), any.Ink());
+     }},
+    {"clears", [](World&, Numbers& any) { any.Below(9) ? ClearArea(any.Area()) : ClearScreen(); }},
 
-    {"DeriveSubGraph",
-     [](World& w, Numbers& any) { w.Keep(DeriveSubGraph(any.Int(), any.Int(), any.Int(), any.Int(), w.Graph())); }},
-    {"DeriveSubGraphF",
+    {"MakePart",
      [](World& w, Numbers& any) {
-         w.Keep(DeriveSubGraphF(any.Float(), any.Float(), any.Float(), any.Float(), w.Graph()));
+         w.Keep(MakePart(w.Graph(), any.Area()));
+         w.Keep(MakePart(w.Graph(), any.AreaF()));
      }},
-    {"graphs",
+    {"MakeGraph",
      [](World& w, Numbers& any) {
-         const auto side = [&any] { return any.Below(20) ? any.Below(300) : any.Int() / 100000; };
-         w.Keep(CreateGraphOfSize(side(), side(), {.format = GraphFormat(any.Below(4))}));
-         w.Keep(CreateScreenGraph(side(), side(), any.Bool()));
-         w.Keep(CreateGraphFromBaseImage(w.image));
+         const auto size = [&any]() -> Size {
+             const auto side = [&any] { return any.Below(20) ? any.Below(300) : any.Int() / 100000; };
+             return {side(), side()};
+         };
+         w.Keep(MakeGraph(size(), {.format = GraphFormat(any.Below(4)), .grows = any.Bool()}));
+         w.Keep(MakeGraph(size(), {.format = GraphFormat(any.Below(2)), .target = true}));
+         w.Keep(MakeGraph(w.image));
      }},
-    {"TransferBaseImageToGraph",
-     [](World& w, Numbers& any) { TransferBaseImageToGraph(w.image, any.Area(), w.Graph(), any.Place()); }},
-    {"CaptureDrawScreenToGraph", [](World& w, Numbers& any) { CaptureDrawScreenToGraph(any.Area(), w.Graph()); }},
-    {"CopyGraphRect", [](World& w, Numbers& any) { CopyGraphRect(w.Graph(), any.Area(), w.Graph(), any.Place()); }},
-    {"ReadDrawScreenToBaseImage", [](World& w, Numbers& any) { ReadDrawScreenToBaseImage(any.Area(), w.softImage); }},
+    {"WriteGraph", [](World& w, Numbers& any) { (void)WriteGraph(w.Graph(), any.Place(), w.image, any.Area()); }},
+    {"CopyGraph",
+     [](World& w, Numbers& any) {
+         (void)CopyGraph(any.Bool() ? BackScreen : w.Graph(), any.Area(), w.Graph(), any.Place());
+     }},
+    {"ReadGraph", [](World& w, Numbers& any) { (void)ReadGraph(any.Bool() ? BackScreen : w.Graph(), any.Area()); }},
     {"ApplyGraphFilterToGraph",
      [](World& w, Numbers&) { ApplyGraphFilterToGraph(w.Graph(), w.Graph(), AnyFilter(w)); }},
 
     {"masks",
      [](World& w, Numbers& any) {
          switch (any.Below(6)) {
-             case 0: CreateFullScreenMask(); break;
-             case 1: DeleteFullScreenMask(); break;
-             case 2: FillFullScreenMask(any.Int()); break;
-             case 3: SetMaskScreenEnabled(any.Bool()); break;
-             default: DrawMaskToScreen(any.Int(), any.Int(), w.mask, any.Int());
+             case 0: EXPECT_TRUE(MakeScreenMask()); break;
+             case 1: DeleteScreenMask(); break;
+             case 2: FillScreenMask(any.Bool()); break;
+             case 3: SetMasked(any.Bool()); break;
+             default: DrawMask(w.mask, any.Place(), MaskMode(any.Below(3)));
          }
      }},
     {"PresentFrame", [](World&, Numbers&) { PresentFrame(); }},
@@ -190,13 +167,15 @@ INSTANTIATE_TEST_SUITE_P(, RandomCalls, testing::Values(GraphicsApiType::Softwar
 TEST_P(RandomCalls, BearAnyNumbers) {
     World world;
     const auto noise = [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; };
-    world.image = MakePicture(70, 50, noise), world.softImage = MakePicture(200, 100, noise);
-    world.graphs = {MakeGraph(60, 40, noise), CreateScreenGraph(90, 70, false), MakeGraph(17000, 3, noise)};
+    world.image = MakePicture(70, 50, noise);
+    world.graphs = {MakeGraph(60, 40, noise),
+                    MakeGraph(Size{90, 70}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1),
+                    MakeGraph(17000, 3, noise)};
     world.graphs.resize(12, -1);
     world.fonts = {CreateFontToHandle({.size = 20}), CreateFontToHandle({.size = 30, .type = 0x23, .edge = 3})};
     support::TemporaryFolder folder;
     WriteBaseImageAsBMP(folder / "mask.bmp", world.image);
-    world.mask = LoadMaskFromFile(folder / "mask.bmp");
+    world.mask = LoadMask(folder / "mask.bmp").Or(-1);
 
     CallAtRandom<World>(Calls, world, 3000);
 }

@@ -110,7 +110,7 @@ constexpr Call<World> Calls[] = {
          GetGraphMovieFramePeriodUs(movie), UpdateMovieFrame(any.Int());
      }},
     {"draws of movies",
-     [](World& w, Numbers& any) { RenderGraph(any.Int(), any.Int(), w.movies.Any(any), any.Bool()), PresentFrame(); }},
+     [](World& w, Numbers& any) { DrawGraph(w.movies.Any(any), any.PlaceF(), any.Ink()), PresentFrame(); }},
     {"pauses of all movies",
      [](World&, Numbers& any) { any.Bool() ? PauseMoviesOnDeactivate() : ResumeMoviesAfterActivate(); }},
 
@@ -126,7 +126,7 @@ constexpr Call<World> Calls[] = {
     {"texts",
      [](World& w, Numbers& any) {
          const int font = w.fonts.Any(any);
-         DrawTextWithFont(any.Int(), any.Int(), "Ag\n一", any.Int(), font, any.Int());
+         DrawText("Ag\n一", any.PlaceF(), {.font = font}, any.Ink());
          DrawScaledTextWithFont(any.Float(), any.Float(), any.PlaceF(), "Ag", any.Int(), font, any.Int());
          DrawRotatedTextWithFont(any.Float(), any.Float(), {any.PlaceF(), any.PlaceF(), any.Real()}, "Ag", any.Int(),
                                  font, any.Int());

@@ -26,14 +26,7 @@ struct Part {
     std::function<void(const Pictures&)> draw;
 };
 
-const int Background = MakeColorCode(90, 110, 70);
-const int Red = MakeColorCode(230, 40, 20), Blue = MakeColorCode(30, 60, 250);
-
-void InBlendMode(int mode, int parameter, const std::function<void()>& draw) {
-    ChangeBlendMode(mode, parameter);
-    draw();
-    ChangeBlendMode(0, 255);
-}
+constexpr Color Background = {90, 110, 70}, Red = {230, 40, 20}, Blue = {30, 60, 250};
 
 // Places side by side: a blended draw rounds once, and what it leaves must not be read by the next one.
 Point Cell(int number, int width, int height) {
@@ -44,38 +37,39 @@ Point Cell(int number, int width, int height) {
 const std::vector<Part> Parts = {
     {"plain", 1,
      [](const Pictures& p) {
-         RenderGraph(5, 7, p.opaque, true);
-         RenderGraph(30, 20, p.sprite, true);
-         RenderGraph(-10, 90, p.sprite, true);
-         RenderGraph(140, 100, p.opaque, false);
-         RenderGraphRegion(80, 10, {8, 4}, {20, 16}, p.opaque, true);
+         DrawGraph(p.opaque, {5, 7});
+         DrawGraph(p.sprite, {30, 20});
+         DrawGraph(p.sprite, {-10, 90});
+         DrawGraph(p.opaque, {140, 100}, {.opaque = true});
+         DrawPart(p.opaque, {8, 4, 28, 20}, {80, 10});
      }},
     {"mirrored", 1,
      [](const Pictures& p) {
-         RenderGraphRegion(5, 7, {0, 0}, {40, 24}, p.opaque, true, {true, false});
-         RenderGraphRegion(60, 7, {4, 2}, {30, 20}, p.opaque, true, {false, true});
-         RenderGraphStretched(60, 80, 28, 48, p.sprite, true);
+         DrawPart(p.opaque, {0, 0, 40, 24}, {5, 7}, {}, {true, false});
+         DrawPart(p.opaque, {4, 2, 34, 22}, {60, 7}, {}, {false, true});
+         DrawStretched(p.sprite, {60, 80, 28, 48});
      }},
     {"whole scales", 1,
      [](const Pictures& p) {
-         RenderGraphStretched(4, 4, 4 + 80, 4 + 48, p.opaque, true);
-         RenderGraphStretched(20, 30, 20 + 96, 30 + 96, p.sprite, true);
-         RenderGraphRegionStretched({100, 10, 140, 50}, {8, 8}, {10, 10}, p.opaque, true);
+         DrawStretched(p.opaque, {4, 4, 4 + 80, 4 + 48});
+         DrawStretched(p.sprite, {20, 30, 20 + 96, 30 + 96});
+         DrawPartStretched(p.opaque, {8, 8, 18, 18}, {100, 10, 140, 50});
      }},
     {"boxes", 1,
      [](const Pictures&) {
-         RenderBox(10, 10, 60, 40, Red, true);
-         RenderBox(70, 50, 30, 20, Blue, false);
-         RenderBox(-5, 100, 200, 105, Blue, true);
+         DrawBox({10, 10, 60, 40}, Red);
+         DrawFrame({70, 50, 30, 20}, Blue);
+         DrawBox({-5, 100, 200, 105}, Blue);
      }},
     {"wipe", 1,
      [](const Pictures& p) {
          int cell = 0;
          for (const int border : {0, 1, 64, 128, 200, 254, 255}) {
              const Point place = Cell(cell++, 40, 24);
-             RenderGraphWithBlendGraph(place.x, place.y, p.opaque, true, p.rule, border, 64);
-             InBlendMode(1, 150,
-                         [&] { RenderGraphWithBlendGraph(place.x, place.y + 48, p.opaque, true, p.rule, border, 64); });
+             SetRule({p.rule, border, 64});
+             DrawGraph(p.opaque, place);
+             DrawGraph(p.opaque, {place.x, place.y + 48}, {.strength = 150});
+             SetRule();
          }
      }},
     {"mask", 1,
@@ -85,24 +79,24 @@ const std::vector<Part> Parts = {
          WriteBaseImageAsBMP(path, MakePicture(Width, Height, [](int x, int y) {
                                  return (x / 8 + y / 8) % 2 ? 0xFFFFFFFF : 0xFF000000;
                              }));
-         const int mask = LoadMaskFromFile(path);
-         CreateFullScreenMask();
-         DrawMaskToScreen(0, 0, mask, 2);
-         RenderGraph(-100, 7, p.opaque, true);  // beside the screen before anything else is masked
-         RenderGraph(5, 7, p.opaque, true);
-         RenderBox(50, 50, 100, 100, Red, true);
-         SetMaskScreenEnabled(false);
-         RenderGraph(100, 7, p.sprite, true);
-         DeleteFullScreenMask();
+         const int mask = LoadMask(path).Or(-1);
+         EXPECT_TRUE(MakeScreenMask());
+         DrawMask(mask, {0, 0}, MaskMode::Replace);
+         DrawGraph(p.opaque, {-100, 7});  // beside the screen before anything else is masked
+         DrawGraph(p.opaque, {5, 7});
+         DrawBox({50, 50, 100, 100}, Red);
+         SetMasked(false);
+         DrawGraph(p.sprite, {100, 7});
+         DeleteScreenMask();
          DeleteHandle(mask);
      }},
     {"clipped", 1,
      [](const Pictures& p) {
-         SetDrawClipRect({20, 20, 70, 60});
-         RenderGraph(5, 7, p.opaque, true);
-         RenderGraphStretched(40, 30, 120, 78, p.opaque, true);
-         RenderBox(60, 10, 80, 100, Blue, true);
-         SetDrawClipRect({0, 0, Width, Height});
+         SetDrawArea({20, 20, 70, 60});
+         DrawGraph(p.opaque, {5, 7});
+         DrawStretched(p.opaque, {40, 30, 120, 78});
+         DrawBox({60, 10, 80, 100}, Blue);
+         SetDrawArea({0, 0, Width, Height});
      }},
     {"filters", 2,
      [](const Pictures& p) {
@@ -111,10 +105,10 @@ const std::vector<Part> Parts = {
          int place = 0;
          for (const GraphFilter& filter : filters) {
              for (const int source : {p.opaque, p.sprite}) {
-                 const int copy = CreateGraphOfSize(40, 30);
+                 const int copy = MakeGraph(Size{40, 30}).Or(-1);
                  ApplyGraphFilterToGraph(source, copy, filter);
                  ApplyGraphFilter(copy, filter);
-                 RenderGraph(place % 4 * 40, place / 4 * 40, copy, true);
+                 DrawGraph(copy, {place % 4 * 40, place / 4 * 40});
                  DeleteHandle(copy);
                  ++place;
              }
@@ -122,83 +116,83 @@ const std::vector<Part> Parts = {
      }},
     {"captures", 1,
      [](const Pictures& p) {
-         const int screen = CreateScreenGraph(60, 50, false), capture = CreateGraphOfSize(30, 20);
-         SelectDrawScreen(screen);
-         ClearWholeDrawScreen();
-         RenderGraph(10, 10, p.opaque, true);
-         RenderBox(0, 0, 20, 15, Red, true);
-         CaptureDrawScreenToGraph({5, 5, 35, 25}, capture);
-         SelectDrawScreen(BackScreen);
-         RenderGraph(5, 5, screen, true);
-         RenderGraph(80, 5, capture, true);
-         const int image = CreateSoftImage(50, 40);
-         CaptureScreenToSoftImage({5, 5, 55, 45}, image);
-         const int part = ConvertSoftImageToGraph(image);
-         RenderGraph(70, 60, part, false);
+         const int screen = MakeGraph(Size{60, 50}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1),
+                   capture = MakeGraph(Size{30, 20}).Or(-1);
+         SetDrawScreen(screen);
+         ClearScreen();
+         DrawGraph(p.opaque, {10, 10});
+         DrawBox({0, 0, 20, 15}, Red);
+         EXPECT_TRUE(CopyGraph(screen, {5, 5, 35, 25}, capture));
+         SetDrawScreen(BackScreen);
+         DrawGraph(screen, {5, 5});
+         DrawGraph(capture, {80, 5});
+         const int image = MakeSoftImage({50, 40}).Or(-1);
+         EXPECT_TRUE(CaptureToSoftImage(image, {5, 5, 55, 45}));
+         const int part = MakeGraphOfSoftImage(image).Or(-1);
+         DrawGraph(part, {70, 60}, {.opaque = true});
          for (const int handle : {screen, capture, image, part}) DeleteHandle(handle);
      }},
     {"lines", 1,
      [](const Pictures&) {
-         RenderLine(10, 10, 60, 10, Red);
-         RenderLine(10, 80, 10, 20, Blue);
-         RenderLine(90, 10, 100, 10, Red, 3);
-         RenderLine(20, 100, 90, 61, Blue);
-         RenderLine(100, 20, 107, 90, Red);
-         RenderLine(150, 13, -1000, 900, Blue);
-         RenderLine(-1000000000, -500000000, 40, 110, Red);
-         RenderTriangle({{{100, 70}, {150, 110}, {90, 110}}}, Blue, false);
+         DrawLine({10, 10}, {60, 10}, Red);
+         DrawLine({10, 80}, {10, 20}, Blue);
+         DrawLine({90, 10}, {100, 10}, Red, {}, 3);
+         DrawLine({20, 100}, {90, 61}, Blue);
+         DrawLine({100, 20}, {107, 90}, Red);
+         DrawLine({150, 13}, {-1000, 900}, Blue);
+         DrawLine({-1000000000, -500000000}, {40, 110}, Red);
+         DrawTriangleFrame({{{100, 70}, {150, 110}, {90, 110}}}, Blue);
      }},
     {"smooth", 0,
      [](const Pictures& p) {
-         ChangeDrawSampling(1);
-         RenderGraphStretched(4, 4, 4 + 117, 4 + 71, p.opaque, true);
-         RenderGraphRotatedF(120, 80, 1.7, 2, p.opaque, true);
-         ChangeDrawSampling(0);
+         constexpr Ink smooth = {.smooth = true};
+         DrawStretched(p.opaque, {4, 4, 4 + 117, 4 + 71}, smooth);
+         DrawTurned(p.opaque, {.at = {120, 80}, .angle = 2, .scale = {1.7, 1.7}}, smooth);
      }},
     {"other scales", 0,
      [](const Pictures& p) {
-         RenderGraphStretched(4, 4, 4 + 57, 4 + 31, p.opaque, true);
-         RenderGraphStretched(60, 60, 60 + 45, 60 + 47, p.sprite, true);
+         DrawStretched(p.opaque, {4, 4, 4 + 57, 4 + 31});
+         DrawStretched(p.sprite, {60, 60, 60 + 45, 60 + 47});
      }},
     {"rotated", 0,
      [](const Pictures& p) {
-         RenderGraphRotatedF(40, 40, 1, .4, p.opaque, true);
-         RenderGraphRotatedF(100, 50, 1.7, 2, p.sprite, true, {true, false});
-         RenderGraphRotatedScaledXY({60, 90}, {5, 5}, {2, 1}, -.3, p.opaque, true);
+         DrawTurned(p.opaque, {.at = {40, 40}, .angle = .4});
+         DrawTurned(p.sprite, {.at = {100, 50}, .angle = 2, .scale = {1.7, 1.7}, .flip = {true, false}});
+         DrawTurned(p.opaque, {.at = {60, 90}, .angle = -.3, .scale = {2, 1}, .pivot = PointF{5, 5}});
      }},
     {"quadrangles", 0,
      [](const Pictures& p) {
-         RenderGraphQuadF({{{10, 10}, {70, 20}, {60, 70}, {5, 50}}}, p.opaque, true);
-         RenderGraphQuadF({{{100, 20}, {140, 20}, {140, 60}, {100, 60}}}, p.opaque, true);
+         DrawQuad(p.opaque, {{{10, 10}, {70, 20}, {60, 70}, {5, 50}}});
+         DrawQuad(p.opaque, {{{100, 20}, {140, 20}, {140, 60}, {100, 60}}});
      }},
     {"tiled", 0,
      [](const Pictures& p) {
-         RenderGraphTiledRotated({10, 10, 90, 60}, {3, 5}, 1, 0, p.opaque, true);
-         RenderGraphTiledRotated({95, 10, 150, 100}, {0, 0}, 1, .5, p.opaque, true);
+         DrawTiled(p.opaque, {10, 10, 90, 60}, {{3, 5}});
+         DrawTiled(p.opaque, {95, 10, 150, 100}, {{0, 0}, 1, .5});
      }},
     {"curves", 1,
      [](const Pictures&) {
-         RenderCircle(40, 40, 25, Red, true);
-         RenderCircle(100, 40, 25, Blue, false);
-         RenderOval(50, 90, 40, 12, Red, true);
-         RenderOval(120, 85, 10, 30, Blue, false);
-         RenderOval(40, 110, 3000000, 1, Blue, true);
-         RenderCircle(2000000140, 60, 2000000000, Red, false);
+         DrawDisc({{40, 40}, {25, 25}}, Red);
+         DrawRing({{100, 40}, {25, 25}}, Blue);
+         DrawDisc({{50, 90}, {40, 12}}, Red);
+         DrawRing({{120, 85}, {10, 30}}, Blue);
+         DrawDisc({{40, 110}, {3000000, 1}}, Blue);
+         DrawRing({{2000000140, 60}, {2000000000, 2000000000}}, Red);
      }},
     {"texts", 0,
      [](const Pictures&) {
          const int font = CreateFontToHandle({.size = 24, .type = 0x12}),
                    edged = CreateFontToHandle({.size = 30, .type = 1});
-         DrawTextWithFont(5, 5, "Text テキスト", Red, font);
-         DrawScaledTextWithFont(5, 40, {1.5f, 1}, "Wide", Blue, font);
-         DrawRotatedTextWithFont(100, 80, {.centre = {20, 10}, .angle = .5}, "Turned", Red, edged, Blue);
+         DrawText("Text テキスト", {5, 5}, {.font = font, .color = Red});
+         DrawText("Wide", {5, 40}, {.font = font, .color = Blue, .scale = {1.5f, 1}});
+         DrawText("Turned", {100, 80}, {.font = edged, .color = Red, .edge = Blue, .centre = {20, 10}, .angle = .5});
          DeleteHandle(font);
          DeleteHandle(edged);
      }},
     {"slanting shapes", 0,
      [](const Pictures&) {
-         RenderLine(20, 100, 30, 20, Blue, 4);
-         RenderTriangle({{{100, 10}, {150, 60}, {90, 50}}}, Red, true);
+         DrawLine({20, 100}, {30, 20}, Blue, {}, 4);
+         DrawTriangle({{{100, 10}, {150, 60}, {90, 50}}}, Red);
      }},
 };
 
@@ -206,17 +200,17 @@ const std::vector<Part> Parts = {
 // picture holds all source colours, each with several alphas, over several colours of the target.
 struct BlendCase {
     bool alpha;
-    int mode, parameter;
-    std::array<int, 3> bright;
+    Ink ink;
 };
 std::vector<BlendCase> ListBlends() {
     std::vector<BlendCase> blends;
     for (const bool alpha : {false, true})
-        for (const int mode : {0, 1, 2, 3, 4, 10, 11})
-            for (const int parameter : {255, 254, 200, 150, 100, 30})
-                for (const auto& bright : {std::array{255, 255, 255}, {254, 128, 30}})
+        for (const Blend blend :
+             {Blend::Copy, Blend::Mix, Blend::Add, Blend::Subtract, Blend::Multiply, Blend::Inverted, Blend::Fade})
+            for (const int strength : {255, 254, 200, 150, 100, 30})
+                for (const auto& bright : {std::array<Byte, 3>{255, 255, 255}, {254, 128, 30}})
                     // Multiplying with a translucent picture counts its alpha in software only.
-                    if (!(alpha && mode == 4)) blends.push_back({alpha, mode, parameter, bright});
+                    if (!(alpha && blend == Blend::Multiply)) blends.push_back({alpha, {blend, strength, bright}});
     return blends;
 }
 
@@ -225,7 +219,7 @@ std::vector<BaseImage> DrawBlends(GraphicsApiType api) {
     std::vector<BaseImage> pictures;
     if (OpenGraphics(api)) {
         constexpr int alphas[] = {0, 1, 16, 60, 100, 120, 128, 150, 180, 200, 220, 240, 250, 253, 254, 255};
-        constexpr int targets[] = {0, 1, 2, 3, 10, 30, 64, 100, 127, 150, 180, 200, 230, 250, 254, 255};
+        constexpr uint8_t targets[] = {0, 1, 2, 3, 10, 30, 64, 100, 127, 150, 180, 200, 230, 250, 254, 255};
         BaseImage opaque = MakeBaseImage(Side, Side, XRGB32), translucent = MakeBaseImage(Side, Side, ARGB32);
         for (int y = 0; y < Side; ++y)
             for (int x = 0; x < Side; ++x) {
@@ -233,15 +227,12 @@ std::vector<BaseImage> DrawBlends(GraphicsApiType api) {
                 opaque.Row<uint32_t>(y)[x] = color;
                 translucent.Row<uint32_t>(y)[x] = uint32_t(alphas[y % 16]) << 24 | color;
             }
-        const int graphs[] = {CreateGraphFromBaseImage(opaque), CreateGraphFromBaseImage(translucent)};
-        SelectDrawScreen(CreateScreenGraph(Side, Side, false));
+        const int graphs[] = {MakeGraph(opaque).Or(-1), MakeGraph(translucent).Or(-1)};
+        SetDrawScreen(MakeGraph(Size{Side, Side}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1));
         for (const BlendCase& blend : ListBlends()) {
             for (int i = 0; i < 16; ++i)
-                RenderBox(0, i * 16, Side, i * 16 + 16, MakeColorCode(targets[i], targets[15 - i], targets[i * 5 % 16]),
-                          true);
-            ChangeDrawBrightness(blend.bright[0], blend.bright[1], blend.bright[2]);
-            InBlendMode(blend.mode, blend.parameter, [&] { RenderGraph(0, 0, graphs[blend.alpha], true); });
-            ChangeDrawBrightness(255, 255, 255);
+                DrawBox({0, i * 16, Side, i * 16 + 16}, {targets[i], targets[15 - i], targets[i * 5 % 16]});
+            DrawGraph(graphs[blend.alpha], {}, blend.ink);
             pictures.push_back(ReadScreen({Side, Side}));
         }
     }
@@ -259,24 +250,25 @@ std::vector<BaseImage> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX
         WriteBaseImageAsBMP(
             rule, MakePicture(40, 24, [](int x, int y) { return 0xFF000000 | uint32_t(x * 6 + y / 2) * 0x010101; }));
         const Pictures p = {
-            .opaque = CreateGraphFromBaseImage([] {
-                BaseImage image = MakeBaseImage(40, 24, XRGB32);
-                for (int y = 0; y < 24; ++y)
-                    for (int x = 0; x < 40; ++x)
-                        image.Row<uint32_t>(y)[x] =
-                            uint32_t(x * 6) << 16 | uint32_t(y * 10) << 8 | ((x / 4 + y / 4) % 2 * 200);
-                return image;
-            }()),
+            .opaque = MakeGraph([] {
+                          BaseImage image = MakeBaseImage(40, 24, XRGB32);
+                          for (int y = 0; y < 24; ++y)
+                              for (int x = 0; x < 40; ++x)
+                                  image.Row<uint32_t>(y)[x] =
+                                      uint32_t(x * 6) << 16 | uint32_t(y * 10) << 8 | ((x / 4 + y / 4) % 2 * 200);
+                          return image;
+                      }())
+                          .Or(-1),
             .sprite = MakeGraph(32, 32,
                                 [](int x, int y) {
                                     const int d = (x - 16) * (x - 16) + (y - 16) * (y - 16);
                                     const uint32_t alpha = d < 150 ? 255 : d < 230 ? 120 : 0;
                                     return alpha ? alpha << 24 | uint32_t(x * 8) << 16 | 0x8000 | uint32_t(y * 8) : 0;
                                 }),
-            .rule = LoadBlendImageGraph(rule)};
+            .rule = LoadRule(rule).Or(-1)};
         for (const Part& part : Parts) {
-            ClearWholeDrawScreen();
-            RenderBox(0, 0, Width, Height, Background, true);
+            ClearScreen();
+            DrawBox({0, 0, Width, Height}, Background);
             part.draw(p);
             pictures.push_back(ReadScreen());
         }
@@ -302,7 +294,7 @@ std::pair<int, Point> FindDifference(const BaseImage& a, const BaseImage& b) {
 }
 
 bool IsDrawn(const BaseImage& image, int x, int y) {
-    return (image.Row<uint32_t>(y)[x] & 0xFFFFFF) != (uint32_t(Background) & 0xFFFFFF);
+    return (image.Row<uint32_t>(y)[x] & 0xFFFFFF) != (ToARGB(Background) & 0xFFFFFF);
 }
 
 // Pixels that one picture covers although the other covers nothing around their place.
@@ -380,8 +372,8 @@ TEST(Scene, BlendsAllColorsAlike) {
     ASSERT_EQ(software.size(), blends.size());
     for (size_t i = 0; i < blends.size(); ++i) {
         const auto [difference, place] = FindDifference(device[i], software[i]);
-        EXPECT_LE(difference, 1) << (blends[i].alpha ? "with alpha, " : "") << "mode " << blends[i].mode
-                                 << ", parameter " << blends[i].parameter << ", red " << blends[i].bright[0] << " at "
-                                 << place.x << ", " << place.y;
+        EXPECT_LE(difference, 1) << (blends[i].alpha ? "with alpha, " : "") << "blend " << int(blends[i].ink.blend)
+                                 << ", strength " << blends[i].ink.strength << ", red " << blends[i].ink.bright[0]
+                                 << " at " << place.x << ", " << place.y;
     }
 }

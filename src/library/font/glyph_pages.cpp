@@ -4,26 +4,20 @@
 #include <array>
 #include <cstdint>
 #include <span>
-#include <vector>
 
 #include "core/handles.h"
+#include "core/sheet_space.h"
 #include "graphics/graphs.h"
 #include "image/base_image.h"
 
 namespace library {
 namespace {
 
-constexpr int Side = 1024;  // pixels
+constexpr Size PageSize = {1022, 958};  // four of them, each with a border, fit on a sheet of small pictures
 constexpr int SharedPages = 8;
 // A letter too large for them has a page of its own. One is always kept, others as long as they are few and small.
 constexpr int OwnPages = 8;
 constexpr int64_t MostOwnPixels = 32 << 20;
-
-// Glyphs stand on shelves, each on one about as high as itself.
-struct Shelf {
-    int top = 0, height = 0;
-    int used = 0;  // from the left
-};
 
 struct Page {
     int graph = -1;
@@ -31,7 +25,7 @@ struct Page {
     int lost = 0;          // set when the graph's pixels are gone
     unsigned filling = 0;  // counts up with every new start
     uint64_t lastUse = 0;
-    std::vector<Shelf> shelves;
+    SheetSpace space{PageSize};
 };
 
 std::array<Page, SharedPages + OwnPages> pages;
@@ -39,29 +33,14 @@ int current = 0;  // the shared page that new glyphs go to
 uint64_t uses = 0;
 
 void StartAnew(Page& page) {
-    page.shelves.clear();
+    if (page.graph != -1) DeleteHandle(page.graph);  // what was drawn from it keeps its pixels
+    page.space = SheetSpace(PageSize);
     page.lost = 0;
     ++page.filling;
 }
 
-bool FindRoom(Page& page, Size size, Point& position) {
-    Shelf* best = nullptr;
-    for (Shelf& shelf : page.shelves)
-        if (shelf.height >= size.height && shelf.height <= size.height * 5 / 4 + 2 && Side - shelf.used >= size.width &&
-            (!best || shelf.height < best->height))
-            best = &shelf;
-    if (!best) {
-        const int top = page.shelves.empty() ? 0 : page.shelves.back().top + page.shelves.back().height;
-        if (Side - top < size.height) return false;
-        best = &page.shelves.emplace_back(Shelf{top, size.height});
-    }
-    position = {best->used, best->top};
-    best->used += size.width;
-    return true;
-}
-
-bool MakeGraphOf(Page& page, Size size, bool rewritten) {
-    page.graph = MakeGraph(size, {.stays = true, .rewritten = rewritten}).Or(-1);
+bool MakePage(Page& page, Size size, bool grows) {
+    page.graph = MakeGraph(size, {.stays = true, .grows = grows}).Or(-1);
     if (page.graph == -1) return false;
     page.size = size;
     SetHandleDeleteNotify(page.graph, &page.graph);
@@ -71,21 +50,23 @@ bool MakeGraphOf(Page& page, Size size, bool rewritten) {
 
 void Delete(Page& page) {
     StartAnew(page);
-    if (page.graph != -1) DeleteHandle(page.graph);
     page.lastUse = 0;
 }
 
 // The page that has room for the picture now; -1 when there is no memory.
 int FindSharedPage(Size size, Point& position) {
-    if (pages[current].graph != -1 && !pages[current].lost && FindRoom(pages[current], size, position)) return current;
+    const auto take = [&](Page& page) {
+        const auto place = page.graph == -1 || page.lost ? std::nullopt : page.space.Take(size);
+        if (place) position = *place;
+        return place.has_value();
+    };
+    if (take(pages[current])) return current;
     // Pages that were never used come first.
     current = int(std::min_element(pages.begin(), pages.begin() + SharedPages,
                                    [](const Page& a, const Page& b) { return a.lastUse < b.lastUse; }) -
                   pages.begin());
     StartAnew(pages[current]);
-    if (pages[current].graph == -1 && !MakeGraphOf(pages[current], {Side, Side}, true)) return -1;
-    FindRoom(pages[current], size, position);
-    return current;
+    return MakePage(pages[current], PageSize, true) && take(pages[current]) ? current : -1;
 }
 
 int MakeOwnPage(Size size) {
@@ -103,7 +84,7 @@ int MakeOwnPage(Size size) {
         }
         if (free && (sum <= MostOwnPixels || !oldest)) {
             StartAnew(*free);
-            return MakeGraphOf(*free, size, false) ? int(free - pages.data()) : -1;
+            return MakePage(*free, size, false) ? int(free - pages.data()) : -1;
         }
         Delete(*oldest);
     }
@@ -111,7 +92,7 @@ int MakeOwnPage(Size size) {
 
 }  // namespace
 
-bool GlyphFitsPage(Size size) { return size.width <= Side && size.height <= Side; }
+bool GlyphFitsPage(Size size) { return size.width <= PageSize.width && size.height <= PageSize.height; }
 
 GlyphPlace PlaceGlyph(const ImageView& image) {
     const Size size = {image.width, image.height};
@@ -120,7 +101,7 @@ GlyphPlace PlaceGlyph(const ImageView& image) {
     if (number < 0) return {};
     Page& page = pages[number];
     page.lastUse = ++uses;
-    (void)WriteGraph(page.graph, position, image);
+    if (!WriteGraph(page.graph, position, image)) return {};
     return {number, page.filling, position};
 }
 

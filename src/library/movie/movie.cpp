@@ -66,13 +66,12 @@ void ShowPicture(Movie& movie, const platform::MovieFrame& frame) {
     if (IsGpuRenderingActive()) {
         const GraphOptions plane = {.format = GraphFormat::R8, .stays = true, .rewritten = true};
         const GraphOptions planes = {.format = GraphFormat::RG8, .stays = true, .rewritten = true};
-        if (movie.luma < 0) movie.luma = CreateGraphOfSize(width, height, plane);
-        if (movie.chroma < 0) movie.chroma = CreateGraphOfSize(half.width, half.height, planes);
+        if (movie.luma < 0) movie.luma = MakeGraph(Size{width, height}, plane).Or(-1);
+        if (movie.chroma < 0) movie.chroma = MakeGraph(half, planes).Or(-1);
         const ImageView luma = {R8, width, height, frame.pitch, const_cast<uint8_t*>(frame.luma.data())};
         const ImageView chroma = {RG8, half.width, half.height, frame.pitch, const_cast<uint8_t*>(frame.chroma.data())};
-        TransferBaseImageToGraph(luma, luma.Bounds(), movie.luma, {});
-        TransferBaseImageToGraph(chroma, chroma.Bounds(), movie.chroma, {});
-        ApplyGraphFilterToGraph(movie.luma, movie.graph, YuvToRgb{.chromaGraph = movie.chroma});
+        if (WriteGraph(movie.luma, {}, luma) && WriteGraph(movie.chroma, {}, chroma))
+            ApplyGraphFilterToGraph(movie.luma, movie.graph, YuvToRgb{.chromaGraph = movie.chroma});
         return;
     }
     if (!movie.image) movie.image = MakeBaseImage(width, height, XRGB32);
@@ -83,7 +82,7 @@ void ShowPicture(Movie& movie, const platform::MovieFrame& frame) {
                            .u = {chroma, frame.pitch, 2},
                            .v = {chroma + 1, frame.pitch, 2}},
                           movie.image);
-    TransferBaseImageToGraph(movie.image, movie.image.Bounds(), movie.graph, {});
+    (void)WriteGraph(movie.graph, {}, movie.image);  // a frame that can't be shown is in the log
 }
 
 // Lets the sound play where it belongs now, or be silent.

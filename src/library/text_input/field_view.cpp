@@ -6,6 +6,7 @@
 #include "core/text.h"
 #include "font/font.h"
 #include "graphics/drawing.h"
+#include "graphics/screens.h"
 #include "platform/input.h"
 #include "window/window.h"
 
@@ -36,9 +37,7 @@ struct Lines {
 
 int WidthOf(std::string_view character) { return GetTextWidthWithFont(character, DefaultFont); }
 
-void DrawBox(Point place, int width, int height, int color) {
-    RenderBox(place.x, place.y, place.x + width, place.y + height, color, true);
-}
+void DrawBox(Point place, int width, int height, Color color) { DrawBox(AreaAt(place, {width, height}), color); }
 
 // The text from one character on. The last place is that of the next character.
 std::vector<Point> LayOut(const TextField& field, int from, const std::vector<int>& widths, Point start,
@@ -53,7 +52,7 @@ std::vector<Point> LayOut(const TextField& field, int from, const std::vector<in
     return places;
 }
 
-void DrawCursor(Point place, const Lines& lines, int color) {
+void DrawCursor(Point place, const Lines& lines, Color color) {
     constexpr int Width = 2;
     const int here = std::min(Width, lines.area.right - place.x);
     if (here > 0) DrawBox(place, here, lines.size, color);
@@ -75,8 +74,8 @@ void DrawComposition(Point place, const Lines& lines, const TextInputColors& col
         const bool target =
             index >= composition.targetStart && index < composition.targetStart + composition.targetLength;
         DrawBox(at, width, lines.size, target ? colors.targetBack : colors.compositionBack);
-        DrawTextWithFont(at.x, at.y, character, colors.composition, DefaultFont,
-                         target ? colors.targetBack : colors.compositionEdge);
+        DrawText(character, at,
+                 {.color = colors.composition, .edge = target ? colors.targetBack : colors.compositionEdge});
         DrawBox({at.x, at.y + lines.size + thickness}, width, target ? 2 * thickness : thickness,
                 colors.compositionLine);
     }
@@ -85,7 +84,7 @@ void DrawComposition(Point place, const Lines& lines, const TextInputColors& col
 }  // namespace
 
 int DrawTextField(const TextField& field, int& scrollStart, Point place, const TextInputColors& colors, bool active) {
-    const Lines lines = {GetDrawClipRect(), GetFontHandleSize(DefaultFont)};
+    const Lines lines = {GetDrawSettings().area, GetFontHandleSize(DefaultFont)};
     if (lines.area.IsEmpty()) return -1;
     const Point start = lines.Start(place);
     const int bottom = std::max(lines.area.bottom - lines.Height(), start.y);  // the last line that is shown
@@ -114,8 +113,9 @@ int DrawTextField(const TextField& field, int& scrollStart, Point place, const T
         const bool selected = selection.Contains(i);
         if (selected) DrawBox(at, widths[size_t(i)], lines.size, colors.selection);
         if (widths[size_t(i)])
-            DrawTextWithFont(at.x, at.y, field.Part(i, i + 1), selected ? colors.selectedText : colors.text,
-                             DefaultFont, selected ? colors.selectedTextEdge : colors.textEdge);
+            DrawText(field.Part(i, i + 1), at,
+                     {.color = selected ? colors.selectedText : colors.text,
+                      .edge = selected ? colors.selectedTextEdge : colors.textEdge});
     }
     if (!active) return 0;
     const Point at = places[size_t(cursor - scrollStart)];

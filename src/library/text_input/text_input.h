@@ -9,6 +9,8 @@
 #include <string>
 #include <string_view>
 
+#include "image/color_format.h"
+
 namespace library {
 
 struct TextInputOptions {
@@ -32,13 +34,13 @@ int SetTextInputString(std::string_view text, int handle);
 
 int RenderTextInput(int x, int y, int handle);  // text, selection, cursor and what the input method composes
 
-struct TextInputColors {  // 0xFFRRGGBB
-    int text = int(0xFFFFFFFF), textEdge = int(0xFF000000);
-    int cursor = int(0xFFFFFFFF);
-    int selectedText = int(0xFF000000), selectedTextEdge = int(0xFF808080), selection = int(0xFFFFFFFF);
-    int composition = int(0xFF000000), compositionEdge = int(0xFFFFFF00), compositionBack = int(0xFFFFFF00);
-    int compositionLine = int(0xFFFFFFFF);  // below it
-    int targetBack = int(0xFFFF0000);       // behind the part that is being converted
+struct TextInputColors {
+    Color text = {255, 255, 255}, textEdge;
+    Color cursor = {255, 255, 255};
+    Color selectedText, selectedTextEdge = {128, 128, 128}, selection = {255, 255, 255};
+    Color composition, compositionEdge = {255, 255, 0}, compositionBack = {255, 255, 0};
+    Color compositionLine = {255, 255, 255};  // below it
+    Color targetBack = {255, 0, 0};           // behind the part that is being converted
 };
 int SetTextInputColors(const TextInputColors& colors);
 

@@ -22,7 +22,7 @@ namespace library {
 namespace {
 
 constexpr int Smooth = 0x22, SmoothEdged = 0x23;
-constexpr int White = MakeColorCode(255, 255, 255), Red = MakeColorCode(255, 0, 0), Green = MakeColorCode(0, 255, 0);
+constexpr Color Red = {255, 0, 0}, Green = {0, 255, 0};
 
 // The draw screen of a small game, drawn by the processor or by a device.
 class Text : public testing::TestWithParam<int> {
@@ -38,9 +38,7 @@ protected:
         ASSERT_EQ(InitGraphics(), 0);
         ASSERT_EQ(InitFontSystem(), 0);
         ASSERT_EQ(IsGpuRenderingActive(), GetParam() != 0);
-        ResetDrawSettings();
-        ChangeBlendMode(1, 255);
-        SelectDrawScreen(BackScreen);
+        SetDrawScreen(BackScreen);
     }
     void TearDown() override {
         TerminateFontSystem();
@@ -52,11 +50,11 @@ protected:
     // What a draw leaves on a black screen.
     template <class Draw>
     BaseImage Picture(Draw draw) {
-        ClearWholeDrawScreen();
+        ClearScreen();
         draw();
-        BaseImage image = MakeBaseImage(Width, Height, XRGB32);
-        EXPECT_EQ(ReadDrawScreenToBaseImage({0, 0, Width, Height}, image), 0);
-        return image;
+        auto image = ReadGraph(BackScreen);
+        EXPECT_TRUE(image);
+        return *std::move(image);
     }
 };
 
@@ -97,7 +95,7 @@ TEST_P(Text, IsAsLargeAsItsSizeSays) {
             const int font = CreateFontToHandle({.face = face, .size = size, .type = Smooth});
             EXPECT_EQ(GetFontHandleSize(font), size);
             EXPECT_EQ(GetTextWidthWithFont("漢字", font), 2 * size);
-            const Rect ink = InkBox(Picture([&] { DrawTextWithFont(50, 50, "国", White, font); }));
+            const Rect ink = InkBox(Picture([&] { DrawText("国", {50, 50}, {.font = font}); }));
             EXPECT_GE(ink.left, 50);
             EXPECT_LE(ink.right, 50 + size);
             EXPECT_GE(ink.top, 50);
@@ -114,8 +112,10 @@ TEST_P(Text, HasAnEdgeInItsOwnColor) {
             const int plain = CreateFontToHandle({.face = "IPAGothic", .size = 32, .type = type - 1});
             const int edged = CreateFontToHandle({.face = "IPAGothic", .size = 32, .type = type, .edge = edge});
             EXPECT_EQ(GetTextWidthWithFont("一", edged), GetTextWidthWithFont("一", plain) + 2 * edge);
-            const Rect bar = InkBox(Picture([&] { DrawTextWithFont(50, 50, "一", White, plain); }));
-            const BaseImage image = Picture([&] { DrawTextWithFont(50, 50, "一", Red, edged, Green); });
+            const Rect bar = InkBox(Picture([&] { DrawText("一", {50, 50}, {.font = plain}); }));
+            const BaseImage image = Picture([&] {
+                DrawText("一", {50, 50}, {.font = edged, .color = Red, .edge = Green});
+            });
             const int blur = type & 2 ? 1 : 0;  // half covered pixels may count or not
             ExpectNear(InkBox(image, [](Color c) { return c.red > 100; }), Grown(bar, 0, edge), blur);
             ExpectNear(InkBox(image, [](Color c) { return c.green > 100; }), Grown(bar, edge, edge), blur);
@@ -126,32 +126,32 @@ TEST_P(Text, HasAnEdgeInItsOwnColor) {
         }
 }
 
-TEST_P(Text, ObeysTheDrawSettings) {
+TEST_P(Text, ObeysItsInkAndTheDrawArea) {
     const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth});
-    const auto draw = [&] { DrawTextWithFont(20, 20, "一", White, font); };
+    Ink ink;
+    const auto draw = [&] { DrawText("一", {20, 20}, {.font = font}, ink); };
     const Rect bar = InkBox(Picture(draw));
     const Point middle = {(bar.left + bar.right) / 2, (bar.top + bar.bottom) / 2};
     const auto color = [&] { return At(Picture(draw), middle.x, middle.y); };
     EXPECT_GE(color().red, 235);
-    ChangeDrawBrightness(255, 128, 0);
+    ink = {.bright = {255, 128, 0}};
     EXPECT_GE(color().red, 235);
     EXPECT_NEAR(color().green, 124, 8);
     EXPECT_EQ(color().blue, 0);
-    ChangeDrawBrightness(255, 255, 255);
-    ChangeBlendMode(1, 128);
+    ink = {.strength = 128};
     EXPECT_NEAR(color().red, 124, 8);
-    ChangeBlendMode(1, 255);
-    SetDrawClipRect({0, 0, middle.x, Height});
+    ink = {};
+    SetDrawArea({0, 0, middle.x, Height});
     EXPECT_EQ(InkBox(Picture(draw)), (Rect{bar.left, bar.top, middle.x, bar.bottom}));
 }
 
 TEST_P(Text, IsScaledAndTurnedAboutItsCentre) {
     const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth});
-    const Rect bar = InkBox(Picture([&] { DrawTextWithFont(0, 0, "一", White, font); }));
-    const Rect scaled = InkBox(Picture([&] { DrawScaledTextWithFont(100, 50, {3, 2}, "一", White, font); }));
+    const Rect bar = InkBox(Picture([&] { DrawText("一", {0, 0}, {.font = font}); }));
+    const Rect scaled = InkBox(Picture([&] { DrawText("一", {100, 50}, {.font = font, .scale = {3, 2}}); }));
     ExpectNear(scaled, {100 + 3 * bar.left, 50 + 2 * bar.top, 100 + 3 * bar.right, 50 + 2 * bar.bottom}, 2);
-    const TextTurn quarter = {.scale = {2, 2}, .centre = {20, 20}, .angle = std::numbers::pi / 2};
-    const Rect turned = InkBox(Picture([&] { DrawRotatedTextWithFont(160, 120, quarter, "一", White, font); }));
+    const TextLook quarter = {.font = font, .scale = {2, 2}, .centre = {20, 20}, .angle = std::numbers::pi / 2};
+    const Rect turned = InkBox(Picture([&] { DrawText("一", {160, 120}, quarter); }));
     ExpectNear(turned, {200 - 2 * bar.bottom, 80 + 2 * bar.left, 200 - 2 * bar.top, 80 + 2 * bar.right}, 2);
 }
 
@@ -163,8 +163,8 @@ TEST_P(Text, RunsInLines) {
     EXPECT_EQ(GetTextWidthWithFont("  ", font), 30);
     EXPECT_EQ(GetTextWidthWithFont("あ\nああ\nあ", font), 54);
     EXPECT_EQ(GetTextWidthWithFont("葛\U000E0100", font), 27);
-    const Rect one = InkBox(Picture([&] { DrawTextWithFont(10, 10, "一", White, font); }));
-    const Rect two = InkBox(Picture([&] { DrawTextWithFont(10, 10, " \n一", White, font); }));
+    const Rect one = InkBox(Picture([&] { DrawText("一", {10, 10}, {.font = font}); }));
+    const Rect two = InkBox(Picture([&] { DrawText(" \n一", {10, 10}, {.font = font}); }));
     EXPECT_EQ(two, (Rect{one.left, one.top + 25, one.right, one.bottom + 25}));
 }
 
@@ -173,17 +173,19 @@ TEST_P(Text, ShowsTheEndOfALongLine) {
     std::string line;
     for (int i = 0; i < 39; ++i) line += "　";  // wide spaces
     line = "一" + line + "一";
-    const Rect bar = InkBox(Picture([&] { DrawTextWithFont(0, 50, "一", White, font); }));
-    const Rect end = InkBox(Picture([&] { DrawTextWithFont(-700, 50, line, White, font); }));
+    const Rect bar = InkBox(Picture([&] { DrawText("一", {0, 50}, {.font = font}); }));
+    const Rect end = InkBox(Picture([&] { DrawText(line, {-700, 50}, {.font = font}); }));
     EXPECT_EQ(end, (Rect{bar.left + 100, bar.top, bar.right + 100, bar.bottom}));
-    const TextTurn half = {.scale = {1, 1}, .angle = std::numbers::pi};
-    const Rect turned = InkBox(Picture([&] { DrawRotatedTextWithFont(1000, 150, half, line, White, font); }));
+    const TextLook half = {.font = font, .angle = std::numbers::pi};
+    const Rect turned = InkBox(Picture([&] { DrawText(line, {1000, 150}, half); }));
     ExpectNear(turned, {200 - bar.right, 200 - bar.bottom, 200 - bar.left, 200 - bar.top}, 2);
 }
 
 TEST_P(Text, MayBeOfAnySize) {
     const int large = CreateFontToHandle({.face = "IPAGothic", .size = 700, .thickness = 9, .type = SmoothEdged});
-    const BaseImage image = Picture([&] { DrawTextWithFont(-190, -230, "一一", Red, large, Green); });
+    const BaseImage image = Picture([&] {
+        DrawText("一一", {-190, -230}, {.font = large, .color = Red, .edge = Green});
+    });
     const Rect bar = InkBox(image, [](Color c) { return c.red > 100; });
     EXPECT_GE(bar.Width(), 300);
     EXPECT_NEAR(bar.Height(), 50, 30);
@@ -191,25 +193,27 @@ TEST_P(Text, MayBeOfAnySize) {
 
     const int wide = CreateFontToHandle({.size = 20, .type = 1, .edge = INT_MAX});
     EXPECT_EQ(GetTextWidthWithFont("一", wide), 20 + 2 * 256);
-    EXPECT_EQ(InkBox(Picture([&] { DrawTextWithFont(-100, -100, "一", Red, wide, Green); })),
+    EXPECT_EQ(InkBox(Picture([&] {
+                  DrawText("一", {-100, -100}, {.font = wide, .color = Red, .edge = Green});
+              })),
               (Rect{0, 0, Width, Height}));
     const int absurd =
         CreateFontToHandle({.face = "IPAGothic", .size = INT_MAX, .thickness = INT_MAX, .space = INT_MIN});
     EXPECT_EQ(GetFontHandleSize(absurd), 4096);
-    DrawTextWithFont(INT_MIN, INT_MAX, "一一", Red, absurd);
+    DrawText("一一", {INT_MIN, INT_MAX}, {.font = absurd, .color = Red});
 }
 
 TEST_P(Text, LiesUnderOneRuleImage) {
     BaseImage image = MakeBaseImage(200, 40, ARGB32);
     for (int y = 0; y < 40; ++y)
         for (int x = 0; x < 200; ++x) image.Row<uint32_t>(y)[x] = uint32_t(x) << 24;
-    const int rule = CreateGraphFromBaseImage(image);
+    const int rule = MakeGraph(image).Or(-1);
     const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth});
-    const auto draw = [&] { DrawTextWithFont(50, 20, "一一一一一", White, font); };
+    const auto draw = [&] { DrawText("一一一一一", {50, 20}, {.font = font}); };
     const Rect all = InkBox(Picture(draw));
-    ASSERT_EQ(SetBlendGraph(rule, 100, 1), 0);
+    SetRule({rule, 100, 1});
     const Rect seen = InkBox(Picture(draw));
-    SetBlendGraph(0);
+    SetRule();
     // The border runs through the middle letter.
     const bool left = seen.left == all.left;
     ExpectNear(seen, left ? Rect{all.left, all.top, 150, all.bottom} : Rect{150, all.top, all.right, all.bottom}, 2);
@@ -227,8 +231,8 @@ TEST_P(Text, KeepsItsGlyphsApart) {
     const int small = CreateFontToHandle({.size = 20, .type = Smooth});
     const auto draw = [&](const std::string& text) {
         return Picture([&] {
-            DrawTextWithFont(0, 0, text, White, large, Red);
-            DrawTextWithFont(10, 10, text, Green, small);
+            DrawText(text, {0, 0}, {.font = large, .edge = Red});
+            DrawText(text, {10, 10}, {.font = small, .color = Green});
         });
     };
     const auto characters = [](char32_t first) {
@@ -255,7 +259,7 @@ TEST_P(Text, ShowsAnyCharacterInAnyFace) {
             SCOPED_TRACE(face);
             const int font = CreateFontToHandle({.face = face, .size = size, .type = Smooth});
             const auto picture = [&](std::string_view text) {
-                const BaseImage image = Picture([&] { DrawTextWithFont(0, 0, text, White, font); });
+                const BaseImage image = Picture([&] { DrawText(text, {0, 0}, {.font = font}); });
                 return std::string(reinterpret_cast<char*>(image.pixels), size_t(image.pitch) * image.height);
             };
             const std::string missing = picture("\U0010FFFD"), empty = picture("");
@@ -279,6 +283,7 @@ TEST_P(Text, GoesOnWithoutStaleHandles) {
     while (CreateFontToHandle({.size = 10 + count}) >= 0) ++count;
     EXPECT_EQ(count, 40);
     EXPECT_EQ(ResetAllFontHandles(), 0);
+    EXPECT_TRUE(InkBox(Picture([&] { DrawText("A", {0, 0}, {.font = font}); })).IsEmpty());
     EXPECT_EQ(GetTextWidthWithFont("A", font), -1);
     EXPECT_EQ(GetFontHandleSize(font), -1);
     EXPECT_FALSE(IsFontTextureCached(font));
@@ -290,7 +295,7 @@ TEST_P(Text, GoesOnWithoutStaleHandles) {
     EXPECT_EQ(GetTextWidthWithFont("あ", DefaultFont), 30);
     SetDefaultFontSize(-1);
     EXPECT_EQ(GetFontHandleSize(DefaultFont), 16);
-    EXPECT_FALSE(InkBox(Picture([] { DrawFormattedText(0, 0, White, "%04d", 42); })).IsEmpty());
+    EXPECT_FALSE(InkBox(Picture([] { DrawText("0042", {}); })).IsEmpty());
 }
 
 }  // namespace

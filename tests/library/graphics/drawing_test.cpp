@@ -37,25 +37,26 @@ protected:
 
 static uint32_t Orange(int, int) { return 0xFFFF8000; }
 static void DrawMany(int graph, int count) {
-    for (int i = 0; i < count; ++i) RenderGraph(i % Width, i / Width, graph, true);
+    for (int i = 0; i < count; ++i) DrawGraph(graph, {i % Width, i / Width});
 }
 
 TEST_F(DeviceCallsTest, ALayerOfTilesIsOneDraw) {
     // Small pictures lie on one sheet, whatever they show and however they are drawn.
     const int ground = MakeGraph(256, 1982, Orange), tree = MakeGraph(32, 48, Orange);
-    const int cell = DeriveSubGraph(8, 8, 8, 8, tree);
-    for (int i = 0; i < 300; ++i) RenderGraph(i % 20 * 8, i / 20 * 8, i % 3 ? ground : i % 2 ? tree : cell, true);
-    ChangeDrawBrightness(200, 100, 255);
-    ChangeBlendMode(1, 128);
-    RenderGraph(0, 0, tree, true);
-    RenderBox(10, 10, 20, 20, MakeColorCode(1, 2, 3), true);
-    EXPECT_EQ(ShowAndCount(), std::vector{302});
+    const int cell = MakePart(tree, {8, 8, 16, 16}).Or(-1);
+    for (int i = 0; i < 300; ++i) DrawGraph(i % 3 ? ground : i % 2 ? tree : cell, {i % 20 * 8, i / 20 * 8});
+    const Ink faint = {.strength = 128, .bright = {200, 100, 255}};
+    DrawGraph(tree, {0, 0}, faint);
+    DrawBox({10, 10, 20, 20}, {1, 2, 3}, faint);
+    DrawGraph(tree, {0, 0}, {.blend = Blend::Add, .strength = 50});
+    DrawGraph(ground, {0, 0}, {.blend = Blend::Copy});
+    EXPECT_EQ(ShowAndCount(), std::vector{304});
 }
 
 TEST_F(DeviceCallsTest, DeletedPicturesDoNotPileUp) {
     for (int i = 0; i < 100; ++i) {
         const int graph = MakeGraph(1000, 1000, Orange);
-        RenderGraph(i, 0, graph, true);
+        DrawGraph(graph, {i, 0});
         DeleteHandle(graph);
     }
     EXPECT_GE(platform::gpu::GetRecordingDevice()->Count(RecordedCall::Draw), 60) << "before any frame is shown";
@@ -72,33 +73,38 @@ TEST_F(DeviceCallsTest, OnlyWhatDiffersForTheDeviceBeginsADraw) {
     const int graph = MakeGraph(8, 8, Orange), other = MakeGraph(8, 8, Orange), large = MakeGraph(600, 600, Orange);
     const struct {
         const char* name;
-        std::function<void()> change;
+        Ink ink;
         int draws;
+        int graph;
+        std::function<void()> change = [] {};
     } cases[] = {
-        {"nothing", [] {}, 1},
-        {"the same mode again", [] { ChangeBlendMode(0, 255); }, 1},
-        {"opacity", [] { ChangeBlendMode(1, 100); }, 1},
-        {"brightness", [] { ChangeDrawBrightness(1, 2, 3); }, 1},
+        {"nothing", {}, 1, graph},
+        {"copying", {.blend = Blend::Copy}, 1, graph},
+        {"strength", {.strength = 100}, 1, graph},
+        {"brightness", {.bright = {1, 2, 3}}, 1, graph},
+        {"adding", {.blend = Blend::Add}, 1, graph},
+        {"another picture of the sheet", {}, 1, other},
         {"draw area",
+         {},
+         1,
+         graph,
          [] {
-             SetDrawClipRect({0, 0, 4, 4});
-         },
-         1},
-        {"another picture of the sheet", [&] { RenderGraph(0, 0, other, true); }, 1},
-        {"a mode and back", [] { ChangeBlendMode(2, 255), ChangeBlendMode(0, 255); }, 1},
-        {"adding", [] { ChangeBlendMode(2, 255); }, 1},
-        {"subtracting", [] { ChangeBlendMode(3, 255); }, 2},
-        {"sampling", [] { ChangeDrawSampling(1); }, 2},
-        {"a texture of its own", [&] { RenderGraph(0, 0, large, true); }, 3},
-        {"mask", [] { SetMaskScreenEnabled(true); }, 2},
+             SetDrawArea({0, 0, 4, 4});
+         }},
+        {"subtracting", {.blend = Blend::Subtract}, 2, graph},
+        {"smoothing", {.smooth = true}, 2, graph},
+        {"no transparent pixels", {.opaque = true}, 2, graph},
+        {"a texture of its own", {}, 2, large},
+        {"masked", {.masked = true}, 2, graph},
+        {"everything masked", {}, 2, graph, [] { SetMasked(true); }},
     };
-    CreateFullScreenMask();
+    EXPECT_TRUE(MakeScreenMask());
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        ResetDrawSettings();
-        RenderGraph(int(&c - cases), 0, graph, true);  // no frame equals the last
+        const DrawOn plain(BackScreen);
+        DrawGraph(graph, {int(&c - cases), 0});  // no frame equals the last
         c.change();
-        RenderGraph(2, 2, graph, true);
+        DrawGraph(c.graph, {2, 2}, c.ink);
         EXPECT_EQ(int(ShowAndCount().size()), c.draws);
     }
 }
@@ -106,8 +112,8 @@ TEST_F(DeviceCallsTest, OnlyWhatDiffersForTheDeviceBeginsADraw) {
 TEST_F(DeviceCallsTest, AFrameThatEqualsTheLastIsNotShownAgain) {
     const int graph = MakeGraph(8, 8, Orange);
     const auto show = [&](int x) {
-        ClearWholeDrawScreen();
-        RenderGraph(x, 0, graph, true);
+        ClearScreen();
+        DrawGraph(graph, {x, 0});
         ShowAndCount();
         return CountPresents();
     };
@@ -115,13 +121,12 @@ TEST_F(DeviceCallsTest, AFrameThatEqualsTheLastIsNotShownAgain) {
     EXPECT_EQ(show(1), 1);
     EXPECT_EQ(show(1), 0);
     const BaseImage blue = MakePicture(8, 8, [](int, int) { return 0xFF0000FF; });
-    TransferBaseImageToGraph(blue, blue.Bounds(), graph, {});
+    EXPECT_TRUE(WriteGraph(graph, {}, blue));
     EXPECT_EQ(show(1), 1) << "the picture has changed";
     EXPECT_EQ(show(1), 0);
     // What doesn't begin with a clear adds to the last frame.
-    ChangeBlendMode(2, 10);
     for (int i = 0; i < 3; ++i) {
-        RenderGraph(0, 0, graph, true);
+        DrawGraph(graph, {0, 0}, {.blend = Blend::Add, .strength = 10});
         ShowAndCount();
         EXPECT_EQ(CountPresents(), 1);
     }
@@ -130,14 +135,14 @@ TEST_F(DeviceCallsTest, AFrameThatEqualsTheLastIsNotShownAgain) {
 TEST_F(DeviceCallsTest, AMaskThatIsOnForSomeDrawsIsSentWhenItChanges) {
     const int graph = MakeGraph(8, 8, Orange);
     auto& device = *platform::gpu::GetRecordingDevice();
-    CreateFullScreenMask();
+    EXPECT_TRUE(MakeScreenMask());
     const auto show = [&] {
-        ClearWholeDrawScreen();
+        ClearScreen();
         for (const bool masked : {true, false, true}) {
-            SetMaskScreenEnabled(masked);
-            RenderGraph(0, 0, graph, true);
+            SetMasked(masked);
+            DrawGraph(graph, {0, 0});
         }
-        SetMaskScreenEnabled(false);
+        SetMasked(false);
         device.calls.clear();
         PresentFrame();
         return CountPresents();
@@ -145,7 +150,7 @@ TEST_F(DeviceCallsTest, AMaskThatIsOnForSomeDrawsIsSentWhenItChanges) {
     show();  // with what was drawn before
     show();
     EXPECT_EQ(show(), 0);
-    FillFullScreenMask(1);
+    FillScreenMask(true);
     EXPECT_EQ(show(), 1);
     EXPECT_EQ(show(), 0);
 }
@@ -161,7 +166,7 @@ TEST(MinimizedWindow, GetsItsFramesDrawnButNotShown) {
         const bool minimized = std::string_view(action) == "windowminimize";
         EXPECT_TRUE(support::Eventually(
             [&] { return PumpMessages() == 0 && GetMainWindow()->State().minimized == minimized; }));
-        RenderBox(x, 0, 10, 10, 0, true);
+        DrawBox({x, 0, 10, 10}, {});
         auto& device = *platform::gpu::GetRecordingDevice();
         device.calls.clear();
         PresentFrame();
@@ -175,13 +180,13 @@ TEST(MinimizedWindow, GetsItsFramesDrawnButNotShown) {
 
 TEST_F(DeviceCallsTest, WhatLiesOutsideIsNotSent) {
     const int graph = MakeGraph(10, 10, Orange);
-    SetDrawClipRect({20, 20, 40, 40});
-    RenderGraph(9, 25, graph, true);
-    RenderGraph(40, 25, graph, true);
-    RenderGraphRotatedF(10, 10, 1, .5, graph, true);
-    RenderGraphQuadF({{{0, 0}, {10, 0}, {10, 5}, {0, 9}}}, graph, true);
-    RenderBox(0, 0, 20, 20, 0, true);
+    SetDrawArea({20, 20, 40, 40});
+    DrawGraph(graph, {9, 25});
+    DrawGraph(graph, {40, 25});
+    DrawTurned(graph, {.at = {10, 10}, .angle = .5});
+    DrawQuad(graph, {{{0, 0}, {10, 0}, {10, 5}, {0, 9}}});
+    DrawBox({0, 0, 20, 20}, {});
     EXPECT_EQ(ShowAndCount(), std::vector<int>{});
-    RenderGraph(11, 25, graph, true);
+    DrawGraph(graph, {11, 25});
     EXPECT_EQ(ShowAndCount(), std::vector{1});
 }

@@ -22,9 +22,8 @@ inline bool OpenGraphics(GraphicsApiType api, bool hidden = true) {
     ChangeScreenMode(Width, Height, 32, 0);
     if (StartUpMainWindow() || InitGraphics()) return false;
     SetKeyColorTransferEnabled(false);
-    SelectDrawScreen(BackScreen);
-    ResetDrawSettings();
-    ClearWholeDrawScreen();
+    SetDrawScreen(BackScreen);
+    ClearScreen();
     return GetGraphicsApiType() == api;
 }
 inline void CloseGraphics() {
@@ -46,13 +45,14 @@ inline BaseImage MakePicture(int width, int height, const std::function<uint32_t
     return image;
 }
 inline int MakeGraph(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
-    return CreateGraphFromBaseImage(MakePicture(width, height, pixel));
+    return MakeGraph(MakePicture(width, height, pixel)).Or(-1);
 }
 
 // What is drawn on now, as 0xFFRRGGBB.
 inline BaseImage ReadScreen(Size size = {Width, Height}) {
     BaseImage image = MakeBaseImage(size.width, size.height, ARGB32);
-    EXPECT_EQ(ReadDrawScreenToBaseImage({0, 0, size.width, size.height}, image), 0);
+    const auto pixels = ReadGraph(GetDrawSettings().screen, AreaAt({}, size));
+    EXPECT_TRUE(pixels && !BltWholeBaseImage(*pixels, image));
     return image;
 }
 inline uint32_t PixelAt(int x, int y) { return ReadScreen().Row<uint32_t>(y)[x] & 0xFFFFFF; }

@@ -46,8 +46,8 @@ TEST_P(Graphs, TakeNoDamagedImageForAMovie) {
         SCOPED_TRACE(c.bytes);
         support::WriteText(folder / "picture", c.bytes);
         asked = 0;
-        EXPECT_EQ(LoadGraphFromFile(folder / "picture"), -1);
-        EXPECT_EQ(CreateGraphFromMemoryFile(support::Bytes(c.bytes)), -1);
+        EXPECT_EQ(LoadGraph(folder / "picture").Or(-1), -1);
+        EXPECT_EQ(LoadGraph(support::Bytes(c.bytes)).Or(-1), -1);
         EXPECT_EQ(asked, c.mayBeMovie ? 2 : 0);
     }
     SetMovieHooks({});
@@ -59,14 +59,14 @@ static uint32_t Noise(int x, int y) {
 
 // The graph's pixels as they lie on the screen, which is black elsewhere.
 static BaseImage Draw(int graph) {
-    ClearWholeDrawScreen();
-    RenderGraph(0, 0, graph, true);
+    ClearScreen();
+    DrawGraph(graph, {0, 0});
     return ReadScreen();
 }
 
 TEST_P(Graphs, ShowPartsOfTheSizeThatWasAskedFor) {
     constexpr float nan = std::numeric_limits<float>::quiet_NaN(), infinity = std::numeric_limits<float>::infinity();
-    const int whole = MakeGraph(40, 30, Noise), part = DeriveSubGraph(10, 10, 20, 15, whole);
+    const int whole = MakeGraph(40, 30, Noise), part = MakePart(whole, {10, 10, 30, 25}).Or(-1);
     const struct {
         RectF area;  // left, top, width, height
         int source;
@@ -84,28 +84,28 @@ TEST_P(Graphs, ShowPartsOfTheSizeThatWasAskedFor) {
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         const auto& [left, top, width, height] = c.area;
-        const int graph = DeriveSubGraphF(left, top, width, height, c.source);
-        Size size;
-        EXPECT_EQ(GetGraphDimensions(graph, size), c.size == Size{} ? -1 : 0);
-        EXPECT_EQ(size, c.size);
+        const auto graph = MakePart(c.source, {left, top, left + width, top + height});
+        EXPECT_EQ(bool(graph), c.size != Size{});
+        if (graph) EXPECT_EQ(GetGraphSize(*graph), c.size);
     }
 }
 
 TEST_P(Graphs, AreDrawnOnInTheirOwnPart) {
-    const int whole = CreateScreenGraph(60, 50, false), part = DeriveSubGraph(20, 10, 30, 25, whole);
-    SelectDrawScreen(whole);
-    RenderBox(0, 0, 60, 50, MakeColorCode(0, 0, 200), true);
-    CreateFullScreenMask();
-    SetMaskScreenEnabled(false);
-    SelectDrawScreen(part);
-    ClearWholeDrawScreen();
-    RenderBox(-5, -5, 8, 8, MakeColorCode(200, 0, 0), true);
-    RenderBox(25, 20, 99, 99, MakeColorCode(0, 200, 0), true);
-    ClearDrawScreenArea({0, 0, 2, 2});
-    const int capture = CreateGraphOfSize(5, 5);
-    EXPECT_EQ(CaptureDrawScreenToGraph({5, 5, 10, 10}, capture), 0);
+    const int whole = MakeGraph(Size{60, 50}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1),
+              part = MakePart(whole, {20, 10, 50, 35}).Or(-1);
+    SetDrawScreen(whole);
+    DrawBox({0, 0, 60, 50}, {0, 0, 200});
+    EXPECT_TRUE(MakeScreenMask());
+    SetMasked(false);
+    SetDrawScreen(part);
+    ClearScreen();
+    DrawBox({-5, -5, 8, 8}, {200, 0, 0});
+    DrawBox({25, 20, 99, 99}, {0, 200, 0});
+    ClearArea({0, 0, 2, 2});
+    const int capture = MakeGraph(Size{5, 5}).Or(-1);
+    EXPECT_TRUE(CopyGraph(GetDrawSettings().screen, {5, 5, 10, 10}, capture));
     const BaseImage read = ReadScreen({30, 25});
-    SelectDrawScreen(BackScreen);
+    SetDrawScreen(BackScreen);
     const BaseImage image = Draw(whole);
     const auto colorAt = [](const BaseImage& i, int x, int y) { return i.Row<uint32_t>(y)[x] & 0xFFFFFF; };
     for (int y = 0; y < 50; ++y)
@@ -128,13 +128,14 @@ TEST_P(Graphs, AreDrawnOnInTheirOwnPart) {
 TEST_P(Graphs, AreDrawnOnBehindAMaskThatBeginsWithTheirPart) {
     support::TemporaryFolder folder;
     WriteBaseImageAsBMP(folder / "mask.bmp", MakePicture(4, 4, [](int, int) { return 0xFFFFFFFF; }));
-    const int whole = CreateScreenGraph(60, 50, false), mask = LoadMaskFromFile(folder / "mask.bmp");
-    SelectDrawScreen(DeriveSubGraph(20, 10, 30, 25, whole));
-    CreateFullScreenMask();
-    DrawMaskToScreen(0, 0, mask, 2);
-    RenderBox(0, 0, 30, 25, MakeColorCode(200, 0, 0), true);
-    DeleteFullScreenMask();
-    SelectDrawScreen(BackScreen);
+    const int whole = MakeGraph(Size{60, 50}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1),
+              mask = LoadMask(folder / "mask.bmp").Or(-1);
+    SetDrawScreen(MakePart(whole, {20, 10, 50, 35}).Or(-1));
+    EXPECT_TRUE(MakeScreenMask());
+    DrawMask(mask, {0, 0}, MaskMode::Replace);
+    DrawBox({0, 0, 30, 25}, {200, 0, 0});
+    DeleteScreenMask();
+    SetDrawScreen(BackScreen);
     const BaseImage image = Draw(whole);
     for (int y = 0; y < 50; ++y)
         for (int x = 0; x < 60; ++x) {
@@ -144,26 +145,26 @@ TEST_P(Graphs, AreDrawnOnBehindAMaskThatBeginsWithTheirPart) {
 }
 
 TEST_P(Graphs, AreTransparentOnceTheyAreCleared) {
-    const int screen = CreateScreenGraph(20, 20, true);
+    const int screen = MakeGraph(Size{20, 20}, {.target = true}).Or(-1);
     EXPECT_EQ(screen >= 0, GetParam() != GraphicsApiType::Software) << "which has none with alpha";
     if (screen < 0) return;
-    SelectDrawScreen(screen);
-    ClearWholeDrawScreen();
-    SelectDrawScreen(BackScreen);
-    RenderBox(0, 0, 20, 20, MakeColorCode(10, 20, 30), true);
-    RenderGraph(0, 0, screen, true);
+    SetDrawScreen(screen);
+    ClearScreen();
+    SetDrawScreen(BackScreen);
+    DrawBox({0, 0, 20, 20}, {10, 20, 30});
+    DrawGraph(screen, {0, 0});
     EXPECT_EQ(PixelAt(5, 5), 0x0A141Eu);
 }
 
 TEST_P(Graphs, BecomeColorsOfTwoPlanes) {
     // Brightness 180, and colours that differ for each of four pixels.
     const auto plane = [](int width, int height, GraphFormat format, int value) {
-        const int graph = CreateGraphOfSize(width, height, {.format = format});
+        const int graph = MakeGraph(Size{width, height}, {.format = format}).Or(-1);
         BaseImage image = MakeBaseImage(width, height, format == GraphFormat::R8 ? R8 : RG8);
         for (int y = 0; y < height; ++y)
             for (int i = 0; i < width * image.format.bytesPerPixel; ++i)
                 image.Row(y)[i] = uint8_t(value + 20 * (i % 2));
-        TransferBaseImageToGraph(image, image.Bounds(), graph, {});
+        EXPECT_TRUE(WriteGraph(graph, {}, image));
         return graph;
     };
     const int luma = plane(8, 8, GraphFormat::R8, 180), chroma = plane(4, 4, GraphFormat::RG8, 128);
@@ -181,7 +182,7 @@ TEST_P(Graphs, BecomeColorsOfTwoPlanes) {
 
 TEST_P(Graphs, FilterPartsThatShareTheirPixels) {
     const int whole = MakeGraph(60, 20, Noise);
-    const int from = DeriveSubGraph(0, 0, 40, 20, whole), to = DeriveSubGraph(5, 1, 40, 19, whole);
+    const int from = MakePart(whole, {0, 0, 40, 20}).Or(-1), to = MakePart(whole, {5, 1, 45, 20}).Or(-1);
     ASSERT_EQ(ApplyGraphFilterToGraph(from, to, Invert{}), 0);
     const BaseImage image = Draw(to);
     for (int y = 0; y < 19; ++y)
@@ -193,7 +194,7 @@ TEST_P(Graphs, HaveOneWhiteWhateverTheirSize) {
     for (const Size size : {Size{8, 8}, {100, 90}, {600, 600}}) {
         BaseImage image = MakeBaseImage(size.width, size.height, R5G6B5);
         for (int y = 0; y < size.height; ++y) std::fill_n(image.Row<uint16_t>(y), size.width, uint16_t(0xFFFF));
-        const uint32_t pixel = Draw(CreateGraphFromBaseImage(image)).Row<uint32_t>(4)[4];
+        const uint32_t pixel = Draw(MakeGraph(image).Or(-1)).Row<uint32_t>(4)[4];
         if (!white) white = pixel;
         EXPECT_EQ(pixel, white) << size.width;
     }
@@ -206,17 +207,15 @@ TEST_P(Graphs, AreCutFromASheetAsFarAsTheyAreWanted) {
     const std::string file = support::ReadText(folder / "sheet.bmp");
     const struct {
         SheetLayout layout;
-        size_t wanted;
-        int result;
-    } cases[] = {{{3, 2, {10, 10}}, 6, 0}, {{3, 5, {10, 10}}, 6, 0},     {{3, 5, {10, 10}}, 7, -1},
-                 {{4, 2, {10, 10}}, 3, 0}, {{4, 2, {10, 10}}, 4, -1},    {{3, 2, {}}, 9, 0},
-                 {{99, 1, {}}, 1, -1},     {{2, 2, {INT_MAX, 1}}, 2, -1}};
+        int made;  // 0: refused
+    } cases[] = {{{3, 2, {10, 10}}, 6},    {{3, 5, {10, 10}, 6}, 6}, {{3, 5, {10, 10}, 7}, 0},
+                 {{4, 2, {10, 10}, 3}, 3}, {{4, 2, {10, 10}, 4}, 0}, {{3, 2, {}, 9}, 6},
+                 {{99, 1, {}, 1}, 0},      {{2, 2, {INT_MAX, 1}}, 0}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        std::vector<int> graphs(c.wanted);
-        EXPECT_EQ(CreateSheetFromMemoryFile(support::Bytes(file), c.layout, graphs), c.result);
-        EXPECT_EQ(graphs[0] >= 0, c.result == 0);
-        for (const int graph : graphs) DeleteHandle(graph);
+        const auto graphs = LoadSheet(support::Bytes(file), c.layout);
+        EXPECT_EQ(graphs ? int(graphs->size()) : 0, c.made);
+        for (const int graph : graphs ? *graphs : std::vector<int>()) DeleteHandle(graph);
         EXPECT_EQ(GetGraphHandleCount(), 0);
     }
 }
@@ -229,13 +228,14 @@ TEST_P(Graphs, ShowEachPixelOnceWhenTurnedByQuarters) {
                 for (const bool exact : {true, false}) {
                     SCOPED_TRACE(testing::Message() << size.width << " x " << size.height << ", quarter " << quarter
                                                     << ", at " << centre.x << ", " << centre.y << exact);
-                    ClearWholeDrawScreen();
+                    ClearScreen();
                     const double angle = (quarter - 4) * std::numbers::pi / 2;
                     if (exact)
-                        RenderGraphRotatedF(centre.x, centre.y, 1, angle, graph, true);
+                        DrawTurned(graph, {.at = {centre.x, centre.y}, .angle = angle});
                     else
-                        RenderGraphRotatedScaledXYF(centre, {size.width / 2.f, size.height / 2.f}, {1, 1}, angle, graph,
-                                                    true);
+                        DrawTurned(
+                            graph,
+                            {.at = centre, .angle = angle, .pivot = PointF{size.width / 2.f, size.height / 2.f}});
                     const BaseImage image = ReadScreen();
                     std::set<uint32_t> colors;
                     int count = 0;
@@ -255,10 +255,10 @@ static int MakeRule(int width, int height, bool ordinary) {
         const uint32_t value = uint32_t(x * 255 / (width - 1));
         return ordinary ? value << 24 | 0x102030 : 0xFF000000 | value * 0x010101;
     });
-    if (ordinary) return CreateGraphFromBaseImage(image);
+    if (ordinary) return MakeGraph(image).Or(-1);
     support::TemporaryFolder folder;
     WriteBaseImageAsBMP(folder / "rule.bmp", image);
-    return LoadBlendImageGraph(folder / "rule.bmp");
+    return LoadRule(folder / "rule.bmp").Or(-1);
 }
 
 static void ExpectEqual(const BaseImage& a, const BaseImage& b, int steps = 0) {
@@ -272,49 +272,47 @@ static void ExpectEqual(const BaseImage& a, const BaseImage& b, int steps = 0) {
 TEST_P(Graphs, LieUnderOneRuleImageAlsoInParts) {
     const int graph = MakeGraph(40, 24, Noise);
     const auto draw = [&](int rule, const std::function<void()>& draws) {
-        ClearWholeDrawScreen();
-        EXPECT_EQ(SetBlendGraph(rule, 128, 64), 0);
+        ClearScreen();
+        SetRule({rule, 128, 64});
         draws();
-        SetBlendGraph(0);
+        SetRule();
         return ReadScreen();
     };
     const int rule = MakeRule(40, 24, false);
-    const BaseImage plain = draw(rule, [&] { RenderGraph(10, 10, graph, true); });
+    const BaseImage plain = draw(rule, [&] { DrawGraph(graph, {10, 10}); });
     EXPECT_NE(plain.Row<uint32_t>(20)[12], plain.Row<uint32_t>(20)[47]);
-    ExpectEqual(draw(MakeRule(40, 24, true), [&] { RenderGraph(10, 10, graph, true); }), plain);
+    ExpectEqual(draw(MakeRule(40, 24, true), [&] { DrawGraph(graph, {10, 10}); }), plain);
     ExpectEqual(draw(rule,
                      [&] {
-                         RenderGraphRegion(10, 10, {0, 0}, {15, 24}, graph, true);
-                         RenderGraphRegionF(25, 10, {15, 0}, {10, 24}, graph, true);
-                         RenderGraphRegionStretched({35, 10, 45, 34}, {25, 0}, {10, 24}, graph, true);
-                         RenderGraphRegionStretchedF({45, 10, 50, 34}, {35, 0}, {5, 24}, graph, true);
+                         DrawPart(graph, {0, 0, 15, 24}, {10, 10});
+                         DrawPart(graph, {15, 0, 25, 24}, {25, 10});
+                         DrawPartStretched(graph, {25, 0, 35, 24}, {35, 10, 45, 34});
+                         DrawPartStretched(graph, {35, 0, 40, 24}, {45, 10, 50, 34});
                      }),
                 plain);
-    const BaseImage mirrored = draw(rule, [&] {
-        RenderGraphRegion(10, 10, {0, 0}, {40, 24}, graph, true, {.x = true});
-    });
+    const BaseImage mirrored = draw(rule, [&] { DrawPart(graph, {0, 0, 40, 24}, {10, 10}, {}, {.x = true}); });
     EXPECT_EQ(mirrored.Row<uint32_t>(20)[10], plain.Row<uint32_t>(20)[49]);
     ExpectEqual(draw(rule,
                      [&] {
-                         RenderGraphRegion(35, 10, {0, 0}, {15, 24}, graph, true, {.x = true});
-                         RenderGraphRegion(10, 10, {15, 0}, {25, 24}, graph, true, {.x = true});
+                         DrawPart(graph, {0, 0, 15, 24}, {35, 10}, {}, {.x = true});
+                         DrawPart(graph, {15, 0, 40, 24}, {10, 10}, {}, {.x = true});
                      }),
                 mirrored);
 }
 
 TEST_P(Graphs, AreCoveredByTheMaskHoweverFarTheyReach) {
     const int graph = MakeGraph(40, 24, Noise);
-    CreateFullScreenMask();
-    FillFullScreenMask(1);
+    EXPECT_TRUE(MakeScreenMask());
+    FillScreenMask(true);
     constexpr int far = 2000000000;
-    RenderGraphStretched(-far, -far, far, far, graph, true);
-    RenderBox(-far, -far, far, far, MakeColorCode(255, 0, 0), true);
-    RenderBox(-far, 5, far, far, MakeColorCode(255, 0, 0), false);
-    RenderLine(-far, -far, far, far, MakeColorCode(255, 0, 0));
-    RenderLine(-far, 3, far, 3, MakeColorCode(255, 0, 0), 5);
-    RenderTriangle({{{-far, -far}, {far, -far}, {0, far}}}, MakeColorCode(255, 0, 0), false);
-    RenderGraphRotatedF(50, 50, 1e8, .5, graph, true);
-    DeleteFullScreenMask();
+    DrawStretched(graph, {-far, -far, far, far});
+    DrawBox({-far, -far, far, far}, {255, 0, 0});
+    DrawFrame({-far, 5, far, far}, {255, 0, 0});
+    DrawLine({-far, -far}, {far, far}, {255, 0, 0});
+    DrawLine({-far, 3}, {far, 3}, {255, 0, 0}, {}, 5);
+    DrawTriangleFrame({{{-far, -far}, {far, -far}, {0, far}}}, {255, 0, 0});
+    DrawTurned(graph, {.at = {50, 50}, .angle = .5, .scale = {1e8, 1e8}});
+    DeleteScreenMask();
     const BaseImage screen = ReadScreen();
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x) ASSERT_EQ(screen.Row<uint32_t>(y)[x] & 0xFFFFFF, 0u) << x << ", " << y;
@@ -329,24 +327,25 @@ TEST_P(Graphs, MayBeLargerThanTheTexturesOfTheDevice) {
                 ASSERT_EQ(image.Row<uint32_t>(y)[x], Noise(left + x, y)) << left + x << ", " << y;
     };
     for (const int left : {0, 1850, 3800, 19840}) {
-        ClearWholeDrawScreen();
-        RenderGraph(-left, 0, graph, true);
+        ClearScreen();
+        DrawGraph(graph, {-left, 0});
         expect(ReadScreen(), left);
-        RenderGraphRegion(0, 0, {left, 0}, {Width, 5}, graph, true);
+        DrawPart(graph, {left, 0, left + Width, 5}, {0, 0});
         expect(ReadScreen(), left);
-        const int part = DeriveSubGraph(left, 0, Width, 5, graph), copy = CreateGraphOfSize(Width, 5);
+        const int part = MakePart(graph, {left, 0, left + Width, 5}).Or(-1), copy = MakeGraph(Size{Width, 5}).Or(-1);
         expect(Draw(part), left);
-        EXPECT_EQ(CopyGraphRect(graph, {left, 0, left + Width, 5}, copy, {}), 0);
+        EXPECT_TRUE(CopyGraph(graph, {left, 0, left + Width, 5}, copy));
         expect(Draw(copy), left);
     }
     // Written across a cut, from an image, a graph and the screen.
     const BaseImage patch = MakePicture(20, 5, [](int x, int y) { return Noise(x, y + 50); });
-    TransferBaseImageToGraph(patch, patch.Bounds(), graph, {1910, 0});
-    EXPECT_EQ(CopyGraphRect(graph, {1900, 0, 1940, 5}, graph, {5750, 0}), 0);
-    ClearWholeDrawScreen();
-    RenderGraph(-5740, 0, graph, true);
+    EXPECT_TRUE(WriteGraph(graph, {1910, 0}, patch));
+    EXPECT_TRUE(CopyGraph(graph, {1900, 0, 1940, 5}, graph, {5750, 0}));
+    ClearScreen();
+    DrawGraph(graph, {-5740, 0});
     const BaseImage seen = ReadScreen();
     for (int x = 0; x < 40; ++x)
         EXPECT_EQ(seen.Row<uint32_t>(2)[x + 10], x < 10 || x >= 30 ? Noise(1900 + x, 2) : Noise(x - 10, 52)) << x;
-    EXPECT_EQ(CreateScreenGraph(20000, 5, false) >= 0, GetParam() == GraphicsApiType::Software);
+    EXPECT_EQ(MakeGraph(Size{20000, 5}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1) >= 0,
+              GetParam() == GraphicsApiType::Software);
 }

@@ -20,7 +20,7 @@ protected:
         SetRunInBackgroundFlag(true);
         ASSERT_TRUE(OpenGraphics(GetParam(), false));
         picture = MakeGraph(Width, Height, Noise);
-        RenderGraph(0, 0, picture, true);
+        DrawGraph(picture, {0, 0});
     }
     void TearDown() override {
         CloseGraphics();
@@ -63,7 +63,7 @@ TEST_P(ShownPicture, HasSquarePixelsAndStaysWhenTheWindowChanges) {
 
 TEST_P(ShownPicture, IsSmoothWhereItIsSmaller) {
     SetPresentFilter(1);  // where it is larger, pixels stay sharp
-    RenderGraph(0, 0, MakeGraph(Width, Height, [](int x, int) { return x % 2 ? 0xFFFFFFFF : 0xFF000000; }), true);
+    DrawGraph(MakeGraph(Width, Height, [](int x, int) { return x % 2 ? 0xFFFFFFFF : 0xFF000000; }), {0, 0});
     PresentFrame();
     SetWindowScaleRate(0.75, 0.75);
     EXPECT_TRUE(support::Eventually([&] {
@@ -84,8 +84,8 @@ TEST_P(ShownPicture, IsSavedAsItWasDrawn) {
     PresentFrame();
     support::TemporaryFolder folder;
     const std::string path = folder / "picture.png";
-    ASSERT_EQ(SaveDrawScreenRegionAsPng({0, 0, Width, Height}, path, 6), 0);
-    EXPECT_EQ(SaveDrawScreenRegionAsPng({0, 0, Width + 1, Height}, path, 6), -1);
+    ASSERT_TRUE(SaveGraph(BackScreen, path));
+    EXPECT_FALSE(SaveGraph(BackScreen, path, {}, Rect{0, 0, Width + 1, Height}));
     const std::string bytes = support::ReadText(path);
     const auto saved = LoadBaseImage(support::Bytes(bytes));
     ASSERT_TRUE(saved);
@@ -100,7 +100,7 @@ TEST_P(ShownPicture, GetsAnotherSizeAndKeepsItsGraphs) {
     static int restored;
     restored = 0;
     SetGraphicsRestoreCallback([] { ++restored; });
-    SetDrawClipRect({5, 5, 6, 6});
+    SetDrawArea({5, 5, 6, 6});
     PresentFrame();
     EXPECT_EQ(ChangeScreenMode(Width, 0, 32, 0), -1);
     EXPECT_EQ(ChangeScreenMode(Width * 2, Height + 10, 32, 0), 0);
@@ -108,7 +108,7 @@ TEST_P(ShownPicture, GetsAnotherSizeAndKeepsItsGraphs) {
     SetGraphicsRestoreCallback(nullptr);
     EXPECT_EQ(restored, 1);
     RefreshWindowScreen();
-    RenderGraph(Width, 10, picture, true);
+    DrawGraph(picture, {Width, 10});
     const BaseImage screen = ReadScreen({Width * 2, Height + 10});
     EXPECT_EQ(screen.Row<uint32_t>(Height + 9)[Width * 2 - 1] & 0xFFFFFF, Noise(Width - 1, Height - 1) & 0xFFFFFF);
 }

@@ -52,7 +52,7 @@ protected:
         ASSERT_EQ(InitGraphics(), 0);
         ASSERT_EQ(StartSoundSystem(), 0);
         ASSERT_EQ(InitMovieSystem(), 0);
-        SelectDrawScreen(BackScreen);
+        SetDrawScreen(BackScreen);
     }
     void TearDown() override {
         TerminateMovieSystem();
@@ -65,7 +65,7 @@ protected:
 
     // The number of the picture that a draw shows.
     static int Shown(int graph) {
-        EXPECT_EQ(RenderGraph(0, 0, graph, false), 0);
+        DrawGraph(graph, {0, 0}, {.opaque = true});
         BaseImage image = MakeBaseImage(32, 16, XRGB32);
         EXPECT_EQ(ReadDrawScreenToBaseImage(image.Bounds(), image), 0);
         const Color color = FromARGB(image.Row<uint32_t>(8)[16]);
@@ -95,10 +95,9 @@ INSTANTIATE_TEST_SUITE_P(Direct3D11, Movie, testing::Values(3));
 TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
     for (const char* name : {"theora.ogv", "mpeg4.avi", "silent.ogv"}) {
         SCOPED_TRACE(name);
-        const int graph = LoadGraphFromFile(*files / name);
+        const int graph = LoadGraph(*files / name).Or(-1);
         ASSERT_GE(graph, 0);
-        Size size;
-        GetGraphDimensions(graph, size);
+        const Size size = GetGraphSize(graph).value_or(Size{});
         EXPECT_EQ(size, (Size{32, 16}));
         EXPECT_EQ(GetGraphMovieFrameCount(graph), Frames);
         EXPECT_EQ(GetGraphMovieFramePeriodUs(graph), 1000000 / Rate);
@@ -134,7 +133,7 @@ TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
 TEST_P(Movie, GoesWhereItIsSent) {
     for (const char* name : {"theora.ogv", "mpeg4.avi"}) {
         SCOPED_TRACE(name);
-        const int graph = LoadGraphFromFile(*files / name);
+        const int graph = LoadGraph(*files / name).Or(-1);
         for (const int frame : {10, 24, 3}) {
             EXPECT_EQ(SeekGraphMovie(graph, frame * 1000 / Rate), 0);
             EXPECT_EQ(Shown(graph), frame);
@@ -168,7 +167,7 @@ TEST_P(Movie, GoesWhereItIsSent) {
 }
 
 TEST_P(Movie, KeepsItsSoundBehindTheLastPicture) {
-    const int graph = LoadGraphFromFile(*files / "long_tone.ogv");
+    const int graph = LoadGraph(*files / "long_tone.ogv").Or(-1);
     const auto waitFor = [&](int64_t ms) { return support::Eventually([&] { return Shown(graph), Heard() > ms; }); };
     SeekGraphMovie(graph, 900);
     PlayGraphMovie(graph, -1);  // once, as it was opened
@@ -199,7 +198,7 @@ TEST_P(Movie, KeepsItsSoundBehindTheLastPicture) {
 }
 
 TEST_P(Movie, GoesAtAnySpeed) {
-    const int graph = LoadGraphFromFile(*files / "theora.ogv");
+    const int graph = LoadGraph(*files / "theora.ogv").Or(-1);
     for (const double speed : {-1.0, -std::numeric_limits<double>::infinity(), std::nan("")})
         EXPECT_EQ(SetGraphMoviePlaySpeed(graph, speed), -1);
     PlayGraphMovie(graph, 3);
@@ -222,20 +221,23 @@ TEST_P(Movie, GoesAtAnySpeed) {
 TEST_P(Movie, IsOverWhenItsFileIsGone) {
     const std::string path = *files / "gone.avi";
     support::WriteText(path, support::ReadText(*files / "large.avi"));
-    const int graph = LoadGraphFromFile(path);
+    const int graph = LoadGraph(path).Or(-1);
     PlayGraphMovie(graph, 3);
-    EXPECT_TRUE(support::Eventually([&] { return RenderGraph(0, 0, graph, false), GetGraphMovieTime(graph) > 100; }));
+    EXPECT_TRUE(support::Eventually([&] {
+        return DrawGraph(graph, {0, 0}, {.opaque = true}), GetGraphMovieTime(graph) > 100;
+    }));
     ASSERT_EQ(truncate(path.c_str(), 0), 0);
-    EXPECT_TRUE(
-        support::Eventually([&] { return RenderGraph(0, 0, graph, false), GetGraphMoviePlayState(graph) == 0; }));
+    EXPECT_TRUE(support::Eventually([&] {
+        return DrawGraph(graph, {0, 0}, {.opaque = true}), GetGraphMoviePlayState(graph) == 0;
+    }));
     EXPECT_EQ(SeekGraphMovie(graph, 0), 0);
-    EXPECT_EQ(RenderGraph(0, 0, graph, false), 0);
+    DrawGraph(graph, {0, 0}, {.opaque = true});
 }
 
 TEST_P(Movie, PlaysFromMemory) {
     for (const char* name : {"theora.ogv", "mpeg4.avi"}) {
         SCOPED_TRACE(name);
-        const int graph = CreateGraphFromMemoryFile(support::Bytes(support::ReadText(*files / name)));  // gone by now
+        const int graph = LoadGraph(support::Bytes(support::ReadText(*files / name))).Or(-1);  // gone by now
         ASSERT_GE(graph, 0);
         SeekGraphMovie(graph, 400);
         EXPECT_EQ(Shown(graph), 10);
@@ -247,9 +249,9 @@ TEST_P(Movie, PlaysFromMemory) {
 
 TEST_P(Movie, IsOneThatCanBeRead) {
     support::WriteText(*files / "text.ogv", "no movie");
-    EXPECT_EQ(LoadGraphFromFile(*files / "text.ogv"), -1);
-    EXPECT_EQ(CreateGraphFromMemoryFile(support::Bytes("no movie")), -1);
-    const int graph = CreateGraphOfSize(8, 8);
+    EXPECT_EQ(LoadGraph(*files / "text.ogv").Or(-1), -1);
+    EXPECT_EQ(LoadGraph(support::Bytes("no movie")).Or(-1), -1);
+    const int graph = MakeGraph(Size{8, 8}).Or(-1);
     EXPECT_EQ(PlayGraphMovie(graph, 1), 0);
     EXPECT_EQ(GetGraphMoviePlayState(graph), 0);
     EXPECT_EQ(PlayGraphMovie(-1, 1), -1);

@@ -24,7 +24,7 @@ protected:
         ASSERT_EQ(InitGraphics(), 0);
         InitFontSystem();
         InitTextInput();
-        SelectDrawScreen(BackScreen);
+        SetDrawScreen(BackScreen);
         SetDefaultFont({.size = 20});
     }
     void TearDown() override {
@@ -40,7 +40,7 @@ protected:
         return *image.Row<uint32_t>(0) & 0xFFFFFF;
     }
     static void Draw(int field) {
-        ClearWholeDrawScreen();
+        ClearScreen();
         EXPECT_EQ(RenderTextInput(100, 50, field), 0);
     }
 };
@@ -137,7 +137,7 @@ TEST_F(TypedText, ScrollsToItsCursor) {
     const int field = CreateTextInputHandle({.maxLength = 99, .multiLine = true});
     ActivateTextInputHandle(field);
     SetTextInputString("1\n2\n3\n4\n5", field);
-    SetDrawClipRect({0, 0, 640, 50 + 3 * 26});  // three lines
+    SetDrawArea({0, 0, 640, 50 + 3 * 26});  // three lines
     Draw(field);
     const int width = GetTextWidthWithFont("5", DefaultFont);
     EXPECT_EQ(Pixel(100 + width, 50 + 2 * 26 + 19), 0xFFFFFFu) << "the cursor on the last line";

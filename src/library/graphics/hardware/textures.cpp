@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "core/log.h"
+#include "core/sheet_space.h"
 #include "graphics/hardware/frame.h"
-#include "graphics/hardware/sheet_space.h"
 
 namespace library::hardware {
 
@@ -21,7 +21,7 @@ constexpr Size FlatPlace = {6, 3};
 
 struct Sheet {
     std::shared_ptr<gpu::Texture> texture;
-    SheetSpace space{SheetSide};
+    SheetSpace space{{SheetSide, SheetSide}};
 };
 static std::vector<std::shared_ptr<Sheet>> sheets;
 

@@ -1,8 +1,8 @@
-#include "graphics/hardware/sheet_space.h"
+#include "core/sheet_space.h"
 
 #include <algorithm>
 
-namespace library::hardware {
+namespace library {
 
 std::optional<int> FreeSpans::Take(int size) {
     auto best = spans.end();
@@ -30,20 +30,20 @@ void FreeSpans::GiveBack(int start, int size) {
     }
 }
 
-std::optional<Point> SheetSpace::Take(Size size) {
-    if (size.width > side || size.height > side) return {};
+std::optional<Point> SheetSpace::Take(Size wanted) {
+    if (wanted.width > size.width || wanted.height > size.height) return {};
     // A shelf may be a quarter higher than its pictures; so that they fit well, heights come in steps.
-    const int step = size.height <= 64 ? 8 : size.height <= 256 ? 32 : 64;
-    const int height = std::min(side, (size.height + step - 1) / step * step);
+    const int step = wanted.height <= 64 ? 8 : wanted.height <= 256 ? 32 : 64;
+    const int height = std::min(size.height, (wanted.height + step - 1) / step * step);
     for (const bool loose : {false, true}) {
         for (Shelf& shelf : shelves) {
-            if (shelf.height < size.height || (!loose && shelf.height > height + height / 4)) continue;
-            if (const auto left = shelf.free.Take(size.width)) return Point{*left, shelf.top};
+            if (shelf.height < wanted.height || (!loose && shelf.height > height + height / 4)) continue;
+            if (const auto left = shelf.free.Take(wanted.width)) return Point{*left, shelf.top};
         }
         if (loose) break;
         if (const auto top = free.Take(height)) {
-            shelves.push_back({*top, height, FreeSpans(side)});
-            return Point{*shelves.back().free.Take(size.width), *top};
+            shelves.push_back({*top, height, FreeSpans(size.width)});
+            return Point{*shelves.back().free.Take(wanted.width), *top};
         }
     }
     return {};
@@ -57,4 +57,4 @@ void SheetSpace::GiveBack(Point place, Size size) {
     shelves.erase(shelf);
 }
 
-}  // namespace library::hardware
+}  // namespace library

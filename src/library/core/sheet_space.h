@@ -1,4 +1,4 @@
-// Divides a square into places for pictures: in shelves of one height each, side by side on the shelf. Places given
+// Divides a sheet into places for pictures: in shelves of one height each, side by side on the shelf. Places given
 // back join with their free neighbours.
 #pragma once
 #include <optional>
@@ -6,7 +6,7 @@
 
 #include "core/geometry.h"
 
-namespace library::hardware {
+namespace library {
 
 class FreeSpans {  // of a line from 0 to its length
 public:
@@ -25,8 +25,8 @@ private:
 
 class SheetSpace {
 public:
-    explicit SheetSpace(int side) : side(side), free(side) {}
-    std::optional<Point> Take(Size size);
+    explicit SheetSpace(Size size) : size(size), free(size.height) {}
+    std::optional<Point> Take(Size wanted);
     void GiveBack(Point place, Size size);
 
 private:
@@ -34,9 +34,9 @@ private:
         int top, height;
         FreeSpans free;
     };
-    int side;
+    Size size;
     FreeSpans free;  // from the top down
     std::vector<Shelf> shelves;
 };
 
-}  // namespace library::hardware
+}  // namespace library
