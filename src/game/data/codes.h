@@ -201,7 +201,6 @@ enum class EffectCode : int {
     Opacity,
     Copy,   // of another picture
     Move,   // the other one is gone then
-            // another picture's place in the list ends
     Pulse,  // a colour that swells and fades
     MovieSpeed,
     MoviePlace,

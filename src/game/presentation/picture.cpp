@@ -553,8 +553,8 @@ int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
         case PropertyCode::MovieLength: return movieLength();
         default: break;
     }
+    if (property < PropertyCode::CornerX || property >= PropertyCode::MoviePlace || !isQuad) return -1;
     const int corner = int(property) - int(PropertyCode::CornerX);
-    if (corner < 0 || corner > 7 || !isQuad) return -1;
     const bool vertical = corner % 2;
     const PictureAxis& axis = vertical ? y : x;
     const int shift = mapLinked ? (vertical ? map.y : map.x).display / 4 : 0;

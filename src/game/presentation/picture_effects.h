@@ -76,9 +76,9 @@ struct PictureEffects {
     Value turn, fade;  // tenths of a degree, opacity, both added
     bool operator==(const PictureEffects&) const = default;
 
-    bool Start(EffectCode effect,
-               std::array<int, 4> values);  // false: not one of these; values[3] is a number of frames
-    void Update();                          // one frame
+    // False: not one of these. The last value is a number of frames.
+    bool Start(EffectCode effect, std::array<int, 4> values);
+    void Update();  // one frame
 
     // What all of them add to the picture now.
     struct Sum {
