@@ -4,6 +4,7 @@
 
 #include "app/notice.h"
 #include "core/handles.h"
+#include "data/error_report.h"
 #include "data/paths.h"
 #include "data/text.h"
 #include "font/font.h"
@@ -131,7 +132,8 @@ void DebugWindow::Update(Game& game) {
 
 void DebugWindow::SaveLog(Game& game) {
     constexpr std::string_view name = "DebugLog.txt";
-    if (!WriteTextFile(name, ReplaceAll(text, "\r\n", "\n"))) return;  // the player was told
+    if (const auto written = WriteTextFile(name, ReplaceAll(text, "\r\n", "\n")); !written)
+        return ReportFile(Say("書き込みエラー"), written.Why().text);
     platform::OpenWithDesktop(GetExeFolderUtf8() + std::string(name));
     ShowNotice(game, Say("デバッグウィンドウの内容をDebugLog.txtにセーブしました"));
 }

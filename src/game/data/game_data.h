@@ -42,10 +42,10 @@ Changeable* FindDatabase(Data& data, Changeable* changeable, int kind) {
 
 // Each of these reads its files whole and checks them before anything changes: after a failure the old contents stand.
 platform::Result<> LoadBasicInfo(GameData& data, std::string_view path);  // system texts take its language
-platform::Result<> ReadDatabases(GameData& data,
-                                 bool keepChangeable);  // into `loaded` only; keeps what it has of the changeable one
-platform::Result<> LoadDatabases(GameData& data,
-                                 bool keepChangeable);  // and forgets what scripts have written to the other two
+// Into `loaded` only. The changeable one can keep what it has.
+platform::Result<> ReadDatabases(GameData& data, bool keepChangeable);
+// The same, and what scripts have written to the other two is forgotten.
+platform::Result<> LoadDatabases(GameData& data, bool keepChangeable);
 platform::Result<> LoadCommonEvents(GameData& data);
 platform::Result<> LoadTileSets(GameData& data);  // there is always one, if only an empty one
 

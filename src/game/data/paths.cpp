@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "core/text.h"
-#include "data/error_report.h"
 #include "data/files.h"
 #include "data/text.h"
 #include "files/streams.h"
@@ -97,24 +96,22 @@ WriteFault FindWriteFault(std::string_view path) {
 
 void ClearNetDownloadFolder() { GameFolder().Clear("_NetDownloadData"); }
 
-bool WriteTextFile(std::string_view name, std::string_view text) {
+platform::Result<> WriteTextFile(std::string_view name, std::string_view text) {
     const std::string lines = ReplaceAll(ReplaceAll(text, "\r\n", "\n"), "\n", "\r\n");
-    if (library::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(lines)))) return true;
-    ReportFile(Say("書き込みエラー"), Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。",
-                                          GetExeFolderUtf8() + std::string(name)));
-    return false;
+    if (library::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(lines)))) return {};
+    return platform::Fault{
+        Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", GetExeFolderUtf8() + std::string(name))};
 }
 
-std::optional<std::string> ReadTextFile(std::string_view name) {
-    if (const auto bytes = library::LoadWholeFile(GameFolder(), name)) {
-        std::string_view text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
-        if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
-        return ReplaceAll(text, "\r\n", "\n");
-    }
-    ReportFile(Say("読み込みエラー"),
-               Say("VARN_FileReadText処理 \r\n%sを読み込めませんでした。\r\nアクセス権限などをご確認下さい。",
-                   GetExeFolderUtf8() + std::string(name)));
-    return {};
+platform::Result<std::string> ReadTextFile(std::string_view name) {
+    const auto bytes = library::LoadWholeFile(GameFolder(), name);
+    if (!bytes)
+        return platform::Fault{
+            Say("VARN_FileReadText処理 \r\n%sを読み込めませんでした。\r\nアクセス権限などをご確認下さい。",
+                GetExeFolderUtf8() + std::string(name))};
+    std::string_view text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
+    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+    return ReplaceAll(text, "\r\n", "\n");
 }
 
 }  // namespace varn

@@ -1,10 +1,10 @@
 // Files that scripts and the program itself read and write beside the data.
 #pragma once
-#include <optional>
 #include <string>
 #include <string_view>
 
 #include "platform/files.h"
+#include "platform/result.h"
 
 namespace varn {
 
@@ -32,9 +32,8 @@ inline bool MayScriptsWrite(std::string_view path) { return FindWriteFault(path)
 
 void ClearNetDownloadFolder();  // "_NetDownloadData" beside the program
 
-// Text files of the game's folder: UTF-8, with CR LF on disk and "\n" in memory. A failure has been shown when false or
-// nothing comes back.
-bool WriteTextFile(std::string_view name, std::string_view text);
-std::optional<std::string> ReadTextFile(std::string_view name);
+// Text files of the game's folder: UTF-8, with CR LF on disk and "\n" in memory.
+platform::Result<> WriteTextFile(std::string_view name, std::string_view text);
+platform::Result<std::string> ReadTextFile(std::string_view name);
 
 }  // namespace varn

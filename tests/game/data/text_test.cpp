@@ -99,13 +99,12 @@ TEST_F(Paths, StayWithinTheGame) {
 TEST_F(Paths, TextFilesKeepTheirLines) {
     ASSERT_TRUE(WriteTextFile("a.txt", "one\ntwo\r\n"));
     EXPECT_EQ(support::ReadText(folder / "a.txt"), "one\r\ntwo\r\n");
-    EXPECT_EQ(ReadTextFile("a.txt"), "one\ntwo\n");
+    EXPECT_EQ(*ReadTextFile("a.txt"), "one\ntwo\n");
     support::WriteText(folder / "a.txt", "\xEF\xBB\xBFmarked");
-    EXPECT_EQ(ReadTextFile("a.txt"), "marked");
-    EXPECT_EQ(reports.Take(), "");
-    EXPECT_FALSE(WriteTextFile("a.txt/b.txt", ""));
-    EXPECT_FALSE(ReadTextFile("b.txt"));
-    EXPECT_EQ(reports.all.size(), 2u);
+    EXPECT_EQ(*ReadTextFile("a.txt"), "marked");
+    EXPECT_NE(WriteTextFile("a.txt/b.txt", "").Why().text.find("a.txt/b.txt"), std::string::npos);
+    EXPECT_NE(ReadTextFile("b.txt").Why().text.find("b.txt"), std::string::npos);
+    EXPECT_EQ(reports.Take(), "");  // that is left to the caller
 }
 
 TEST_F(Paths, DownloadsAreClearedButNoLink) {

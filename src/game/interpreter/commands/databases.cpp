@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "data/error_report.h"
 #include "data/paths.h"
 #include "data/text.h"
 #include "interpreter/arithmetic.h"
@@ -321,11 +322,12 @@ static void DbCsv(CommandRun& run) {
                             : std::to_string(GetNumber(*database, {type, data, field}));
                 text += field + 1 < fields ? ',' : '\n';
             }
-        WriteTextFile(file, text);
+        if (const auto written = WriteTextFile(file, text); !written)
+            ReportFile(Say("書き込みエラー"), written.Why().text);
         return;
     }
     const auto text = ReadTextFile(file);
-    if (!text || !FindRoomForText(game, text->size())) return;
+    if (!ReadOrReport(text, "読み込みエラー") || !FindRoomForText(game, text->size())) return;
     const auto lines = ReadCsv(*text);
     const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));
     if (number == Database::Changeable && first + int64_t{wanted} > GetDBDataCount(*database, type))

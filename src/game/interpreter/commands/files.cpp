@@ -6,6 +6,7 @@
 #include <span>
 
 #include "app/save_files.h"
+#include "data/error_report.h"
 #include "data/paths.h"
 #include "data/text.h"
 #include "files/streams.h"
@@ -30,9 +31,9 @@ std::optional<std::string> ReadForm(const Game& game, const std::string& name, i
         const auto bytes = library::LoadWholeFile(GameFolder(), name);
         return bytes ? std::optional(ToBase64(*bytes)) : std::nullopt;
     }
-    auto text = ReadTextFile(name);
-    if (text && form == GameCharacters) text = LocaleTextToUtf8(*text, CharacterSet(game));
-    return text;
+    const auto text = ReadTextFile(name);
+    if (!ReadOrReport(text, "読み込みエラー")) return {};
+    return form == GameCharacters ? LocaleTextToUtf8(*text, CharacterSet(game)) : *text;
 }
 
 // The bytes that a file gets; none when the text is no Base64.

@@ -1,6 +1,7 @@
 // Commands that change the map, and the part of it that the screen shows.
 #include <algorithm>
 
+#include "data/error_report.h"
 #include "data/limits.h"
 #include "data/paths.h"
 #include "data/text.h"
@@ -76,7 +77,7 @@ static void LoadTiles(CommandRun& run) {
         return;
     }
     const auto text = ReadTextFile(file);
-    if (!text) return;  // has been reported
+    if (!ReadOrReport(text, "読み込みエラー")) return;
     const int left = std::clamp(x, -BeyondAnyMap, BeyondAnyMap);
     int row = std::clamp(y, -BeyondAnyMap, BeyondAnyMap);
     for (std::string_view line : Lines(*text)) {
