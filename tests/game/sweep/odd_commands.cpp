@@ -22,7 +22,6 @@ struct Sensible {
     int what = -1;     // the number that says what it does ...
     int lastWhat = 0;  // ... from 0 to this
     int firstWhat = 0;
-    int fixed = 0;  // so many numbers at the beginning stay as they are: a map that there isn't ends the game
 };
 const Sensible Table[] = {
     {Code::DebugText, {}, {"text"}},
@@ -91,7 +90,7 @@ const Sensible Table[] = {
     {Code::WaitInput, {V}},
     {Code::SimulateInput, {0, 31, 5, 5, 1}, {}, 0, 0, 2},
     {Code::ForbidInput, {0, 0, 1}, {}, 0, 0, 3},
-    {Code::Transfer, {-1, 9, 7}, {}, 1, -1, 0, 0, 1},
+    {Code::Transfer, {-1, 9, 7}},
     {Code::Scroll, {0, 1, 1, 3}, {}, 0, 0, 3},
     {Code::ScrollLock, {0}},
     {Code::SetTiles, {1, 2, 2, 3, 2, 2}},
@@ -151,7 +150,7 @@ std::vector<OddCommands> EveryOddCommand() {
         };
         const size_t count = usual.args.size() - 1;
         for (const int end : {Most, Least}) {
-            for (size_t i = size_t(sensible.fixed); i < count; ++i) add(usual, end, i, i + 1);
+            for (size_t i = 0; i < count; ++i) add(usual, end, i, i + 1);
             for (int what = sensible.firstWhat; what <= sensible.lastWhat; ++what) {
                 EventCommand command = usual;
                 if (sensible.what >= 0) command.args[size_t(sensible.what) + 1] = what;

@@ -63,7 +63,10 @@ struct Place {
     size_t each = 0, change = 0;  // what comes next
 };
 
-Player Sweep(Game& game, const std::vector<Case>& cases, Place& next) {
+// On a map that goes round no edge stops anybody.
+enum class Edges { Stop, GoRound };
+
+Player Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Place& next) {
     while (game.transient.sceneMode != 1 || game.state.map.id < 0) co_yield 0;
     SetErrorPresenter([](const ErrorReport&) {});
     Run(game, {});
@@ -72,6 +75,7 @@ Player Sweep(Game& game, const std::vector<Case>& cases, Place& next) {
     WriteSaveFile(game, 0, Clean);
     for (; next.each < cases.size(); next = {next.each + 1}) {
         const Case& each = cases[next.each];
+        game.state.map.x.loops = game.state.map.y.loops = edges == Edges::GoRound;
         while (next.change < each.changes.size()) {
             trying = each.name + " " + std::to_string(next.change);
             Variables(game).Put(HoldsMost, std::numeric_limits<int>::max());
@@ -95,7 +99,7 @@ Player Sweep(Game& game, const std::vector<Case>& cases, Place& next) {
     game.transient.sceneMode = -1;
 }
 
-void Play(const std::vector<Case>& cases) {
+void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {
     __sanitizer_set_death_callback([] { std::fprintf(stderr, "While trying %s\n", trying.c_str()); });
     const support::TemporaryFolder folder;
     std::filesystem::copy(SAMPLE_GAME, folder.path, std::filesystem::copy_options::recursive);
@@ -107,7 +111,7 @@ void Play(const std::vector<Case>& cases) {
     Place next;
     std::shared_ptr<Player> player;
     const auto play = [&](Game& game) {
-        if (!player) player = std::make_shared<Player>(Sweep(game, cases, next));
+        if (!player) player = std::make_shared<Player>(Sweep(game, cases, edges, next));
         InputDevices devices;
         devices.active = true;
         if (const int key = player->Done() ? 0 : player->NextKey()) devices.keys[size_t(key)] = 1;
@@ -128,5 +132,6 @@ void Play(const std::vector<Case>& cases) {
 TEST(Sweep, NoSystemVariableDoesHarm) { Play(SystemVariableCases()); }
 
 TEST(Sweep, NoCommandDoesHarm) { Play(CommandCases()); }
+TEST(Sweep, NoCommandDoesHarmWhereMapsGoRound) { Play(CommandCases(), Edges::GoRound); }
 
 }  // namespace varn

@@ -35,7 +35,7 @@ protected:
         support::RunFfmpeg(pictures + tone + "-c:v libtheora -q:v 10 -c:a libvorbis " + *files / "theora.ogv");
         support::RunFfmpeg(pictures + tone + "-c:v mpeg4 -q:v 1 -c:a mp2 " + *files / "mpeg4.avi");
         support::RunFfmpeg(pictures + "-c:v libtheora -q:v 10 " + *files / "silent.ogv");
-        const std::string longTone = "-f lavfi -i \"sine=r=48000:d=4\" ";
+        const std::string longTone = "-f lavfi -i \"sine=r=48000:d=60\" ";
         support::RunFfmpeg(pictures + longTone + "-c:v libtheora -q:v 10 -c:a libvorbis " + *files / "long_tone.ogv");
         support::RunFfmpeg("-f lavfi -i testsrc=s=320x240:r=25:d=1 -c:v rawvideo -pix_fmt yuv420p " +
                            *files / "large.avi");
@@ -168,6 +168,7 @@ TEST_P(Movie, GoesWhereItIsSent) {
 
 TEST_P(Movie, KeepsItsSoundBehindTheLastPicture) {
     const int graph = LoadGraph(*files / "long_tone.ogv").Or(-1);
+    Shown(graph);  // the first draw may take long
     const auto waitFor = [&](int64_t ms) { return support::Eventually([&] { return Shown(graph), Heard() > ms; }); };
     SeekGraphMovie(graph, 900);
     PlayGraphMovie(graph, -1);  // once, as it was opened
