@@ -2,9 +2,9 @@
 // again and again from the title on. What the program holds and how long its frames take has to be the same in each
 // hour.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <optional>
@@ -57,7 +57,6 @@ static Player PlayAnyhow(bench::Random& random, int frames) {
 }
 
 int main(int count, char** arguments) {
-    using Clock = std::chrono::steady_clock;
     const double hours = count == 3 ? std::atof(arguments[2]) : 0;
     if (hours <= 0) return std::fprintf(stderr, "Usage: %s GAME_FOLDER HOURS\n", arguments[0]), 2;
     std::string folder = std::filesystem::temp_directory_path() / "varn-long-play-XXXXXX";
@@ -70,16 +69,18 @@ int main(int count, char** arguments) {
 
     bench::Random random;
     std::optional<Player> player;
-    std::vector<float> frames;  // milliseconds
-    Clock::time_point before;
+    std::vector<float> frames;  // milliseconds of the processor, so that a busy machine counts for nothing
+    std::clock_t before = 0;
     int64_t played = 0;
     int rounds = 0;
     bool walks = false;
     std::printf("%6s %9s %6s %8s %8s %11s %11s\n", "hours", "MiB", "files", "threads", "handles", "ms: half",
                 "99 of 100");
     const int result = RunGame({(home / "varn").string()}, [&](Game& game) {
-        if (played++) frames.push_back(std::chrono::duration<float, std::milli>(Clock::now() - before).count());
-        if (played % Hour == 0 || played == 10 * Minute) Tell(double(played) / Hour, frames);
+        if (played++) frames.push_back(float(std::clock() - before) * 1000 / CLOCKS_PER_SEC);
+        const bool ends = double(played) >= hours * Hour;
+        if (ends) game.transient.sceneMode = -1;
+        if (ends || played % Hour == 0 || played == 10 * Minute) Tell(double(played) / Hour, frames);
         if (!player || player->Done()) {
             if (player && !walks) game.transient.sceneMode = 0;  // to the title
             walks = !walks;
@@ -90,11 +91,9 @@ int main(int count, char** arguments) {
         InputDevices devices;
         devices.active = true;
         if (const int key = player->NextKey()) devices.keys[size_t(key)] = 1;
-        if (double(played) >= hours * Hour) game.transient.sceneMode = -1;
-        before = Clock::now();
+        before = std::clock();
         return devices;
     });
-    if (!frames.empty()) Tell(double(played) / Hour, frames);
     std::printf("%d times from the title on\n", rounds);
     std::filesystem::remove_all(home);
     return result;
