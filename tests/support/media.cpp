@@ -45,7 +45,9 @@ std::string EncodeSound(int rate, int channels, std::span<const int16_t> samples
     const TemporaryFolder folder;
     WriteText(folder / "in.wav", MakeWave(rate, channels, samples));
     RunFfmpeg("-i " + folder / "in.wav" + " " + options + " " + folder / ("out" + ending));
-    return ReadText(folder / ("out" + ending));
+    const std::string file = ReadText(folder / ("out" + ending));
+    KeepGoodFile(Bytes(file));
+    return file;
 }
 
 int MemoryBytes::Seek(int64_t offset, int origin) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <utility>
 
 #include "core/clock.h"
@@ -116,6 +117,8 @@ int StartSoundSystem() {
     if (output || InitHandleType<Sound>(HandleType::Sound, 32768, "Sound") != 0) return -1;
     InitHandleType<SoftSound>(HandleType::SoftSound, 8192, "SoftSound");
     output = std::make_unique<Output>();
+    // A program may exit in the middle: the output has to end before what it stands on.
+    static const int atExit [[maybe_unused]] = std::atexit([] { EndSoundSystem(); });
     AddActivationHook([](bool active) {
         platform::RestAudio(!active);
         PauseSoundsOnDeactivate(!active);

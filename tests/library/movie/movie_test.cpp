@@ -17,6 +17,7 @@
 #include "sound/sound_handles.h"
 #include "support/media.h"
 #include "support/screen.h"
+#include "support/support.h"
 #include "window/window.h"
 
 namespace library {
@@ -39,6 +40,8 @@ protected:
         support::RunFfmpeg(pictures + longTone + "-c:v libtheora -q:v 10 -c:a libvorbis " + *files / "long_tone.ogv");
         support::RunFfmpeg("-f lavfi -i testsrc=s=320x240:r=25:d=1 -c:v rawvideo -pix_fmt yuv420p " +
                            *files / "large.avi");
+        for (const char* name : {"theora.ogv", "mpeg4.avi", "silent.ogv"})
+            support::KeepGoodFile(support::Bytes(support::ReadText(*files / name)));
     }
     static void TearDownTestSuite() { files.reset(); }
 

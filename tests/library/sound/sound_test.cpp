@@ -353,5 +353,15 @@ TEST_F(Sounds, LiveUntilTheyAreDeleted) {
         EXPECT_EQ(result, -1);
 }
 
+TEST(SoundSystem, EndsWithTheProgram) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    const auto exitWhileItPlays = [] {
+        setenv("SDL_AUDIODRIVER", "dummy", 1);
+        StartSoundSystem();
+        std::exit(0);
+    };
+    EXPECT_EXIT(exitWhileItPlays(), testing::ExitedWithCode(0), "");
+}
+
 }  // namespace
 }  // namespace library
