@@ -39,7 +39,7 @@ namespace fs = std::filesystem;
 static constexpr int Frames = 1500;
 static constexpr int64_t MostPages = int64_t{3} << 30 >> 12;  // with the sanitizers
 // Seconds of the processor, so that a busy machine is no fault. Then the game is asked to end, and has to.
-static constexpr double Patience = 60, Grace = 10;
+static constexpr double Patience = 15, Grace = 10;
 static constexpr auto LongestWait = std::chrono::minutes(10);  // by the clock, for one that works on nothing
 
 class Damage {
@@ -217,7 +217,8 @@ int main(int count, char** words) {
                 const std::string said = folder + "/said", own = std::to_string(seed);
                 if (!std::freopen(said.c_str(), "w", stderr) || !std::freopen("/dev/null", "w", stdout)) _exit(1);
                 setenv("TMPDIR", folder.c_str(), 1);
-                setenv("ASAN_OPTIONS", "detect_leaks=0", 1);  // those of graphics drivers
+                // Graphics drivers leak, and much freed memory that is held back costs time.
+                setenv("ASAN_OPTIONS", "detect_leaks=0:quarantine_size_mb=32:malloc_context_size=12", 1);
                 execl("/proc/self/exe", "fuzz_game", "seed", own.c_str(), nullptr);
                 _exit(1);
             }
