@@ -185,6 +185,11 @@ std::vector<EventCommand> RandomScript(std::mt19937& random, int length) {
         if (kind == 0) {
             command = Make({openers[upTo(3)], {number(3), number(0), number(0), number(1)}, {"a", "b"}});
             command.indent = uint8_t(indent++);
+            if (command.Code() == Code::Loop && upTo(9)) {  // else it takes the whole frame
+                script.push_back(std::move(command));
+                command = Make({Code::Wait, {1}});
+                command.indent = uint8_t(indent);
+            }
         } else if (kind == 1) {
             command = Make({markers[upTo(5)], {number(1)}});
             command.indent = uint8_t(indent ? --indent : 0);
