@@ -22,8 +22,16 @@ using Events = std::vector<std::shared_ptr<const MapEvent>>;
 constexpr int Own(int n) { return 1100000 + n; }  // self variable of this event
 constexpr int Variable(int n) { return 2000000 + n; }
 constexpr int Spare(int n) { return 2100000 + n; }  // of the first spare set
-constexpr int SystemVariable(int n) { return 9000000 + n; }
-constexpr int MessageOpen = SystemVariable(12), ScriptRunning = SystemVariable(13);
+enum SystemVariable {
+    MessageX = 9000001,
+    MessageY,
+    MessageOpen = 9000012,
+    ScriptRunning,
+    DecideSound = 9000017,
+    MoveSound,
+    CancelSound,
+    MouseInMessages = 9000073,
+};
 
 constexpr int Hero = -2, ThisEvent = -1, Lamp = 1;
 constexpr int DecideButton = 1, CancelButton = 2;
@@ -89,12 +97,12 @@ static Script& HidePortrait(Script& script) { return script.Do(ErasePicture, {Po
 
 Events MakeVillageEvents() {
     Script prologue;
-    prologue.Do(Set, {SystemVariable(17), sound::Decide})
-        .Do(Set, {SystemVariable(18), sound::Move})
-        .Do(Set, {SystemVariable(19), sound::Cancel})
-        .Do(Set, {SystemVariable(73), 1})  // the mouse works in messages and choices
-        .Do(Set, {SystemVariable(1), 26})  // texts stand inside their frame
-        .Do(Set, {SystemVariable(2), 318})
+    prologue.Do(Set, {DecideSound, sound::Decide})
+        .Do(Set, {MoveSound, sound::Move})
+        .Do(Set, {CancelSound, sound::Cancel})
+        .Do(Set, {MouseInMessages, 1})
+        .Do(Set, {MessageX, 26})  // texts stand inside their frame
+        .Do(Set, {MessageY, 318})
         .Do(Picture, {5, Keep, 0, 1, 1, 0, 0, 1, 255}, {"Pictures/Title.png"})
         .Do(PictureText, {6, Keep, 320, 424, 1, 255, 0, 30, 100, 100, 0, 5},
             {"\\font[0]\\E<C>\\c[13]Press \\c[0]\\sysS[0]\\c[13] to go ashore"})

@@ -83,13 +83,13 @@ Player Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Place& nex
             co_yield 0;
         }
         trying = each.name + ", then a message with choices";
-        Run(game, {{.args = {80}, .texts = {"a"}}, {.args = {81}, .texts = {"a", "b"}}, {.args = {32}}});
+        Run(game, {Line(0, Code::Message, {}, {"a"}), Line(0, Code::Choices, {}, {"a", "b"}), Line(0, Code::End)});
         for (int frame = 0; frame < 8; ++frame) co_yield frame % 2 ? Key::Enter : 0;
         trying = each.name + ", then a step";
         Run(game, {});
         for (int frame = 0; frame < 2; ++frame) co_yield Key::Left;
         trying = each.name + ", then a save and a load";
-        Run(game, {{.args = {170, 3}}, {.args = {171, 3}}});
+        Run(game, {Line(0, Code::Save, {3}), Line(0, Code::Load, {3})});
         for (int frame = 0; frame < 2; ++frame) co_yield 0;
         EXPECT_EQ(game.transient.sceneMode, 1) << trying;
         game.transient.sceneMode = 1;
