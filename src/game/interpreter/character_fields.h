@@ -4,15 +4,13 @@
 #include <string>
 #include <string_view>
 
+#include "map/character.h"
+
 namespace varn {
 
 struct Game;
-struct Game_Character;
 struct Game_SaveSnapshot;
 using VariableId = int;
-
-// 0 and up are the events of the map.
-constexpr int ThisEvent = -1, Hero = -2, FirstFollower = -3, LastFollower = -7;
 
 // The map event whose script runs now; -1 when there is none, or when it stayed behind on another map.
 int RunningEvent(const Game& game);

@@ -56,7 +56,7 @@ bool IsOver(Game& game, WaitFor thing, int a, int b) {
         case WaitFor::Download: return !IsDownloading(game);
         case WaitFor::Movie: return !MoviePlays(pictures.Find(a));
         case WaitFor::MusicFade: return !sound.IsFading(SoundManager::Music) && !sound.IsFading(SoundManager::Ambience);
-        case WaitFor::Zoom: return game.state.map.zoom.left <= 0;
+        case WaitFor::Zoom: return game.state.map.zoom.time.left <= 0;
         default: return true;
     }
 }

@@ -1,7 +1,6 @@
 #include "map/character.h"
 
 #include "game.h"
-#include "interpreter/character_fields.h"
 #include "map/map_view.h"
 
 namespace varn {
@@ -35,7 +34,7 @@ static int GoRoundUpright(const Game& game, int row) {
     const MapAxis& axis = game.state.map.y;
     if (!axis.loops) return row;
     const int first = std::min(0, VisibleArea(game).top) + 1;
-    return first + Wrap(row - first, axis.cells * game.start.tileSize);
+    return first + axis.Inside(row - first, game.start.tileSize);
 }
 
 library::Point Game_Character::DrawPlace(const Game& game) const {
@@ -45,7 +44,7 @@ library::Point Game_Character::DrawPlace(const Game& game) const {
     if (across.loops) {
         const int size = across.cells * tileSize;
         const library::Rect view = VisibleArea(game);
-        column = Wrap(column, size);
+        column = across.Inside(column, tileSize);
         if (column > view.right + std::max((size - view.Width()) / 2, 0)) column -= size;
     }
     const int64_t fromTop = jumpLeft - jumpHalf, most = int64_t{jumpHalf} * jumpHalf;
@@ -53,21 +52,21 @@ library::Point Game_Character::DrawPlace(const Game& game) const {
         jumpLeft ? int(std::max<int64_t>(3 * (fromTop * fromTop - most) / (160 / tileSize), -BeyondAnyMap)) : 0;
     const int row =
         arc + ToScreen(fineY, game.state.map.y) - std::clamp(height, -BeyondAnyMap, BeyondAnyMap) + tileSize;
-    return {column + shake.nowX, GoRoundUpright(game, row) + shake.nowY};
+    return {column + shake.Now(true).x, GoRoundUpright(game, row) + shake.Now(true).y};
 }
 
 int Game_Character::DrawOrderY(const Game& game) const {
-    return GoRoundUpright(game, ToScreen(fineY, game.state.map.y) + game.start.tileSize) + shake.nowY;
+    return GoRoundUpright(game, ToScreen(fineY, game.state.map.y) + game.start.tileSize) + shake.Now(true).y;
 }
 
 constexpr int NotDrawn = -(1 << 29);  // far from everything
 
 // A damaged save may hold any numbers.
-static void KeepInRange(Game_Character& c) {
+static void KeepInRange(SavedCharacter& c) {
     const auto keep = [](auto& value, int least, int most) {
         value = std::remove_reference_t<decltype(value)>(std::clamp<int>(value, least, most));
     };
-    for (int* value : {&c.x, &c.y, &c.height, &c.opacityShift.target}) keep(*value, -BeyondAnyMap, BeyondAnyMap);
+    for (int* value : {&c.x, &c.y, &c.height, &c.opacityShift.value.target}) keep(*value, -BeyondAnyMap, BeyondAnyMap);
     for (int* value : {&c.pulse.length, &c.pulse.phase}) keep(*value, 0, BeyondAnyMap);
     for (int* value : {&c.shiftX, &c.shiftY}) keep(*value, 0, 23);
     keep(c.tile, -1, MapData::EmptyCell);
@@ -80,7 +79,7 @@ static void KeepInRange(Game_Character& c) {
 }
 
 template <class Archive>
-static void CharacterFields(Archive& a, Game_Character& c) {
+static void CharacterFields(Archive& a, SavedCharacter& c) {
     a(c.id, c.x, c.y, c.height, c.erased, c.tile);
     a.Text16(c.graphic);
     a(c.opacity, c.blend, c.direction, c.pattern, c.forcedRoute, c.through, c.route, c.savedRoute);
@@ -92,7 +91,7 @@ static void CharacterFields(Archive& a, Game_Character& c) {
     a.Since(112, c.walks, c.steps);
     a.Since(115, c.pulse.color, c.pulse.length, c.pulse.phase, c.pulse.mode);
     a.Since(120, c.stepLength);
-    a.Since(133, c.opacityShift.target, c.opacityShift.frames, c.opacityShift.left);
+    a.Since(133, c.opacityShift.value.target, c.opacityShift.time.total, c.opacityShift.time.left);
     if (a.version >= 138) {
         int16_t count = int16_t(c.overlays.size());
         a(count);
@@ -105,7 +104,7 @@ static void CharacterFields(Archive& a, Game_Character& c) {
     }
     if constexpr (Archive::Reading) KeepInRange(c);
 }
-void Fields(SaveWriter& a, Game_Character& character) { CharacterFields(a, character); }
-void Fields(SaveReader& a, Game_Character& character) { CharacterFields(a, character); }
+void Fields(SaveWriter& a, SavedCharacter& character) { CharacterFields(a, character); }
+void Fields(SaveReader& a, SavedCharacter& character) { CharacterFields(a, character); }
 
 }  // namespace varn

@@ -12,6 +12,7 @@
 #include "core/geometry.h"
 #include "data/records.h"
 #include "map/grid.h"
+#include "presentation/tween.h"
 
 namespace varn {
 
@@ -21,9 +22,12 @@ struct Game_SaveSnapshot;
 
 using SharedRoute = std::shared_ptr<const MoveRoute>;  // null: no steps
 
-struct Game_Character {
-    // What steps and touches ask of every character comes first.
-    int id = -2;           // 0 and up an event, -2 the hero, -3 to -7 his followers
+// Numbers of characters; 0 and up are the events of the map.
+constexpr int ThisEvent = -1, Hero = -2, FirstFollower = -3, LastFollower = -7;
+
+// What a save holds of a character. What steps and touches ask of everyone comes first.
+struct SavedCharacter {
+    int id = Hero;
     int x = 0, y = 0;      // half tiles
     int tile = -1;         // a tile drawn as its image, -1 none
     std::string graphic;   // image below the data folder
@@ -36,15 +40,12 @@ struct Game_Character {
     int16_t frequency = 6;  // it moves by itself after 20 x frequency² frames of rest
     int16_t moveKind = MoveRoute::Stands;
     bool directionFixed = false;
-    bool slides = false;  // along the wall when a diagonal step is blocked
     bool erased = false;  // an event that never comes back
 
     int fineX = 0, fineY = 0;        // where it is drawn, quarter pixels
     int shiftX = 0, shiftY = 0;      // pixels that it stands off its place: 0 to less than a half tile
     int height = 0;                  // pixels above the ground
     int jumpLeft = 0, jumpHalf = 0;  // frames
-    int stopCount = 0;               // frames since its last step or turn
-    int lastStep = 0;                // its direction
 
     int16_t opacity = 255;
     int16_t blend = 0;                     // 0 normal, 1 add, 2 subtract, 3 multiply by strength
@@ -56,7 +57,6 @@ struct Game_Character {
     bool hidden = false;
     int underChip = 0;                  // entry of system database type 9, 0xFF none
     std::vector<std::string> overlays;  // up to 5 images over its own
-    library::Size frameSize;            // of its image; 0 x 0 as long as it was not drawn
 
     SharedRoute route, savedRoute;
     int16_t routeIndex = 0, savedRouteIndex = 0;
@@ -66,27 +66,29 @@ struct Game_Character {
     int facingBefore = 0;  // before a script turned it toward the hero; 0: it was not turned
     bool turnedAtStart = false;
 
-    // Effects of scripts. Colours are 0xRRGGBB in percent, 0 to 200.
-    static constexpr int NeutralTint = 0x646464, Endless = 100000;
-    struct Tint {
-        int color = NeutralTint, frames = 1, left = 0;
-    } tint;
-    struct Pulse {  // a colour that comes and goes
+    // Effects of scripts.
+    struct Pulse {  // a colour that comes and goes: 0xRRGGBB in percent, 0 to 200
         int color = 0, length = 0, phase = 0;
         int mode = 0;  // 0 to and fro, 1 again and again
     } pulse;
-    struct Shake {
-        int x = 0, y = 0;   // pixels
-        int swings = 0;     // from Endless on without end
-        int half = 1;       // frames of half a swing
-        int countdown = 0;  // 2 x half at the start
-        int nowX = 0, nowY = 0;
-    } shake;
-    struct OpacityShift {  // added to its opacity
-        int target = 0, start = 0, left = 0, frames = 0;
-    } opacityShift;
-    int fixedFrame = 0;  // of its image, from 1: shown instead of the animated one
-    uint8_t masked = 0;  // by the full-screen mask: 0 no, 1 yes, others leave it as it is
+    Timed<int> opacityShift;  // added to its opacity; a save does not have its start
+    int fixedFrame = 0;       // of its image, from 1: shown instead of the animated one
+    uint8_t masked = 0;       // by the full-screen mask: 0 no, 1 yes, others leave it as it is
+};
+void Fields(SaveWriter& a, SavedCharacter& character);
+void Fields(SaveReader& a, SavedCharacter& character);
+
+struct Game_Character : SavedCharacter {
+    bool slides = false;      // along the wall when a diagonal step is blocked
+    int stopCount = 0;        // frames since its last step or turn
+    int lastStep = 0;         // its direction
+    library::Size frameSize;  // of its image; 0 x 0 as long as it was not drawn
+
+    static constexpr int NeutralTint = 0x646464;
+    struct Tint {  // as in Pulse
+        int color = NeutralTint, frames = 1, left = 0;
+    } tint;
+    Shake shake;
 
     // How far it has come in moving and animating; nothing for others.
     struct Slide {         // in this frame, pixels
@@ -98,7 +100,6 @@ struct Game_Character {
     int animationStep = 0;
     unsigned recentMoves = 0;  // a bit for each of the last frames, the newest first
     bool slidesOnce = false;   // slides, until it has come round the corner
-    bool touchesHero = false;  // an event that moves by itself: its next steps may start it
 
     Game_Character() = default;
     explicit Game_Character(const BasicInfoData& basic);
@@ -115,11 +116,12 @@ struct Game_Character {
     void Arrive(const Game& game);                         // is drawn where it stands
     void Resume(const Game& game);  // when it was loaded: goes on with the step or jump that it was in
     bool CanStep(const Game& game, int fromX, int fromY, int direction) const;  // direction 0: may it stand there
-    bool Step(Game& game, int direction, bool turnFirst = true);                // false: something is in the way
-    void StepForward(Game& game) { Step(game, direction, false); }
+    // False: something is in the way. `touches`: an event that goes by itself may start on the hero.
+    bool Step(Game& game, int direction, bool turnFirst = true, bool touches = false);
+    void StepForward(Game& game, bool touches = false) { Step(game, direction, false, touches); }
     void StepBackward(Game& game);
-    void StepRandom(Game& game);
-    void StepTowardPlayer(Game& game);
+    void StepRandom(Game& game, bool touches = false);
+    void StepTowardPlayer(Game& game, bool touches = false);
     void StepAwayFromPlayer(Game& game);
     void StepTowardCharacter(Game& game, int character);
     void StepTowardCell(Game& game, int cellX, int cellY);
@@ -150,19 +152,15 @@ protected:
 private:
     bool CanEnter(const Game& game, int fromX, int fromY, int direction) const;
     void Go(Game& game, int way, int asked);
-    void StepToward(Game& game, library::Point place);
-    void StepAlong(Game& game, int wayX, int wayY, bool diagonals);
+    void StepToward(Game& game, library::Point place, bool touches = false);
+    void StepAlong(Game& game, int wayX, int wayY, bool diagonals, bool touches = false);
     void FaceAlong(const Game& game, int wayX, int wayY, bool diagonals);
     library::Point WayFromPlayer(const Game& game) const;
     void Glide(const Game& game);
     void Animate(const Game& game);
-    void UpdateShake();
 };
 
-// Null when there is none: 0 and up an event of the map, -2 the hero, -3 to -7 his followers.
+// Null when there is none.
 Game_Character* FindCharacter(Game_SaveSnapshot& state, int id);
-
-void Fields(SaveWriter& a, Game_Character& character);
-void Fields(SaveReader& a, Game_Character& character);
 
 }  // namespace varn

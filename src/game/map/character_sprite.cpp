@@ -150,9 +150,7 @@ void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScal
     LoadImages(game, character);
     const bool moves = character.IsMoving(game) || character.recentMoves & 3;
     const auto layers = FindLayers(game, character, moves);
-    const auto& shift = character.opacityShift;
-    const int64_t shifting = (int64_t{shift.target} - shift.start) * shift.left / std::max(1, shift.frames);
-    const int strength = int(std::clamp<int64_t>(int64_t{character.opacity} + shift.target - shifting, 0, 255));
+    const int strength = int(std::clamp<int64_t>(int64_t{character.opacity} + character.opacityShift.Now(), 0, 255));
     if (layers.empty()) return;
     character.frameSize = layers[0].size;
     if (strength == 0) return;

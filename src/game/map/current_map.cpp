@@ -25,19 +25,9 @@ void UpdateShake(MapAxis& axis, int frameStep, int tileSize) {
         axis.shakeOffset = axis.shakeLeft > 1 || sameSide ? next : 0;
         if (axis.shakeOffset > widest) axis.shakeDirection = -1;
         if (axis.shakeOffset < -widest) axis.shakeDirection = 1;
-        if (axis.shakeLeft > 0 && axis.shakeLeft < Game_Character::Endless) --axis.shakeLeft;
+        if (axis.shakeLeft > 0 && axis.shakeLeft < Shake::Endless) --axis.shakeLeft;
     }
     axis.shakePixels = axis.shakeOffset * tileSize / 2048;
-}
-
-void UpdateZoom(Game_CurrentMap::Zoom& zoom) {
-    if (zoom.left > 0 && --zoom.left > 0) {
-        for (size_t i = 0; i < zoom.current.size(); ++i)
-            zoom.current[i] =
-                int(zoom.target[i] - (int64_t{zoom.target[i]} - zoom.start[i]) * zoom.left / std::max(1, zoom.frames));
-    } else {
-        zoom.current = zoom.start = zoom.target;
-    }
 }
 
 // The panorama that the map itself has; a map may leave the running one alone.
@@ -190,11 +180,32 @@ void Game_CurrentMap::Update(Game& game) {
         UpdateScroll(*axis, tileSize, pixels);
         UpdateShake(*axis, game.start.frameStep, tileSize);
     }
-    UpdateZoom(zoom);
+    zoom.Update();
     crowd.BeginFrame(2 * x.cells, 2 * y.cells);
     for (const Game_Event& event : events) crowd.Add(event.id, event.x, event.y);
     for (Game_Event& event : events) event.Update(game);
     frames = (frames + 1) % 2400000;
+}
+
+void Game_CurrentMap::Zoom::GoTo(library::Point centre, int percent, int frames) {
+    const std::array target = {centre.x, centre.y, percent};
+    for (size_t i = 0; i < way.size(); ++i) way[i] = {target[i], current[i]};
+    // A view that is not zoomed has no centre. It takes the other's, so that this point keeps still on the way.
+    auto& [x, y, zoom] = way;
+    for (Tween<int>* part : {&x, &y})
+        if (zoom.start == 100)
+            part->start = part->target;
+        else if (zoom.target == 100)
+            part->target = part->start;
+    time = {frames, frames};
+}
+
+void Game_CurrentMap::Zoom::Update() {
+    if (time.left > 0) --time.left;
+    for (size_t i = 0; i < way.size(); ++i) {
+        current[i] = way[i].At(time);
+        if (time.left <= 0) way[i].start = current[i];
+    }
 }
 
 void Game_CurrentMap::StartScroll(int dx, int dy, int speed) {
@@ -212,8 +223,7 @@ void Game_CurrentMap::FollowHero(const Game& game, library::Point before) {
     const Game_Player& hero = game.state.player;
     const int tileSize = game.start.tileSize;
     const auto follow = [&](MapAxis& axis, int from, int to, int pixels, int offset) {
-        int place = to / 4 - axis.display / 4;
-        if (axis.loops) place = std::max(place, Wrap(place, axis.cells * tileSize));
+        const int before = to / 4 - axis.display / 4, place = std::max(before, axis.Inside(before, tileSize));
         const int offMiddle = 2 * place - (pixels + 2 * offset - tileSize);
         if ((to > from && offMiddle > 0) || (to < from && offMiddle < 0))
             axis.display = KeepOnMap(axis, axis.display + to - from, tileSize, pixels);
@@ -317,16 +327,24 @@ static void WriteTiles(SaveWriter& a, const Game_CurrentMap& map) {
     for (const auto& layer : *map.layers) a.Run(layer, layer.size());
 }
 
-static std::array<int*, 5> ViewMoves(MapAxis& axis) {
-    return {&axis.scrollLeft, &axis.scrollStep, &axis.shakePower, &axis.shakeSpeed, &axis.shakeLeft};
-}
-static void KeepInRange(MapAxis& axis) {  // a damaged save may hold any numbers
-    constexpr int farthest = 1 << 28, strongest = 1 << 10;
+template <class Archive>
+static void Fields(Archive& a, MapAxis& axis) {  // how the view moves
+    a(axis.scrollLeft, axis.scrollStep, axis.shakePower, axis.shakeSpeed, axis.shakeLeft);
+    if constexpr (!Archive::Reading) return;
+    constexpr int farthest = 1 << 28, strongest = 1 << 10;  // a damaged save may hold any numbers
     axis.scrollLeft = std::clamp(axis.scrollLeft, -farthest, farthest);
     axis.scrollStep = std::clamp(axis.scrollStep, 1, farthest);
     axis.shakePower = std::clamp(axis.shakePower, 0, strongest);
     axis.shakeSpeed = std::clamp(axis.shakeSpeed, 0, strongest);
     axis.shakeLeft = std::max(axis.shakeLeft, 0);
+}
+
+template <class Archive>
+static void OwnFields(Archive& a, Game_Event& event) {  // what only events have
+    int framesToFade = event.FramesToFade();
+    a(event.page, framesToFade);
+    if constexpr (Archive::Reading)
+        if (framesToFade >= 0) event.Erase(framesToFade);
 }
 
 template <class Archive>
@@ -355,29 +373,22 @@ static void MapFields(Archive& a, Game_CurrentMap& map) {
         }
         Fields(a, static_cast<Game_Character&>(map.events[size_t(i)]));
     }
-    auto& [start, target, current, frames, left] = map.zoom;
-    a.Since(114, target[0], start[0], target[1], start[1], target[2], start[2], frames, left, current);
+    auto& [current, way, time] = map.zoom;
+    for (Tween<int>& part : way) a.Since(114, part.target, part.start);
+    a.Since(114, time.total, time.left, current);
 
-    std::vector<int> fades;  // frames until an event has faded out; -1: it stays
-    for (const Game_Event& event : map.events)
-        fades.push_back(event.IsFading() ? std::max(0, event.FramesToFade()) : -1);
-    std::vector<int*> numbers = {&map.tileset};
-    for (MapAxis* axis : {&map.x, &map.y})
-        for (int* value : ViewMoves(*axis)) numbers.push_back(value);
-    for (size_t i = 0; i < fades.size(); ++i) numbers.insert(numbers.end(), {&map.events[i].page, &fades[i]});
-    std::vector<int> others;  // empty in older saves
-    for (const int* number : numbers) others.push_back(*number);
-    a(others);
-    if constexpr (reads) {
-        if (others.size() == numbers.size()) {
-            for (size_t i = 0; i < others.size(); ++i) *numbers[i] = others[i];
-        } else {
-            map.tileset = -1;
-            for (Game_Event& event : map.events) event.page = Game_Event::UnknownPage;
-        }
-        for (MapAxis* axis : {&map.x, &map.y}) KeepInRange(*axis);
-        for (size_t i = 0; i < fades.size(); ++i)
-            if (fades[i] >= 0) map.events[i].Erase(fades[i]);
+    // So many numbers follow; older saves have none of them.
+    const auto expected = uint32_t(1 + 2 * 5 + 2 * map.events.size());
+    uint32_t numbers = expected;
+    a(numbers);
+    if (numbers == expected) {
+        a(map.tileset, map.x, map.y);
+        for (Game_Event& event : map.events) OwnFields(a, event);
+    } else if constexpr (reads) {
+        std::vector<int> unknown;
+        a.Run(unknown, numbers);
+        map.tileset = -1;
+        for (Game_Event& event : map.events) event.page = Game_Event::UnknownPage;
     }
 }
 void Fields(SaveWriter& a, Game_CurrentMap& map) { MapFields(a, map); }

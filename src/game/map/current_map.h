@@ -16,21 +16,6 @@ namespace varn {
 
 struct Game;
 
-// What the map has twice: sideways and up and down. Places are quarter pixels.
-struct MapAxis {
-    int cells = 0;
-    bool loops = false;
-    int display = 0;     // what the screen's first pixel shows
-    int scrollLeft = 0;  // still to scroll, its sign is the direction
-    int scrollStep = 4;  // a frame
-
-    int shakePower = 0, shakeSpeed = 0;  // powers of two
-    int shakeLeft = 0;                   // frames; from 100000 on without end
-    int shakeOffset = 0;                 // 1/2048 tile
-    int shakeDirection = 1;              // or -1
-    int shakePixels = 0;                 // by which everything is drawn off its place
-};
-
 // Place of a tile in the lists of its tileset.
 constexpr int TileIndex(int tile) {
     return tile < MapData::EmptyCell ? tile + TileSet::BaseTiles : tile / MapData::EmptyCell - 1;
@@ -54,9 +39,13 @@ struct Game_CurrentMap {
     int frames = 0;                 // modulo 2400000; the tiles' animation follows it
     bool tilesSaved = true;         // false: a save leaves them out and takes them from the map file
 
-    struct Zoom {
-        std::array<int, 3> start = {0, 0, 100}, target = start, current = start;  // centre x, y in pixels, percent
-        int frames = 0, left = 0;
+    struct Zoom {  // its centre's x and y in pixels, and percent
+        std::array<int, 3> current = {0, 0, 100};
+        std::array<Tween<int>, 3> way = {{{}, {}, {100, 100}}};
+        Progress time;
+
+        void GoTo(library::Point centre, int percent, int frames);
+        void Update();  // one frame
     } zoom;
 
     bool Setup(Game& game, int map);  // false: its file can't be read, which has been shown

@@ -81,7 +81,7 @@ void Game_Event::Refresh(Game& game) {
         route = own;
         routeIndex = 0;
     }
-    fadeFrames = fadeLeft = -1;
+    fading.reset();
     trigger = from.start.kind;
     commands = from.commands;
     if (trigger == StartCondition::Parallel) parallel.emplace();
@@ -91,16 +91,13 @@ void Game_Event::Refresh(Game& game) {
 // A save holds how an event looked and what it did; what it is comes from its page.
 void Game_Event::TakeSaved(const Game& game, const Game_Event& saved) {
     const auto ofPage = std::tuple(restPattern, hidden, tall, underChip);
-    SaveWriter bytes;
-    Fields(bytes, const_cast<Game_Event&>(saved));
-    SaveReader reader(bytes.bytes);
-    Fields(reader, *this);
+    SavedCharacter::operator=(saved);
     if (saved.page == UnknownPage) std::tie(restPattern, hidden, tall, underChip) = ofPage;  // older saves have none
     Resume(game);
     // The script for which it turned toward the hero does not go on.
     const int before = std::exchange(facingBefore, 0);
     if (std::exchange(turnedAtStart, false)) Face(before);
-    if (saved.IsFading()) Erase(saved.fadeLeft);
+    if (saved.IsFading()) Erase(saved.FramesToFade());
     if (!source || saved.page == UnknownPage || saved.page == page) return;
     page = UnknownPage;  // it was about to change: the next frame applies the new one
     if (saved.page >= 0 && size_t(saved.page) < source->pages.size())
@@ -111,10 +108,7 @@ void Game_Event::RequestStart() {
     if (commands && !commands->empty() && !IsFading()) startRequested = true;
 }
 
-void Game_Event::Erase(int frames) {
-    fadeStart = opacity;
-    fadeFrames = fadeLeft = std::max(0, frames);
-}
+void Game_Event::Erase(int frames) { fading = {{0, opacity}, {frames, frames}}; }
 
 bool Game_Event::IsWalkOver(const Game& game) const {
     const int step = game.data->basic.settings[BasicInfoData::WholeTileSteps] + 1;
@@ -148,13 +142,13 @@ void Game_Event::StartByItself(const Game& game) {
 }
 
 void Game_Event::Update(Game& game) {
-    if (IsFading() && !erased) {
-        if (fadeLeft <= 0) {
+    if (fading && !erased) {
+        if (fading->time.left <= 0) {
             erased = true;
             Refresh(game);
         }
-        fadeLeft -= game.start.frameStep;
-        opacity = int16_t(std::max<int64_t>(0, int64_t{fadeStart} * fadeLeft / std::max(1, fadeFrames)));
+        fading->time.left -= game.start.frameStep;
+        opacity = int16_t(fading->Now());
     }
     Game_Character::Update(game);
     const Game_SystemState& system = game.state.system;
@@ -180,14 +174,12 @@ void Game_Event::MoveByItself(Game& game) {
     const bool seeks = moveKind == MoveRoute::TowardHero;
     Deed deed = Wander;
     if (!seeks || DistanceToPlayer(game) < sight) deed = deeds[seeks][game.state.variables.random.Next() % 6];
-    touchesHero = true;
     switch (deed) {
-        case Seek: StepTowardPlayer(game); break;
-        case Wander: StepRandom(game); break;
-        case Ahead: StepForward(game); break;
+        case Seek: StepTowardPlayer(game, true); break;
+        case Wander: StepRandom(game, true); break;
+        case Ahead: StepForward(game, true); break;
         case Pause: stopCount = 0; break;
     }
-    touchesHero = false;
 }
 
 }  // namespace varn

@@ -1,6 +1,7 @@
 // An event of the map. The last of its pages whose conditions hold says how it looks, how it moves, what starts it and
 // what its script is.
 #pragma once
+#include <algorithm>
 #include <optional>
 
 #include "interpreter/event_interpreter.h"
@@ -26,15 +27,15 @@ struct Game_Event : Game_Character {
     void Update(Game& game);   // one frame
     void RequestStart();       // unless it has no script or fades out
     void Erase(int frames);    // fades out and stays away
-    bool IsFading() const { return fadeFrames >= 0; }
-    int FramesToFade() const { return fadeLeft; }
-    bool IsWalkOver(const Game& game) const;         // one can stand on it
+    bool IsFading() const { return fading.has_value(); }
+    int FramesToFade() const { return fading ? std::max(0, fading->time.left) : -1; }  // -1: it stays
+    bool IsWalkOver(const Game& game) const;                                           // one can stand on it
     void TouchOnStep(const Game& game, int toward);  // before it steps there by itself: it may start on the hero
     void TakeSaved(const Game& game, const Game_Event& saved);
 
 private:
-    int pageDirection = 2;  // that a page gave it last
-    int fadeFrames = -1, fadeLeft = -1, fadeStart = 0;
+    int pageDirection = 2;             // that a page gave it last
+    std::optional<Timed<int>> fading;  // its opacity, to nothing
 
     bool MeetsHero(const Game& game, library::Point place, int reachDown) const;
     void TouchHeroAt(const Game& game, library::Point place);

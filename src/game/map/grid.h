@@ -1,4 +1,4 @@
-// Places and directions on the map.
+// Places and directions on the map, and the two axes it has.
 //
 // Characters stand on half tiles: one at (x, y) covers the columns x and x + 1, its feet are on row y + 1. Drawn places
 // are quarter pixels. A map may go on at its other side, on each axis for itself.
@@ -40,5 +40,29 @@ constexpr int WrapDifference(int difference, int size) {
         if (Magnitude(other) < Magnitude(shortest)) shortest = other;
     return shortest;
 }
+
+// What the map has twice: sideways and up and down. Places are quarter pixels where nothing else is said.
+struct MapAxis {
+    int cells = 0;
+    bool loops = false;
+    int display = 0;     // what the screen's first pixel shows
+    int scrollLeft = 0;  // still to scroll, its sign is the direction
+    int scrollStep = 4;  // a frame
+
+    int shakePower = 0, shakeSpeed = 0;  // powers of two
+    int shakeLeft = 0;                   // frames; from 100000 on without end
+    int shakeOffset = 0;                 // 1/2048 tile
+    int shakeDirection = 1;              // or -1
+    int shakePixels = 0;                 // by which everything is drawn off its place
+
+    // Places in any unit of which a cell has so many; half tiles, if nothing is said.
+    constexpr int Way(int from, int to,
+                      int perCell = 2) const {  // the shortest, over the edge where the map goes round
+        return loops ? WrapDifference(to - from, cells * perCell) : to - from;
+    }
+    constexpr int Inside(int place, int perCell = 2) const {  // the same place, counted within such a map
+        return loops ? Wrap(place, cells * perCell) : place;
+    }
+};
 
 }  // namespace varn

@@ -1,6 +1,5 @@
 // What happens to every character in every frame: it glides to its place, moves its legs, shows its effects.
 #include "game.h"
-#include "interpreter/character_fields.h"
 
 namespace varn {
 
@@ -27,8 +26,8 @@ void Game_Character::Update(Game& game) {
     if (tint.left > 0) --tint.left;
     if (const int cycle = pulse.length * (pulse.mode == 0 ? 2 : 1); cycle > 0 && pulse.mode < 2)
         pulse.phase = (pulse.phase + 1) % cycle;
-    UpdateShake();
-    if (opacityShift.left > 0) --opacityShift.left;
+    shake.Update();
+    if (opacityShift.time.left > 0) --opacityShift.time.left;
     Animate(game);
     if (routeWait > 0)
         routeWait -= frameStep;
@@ -79,27 +78,6 @@ void Game_Character::Animate(const Game& game) {
         animationStep = (animationStep + 1) % (4 * centre);
         pattern = int16_t(centre + ways[centre - 1][animationStep]);
     }
-}
-
-// Each swing goes out to one side and back; the next one goes to the other.
-void Game_Character::UpdateShake() {
-    if (shake.swings < 1) {
-        shake.nowX = shake.nowY = 0;
-        return;
-    }
-    constexpr int longest = 1 << 29;  // can be doubled
-    if (shake.swings > Endless) shake.swings = Endless + shake.swings % 2;
-    const int half = std::clamp(shake.half, 1, longest), side = shake.swings % 2 ? 1 : -1;
-    const auto place = [&](int64_t widest) {
-        return side * int(shake.countdown >= half ? widest - widest * (shake.countdown - half) / half
-                                                  : widest * shake.countdown / half);
-    };
-    shake.nowX = place(shake.x);
-    shake.nowY = place(shake.y);
-    if (--shake.countdown > 0) return;
-    if (shake.swings >= Endless && shake.swings % 2 == 0) shake.swings += 2;
-    --shake.swings;
-    shake.countdown = 2 * half;
 }
 
 void Game_Character::SlideByPixels(Game& game, int dx, int dy) {

@@ -1,7 +1,6 @@
 #include "map/player.h"
 
 #include "game.h"
-#include "interpreter/character_fields.h"
 
 namespace varn {
 namespace {

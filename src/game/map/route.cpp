@@ -2,7 +2,6 @@
 
 #include "game.h"
 #include "interpreter/arithmetic.h"
-#include "interpreter/character_fields.h"
 #include "interpreter/report.h"
 #include "interpreter/variables.h"
 
@@ -13,11 +12,15 @@ using Action = RouteStep::Action;
 using enum RouteStep::Takes;
 
 template <int Direction>
-constexpr Action StepTo = {Move, [](Game& game, Game_Character& c, int, int) { c.Step(game, Direction); }, true};
+constexpr Action StepTo = {Move, nullptr,
+                           [](Game& game, Game_Character& c, bool touches) { c.Step(game, Direction, true, touches); }};
 template <int Direction>
 constexpr Action FaceTo = {Turn, [](Game& game, Game_Character& c, int, int) { c.FaceRoughly(game, Direction); }};
-template <auto Function, bool Touches = false>
-constexpr Action Go = {Move, [](Game& game, Game_Character& c, int, int) { (c.*Function)(game); }, Touches};
+template <auto Function>
+constexpr Action Go = {Move, [](Game& game, Game_Character& c, int, int) { (c.*Function)(game); }};
+template <auto Function>
+constexpr Action Touch = {Move, nullptr,
+                          [](Game& game, Game_Character& c, bool touches) { (c.*Function)(game, touches); }};
 template <auto Function>
 constexpr Action Look = {Turn, [](Game& game, Game_Character& c, int, int) { (c.*Function)(game); }};
 template <auto Member, int Value>
@@ -83,10 +86,10 @@ constexpr RouteStep Steps[] = {
     {RouteCode::FaceDownRight, "FaceDownRight", "", FaceTo<3>},
     {RouteCode::FaceUpLeft, "FaceUpLeft", "", FaceTo<7>},
     {RouteCode::FaceUpRight, "FaceUpRight", "", FaceTo<9>},
-    {RouteCode::StepAnywhere, "StepAnywhere", "", Go<&C::StepRandom, true>},
-    {RouteCode::StepTowardHero, "StepTowardHero", "", Go<&C::StepTowardPlayer, true>},
+    {RouteCode::StepAnywhere, "StepAnywhere", "", Touch<&C::StepRandom>},
+    {RouteCode::StepTowardHero, "StepTowardHero", "", Touch<&C::StepTowardPlayer>},
     {RouteCode::StepAwayFromHero, "StepAwayFromHero", "", Go<&C::StepAwayFromPlayer>},
-    {RouteCode::StepForward, "StepForward", "", Go<&C::StepForward, true>},
+    {RouteCode::StepForward, "StepForward", "", Touch<&C::StepForward>},
     {RouteCode::StepBackward, "StepBackward", "", Go<&C::StepBackward>},
     {RouteCode::Jump, "Jump", "v x, v y", {Move, [](Game& game, C& c, int a, int b) { c.Jump(game, a, b); }}},
     {RouteCode::TurnClockwise, "TurnClockwise", "", {Turn, [](Game& game, C& c, int, int) { c.Turn(game, true); }}},
@@ -194,9 +197,8 @@ void Game_Character::RunMoveRoute(Game& game, bool own) {
             args[i] = Resolve(game, command.args[i], id);
             if (step && step->parameters[i].kind == 'v') args[i] = Variables(game).Number(args[i]);
         }
-        touchesHero = own && action.touches;
         if (action.run) action.run(game, *this, args[0], args[1]);
-        touchesHero = false;
+        if (action.step) action.step(game, *this, own);
 
         const bool goesOn =
             action.takes != Move || running->flags & MoveRoute::SkipBlocked || IsJumping() || IsMoving(game);

@@ -15,7 +15,8 @@ struct RouteStep {
     struct Action {
         Takes takes = NoTime;
         void (*run)(Game&, Game_Character&, int a, int b) = nullptr;
-        bool touches = false;  // an event that goes by itself may start on the hero
+        // Or this one: an event that goes by itself may start on the hero.
+        void (*step)(Game&, Game_Character&, bool touches) = nullptr;
     };
     RouteCode code;
     std::string_view name;

@@ -2,7 +2,6 @@
 #include <cmath>
 
 #include "game.h"
-#include "interpreter/character_fields.h"
 #include "interpreter/report.h"
 
 namespace varn {
@@ -57,8 +56,7 @@ bool Game_Character::IsMoving(const Game& game) const {
 // Moves with everything that is drawn, so that nobody sees it.
 void Game_Character::GoRound(const Game& game) {
     const auto go = [&](const MapAxis& axis, int& place, int& fine) {
-        if (!axis.loops) return;
-        const int inside = Wrap(place, 2 * axis.cells);
+        const int inside = axis.Inside(place);
         fine += (inside - place) * 2 * game.start.tileSize;
         place = inside;
     };
@@ -73,21 +71,19 @@ bool Game_Character::CanStep(const Game& game, int fromX, int fromY, int toward)
 
 bool Game_Character::CanEnter(const Game& game, int fromX, int fromY, int toward) const {
     const Game_CurrentMap& map = game.state.map;
-    const int width = 2 * map.x.cells, rows = 2 * map.y.cells;
     int toX = fromX + Directions[toward].dx * stepLength, toY = fromY + Directions[toward].dy * stepLength;
     const int lowest = toY + (tall && stepLength == 1);
-    if (!map.x.loops && (toX < 0 || toX >= width - 1)) return false;
-    if (!map.y.loops && (lowest < 0 || lowest >= rows)) return false;
-    if (map.x.loops) toX = Wrap(toX, width);
-    if (map.y.loops) toY = Wrap(toY, rows);
+    if (!map.x.loops && (toX < 0 || toX >= 2 * map.x.cells - 1)) return false;
+    if (!map.y.loops && (lowest < 0 || lowest >= 2 * map.y.cells)) return false;
+    toX = map.x.Inside(toX);
+    toY = map.y.Inside(toY);
     if (through) return true;
     if (!map.CanMove(fromX, fromY, toward, stepLength) || !map.CanMove(toX, toY, Opposite(toward), stepLength))
         return false;
 
     // Everyone is two columns wide. The tall ones also take the row above theirs.
     const auto isAt = [&](const Game_Character& other) {
-        const int below = map.y.loops ? Wrap(other.y - toY, rows) : other.y - toY;
-        const int right = map.x.loops ? Wrap(other.x - toX + 1, width) : other.x - toX + 1;
+        const int below = map.y.Inside(other.y - toY), right = map.x.Inside(other.x - toX + 1);
         return (below == 0 || (below == 1 && other.tall)) && right >= 0 && right <= 2;
     };
     const bool isHero = id == Hero, inParty = id < 0;
@@ -98,10 +94,10 @@ bool Game_Character::CanEnter(const Game& game, int fromX, int fromY, int toward
     return isHero || hero.through || !HasGraphic() || !isAt(hero);
 }
 
-bool Game_Character::Step(Game& game, int toward, bool turnFirst) {
+bool Game_Character::Step(Game& game, int toward, bool turnFirst, bool touches) {
     if (toward < 1 || toward > 9 || toward == 5) return false;
     const auto [dx, dy, next] = Directions[toward];
-    if (touchesHero)
+    if (touches)
         if (Game_Event* event = game.state.map.FindEvent(id)) event->TouchOnStep(game, toward);
     if (turnFirst) FaceRoughly(game, toward);
     if (!Directions[toward].IsDiagonal()) {
@@ -150,32 +146,29 @@ void Game_Character::StepBackward(Game& game) {
     directionFixed = fixed;
 }
 
-void Game_Character::StepRandom(Game& game) {
+void Game_Character::StepRandom(Game& game, bool touches) {
     constexpr int ways[] = {Down, Left, Right, Up, 1, 3, 7, 9};
     const int count = Setting(game, Basic::MoveDirections);
-    if (count == 4 || count == 8) Step(game, ways[game.state.variables.random.Next() % count], false);
+    if (count == 4 || count == 8) Step(game, ways[game.state.variables.random.Next() % count], false, touches);
 }
 
 // Diagonally, or first the longer way and, when that is blocked, the other.
-void Game_Character::StepAlong(Game& game, int wayX, int wayY, bool diagonals) {
+void Game_Character::StepAlong(Game& game, int wayX, int wayY, bool diagonals, bool touches) {
     if (!wayX && !wayY) return;
     if (diagonals) {
         slidesOnce = true;
-        Step(game, DirectionOf(wayX, wayY));
+        Step(game, DirectionOf(wayX, wayY), true, touches);
         return;
     }
     const int across = std::abs(wayX), upright = std::abs(wayY);
     const bool uprightFirst = across == upright ? game.state.variables.random.Next() & 1 : across < upright;
     const int ways[] = {DirectionOf(wayX, 0), DirectionOf(0, wayY)};
-    Step(game, ways[uprightFirst]);
-    if (!IsMoving(game)) Step(game, ways[!uprightFirst]);
+    Step(game, ways[uprightFirst], true, touches);
+    if (!IsMoving(game)) Step(game, ways[!uprightFirst], true, touches);
 }
 
 static library::Point WayBetween(const Game& game, library::Point from, library::Point to) {
-    const auto way = [](const MapAxis& axis, int difference) {
-        return axis.loops ? WrapDifference(difference, 2 * axis.cells) : difference;
-    };
-    return {way(game.state.map.x, to.x - from.x), way(game.state.map.y, to.y - from.y)};
+    return {game.state.map.x.Way(from.x, to.x), game.state.map.y.Way(from.y, to.y)};
 }
 
 int Game_Character::DistanceToPlayer(const Game& game) const {
@@ -183,13 +176,15 @@ int Game_Character::DistanceToPlayer(const Game& game) const {
     return std::abs(wayX) + std::abs(wayY);
 }
 
-void Game_Character::StepToward(Game& game, library::Point place) {
+void Game_Character::StepToward(Game& game, library::Point place, bool touches) {
     const int directions = Setting(game, Basic::MoveDirections);
     const auto [wayX, wayY] = WayBetween(game, {x, y}, place);
-    if (directions == 4 || directions == 8) StepAlong(game, wayX, wayY, directions == 8);
+    if (directions == 4 || directions == 8) StepAlong(game, wayX, wayY, directions == 8, touches);
 }
 
-void Game_Character::StepTowardPlayer(Game& game) { StepToward(game, {game.state.player.x, game.state.player.y}); }
+void Game_Character::StepTowardPlayer(Game& game, bool touches) {
+    StepToward(game, {game.state.player.x, game.state.player.y}, touches);
+}
 
 void Game_Character::StepTowardCharacter(Game& game, int character) {
     const Game_Character* target = FindCharacter(game.state, character);
@@ -271,11 +266,11 @@ void Game_Character::FaceAlong(const Game& game, int wayX, int wayY, bool diagon
 // A hero who stands nearly between two places counts as at the next one.
 library::Point Game_Character::WayFromPlayer(const Game& game) const {
     const Game_Player& hero = game.state.player;
-    const auto way = [&](const MapAxis& axis, int difference, int shift) {
-        const int round = axis.loops ? WrapDifference(difference, 2 * axis.cells) : difference;
-        return round != difference ? round : difference - (shift >= game.start.tileSize / 4);
+    const auto way = [&](const MapAxis& axis, int from, int to, int shift) {
+        const int shortest = axis.Way(from, to);
+        return shortest != to - from ? shortest : to - from - (shift >= game.start.tileSize / 4);
     };
-    return {way(game.state.map.x, x - hero.x, hero.shiftX), way(game.state.map.y, y - hero.y, hero.shiftY)};
+    return {way(game.state.map.x, hero.x, x, hero.shiftX), way(game.state.map.y, hero.y, y, hero.shiftY)};
 }
 
 void Game_Character::TurnTowardPlayer(const Game& game) {

@@ -24,15 +24,11 @@ bool PictureEffects::Start(EffectCode effect, std::array<int, 4> values) {
         GoOn(pair.y, pair.time, b);
         pair.time = time;
     };
-    const auto goTo = [&](Value& value) {
-        GoOn(value.value, value.time, a);
-        value.time = time;
-    };
     switch (effect) {
         case EffectCode::Tint: tint = {ToPercent(a, b, c), time}; return true;
         case EffectCode::Tone: tone = {ToPercent(a, b, c), tone.Now(), time}; return true;
         case EffectCode::Shift: go(shift); return true;
-        case EffectCode::Shake: shake = {a, b, c, std::max(frames, 1), std::max(frames, 1) * 2}; return true;
+        case EffectCode::Shake: shake = {{a, b}, c, std::max(frames, 1), std::max(frames, 1) * 2}; return true;
         case EffectCode::Focus: {
             const bool jumps = focus.zoom.At(focus.time) == 100;  // a point that nothing is zoomed about is free
             focus.x = {a, jumps ? a : focus.x.At(focus.time)};
@@ -53,8 +49,8 @@ bool PictureEffects::Start(EffectCode effect, std::array<int, 4> values) {
             return true;
         case EffectCode::Orbit: go(orbit); return true;
         case EffectCode::Zoom: go(zoom); return true;
-        case EffectCode::Turn: goTo(turn); return true;
-        case EffectCode::Opacity: goTo(fade); return true;
+        case EffectCode::Turn: turn.GoTo(a, frames); return true;
+        case EffectCode::Opacity: fade.GoTo(a, frames); return true;
         case EffectCode::Pulse: pulse = {ToPercent(a, b, c), time}; return true;
         default: return false;
     }
@@ -93,11 +89,7 @@ void PictureEffects::Update() {
                            &turn.time, &fade.time})
         if (time->left > 0) --time->left;
 
-    if (shake.swings > 0 && --shake.countdown < 1) {
-        const bool endless = shake.swings > 99999;
-        shake.swings += endless && shake.swings % 2 == 0 ? 1 : -1;
-        shake.countdown = shake.period * 2;
-    }
+    shake.Update();
     if (flash.period > 0) flash.phase = (flash.phase + 1) % (flash.mode ? flash.period : flash.period * 2);
     if (zoomPulse.period > 0 && --zoomPulse.countdown <= -zoomPulse.pause) zoomPulse.countdown = zoomPulse.period * 2;
     animation.Update();
@@ -114,13 +106,8 @@ PictureEffects::Sum PictureEffects::Now() const {
     add(tone.Now(), 2);
     if (flash.period > 0) add(flash.color, 2.0 * std::abs(flash.period - flash.phase) / flash.period);
 
-    sum.shift = {shift.x.At(shift.time), shift.y.At(shift.time)};
-    if (shake.swings > 0 && shake.period > 0) {
-        const int64_t away = shake.period - std::abs(shake.countdown - shake.period);
-        const int sign = shake.swings % 2 ? 1 : -1;
-        sum.shift.x += sign * int(shake.x * away / shake.period);
-        sum.shift.y += sign * int(shake.y * away / shake.period);
-    }
+    const library::Point shaken = shake.Now(false);
+    sum.shift = {shift.x.At(shift.time) + shaken.x, shift.y.At(shift.time) + shaken.y};
     sum.focus = {focus.x.At(focus.time), focus.y.At(focus.time)};
     sum.focusZoom = focus.zoom.At(focus.time);
     sum.zoom = {zoom.x.At(zoom.time), zoom.y.At(zoom.time)};
@@ -128,8 +115,8 @@ PictureEffects::Sum PictureEffects::Now() const {
         const int64_t strength = zoomPulse.period - std::abs(zoomPulse.countdown - zoomPulse.period);
         sum.moreZoom = {int(zoomPulse.x * strength / zoomPulse.period), int(zoomPulse.y * strength / zoomPulse.period)};
     }
-    sum.angle = turn.value.At(turn.time);
-    sum.opacity = fade.value.At(fade.time);
+    sum.angle = turn.Now();
+    sum.opacity = fade.Now();
     sum.orbit = {orbit.x.At(orbit.time), orbit.y.At(orbit.time)};
     return sum;
 }

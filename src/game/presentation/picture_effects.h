@@ -27,17 +27,6 @@ struct PictureEffects {
         Progress time;
         bool operator==(const Pair&) const = default;
     };
-    struct Value {
-        Tween<int> value;
-        Progress time;
-        bool operator==(const Value&) const = default;
-    };
-    struct Shake {
-        int x = 0, y = 0;               // pixels
-        int swings = 0;                 // left; from 100000 on without end
-        int period = 0, countdown = 0;  // frames of half a swing; of the whole one that runs
-        bool operator==(const Shake&) const = default;
-    };
     struct Focus {  // the picture is zoomed about a point of the screen
         Tween<int> x, y, zoom = {100, 100};
         Progress time;
@@ -73,7 +62,7 @@ struct PictureEffects {
     Flash flash;
     ZoomPulse zoomPulse;
     Animation animation;
-    Value turn, fade;  // tenths of a degree, opacity, both added
+    Timed<int> turn, fade;  // tenths of a degree, opacity, both added
     bool operator==(const PictureEffects&) const = default;
 
     // False: not one of these. The last value is a number of frames.

@@ -140,8 +140,7 @@ TEST_F(Maps, ShakesEndInTheMiddle) {
 TEST_F(Maps, ZoomMovesToItsTarget) {
     Draw({"@"});
     auto& zoom = Map().zoom;
-    zoom.target = {100, 40, 200};
-    zoom.frames = zoom.left = 4;
+    zoom.GoTo({100, 40}, 200, 4);
     std::vector<int> percents;
     for (int i = 0; i < 5; ++i, percents.push_back(zoom.current[2])) Frame();
     EXPECT_EQ(percents, (std::vector{125, 150, 175, 200, 200}));
@@ -213,7 +212,7 @@ TEST_F(MapSaves, BringBackWhatHappened) {
     Map().SetTiles(0, {5, 0, 6, 1}, Wall, false);
     Map().tileFlags[TileSet::BaseTiles] = TileSet::Bush;
     Map().x.display = 64;
-    Map().zoom.target = {1, 2, 150};
+    Map().zoom.GoTo({1, 2}, 150, 0);
     for (const int way : {6, 6, 2}) Walk(way);
     Hero().SetOverlayGraphics("Scarf.png", 2);
     Event(0).graphic = "Other.png";

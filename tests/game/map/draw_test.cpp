@@ -206,7 +206,7 @@ TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
     EXPECT_EQ(At(Tile - 1, 5), TileColor(Free));
     EXPECT_EQ(At(Tile, 5), TileColor(Wall)) << "after the last column comes the first";
     Map().x.display = 0;
-    Map().zoom.current = Map().zoom.target = {0, 0, 200};
+    Map().zoom.current = {0, 0, 200};
     Show();
     EXPECT_EQ(At(2 * Tile - 1, 2 * Tile - 1), TileColor(Wall));
     EXPECT_EQ(At(2 * Tile, 5), TileColor(Free));
@@ -226,13 +226,13 @@ TEST_F(MapDrawing, CharactersShowBeyondTheSeam) {
     Sketch rows(12, ".....");
     rows[11] = "..a..";
     Draw(rows, {}, 3);
-    Map().zoom.current = Map().zoom.target = {80, 48, 50};
+    Map().zoom.current = {80, 48, 50};
     Show();
     EXPECT_EQ(At(80, 15), BodyColor(1, 0));
     rows = Sketch(12, ".....");
     rows[2] = "..a..";
     Draw(rows, {}, 3);
-    Map().zoom.current = Map().zoom.target = {80, 48, 50};
+    Map().zoom.current = {80, 48, 50};
     Show();
     EXPECT_EQ(At(80, 63), BodyColor(1, 0));
 }
@@ -296,8 +296,8 @@ TEST_F(MapDrawing, NothingIsTooFarAway) {
         system.cameraOffset = {number, number};
         system.characterShiftY = number;
         Event(0).Jump(game, number, number);
-        Event(0).shake = {.x = BeyondAnyMap, .y = BeyondAnyMap, .swings = most, .half = most, .countdown = most};
-        Event(0).opacityShift = {.target = number, .start = -1, .left = 1, .frames = 2};
+        Event(0).shake = {.reach = {BeyondAnyMap, BeyondAnyMap}, .swings = most, .half = most, .countdown = most};
+        Event(0).opacityShift = {.value = {number, -1}, .time = {1, 2}};
         Event(0).height = number;
         for (int i = 0; i < 3; ++i) Frame(6), Show();
         Event(0).tile = most;

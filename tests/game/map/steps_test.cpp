@@ -135,13 +135,13 @@ TEST_F(Steps, TowardAndAwayFromTheHero) {
         Hero().MoveTo(game, c.hero.x, c.hero.y, Game_Character::HalfTiles);
         Game_Character one(data.basic);
         one.id = 9;
-        const auto step = [&](auto move) {
+        const auto step = [&](auto go) {
             one.MoveTo(game, c.event.x, c.event.y, Game_Character::HalfTiles);
-            (one.*move)(game);
+            go();
             return DirectionOf(one.x - c.event.x, one.y - c.event.y);
         };
-        EXPECT_EQ(step(&Game_Character::StepTowardPlayer), c.toward);
-        EXPECT_EQ(step(&Game_Character::StepAwayFromPlayer), c.away);
+        EXPECT_EQ(step([&] { one.StepTowardPlayer(game); }), c.toward);
+        EXPECT_EQ(step([&] { one.StepAwayFromPlayer(game); }), c.away);
         one.MoveTo(game, c.event.x, c.event.y, Game_Character::HalfTiles);
         one.TurnTowardPlayer(game);
         EXPECT_EQ(one.direction, c.turned);
@@ -226,13 +226,16 @@ TEST_F(Steps, SlideByPixelsAsFarAsTheWayIsFree) {
 
 TEST_F(Steps, ShakesSwingToAndFro) {
     Draw({"@"});
-    Hero().shake = {.x = 8, .swings = 2, .half = 4, .countdown = 8};
-    std::vector<int> places;
+    Hero().shake = {.reach = {8, 7}, .swings = 2, .half = 4, .countdown = 9};
+    std::vector<int> across, upright;
     for (int i = 0; i < 17; ++i) {
         Hero().Update(game);
-        places.push_back(Hero().shake.nowX);
+        const auto [x, y] = Hero().shake.Now(true);
+        across.push_back(x);
+        upright.push_back(y);
     }
-    EXPECT_EQ(places, (std::vector{0, -2, -4, -6, -8, -6, -4, -2, 0, 2, 4, 6, 8, 6, 4, 2, 0}));
+    EXPECT_EQ(across, (std::vector{0, -2, -4, -6, -8, -6, -4, -2, 0, 2, 4, 6, 8, 6, 4, 2, 0}));
+    EXPECT_EQ(upright, (std::vector{0, -2, -4, -6, -7, -5, -3, -1, 0, 2, 4, 6, 7, 5, 3, 1, 0}));
 }
 
 TEST_F(Steps, PatternsFollowTheWalk) {

@@ -74,23 +74,17 @@ static void CharacterEffect(CommandRun& run) {
         case Tint: character->tint = {PackColor(a, b, c), length, length}; break;
         case Shift: character->SlideByPixels(run.game, a, b); break;
         case Shake:
-            character->shake = {.x = std::clamp(a, -farthest, farthest),
-                                .y = std::clamp(b, -farthest, farthest),
+            character->shake = {.reach = {std::clamp(a, -farthest, farthest), std::clamp(b, -farthest, farthest)},
                                 .swings = std::min(c, limits::Number),
                                 .half = length,
-                                .countdown = 2 * length};
+                                .countdown = 2 * length + 1};
             break;
         case FlashToAndFro:
         case FlashAgain:
             character->pulse = {PackColor(a, b, c), std::clamp(frames, 0, mostFrames), 0, what == FlashAgain};
             break;
         case PatternsOnce: character->fixedFrame = a; break;
-        case Opacity: {
-            auto& shift = character->opacityShift;
-            const int now = shift.target - (shift.target - shift.start) * shift.left / std::max(shift.frames, 1);
-            shift = {.target = std::clamp(a, -255, 255), .start = now, .left = length, .frames = length};
-            break;
-        }
+        case Opacity: character->opacityShift.GoTo(std::clamp(a, -255, 255), length); break;
         case EndEffects:
             character->tint = {};
             character->pulse = {};

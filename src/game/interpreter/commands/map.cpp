@@ -51,9 +51,7 @@ static void Scroll(CommandRun& run) {
         const library::Point middle =
             mode == ToHero ? library::Point{hero.x, hero.y} : library::Point{halfTile(x), halfTile(y)};
         const library::Point display = DisplayAround(game, middle);
-        const auto way = [&](const MapAxis& axis, int to) {
-            return axis.loops ? WrapDifference(to - axis.display, axis.cells * perCell) : to - axis.display;
-        };
+        const auto way = [&](const MapAxis& axis, int to) { return axis.Way(axis.display, to, perCell); };
         map.StartScroll(way(map.x, display.x), way(map.y, display.y), speed);
     }
     if (wait) run.WaitUntil(WaitFor::Scroll);
@@ -166,17 +164,10 @@ static void Backdrop(CommandRun& run) {
 static void Zoom(CommandRun& run) {
     const auto [percent, x, y, frames, wait] = run.Ints<5>();
     const StartValues& start = run.game.start;
-    auto& zoom = run.game.state.map.zoom;
-    zoom.start = zoom.current;
-    zoom.target = {x == Keep ? start.ViewWidth() / 2 : Cut(x, limits::Pixels),
-                   y == Keep ? start.ViewHeight() / 2 : Cut(y, limits::Pixels),
-                   std::clamp(percent, 1, limits::Percent)};
-    // A view that is not zoomed has no centre. It takes the other's, so that this point keeps still on the way.
-    if (zoom.start[2] == 100)
-        std::copy_n(zoom.target.begin(), 2, zoom.start.begin());
-    else if (zoom.target[2] == 100)
-        std::copy_n(zoom.start.begin(), 2, zoom.target.begin());
-    zoom.frames = zoom.left = std::clamp(frames, 0, limits::Frames);
+    const library::Point centre = {x == Keep ? start.ViewWidth() / 2 : Cut(x, limits::Pixels),
+                                   y == Keep ? start.ViewHeight() / 2 : Cut(y, limits::Pixels)};
+    run.game.state.map.zoom.GoTo(centre, std::clamp(percent, 1, limits::Percent),
+                                 std::clamp(frames, 0, limits::Frames));
     if (wait) run.WaitUntil(WaitFor::Zoom);
 }
 

@@ -134,10 +134,7 @@ int AskCharacter(const Question& ask) {
     }
     const Game_Character* other = FindCharacter(ask.run, ask.b);
     if (!other) return 0;
-    const auto way = [](const MapAxis& axis, int difference) {
-        return axis.loops ? WrapDifference(difference, axis.cells * 2) : difference;
-    };
-    const int dx = way(game.state.map.x, other->x - character->x), dy = way(game.state.map.y, other->y - character->y);
+    const int dx = game.state.map.x.Way(character->x, other->x), dy = game.state.map.y.Way(character->y, other->y);
     if (ask.what == Distance) return std::max(Magnitude(dx), Magnitude(dy));
     return dx || dy ? DirectionOf(dx, dy) : 0;
 }
