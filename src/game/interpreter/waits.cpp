@@ -49,7 +49,7 @@ bool IsOver(Game& game, WaitFor thing, int a, int b) {
             return std::ranges::none_of(pictures.Range(a, b == Keep ? a : b), &PictureRecord::IsMoving);
         case WaitFor::Scroll: return !game.state.map.IsScrolling();
         case WaitFor::ScreenColor:
-            return (a == FlashColor || system.tone.remaining < 0) && (a == ToneColor || system.flash.remaining <= 0);
+            return (a == FlashColor || system.tone.time.left < 0) && (a == ToneColor || system.flash.time.left <= 0);
         case WaitFor::Transition: return !game.transient.transition.Running();
         case WaitFor::SoundEffects: return sound.CountEffects(a == Keep ? -1 : a) == 0;
         case WaitFor::Windows: return game.transient.messageText.empty() && game.transient.choiceTexts.empty();

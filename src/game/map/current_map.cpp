@@ -201,7 +201,7 @@ void Game_CurrentMap::Zoom::GoTo(library::Point centre, int percent, int frames)
 }
 
 void Game_CurrentMap::Zoom::Update() {
-    if (time.left > 0) --time.left;
+    time.Pass();
     for (size_t i = 0; i < way.size(); ++i) {
         current[i] = way[i].At(time);
         if (time.left <= 0) way[i].start = current[i];

@@ -27,7 +27,7 @@ void Game_Character::Update(Game& game) {
     if (const int cycle = pulse.length * (pulse.mode == 0 ? 2 : 1); cycle > 0 && pulse.mode < 2)
         pulse.phase = (pulse.phase + 1) % cycle;
     shake.Update();
-    if (opacityShift.time.left > 0) --opacityShift.time.left;
+    opacityShift.time.Pass();
     Animate(game);
     if (routeWait > 0)
         routeWait -= frameStep;

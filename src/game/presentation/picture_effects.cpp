@@ -87,7 +87,7 @@ void PictureEffects::Animation::Update() {
 void PictureEffects::Update() {
     for (Progress* time : {&tint.time, &pulse.time, &tone.time, &shift.time, &focus.time, &orbit.time, &zoom.time,
                            &turn.time, &fade.time})
-        if (time->left > 0) --time->left;
+        time->Pass();
 
     shake.Update();
     if (flash.period > 0) flash.phase = (flash.phase + 1) % (flash.mode ? flash.period : flash.period * 2);

@@ -28,16 +28,15 @@ void UpdateScreenEffects(Game& game) {
     const int step = game.start.frameStep;
 
     ScreenTone& tone = system.tone;
-    if (tone.remaining >= 0) {
-        for (size_t i = 0; i < 3; ++i)
-            tone.current[i] = Tween<int16_t>{tone.target[i], tone.start[i]}.At({tone.remaining, tone.total});
-        tone.remaining = int16_t(tone.remaining ? std::max(0, tone.remaining - step) : -1);
+    if (tone.time.left >= 0) {
+        for (size_t i = 0; i < 3; ++i) tone.current[i] = Tween<int16_t>{tone.target[i], tone.start[i]}.At(tone.time);
+        tone.time.left = tone.time.left ? std::max(0, tone.time.left - step) : -1;
     }
-    if (system.flash.remaining > 0) system.flash.remaining = int16_t(std::max(0, system.flash.remaining - step));
+    system.flash.time.Pass(step);
     for (ScreenFilter& filter : system.filters)
-        for (Progress* time : {&filter.colorTime, &filter.blurTime}) time->left = std::max(0, time->left - 1);
+        for (Progress* time : {&filter.colorTime, &filter.blurTime}) time->Pass();
 
-    int& transition = game.transient.transition.remaining;
+    int& transition = game.transient.transition.time.left;
     transition = std::max(-1, transition - step);
     game.transient.screenCaptured = false;
 }
@@ -50,8 +49,8 @@ std::array<int, 3> GetToneBrightness(const Game& game) {
 
 void DrawFlash(Game& game) {
     const ScreenFlash& flash = game.state.system.flash;
-    if (flash.remaining <= 0) return;
-    library::ChangeBlendMode(1, flash.remaining * 255 / std::max<int>(flash.total, 1));
+    if (flash.time.left <= 0) return;
+    library::ChangeBlendMode(1, Tween<int>{0, 255}.At(flash.time));
     FillScreen(game, flash.color);
     library::ChangeBlendMode(0, 255);
 }
@@ -157,7 +156,7 @@ void FinishMap(Game& game) {
 }
 
 static void DrawOldPicture(const ScreenTransition& transition) {
-    const int gone = 255 - int(int64_t{transition.remaining} * 255 / std::max(transition.total, 1));
+    const int gone = Tween<int>{255, 0}.At(transition.time);
     if (transition.rule >= 0) {
         library::ChangeBlendMode(1, 255);
         library::RenderGraphWithBlendGraph(0, 0, transition.old, false, transition.rule, gone, 64);
@@ -181,7 +180,7 @@ void FinishScreen(Game& game) {
     if (!std::exchange(transition.wanted, false)) return;
     Capture(transition.old);
     transition.held = true;
-    transition.remaining = -1;
+    transition.time.left = -1;
 }
 
 // Transitions.
@@ -196,8 +195,8 @@ void ShowScreen(Game& game) {
     const Game_SystemState& system = game.state.system;
     transition.wanted = false;
     if (!std::exchange(transition.held, false)) return;
-    transition.total = std::max(system.transitionFrames, 0);
-    transition.remaining = transition.total ? transition.total : -1;
+    const int frames = std::max(system.transitionFrames, 0);
+    transition.time = {frames ? frames : -1, frames};
 
     const std::string file(system.transitionRule < 0
                                ? std::string_view()

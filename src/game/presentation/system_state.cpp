@@ -76,8 +76,10 @@ static void SystemFields(Archive& a, Game_SystemState& s) {
     int frameSkipLevel = s.frameSkipLevel;
     a(drawRate, frameSkipLevel);
     a(s.faceNumber, s.messageX, s.messageY, s.choiceX, s.choiceY, s.choiceSE, s.choiceStart);
-    a(s.tone.current, s.tone.target, s.tone.start, s.tone.remaining, s.tone.total);
-    a(s.flash.color, s.flash.remaining, s.flash.total);
+    a(s.tone.current, s.tone.target, s.tone.start);
+    As<int16_t>(a, s.tone.time.left, s.tone.time.total);
+    a(s.flash.color);
+    As<int16_t>(a, s.flash.time.left, s.flash.time.total);
     a(s.messageFontSize, s.panorama.number, s.panorama.x, s.panorama.y);
     a(s.fog.number, s.fog.x, s.fog.y, s.fog.blend, s.fog.opacity);
     a(s.eventsMove, s.heroUnderChip, s.keyRepeatDelay, s.keyRepeatInterval);

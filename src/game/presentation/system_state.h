@@ -44,11 +44,11 @@ using Rgb16 = std::array<int16_t, 3>;
 
 struct ScreenTone {
     Rgb16 current{}, target{}, start{};  // -255 to 255 each
-    int16_t remaining = -1, total = -1;  // frames; -1: stands still
+    Progress time = {-1, -1};            // -1: stands still
 };
 struct ScreenFlash {
-    Rgb16 color{};                       // drawn clamped to 0 to 255
-    int16_t remaining = -1, total = -1;  // frames; shows while above 0
+    Rgb16 color{};  // drawn clamped to 0 to 255
+    Progress time = {-1, -1};
 };
 
 // A filter over the screen: hue, saturation and brightness, and a blur.

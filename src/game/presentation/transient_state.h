@@ -10,6 +10,7 @@
 #include "interpreter/event_interpreter.h"
 #include "presentation/owned_handle.h"
 #include "presentation/picture_images.h"
+#include "presentation/tween.h"
 
 namespace varn {
 
@@ -23,14 +24,14 @@ struct TransferTarget {
 
 // A change of the screen: the old picture gives way to what is drawn now.
 struct ScreenTransition {
-    bool wanted = false;            // a script holds the screen: this frame becomes the old picture
-    bool held = false;              // the old picture stands until the script shows the new one
-    int remaining = -1, total = 0;  // frames
-    OwnedHandle old;                // the old picture
-    OwnedHandle rule;               // image that tells which parts change first; none: all fade alike
-    std::string ruleName;           // its file
+    bool wanted = false;      // a script holds the screen: this frame becomes the old picture
+    bool held = false;        // the old picture stands until the script shows the new one
+    Progress time = {-1, 0};  // -1: over
+    OwnedHandle old;          // the old picture
+    OwnedHandle rule;         // image that tells which parts change first; none: all fade alike
+    std::string ruleName;     // its file
 
-    bool Running() const { return remaining >= 0; }
+    bool Running() const { return time.left >= 0; }
 };
 
 // A saved game that a script wants to go on with: loaded after the scripts of this frame.

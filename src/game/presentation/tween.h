@@ -11,6 +11,10 @@ namespace varn {
 
 struct Progress {
     int left = 0, total = 0;  // frames; over when none is left
+
+    void Pass(int frames = 1) {
+        if (left > 0) left = std::max(0, left - frames);
+    }
     bool operator==(const Progress&) const = default;
 };
 

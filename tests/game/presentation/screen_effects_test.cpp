@@ -51,16 +51,16 @@ protected:
 TEST_F(Screen, ToneColoursTheMap) {
     ScreenTone& tone = game.state.system.tone;
     tone.target = {-255, 0, 100};
-    tone.remaining = tone.total = 11;
+    tone.time = {11, 11};
     EXPECT_EQ(After(1), (Colors{0x808080, 0x808080}));
     EXPECT_EQ(After(10), (Colors{0x0C80DA, 0x808080}));
     EXPECT_EQ(After(1), (Colors{0x0080E4, 0x808080}));
     After(2);
-    EXPECT_LT(tone.remaining, 0);
+    EXPECT_LT(tone.time.left, 0);
 }
 
 TEST_F(Screen, FlashFadesOverEverything) {
-    game.state.system.flash = {.color = {510, 0, 0}, .remaining = 4, .total = 4};
+    game.state.system.flash = {.color = {510, 0, 0}, .time = {4, 4}};
     EXPECT_EQ(After(2), (Colors{0xBF4040, 0xBF4040}));
     EXPECT_EQ(After(2), (Colors{0x808080, 0x808080}));
 }

@@ -8,7 +8,10 @@
 namespace varn {
 namespace {
 
-int16_t Frames(int frames) { return int16_t(std::clamp<int64_t>(int64_t{frames} + 1, 1, 32767)); }
+Progress Frames(int frames) {
+    const int length = int(std::clamp<int64_t>(int64_t{frames} + 1, 1, 32767));
+    return {length, length};
+}
 int FromPercent(int percent) { return (std::clamp(percent, 0, 200) - 100) * 255 / 100; }
 
 }  // namespace
@@ -18,7 +21,7 @@ static void Tone(CommandRun& run) {
     ScreenTone& tone = run.game.state.system.tone;
     tone.start = tone.current;
     tone.target = {int16_t(FromPercent(red)), int16_t(FromPercent(green)), int16_t(FromPercent(blue))};
-    tone.remaining = tone.total = Frames(frames);
+    tone.time = Frames(frames);
     if (wait) run.WaitUntil(WaitFor::ScreenColor, ToneColor);
 }
 
@@ -27,7 +30,7 @@ static void Flash(CommandRun& run) {
     ScreenFlash& flash = run.game.state.system.flash;
     flash.color = {int16_t(FromPercent(red) + 255), int16_t(FromPercent(green) + 255),
                    int16_t(FromPercent(blue) + 255)};
-    flash.remaining = flash.total = Frames(frames);
+    flash.time = Frames(frames);
     if (wait) run.WaitUntil(WaitFor::ScreenColor, FlashColor);
 }
 
