@@ -16,7 +16,6 @@
 #include "game.h"
 #include "interpreter/report.h"
 #include "interpreter/system_variables.h"
-#include "interpreter/variables.h"
 #include "platform/files.h"
 
 namespace varn {
@@ -189,39 +188,6 @@ bool WriteSnapshot(Game& game, int slot, const std::string& file, const Game_Sav
     return true;
 }
 
-// What a script may ask of a save in memory; null when there is none.
-Game_SaveSnapshot* FindSaved(Game& game, int slot, std::string_view name) {
-    if (slot < 0) return nullptr;
-    const std::string file = FileName(slot, name);
-    const auto [entry, isNew] = game.saves.try_emplace(PathOf(file));
-    if (isNew) {
-        const ReadSave read = ReadSaveFile(game, file);
-        Tell(read, file);
-        entry->second = read.saved;
-    }
-    return entry->second.get();
-}
-
-void Change(Game& game, int slot, std::string_view name, VariableId id, auto change) {
-    if (slot < 0 || NamesOwnVariable(id)) return;
-    const std::string file = FileName(slot, name), path = PathOf(file);
-    if (!game.state.replay.playing && !MaySave(game, file)) return;
-    auto& entry = game.saves[path];
-    if (!entry) {
-        const ReadSave read = ReadSaveFile(game, file);
-        if (read.fault == ReadSave::Unreadable) return Tell(read, file);  // it may be sound: nothing replaces it
-        if (!game.state.replay.playing) Refuse(read, file);
-        entry = read.saved;
-    }
-    if (!entry) {
-        entry = std::make_shared<Game_SaveSnapshot>(NewGameState(game));
-        entry->map.tilesSaved = false;  // there is no map
-    }
-    entry->system.holdsSave = true;
-    change(*entry);
-    if (!game.state.replay.playing && !WriteSnapshot(game, slot, file, *entry)) ForgetSaveFile(game, path);
-}
-
 }  // namespace
 
 bool WriteSaveFile(Game& game, int slot, std::string_view name) {
@@ -236,7 +202,6 @@ bool WriteSaveFile(Game& game, int slot, std::string_view name) {
 }
 
 bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
-    if (mode == LoadMode::Keep) return FindSaved(game, slot, name) != nullptr;
     if (slot < 0) return false;
     // As the author has just saved them: what is new in them gets its place in the changeable database.
     if (mode == LoadMode::Play && game.start.testPlay) ReadOrReport(ReadDatabases(*game.data, false));
@@ -270,23 +235,36 @@ void ForgetSaveFile(Game& game, std::string_view path) {
     if (const auto entry = game.saves.find(path); entry != game.saves.end()) game.saves.erase(entry);
 }
 
-int ReadSaveFileInt(Game& game, int slot, VariableId id, std::string_view name) {
-    Game_SaveSnapshot* saved = NamesOwnVariable(id) ? nullptr : FindSaved(game, slot, name);
-    return saved ? Variables(game, *saved).Number(id) : 0;
+Game_SaveSnapshot* FindSave(Game& game, int slot, std::string_view name) {
+    if (slot < 0) return nullptr;
+    const std::string file = FileName(slot, name);
+    const auto [entry, isNew] = game.saves.try_emplace(PathOf(file));
+    if (isNew) {
+        const ReadSave read = ReadSaveFile(game, file);
+        Tell(read, file);
+        entry->second = read.saved;
+    }
+    return entry->second.get();
 }
 
-std::string ReadSaveFileString(Game& game, int slot, VariableId id, std::string_view name) {
-    if (slot < 0) return Say("ERROR -1番目以下のデータを読みに行っています");
-    Game_SaveSnapshot* saved = NamesOwnVariable(id) ? nullptr : FindSaved(game, slot, name);
-    return saved ? Variables(game, *saved).Text(id) : std::string();
-}
-
-void WriteSaveFileInt(Game& game, int slot, VariableId id, int value, std::string_view name) {
-    Change(game, slot, name, id, [&](Game_SaveSnapshot& saved) { Variables(game, saved).Put(id, value); });
-}
-
-void WriteSaveFileString(Game& game, int slot, VariableId id, std::string_view text, std::string_view name) {
-    Change(game, slot, name, id, [&](Game_SaveSnapshot& saved) { Variables(game, saved).Put(id, text); });
+void ChangeSave(Game& game, int slot, std::string_view name, const std::function<void(Game_SaveSnapshot&)>& change) {
+    if (slot < 0) return;
+    const std::string file = FileName(slot, name), path = PathOf(file);
+    if (!game.state.replay.playing && !MaySave(game, file)) return;
+    auto& entry = game.saves[path];
+    if (!entry) {
+        const ReadSave read = ReadSaveFile(game, file);
+        if (read.fault == ReadSave::Unreadable) return Tell(read, file);  // it may be sound: nothing replaces it
+        if (!game.state.replay.playing) Refuse(read, file);
+        entry = read.saved;
+    }
+    if (!entry) {
+        entry = std::make_shared<Game_SaveSnapshot>(NewGameState(game));
+        entry->map.tilesSaved = false;  // there is no map
+    }
+    entry->system.holdsSave = true;
+    change(*entry);
+    if (!game.state.replay.playing && !WriteSnapshot(game, slot, file, *entry)) ForgetSaveFile(game, path);
 }
 
 }  // namespace varn

@@ -7,6 +7,7 @@
 // Layout: a header of 20 bytes (seeds at 0, 3 and 9, the check sum of the clear body at 2, 'U' at 6), then the body,
 // scrambled: a byte 25, the game's title, the version, the records of Game_SaveSnapshot, a byte 25.
 #pragma once
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -16,14 +17,12 @@ namespace varn {
 
 struct Game;
 struct Game_SaveSnapshot;
-using VariableId = int;
 
 // Saves the running game. False when the player has been told why it could not be written. While a recording plays,
 // nothing is written.
 bool WriteSaveFile(Game& game, int slot, std::string_view name);
 
 enum class LoadMode {
-    Keep,    // only into memory
     Play,    // the game goes on from there; not from inside of a script
     Replay,  // its recording plays, from the title on
 };
@@ -31,12 +30,10 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode);
 
 void ForgetSaveFile(Game& game, std::string_view path);  // the file was deleted or replaced
 
-// Single variables of a save; what is written while a recording plays stays in memory. Ids of the running script have
-// no meaning there: they read as 0 or "", and nothing is written. Writing to a missing save makes a new one.
-int ReadSaveFileInt(Game& game, int slot, VariableId id, std::string_view name);
-std::string ReadSaveFileString(Game& game, int slot, VariableId id, std::string_view name);
-void WriteSaveFileInt(Game& game, int slot, VariableId id, int value, std::string_view name);
-void WriteSaveFileString(Game& game, int slot, VariableId id, std::string_view text, std::string_view name);
+// For scripts that look into a save or change it; `Variables` reads and writes there.
+Game_SaveSnapshot* FindSave(Game& game, int slot, std::string_view name);  // null: there is none
+// Writes its file, too, and makes a save that is missing. While a recording plays, the change stays in memory.
+void ChangeSave(Game& game, int slot, std::string_view name, const std::function<void(Game_SaveSnapshot&)>& change);
 
 // By path; null: there is no such file.
 using Game_SaveFileCache = std::map<std::string, std::shared_ptr<Game_SaveSnapshot>, std::less<>>;

@@ -8,7 +8,7 @@ namespace varn {
 int CommandRun::Int(size_t i) const {
     const auto parameter = info.intParameters[i];
     const int value = i < IntCount() ? command.args[i + 1] : parameter.otherwise;
-    return parameter.kind == 'v' ? Game_VariableStore::GetInt(game, value) : value;
+    return parameter.kind == 'v' ? Variables(game).Number(value) : value;
 }
 
 std::string CommandRun::Text(size_t i) const {

@@ -8,6 +8,7 @@
 #include "interpreter/command_table.h"
 #include "interpreter/report.h"
 #include "interpreter/script.h"
+#include "interpreter/variables.h"
 
 namespace varn {
 
@@ -65,7 +66,7 @@ public:
     size_t TextCount() const { return command.texts.size(); }
 
     void Store(VariableId to, int value) const {  // 0: no result wanted
-        if (to) Game_VariableStore::SetInt(game, to, value);
+        if (to) Variables(game).Put(to, value);
     }
 
     // What the script waits for before its next command. Without one of these that runs at once.

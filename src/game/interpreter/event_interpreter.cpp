@@ -335,11 +335,11 @@ void Runner::Run() {
             case Do::Load:
                 cursor.Leave();
                 Count(cursor.left, cursor.wrote);  // a script may ask how many have run
-                block[step.to.space][step.to.index] = Game_VariableStore::GetInt(game, step.more);
+                block[step.to.space][step.to.index] = Variables(game).Number(step.more);
                 break;
             case Do::Store:
                 cursor.Leave();
-                Game_VariableStore::SetInt(game, step.more, cursor.Value(step.a));
+                Variables(game).Put(step.more, cursor.Value(step.a));
                 Look(cursor);
                 break;
 
@@ -454,10 +454,11 @@ void Game_EventInterpreter::EndCall(Game& game, int number, std::string_view tex
     loops.resize(size_t(calls.back().firstLoop));
     calls.pop_back();
     if (!result || calls.empty()) return;
-    if (HoldsText(game, result))
-        Game_VariableStore::SetString(game, result, text);
+    const Variables variables(game);
+    if (variables.HoldsText(result))
+        variables.Put(result, text);
     else
-        Game_VariableStore::SetInt(game, result, number);
+        variables.Put(result, number);
 }
 
 void Game_EventInterpreter::RunFrame(Game& game) {

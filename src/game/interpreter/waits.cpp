@@ -4,7 +4,6 @@
 #include "app/download.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/input.h"
-#include "interpreter/variables.h"
 #include "movie/movie.h"
 #include "text_input/text_input.h"
 

@@ -28,6 +28,14 @@ protected:
     void Set(int value) { Variables(game).Put(First, value); }
     int Get() { return Variables(game).Number(First); }
     bool Load(int slot) { return LoadSaveFile(game, slot, "Save/Data", LoadMode::Play); }
+    // As scripts read and write single variables of a save.
+    int ReadSaved(int slot, VariableId id) {
+        Game_SaveSnapshot* save = FindSave(game, slot, "Save/Data");
+        return save ? Variables(game, *save).Number(id) : 0;
+    }
+    void WriteSaved(int slot, VariableId id, int value) {
+        ChangeSave(game, slot, "Save/Data", [&](Game_SaveSnapshot& save) { Variables(game, save).Put(id, value); });
+    }
     std::string Path(int slot) { return reports.home / "Save/Data0" + std::to_string(slot) + ".sav"; }
 };
 
@@ -60,15 +68,13 @@ TEST_F(Saves, BringAGameBack) {
 
 TEST_F(Saves, GiveAndTakeSingleVariables) {
     constexpr VariableId holdsSave = SystemVariableIds + 24;
-    EXPECT_EQ(ReadSaveFileInt(game, 3, holdsSave, "Save/Data"), 0);
-    WriteSaveFileInt(game, 3, First, 42, "Save/Data");
-    EXPECT_EQ(ReadSaveFileInt(game, 3, First, "Save/Data"), 42);
-    EXPECT_EQ(ReadSaveFileInt(game, 3, holdsSave, "Save/Data"), 1);
+    EXPECT_EQ(ReadSaved(3, holdsSave), 0);
+    WriteSaved(3, First, 42);
+    EXPECT_EQ(ReadSaved(3, First), 42);
+    EXPECT_EQ(ReadSaved(3, holdsSave), 1);
     EXPECT_EQ(Get(), 0);
     game.saves.clear();  // from the file
-    EXPECT_EQ(ReadSaveFileInt(game, 3, First, "Save/Data"), 42);
-    EXPECT_EQ(ReadSaveFileInt(game, 3, OwnCommonSelfIds, "Save/Data"), 0);
-    EXPECT_NE(ReadSaveFileString(game, -1, TextIds, "Save/Data").find("ERROR"), std::string::npos);
+    EXPECT_EQ(ReadSaved(3, First), 42);
     EXPECT_EQ(reports.Take(), "");
 }
 
@@ -76,9 +82,9 @@ TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
     Set(77);
     ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
     Set(78);
-    WriteSaveFileInt(game, 1, First + 1, 5, "Save/Data");
+    WriteSaved(1, First + 1, 5);
     const VariableId ofLastEvent = CommonSelfIds + 100 * (int(data.commonEvents.size()) - 1);
-    WriteSaveFileInt(game, 1, ofLastEvent, 6, "Save/Data");
+    WriteSaved(1, ofLastEvent, 6);
     ASSERT_TRUE(Load(1));
     EXPECT_EQ(Variables(game).Number(ofLastEvent), 6);
     EXPECT_EQ(Get(), 77);
@@ -92,20 +98,20 @@ TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
         support::WriteText(Path(1), saved);
         game.saves.clear();
         FailFileStep(step);
-        WriteSaveFileInt(game, 1, First + 1, 6, "Save/Data");
+        WriteSaved(1, First + 1, 6);
         if (!FailFileStep(0)) break;  // that many steps there are not
         const bool kept = reports.Take().empty();
         failures += !kept;
         EXPECT_EQ(support::ReadText(Path(1)) == saved, !kept);
         game.saves.clear();
-        EXPECT_EQ(ReadSaveFileInt(game, 1, First, "Save/Data"), 77);
-        EXPECT_EQ(ReadSaveFileInt(game, 1, First + 1, "Save/Data"), kept ? 6 : 5);
+        EXPECT_EQ(ReadSaved(1, First), 77);
+        EXPECT_EQ(ReadSaved(1, First + 1), kept ? 6 : 5);
     }
     EXPECT_GE(failures, 5);
     support::WriteText(Path(1), saved);
     game.saves.clear();
     game.state.replay.playing = true;  // what it does to saves was done before
-    WriteSaveFileInt(game, 1, First + 1, 6, "Save/Data");
+    WriteSaved(1, First + 1, 6);
     EXPECT_EQ(support::ReadText(Path(1)), saved);
 }
 
@@ -182,14 +188,14 @@ TEST_F(Saves, OfOthersKeepTheirNameUntilTheirPlaceIsNeeded) {
         SCOPED_TRACE(c.ending);
         support::WriteText(Path(1), c.bytes);
         game.saves.clear();
-        EXPECT_EQ(ReadSaveFileInt(game, 1, First, "Save/Data"), 0);
-        EXPECT_FALSE(LoadSaveFile(game, 1, "Save/Data", LoadMode::Keep));
+        EXPECT_EQ(ReadSaved(1, First), 0);
+        EXPECT_FALSE(FindSave(game, 1, "Save/Data"));
         EXPECT_EQ(reports.all.size(), 1u);
         EXPECT_EQ(reports.Take().find("変更"), std::string::npos);
         EXPECT_EQ(support::ReadText(Path(1)), c.bytes);
 
-        WriteSaveFileInt(game, 1, First, 5, "Save/Data");
-        EXPECT_EQ(ReadSaveFileInt(game, 1, First, "Save/Data"), 5);
+        WriteSaved(1, First, 5);
+        EXPECT_EQ(ReadSaved(1, First), 5);
         EXPECT_EQ(support::ReadText(Path(1) + c.ending), c.bytes);
         EXPECT_NE(reports.Take(), "");
     }
@@ -328,10 +334,13 @@ TEST_F(Saves, SurviveTheEndOfTheProgram) {
             waitpid(writer, nullptr, 0);
         }
         game.saves.clear();
-        const int value = ReadSaveFileInt(game, 1, First, "Save/Data");
+        Game_SaveSnapshot* save = FindSave(game, 1, "Save/Data");
+        ASSERT_TRUE(save);
+        const Variables saved(game, *save);
+        const int value = saved.Number(First);
         ASSERT_GE(value, 1);
-        EXPECT_EQ(ReadSaveFileInt(game, 1, last, "Save/Data"), value);
-        EXPECT_EQ(ReadSaveFileString(game, 1, TextIds, "Save/Data").size(), size_t(value) * 100);
+        EXPECT_EQ(saved.Number(last), value);
+        EXPECT_EQ(saved.Text(TextIds).size(), size_t(value) * 100);
         newer += value > 1;
     }
     EXPECT_GT(newer, 0);

@@ -5,6 +5,7 @@
 #include "data/files.h"
 #include "interpreter/character_fields.h"
 #include "interpreter/command_table.h"
+#include "platform/files.h"
 #include "platform/system.h"
 #include "presentation/screen_effects.h"
 #include "script_world.h"
@@ -399,6 +400,12 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     RunAsEvent({Line(0, Code::ReadSave, {3, 1000034, V + 10}), Line(0, Code::ReadSave, {3, 9900013, S + 1})});
     EXPECT_EQ(Get(V + 10), 6);  // of an event on the map of that save
     EXPECT_EQ(GetText(S + 1), "1.map");
+    // A save has no running event.
+    RunAsEvent({Line(0, Code::ReadSave, {3, 1100004, V + 10}), Line(0, Code::WriteSave, {5, 1100004, 1}),
+                Line(0, Code::ReadSave, {-1, S, S + 1})});
+    EXPECT_EQ(Get(V + 10), 0);
+    EXPECT_FALSE(platform::FileExists(folder / "Save/SaveData05.sav"));
+    EXPECT_TRUE(GetText(S + 1).starts_with("ERROR"));
 
     game.start.testPlay = false;
     auto request = std::exchange(game.transient.load, {});

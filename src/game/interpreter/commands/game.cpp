@@ -3,7 +3,6 @@
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/values.h"
-#include "interpreter/places.h"
 
 namespace varn {
 
@@ -23,9 +22,9 @@ static void Clipboard(CommandRun& run) {
     constexpr VariableId clipboard = SystemTextIds + 45;
     const auto [write, to] = run.Ints<2>();
     if (write)
-        Game_VariableStore::SetString(run.game, clipboard, run.Text(0));
+        Variables(run.game).Put(clipboard, run.Text(0));
     else if (to)
-        StoreText(run.game, to, Game_VariableStore::GetString(run.game, clipboard));
+        StoreText(run.game, to, Variables(run.game).Text(clipboard));
 }
 
 constinit const CommandInfo GameRows[] = {

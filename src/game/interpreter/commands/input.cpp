@@ -129,7 +129,7 @@ bool TakeInput(Game& game, int wanted, VariableId to) {
     const Game_SystemState& system = game.state.system;
     const int pressed =
         SumOfButtons(game.input, wanted >> 8, system.decideRepeat, system.cancelRepeat) & wanted & AllButtons;
-    if (pressed && to) Game_VariableStore::SetInt(game, to, pressed);
+    if (pressed && to) Variables(game).Put(to, pressed);
     return pressed != 0;
 }
 

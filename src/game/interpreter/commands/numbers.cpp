@@ -2,7 +2,6 @@
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/values.h"
-#include "interpreter/variables.h"
 
 namespace varn {
 
@@ -14,35 +13,38 @@ int Assigned(Game& game, int assign, int old, int value, bool wrap) {
 }
 
 void AssignNumber(Game& game, VariableId to, int assign, int value, bool wrap) {
-    const int old = assign ? Game_VariableStore::GetInt(game, to) : 0;
-    Game_VariableStore::SetInt(game, to, Assigned(game, assign, old, value, wrap));
+    const Variables variables(game);
+    const int old = assign ? variables.Number(to) : 0;
+    variables.Put(to, Assigned(game, assign, old, value, wrap));
 }
 
 void StoreText(Game& game, VariableId to, std::string_view text) {
-    if (HoldsText(game, to))
-        Game_VariableStore::SetString(game, to, text);
+    const Variables variables(game);
+    if (variables.HoldsText(to))
+        variables.Put(to, text);
     else
-        Game_VariableStore::SetInt(game, to, ReadNumber(text));
+        variables.Put(to, ReadNumber(text));
 }
 
 std::string ReadAsText(Game& game, VariableId id) {
-    return HoldsText(game, id) ? Game_VariableStore::GetString(game, id)
-                               : std::to_string(Game_VariableStore::GetInt(game, id));
+    const Variables variables(game);
+    return variables.HoldsText(id) ? variables.Text(id) : std::to_string(variables.Number(id));
 }
 
 static void Set(CommandRun& run) {
     enum Flag { ToHoldsId = 1, AHoldsId = 2, BHoldsId = 4, PlainA = 8, PlainB = 16, Wrap = 32 };
     Game& game = run.game;
+    const Variables variables(game);
     const int assign = run.Int(2), calculate = run.Int(3), flags = run.Int(5);
     VariableId to = run.Int(0);
-    if (flags & ToHoldsId) to = Game_VariableStore::GetInt(game, to);
+    if (flags & ToHoldsId) to = variables.Number(to);
 
     const auto operand = [&](size_t i, int holdsId, int plain, TextWith<int> report) {
         if (flags & plain) return i < run.IntCount() ? run.command.args[i + 1] : 0;
         const int value = run.Int(i);
         if (!(flags & holdsId)) return value;
         if (value < FirstId) Report(game, report, value);
-        return Game_VariableStore::GetInt(game, value);
+        return variables.Number(value);
     };
     int value = operand(1, AHoldsId, PlainA, "変数操作エラー：右辺１に999999以下の場所を読み込もうとしました > %d");
     if (calculate) {
@@ -53,10 +55,10 @@ static void Set(CommandRun& run) {
 
     if (to < FirstId) {
         Report(game, "変数操作エラーD：999999以下の場所に格納しようとしました > %d", to);
-    } else if (!HoldsText(game, to)) {
+    } else if (!variables.HoldsText(to)) {
         AssignNumber(game, to, assign, value, flags & Wrap);
     } else if (assign == 0 && calculate == 0) {
-        Game_VariableStore::SetString(game, to, std::to_string(value));
+        variables.Put(to, std::to_string(value));
     } else {
         ReportLines(game, Say("エラー：[変数操作] 格納先の内容が文字列なのに数値を格納しようとしました"),
                     Say("格納したい場合は、「右辺の左」にだけ、数値を格納して下さい"));
@@ -74,15 +76,16 @@ static void Fill(CommandRun& run) {
 // From the end that is not written over first.
 static void CopyRange(CommandRun& run) {
     const auto [first, count, from] = run.Ints<3>();
+    const Variables variables(run.game);
     ForRange(run.game, count, [&](int i) {
         if (from < first) i = count - 1 - i;
         const VariableId source = Neighbour(from, i), target = Neighbour(first, i);
-        if (HoldsText(run.game, source))
-            StoreText(run.game, target, Game_VariableStore::GetString(run.game, source));
-        else if (HoldsText(run.game, target))
-            StoreText(run.game, target, std::to_string(Game_VariableStore::GetInt(run.game, source)));
+        if (variables.HoldsText(source))
+            StoreText(run.game, target, variables.Text(source));
+        else if (variables.HoldsText(target))
+            StoreText(run.game, target, std::to_string(variables.Number(source)));
         else
-            Game_VariableStore::SetInt(run.game, target, Game_VariableStore::GetInt(run.game, source));
+            variables.Put(target, variables.Number(source));
     });
 }
 

@@ -30,26 +30,33 @@ static void Load(CommandRun& run) {
     run.Wait(WaitFor::FailedLoad, ok);
 }
 
+// Variables of the running script have no meaning in a save: they read as 0 or "", and nothing is written.
 static void ReadSave(CommandRun& run) {
     const auto [slot, variable, to] = run.Ints<3>();
     const std::string name = SaveName(run);
     if (!to || name.empty()) return;
-    if (HoldsText(run.game, variable))
-        StoreText(run.game, to, ReadSaveFileString(run.game, slot, variable, name));
-    else if (HoldsText(run.game, to))
-        StoreText(run.game, to, std::to_string(ReadSaveFileInt(run.game, slot, variable, name)));
+    Game& game = run.game;
+    Game_SaveSnapshot* save = NamesOwnVariable(variable) ? nullptr : FindSave(game, slot, name);
+    const Variables saved = save ? Variables(game, *save) : Variables(game);
+    if (!saved.HoldsText(variable))
+        StoreText(game, to, std::to_string(save ? saved.Number(variable) : 0));
+    else if (slot < 0)
+        StoreText(game, to, Say("ERROR -1番目以下のデータを読みに行っています"));
     else
-        run.Store(to, ReadSaveFileInt(run.game, slot, variable, name));
+        StoreText(game, to, save ? saved.Text(variable) : std::string());
 }
 
 static void WriteSave(CommandRun& run) {
     const auto [slot, variable, value] = run.Ints<3>();
     const std::string name = SaveName(run), text = run.Text(1);
-    if (name.empty()) return;
-    if (HoldsText(run.game, variable))
-        WriteSaveFileString(run.game, slot, variable, text, name);
-    else
-        WriteSaveFileInt(run.game, slot, variable, value, name);
+    if (name.empty() || NamesOwnVariable(variable)) return;
+    ChangeSave(run.game, slot, name, [&](Game_SaveSnapshot& save) {
+        const Variables variables(run.game, save);
+        if (variables.HoldsText(variable))
+            variables.Put(variable, text);
+        else
+            variables.Put(variable, value);
+    });
 }
 
 constinit const CommandInfo SaveRows[] = {

@@ -166,9 +166,9 @@ static void SetText(CommandRun& run) {
     const auto [to, assign] = run.Ints<2>();
     const std::string text = run.Text(0);
     if (!to) return;
-    std::string whole = assign ? Game_VariableStore::GetString(run.game, to) : std::string();
+    std::string whole = assign ? Variables(run.game).Text(to) : std::string();
     PutText(whole, TextPlacement(assign), text);
-    Game_VariableStore::SetString(run.game, to, whole);
+    Variables(run.game).Put(to, whole);
 }
 
 static void EditText(CommandRun& run) {
