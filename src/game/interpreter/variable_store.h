@@ -27,12 +27,6 @@ struct Game_VariableStore {
 
     GameRandom random;
 
-    // As `Variables` does.
-    static int GetInt(Game& game, VariableId id);
-    static std::string GetString(Game& game, VariableId id);
-    static void SetInt(Game& game, VariableId id, int value);
-    static void SetString(Game& game, VariableId id, std::string_view text);
-
     int SetSize(int set) const { return setStart[size_t(set) + 1] - setStart[size_t(set)]; }
     size_t CommonStart(int event) const { return size_t(setStart[Sets]) + size_t(event) * CommonNumbers; }
     int CommonEvents() const { return int(commonTexts.size()); }
@@ -54,8 +48,6 @@ struct Game_VariableStore {
 };
 void Fields(SaveWriter& a, Game_VariableStore& store);
 void Fields(SaveReader& a, Game_VariableStore& store);
-
-bool HoldsText(Game& game, VariableId id);
 
 // After every load of the common events: gives them their self variables and compiles their lists, so that nothing is
 // left to do when they start. In test play it reports what is wrong in them.

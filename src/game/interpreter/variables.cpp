@@ -362,10 +362,4 @@ bool Variables::HoldsText(VariableId id) const {
     return at.place.kind == Place::Cell ? at.CellIsText() : AccessOf(at).isText;
 }
 
-int Game_VariableStore::GetInt(Game& game, VariableId id) { return Variables(game).Number(id); }
-std::string Game_VariableStore::GetString(Game& game, VariableId id) { return Variables(game).Text(id); }
-void Game_VariableStore::SetInt(Game& game, VariableId id, int value) { Variables(game).Put(id, value); }
-void Game_VariableStore::SetString(Game& game, VariableId id, std::string_view text) { Variables(game).Put(id, text); }
-bool HoldsText(Game& game, VariableId id) { return Variables(game).HoldsText(id); }
-
 }  // namespace varn

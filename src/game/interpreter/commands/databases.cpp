@@ -8,7 +8,6 @@
 #include "interpreter/command_run.h"
 #include "interpreter/commands/files.h"
 #include "interpreter/commands/values.h"
-#include "interpreter/places.h"
 #include "interpreter/script_text.h"
 #include "interpreter/text_room.h"
 
@@ -99,9 +98,9 @@ int AskForNumber(const CommandRun& run, int level) {
 
 // By the way that SetText places a text.
 void AssignText(Game& game, VariableId to, int assign, std::string_view text) {
-    std::string whole = assign ? Game_VariableStore::GetString(game, to) : std::string();
+    std::string whole = assign ? Variables(game).Text(to) : std::string();
     PutText(whole, TextPlacement(assign), text);
-    Game_VariableStore::SetString(game, to, whole);
+    Variables(game).Put(to, whole);
 }
 
 void WrongKind(Game& game, const FoundCell& cell, Text report) {
@@ -127,16 +126,16 @@ static void DbGet(CommandRun& run) {
     const auto [to, assign] = run.Ints<2>(4);
     Game& game = run.game;
     if (!cell || !to) return;
-    const bool text = HoldsText(game, to);
+    const bool text = Variables(game).HoldsText(to);
     if (cell->IsText() && !text)
         Report(game, "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (%dを%dに)", cell->Id(), to);
     else if (!cell->IsText() && text && IsDBNumberField(cell->database, cell->type, cell->field))
         ReportLines(game, Say("DB読込 ERROR6：文字列を格納すべき場所に変数を代入しようとしました"),
                     Say("代入先 %d 代入元 %d", to, cell->Id()));
     else if (text)
-        AssignText(game, to, assign, Game_VariableStore::GetString(game, cell->Id()));
+        AssignText(game, to, assign, Variables(game).Text(cell->Id()));
     else
-        AssignNumber(game, to, assign, Game_VariableStore::GetInt(game, cell->Id()));
+        AssignNumber(game, to, assign, Variables(game).Number(cell->Id()));
 }
 
 static void DbSet(CommandRun& run) {
@@ -177,14 +176,12 @@ static void DbInfo(CommandRun& run) {
             "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (データ名を%dに)",
             "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (項目名を%dに)",
         };
-        if (to && !HoldsText(game, to))
+        if (to && !Variables(game).HoldsText(to))
             Report(game, wrong[what], to);
         else if (to)
-            Game_VariableStore::SetString(game, to,
-                                          what == TypeName ? GetDBTypeName(database, cell->type)
-                                          : what == DataName
-                                              ? GetDBDataName(*game.data, database, cell->type, cell->entry)
-                                              : GetDBFieldName(database, cell->type, cell->field));
+            Variables(game).Put(to, what == TypeName   ? GetDBTypeName(database, cell->type)
+                                    : what == DataName ? GetDBDataName(*game.data, database, cell->type, cell->entry)
+                                                       : GetDBFieldName(database, cell->type, cell->field));
         return;
     }
     const auto answer = [&] {
