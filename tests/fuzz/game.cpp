@@ -19,6 +19,7 @@
 
 #include "app/run_game.h"
 #include "app/save_files.h"
+#include "data/basic_info.h"
 #include "data/error_report.h"
 #include "data/files.h"
 #include "data/mix.h"
@@ -134,6 +135,11 @@ static int Play(unsigned seed, const std::string& home) {
     support::WriteText(home + "/tiles.txt", "1,2\n3,4");
     platform::SetProgramPath(home + "/varn");
     SetErrorPresenter([](const ErrorReport&) {});
+    const std::string basics = home + "/Data/BasicData/Game.dat";
+    if (auto basic = LoadRecord<BasicInfoData>(basics, 'G', 0)) {
+        basic->screenWidth = 160, basic->screenHeight = 120;  // so that the time goes to other things than pixels
+        SaveRecord(basics, 'G', *basic);
+    }
     if (damage.UpTo(1)) damage.Scripts(home + "/Data");
     std::vector<std::string> files;
     for (const auto& entry : fs::recursive_directory_iterator(home + "/Data"))
