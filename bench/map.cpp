@@ -39,7 +39,7 @@ struct World {
         library::ChangeScreenMode(ViewWidth, ViewHeight, 32, 0);
         SDL_InitSubSystem(SDL_INIT_VIDEO);  // the window ends one when it closes
         if (library::StartUpMainWindow() || library::InitGraphics()) std::abort();
-        library::SelectDrawScreen(library::BackScreen);
+        library::SetDrawScreen(library::BackScreen);
         AddImage("Tiles.png", 8 * Tile, 8 * Tile);
         AddImage("People.png", 6 * 24, 4 * 32);
         game.data = &data;
@@ -86,8 +86,8 @@ struct World {
     void AddImage(const char* name, int width, int height) {
         auto pixels = Pixels(width, height);
         library::ImageView image{library::ARGB32, width, height, width * 4, reinterpret_cast<uint8_t*>(pixels.data())};
-        game.graphics.images[name] = std::make_shared<const Graphic>(
-            Graphic{OwnedHandle(library::CreateGraphFromBaseImage(image)), {width, height}});
+        game.graphics.images[name] =
+            std::make_shared<const Graphic>(Graphic{OwnedHandle(library::MakeGraph(image).Or(-1)), {width, height}});
     }
     void Update() {
         game.state.map.Update(game);
@@ -98,11 +98,11 @@ struct World {
     void Draw() {
         const platform::gpu::Box one{0, 0, 1, 1};
         library::hardware::GetDevice()->SetScissor(&one);
-        library::ClearWholeDrawScreen();
-        view.DrawPanorama(game);
-        view.DrawGround(game);
-        view.DrawCharacters(game);
-        view.DrawFog(game);
+        library::ClearScreen();
+        view.DrawPanorama(game, MapInk(game));
+        view.DrawGround(game, MapInk(game));
+        view.DrawCharacters(game, MapInk(game));
+        view.DrawFog(game, MapInk(game));
     }
 };
 

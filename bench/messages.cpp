@@ -65,7 +65,7 @@ void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
     library::ChangeScreenMode(1280, 720, 32, 0);
     if (library::LibraryStartUp()) std::abort();
     library::SetRunInBackgroundFlag(true);
-    library::SelectDrawScreen(library::BackScreen);
+    library::SetDrawScreen(library::BackScreen);
     varn::GameData data;
     data.sysDB.kind = varn::Database::System;
     data.sysDB.types.resize(24);
@@ -94,8 +94,8 @@ void DrawOwn(benchmark::State& state) {
             state,
             [&] {
                 library::PresentFrame();
-                library::ClearWholeDrawScreen();
-                library::RenderBox(0, 0, 1, 1, ++frame, true);  // equal frames aren't drawn
+                library::ClearScreen();
+                library::DrawBox({0, 0, 1, 1}, library::FromARGB(uint32_t(++frame)));  // equal frames aren't drawn
             },
             [&] {
                 for (int pass = 0; pass < Passes; ++pass)

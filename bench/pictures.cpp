@@ -88,7 +88,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
     library::ChangeScreenMode(ViewWidth, ViewHeight, 32, 0);
     if (library::LibraryStartUp()) std::abort();
     library::SetRunInBackgroundFlag(true);
-    library::SelectDrawScreen(library::BackScreen);
+    library::SetDrawScreen(library::BackScreen);
     {
         GameData data;
         Game game;
@@ -121,7 +121,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
             },
             [] {
                 library::PresentFrame();
-                library::ClearWholeDrawScreen();
+                library::ClearScreen();
             });
     }
     library::LibraryShutDown();

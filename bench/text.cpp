@@ -93,18 +93,19 @@ void DrawOwn(benchmark::State& state, bool flush) {
     ChangeScreenMode(1280, 720, 32, 0);
     if (StartUpMainWindow() || InitGraphics() || InitFontSystem()) std::abort();
     SetRunInBackgroundFlag(true);
-    SelectDrawScreen(BackScreen);
-    ChangeBlendMode(1, 255);
+    SetDrawScreen(BackScreen);
     const int font = CreateFontToHandle({.face = "IPAGothic", .size = Size, .type = 0x23, .edge = 1});
     int frame = 0;
     DrawPages(
         state,
         [&] {
             PresentFrame();
-            ClearWholeDrawScreen();
-            RenderBox(0, 0, 1, 1, ++frame, true);  // equal frames aren't drawn
+            ClearScreen();
+            DrawBox({0, 0, 1, 1}, FromARGB(uint32_t(++frame)));  // equal frames aren't drawn
         },
-        [&](int x, int y, const std::string& character) { DrawTextWithFont(x, y, character, 0xFFFFFF, font, 0); },
+        [&](int x, int y, const std::string& character) {
+            DrawText(character, {x, y}, {.font = font});
+        },
         [&] {
             if (flush) hardware::Flush();
         });

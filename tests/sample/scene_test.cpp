@@ -57,8 +57,7 @@ TEST_F(Scene, TellsWhatIsBrokenAtTheStart) {
 TEST_F(Scene, StandsStillWhileAScriptWantsIt) {
     // The colour of a place that the view's scrolling changes.
     const auto color = [] {
-        library::BaseImage pixels = library::MakeBaseImage(640, 480, library::XRGB32);
-        library::ReadDrawScreenToBaseImage({0, 0, 640, 480}, pixels);
+        const library::BaseImage pixels = *library::ReadGraph(library::BackScreen);
         return pixels.Row<uint32_t>(100)[150] & 0xFFFFFF;
     };
     constexpr int house = 0, meadow = 300 * 4;

@@ -84,7 +84,7 @@ protected:
         return end;
     }
     static void Photograph(const std::string& name) {
-        library::SaveDrawScreenRegionAsPng({0, 0, 640, 480}, Pictures + "/" + name + ".png", 6);
+        EXPECT_TRUE(library::SaveGraph(library::BackScreen, Pictures + "/" + name + ".png"));
     }
 
     static inline const std::string Pictures = WALK_PICTURES;
@@ -206,12 +206,11 @@ TEST_F(WholeGame, ShowsEveryColorOfItsPictures) {
     const auto look = [&](Game& game) {
         library::BaseImage magenta = library::MakeBaseImage(1, 1, library::XRGB32);
         *magenta.Row<uint32_t>(0) = 0xFF00FF;
-        library::ClearWholeDrawScreen();
-        const int graph = library::CreateGraphFromBaseImage(magenta);
-        library::RenderGraph(0, 0, graph, true);
+        library::ClearScreen();
+        const int graph = library::MakeGraph(magenta).Or(-1);
+        library::DrawGraph(graph, {0, 0});
         library::DeleteHandle(graph);
-        library::ReadDrawScreenToBaseImage({0, 0, 1, 1}, magenta);
-        seen = *magenta.Row<uint32_t>(0) & 0xFFFFFF;
+        seen = *library::ReadGraph(library::BackScreen)->Row<uint32_t>(0) & 0xFFFFFF;
         game.transient.sceneMode = -1;
         return InputDevices{};
     };

@@ -17,21 +17,17 @@
 namespace varn {
 namespace {
 
-constexpr int Rgb(int red, int green, int blue) { return int(0xFF000000u) | red << 16 | green << 8 | blue; }
-constexpr int White = Rgb(255, 255, 255), Red = Rgb(255, 120, 120), Yellow = Rgb(255, 255, 111),
-              Grey = Rgb(220, 220, 220), Frame = Rgb(225, 225, 255), Filled = Rgb(125, 125, 255);
+constexpr library::Color White = {255, 255, 255}, Red = {255, 120, 120}, Yellow = {255, 255, 111},
+                         Grey = {220, 220, 220}, Frame = {225, 225, 255}, Filled = {125, 125, 255},
+                         Outline = {255, 105, 105};
 
-// Small text over the darkened game. Draw settings and the default font come back with its end.
+// Small text over the darkened game, on the whole screen. The default font comes back with its end.
 class Sheet {
 public:
     explicit Sheet(const Game& game) : width(game.start.screenWidth), height(game.start.screenHeight) {
-        library::ResetDrawSettings();
         library::SetDefaultFont({.face = Say("Meiryo"), .size = 11, .thickness = 5, .type = 2});
     }
-    ~Sheet() {
-        library::RestoreDrawSettings(settings);
-        library::SetDefaultFont(font);
-    }
+    ~Sheet() { library::SetDefaultFont(font); }
     const int width, height;
 
     void Begin() {  // the next page: nothing of the last one shines through
@@ -39,12 +35,10 @@ public:
         begun = true;
     }
     void Darken(int opacity, int top = 0) {
-        library::ChangeBlendMode(1, opacity);
-        library::RenderBox(0, top, width, height, Rgb(0, 0, 0), true);
-        library::ChangeBlendMode(0, 255);
+        library::DrawBox({0, top, width, height}, {0, 0, 0}, {.strength = opacity});
     }
-    void Text(int x, int y, std::string_view text, int color = White) {
-        library::DrawTextWithFont(x, y, text, color, library::DefaultFont);
+    void Text(int x, int y, std::string_view text, library::Color color = White) {
+        library::DrawText(text, {x, y}, {.color = color});
     }
     // Where the shown part lies in all there is.
     void Bar(library::Rect place, int first, int end, int all) {
@@ -55,15 +49,13 @@ public:
             part.top = at(first, place.top, place.Height()), part.bottom = at(end, place.top, place.Height());
         else
             part.left = at(first, place.left, place.Width()), part.right = at(end, place.left, place.Width());
-        library::ChangeBlendMode(1, 190);
-        library::RenderBox(place.left, place.top, place.right, place.bottom, Frame, false);
-        library::RenderBox(part.left, part.top, part.right, part.bottom, Filled, true);
-        library::ChangeBlendMode(0, 255);
+        library::DrawFrame(place, Frame, {.strength = 190});
+        library::DrawBox(part, Filled, {.strength = 190});
     }
 
 private:
     bool begun = false;
-    const library::OldSettings settings = library::SaveDrawSettings();
+    const library::DrawOn screen{library::BackScreen};
     const library::FontSettings font = library::GetDefaultFont();
 };
 
@@ -84,7 +76,7 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
     const double shrink = double(boxHeight) * game.start.screenScale / sheet.height;
     const auto small = [&](double value, int from) { return from + int(value * shrink); };
     // The screen in small, with the picture's place on it.
-    library::RenderBox(boxX - 1, y - 1, boxX + boxWidth + 1, y + boxHeight + 1, Rgb(155, 155, 155), false);
+    library::DrawFrame({boxX - 1, y - 1, boxX + boxWidth + 1, y + boxHeight + 1}, {155, 155, 155});
 
     if (picture.kind == PictureKind::Quad) {
         const auto at = [&](int corner) {
@@ -99,10 +91,9 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
             return library::Point{small(corner.x, boxX), small(corner.y, y)};
         };
         const library::Point outline[] = {onBox(a), onBox(b), onBox(d), onBox(c), onBox(a)};
-        library::RenderTriangle({outline[0], outline[1], outline[3]}, Rgb(105, 55, 55), true);
-        library::RenderTriangle({outline[2], outline[1], outline[3]}, Rgb(105, 55, 55), true);
-        for (size_t i = 0; i + 1 < std::size(outline); ++i)
-            library::RenderLine(outline[i].x, outline[i].y, outline[i + 1].x, outline[i + 1].y, Rgb(255, 105, 105));
+        library::DrawTriangle({outline[0], outline[1], outline[3]}, {105, 55, 55});
+        library::DrawTriangle({outline[2], outline[1], outline[3]}, {105, 55, 55});
+        for (size_t i = 0; i + 1 < std::size(outline); ++i) library::DrawLine(outline[i], outline[i + 1], Outline);
     } else {
         std::string name = picture.fileName;
         varn::Text kind = "ファイル:";
@@ -118,10 +109,8 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
                        property(Height), Say(kind), name));
         const library::Rect place = {small(picture.x.from, boxX), small(picture.y.from, y),
                                      small(picture.x.to, boxX) + 1, small(picture.y.to, y) + 1};
-        library::ChangeBlendMode(1, 120);
-        library::RenderBox(place.left, place.top, place.right, place.bottom, Rgb(205, 105, 105), true);
-        library::ChangeBlendMode(0, 255);
-        library::RenderBox(place.left, place.top, place.right, place.bottom, Rgb(255, 105, 105), false);
+        library::DrawBox(place, {205, 105, 105}, {.strength = 120});
+        library::DrawFrame(place, Outline);
     }
 
     sheet.Text(0, y + lineHeight,
@@ -134,7 +123,7 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
                    Describe(picture.movedBy, " MapEv")),
                Grey);
     const int lineY = y + 3 * lineHeight + 4;
-    library::RenderLine(0, lineY, std::min(sheet.width - 30, 770), lineY, Rgb(127, 127, 255));
+    library::DrawLine({0, lineY}, {std::min(sheet.width - 30, 770), lineY}, {127, 127, 255});
 }
 
 }  // namespace

@@ -25,8 +25,7 @@ constexpr int ButtonWidth = 56, FootHeight = 29, Margin = 3, LineHeight = 13;
 constexpr size_t ShownBytes = 2000;
 constexpr int WheelStep = 40;  // a third of a notch scrolls by a line
 
-constexpr int Grey(int level) { return int(0xFF000000u) | level << 16 | level << 8 | level; }
-constexpr int Paper = Grey(250), Edge = Grey(130), Foot = Grey(225), Ink = Grey(0);
+constexpr library::Color Paper = {250, 250, 250}, Edge = {130, 130, 130}, Foot = {225, 225, 225}, Black;
 
 library::Rect ButtonIn(int width, int height) {
     return {width - ButtonWidth, height - FootHeight + 1, width - 1, height - 1};
@@ -42,7 +41,7 @@ std::string_view EndOf(std::string_view text) {
 void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
     const int font = library::CreateFontToHandle({.face = Say("Meiryo"), .size = 11, .type = 2});
     const int foot = height - FootHeight;
-    library::RenderBox(0, 0, width, foot, Paper, true);
+    library::DrawBox({0, 0, width, foot}, Paper);
     const auto lines = BreakLines(EndOf(text), font, width - 2 * Margin);
     const size_t rows = size_t(std::max(foot / LineHeight, 1));
     const size_t above = lines.size() - std::min(lines.size(), rows);
@@ -50,16 +49,16 @@ void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
     int y = 0;
     const size_t first = above - size_t(linesBack);
     for (size_t i = first; i < std::min(first + rows, lines.size()); ++i, y += LineHeight)
-        library::DrawTextWithFont(Margin, y, lines[i], Ink, font);
+        library::DrawText(lines[i], {Margin, y}, {.font = font, .color = Black});
 
     const library::Rect button = ButtonIn(width, height);
     const auto centre = [&](const library::Rect& area, std::string_view label) {
-        library::DrawTextWithFont((area.left + area.right - library::GetTextWidthWithFont(label, font)) / 2,
-                                  (area.top + area.bottom - LineHeight) / 2, label, Ink, font);
+        const int x = (area.left + area.right - library::GetTextWidthWithFont(label, font)) / 2;
+        library::DrawText(label, {x, (area.top + area.bottom - LineHeight) / 2}, {.font = font, .color = Black});
     };
-    library::RenderBox(0, foot, width, height, Foot, true);
-    library::RenderBox(button.left, button.top, button.right, button.bottom, Paper, true);
-    library::RenderBox(button.left, button.top, button.right, button.bottom, Edge, false);
+    library::DrawBox({0, foot, width, height}, Foot);
+    library::DrawBox(button, Paper);
+    library::DrawFrame(button, Edge);
     centre({0, button.top, button.left, button.bottom}, Say(" F3:デバッグウィンドウ切換"));
     centre(button, Say("ログ保存"));
     library::DeleteHandle(font);
@@ -101,17 +100,13 @@ void DebugWindow::Refresh() {
     exposed = state.exposed;
 
     const int width = state.inside.Width(), height = state.inside.Height();
-    const int sheet = library::CreateScreenGraph(width, height, false);
-    const auto before = library::SaveDrawSettings();
-    library::SelectDrawScreen(sheet);
-    library::ResetDrawSettings();
+    const OwnedHandle sheet =
+        library::MakeGraph({width, height}, {.format = library::GraphFormat::XRGB8, .target = true}).Or(-1);
+    const library::DrawOn onSheet(sheet);
     DrawSheet(text, linesBack, width, height);
-    library::BaseImage picture = library::MakeBaseImage(width, height, library::ARGB32);
-    if (library::ReadDrawScreenToBaseImage({0, 0, width, height}, picture) == 0)
-        window->ShowPicture(reinterpret_cast<const uint32_t*>(picture.pixels), width, height, picture.pitch,
+    if (const auto picture = library::ReadGraph(sheet))
+        window->ShowPicture(reinterpret_cast<const uint32_t*>(picture->pixels), width, height, picture->pitch,
                             {0, 0, width, height}, false);
-    library::RestoreDrawSettings(before);
-    library::DeleteHandle(sheet);
 }
 
 void DebugWindow::Update(Game& game) {

@@ -30,8 +30,7 @@ LoadingPictures::Picture Read(const GameData& data, std::string_view name) {
 
 void CoverScreen(int opacity) {
     const library::Size screen = library::QueryScreenSize();
-    library::ChangeBlendMode(1, opacity);
-    library::RenderBox(0, 0, screen.width, screen.height, library::MakeColorCode(0, 0, 0), true);
+    library::DrawBox({0, 0, screen.width, screen.height}, {0, 0, 0}, {.strength = opacity});
 }
 
 std::string FillTitle(const BasicInfoData& basic, std::string_view form) {
@@ -51,13 +50,13 @@ void LoadingScreen::Open(const LoadingPictures& pictures) {
     std::string missing;
     const auto take = [&](const LoadingPictures::Picture& picture) {
         if (!picture.missing.empty()) missing += Say("%s が見つかりません", picture.missing) + "\n\n";
-        return picture.image ? library::CreateGraphFromBaseImage(*picture.image) : -1;
+        return picture.image ? library::MakeGraph(*picture.image).Or(-1) : -1;
     };
     background = take(pictures.background);
     gauge = take(pictures.gauge);
     if (missing.empty()) return;
     library::SetDefaultFontSize(14);
-    library::DrawTextWithFont(10, 120, missing, library::MakeColorCode(255, 255, 255), library::DefaultFont);
+    library::DrawText(missing, {10, 120});
     library::PresentFrame();
     library::WaitMilliseconds(1500);
 }
@@ -70,18 +69,16 @@ void LoadingScreen::Close() {
 void LoadingScreen::Show(int progress) {
     const BasicInfoData& basic = data.basic;
     const int fades = basic.settings[BasicInfoData::LoadingFades];
-    library::ClearWholeDrawScreen();
-    library::ChangeBlendMode(1, 255);
-    library::Size size;
-    if (library::GetGraphDimensions(background, size) == 0)
-        library::RenderGraphStretched(0, 0, size.width * scale, size.height * scale, background, true);
-    if (progress >= 0 && library::GetGraphDimensions(gauge, size) == 0) {
+    library::ClearScreen();
+    if (const auto size = library::GetGraphSize(background))
+        library::DrawStretched(background, {0, 0, size->width * scale, size->height * scale});
+    if (const auto size = library::GetGraphSize(gauge); size && progress >= 0) {
         const bool light = basic.strings[BasicInfoData::LoadingGauge].find(Light) != std::string::npos;
-        const int filled = size.width * std::min(progress, 100) / 100;
+        const int filled = size->width * std::min(progress, 100) / 100;
         const int x = basic.gaugeX * scale, y = basic.gaugeY * scale;
-        library::ChangeBlendMode(light ? 2 : 1, 255);
-        library::RenderGraphRegionStretched({x, y, x + filled * scale, y + size.height * scale}, {},
-                                            {filled, size.height}, gauge, true);
+        library::DrawPartStretched(gauge, {0, 0, filled, size->height},
+                                   {x, y, x + filled * scale, y + size->height * scale},
+                                   {.blend = light ? library::Blend::Add : library::Blend::Mix});
     }
     if (progress < 0 && (fades & 1)) CoverScreen(-progress * 255 / 100);
     if (progress > 100 && (fades & 2)) CoverScreen((progress - 100) * 255 / 100);

@@ -144,37 +144,28 @@ void Game_MapScene::Draw() {
 
 void Game_MapScene::DrawMap() {
     OwnedHandle& still = game.transient.stillMap;
-    const auto [red, green, blue] = GetToneBrightness(game);
+    const library::Ink ink = MapInk(game);
     if (game.state.system.display != Game_SystemState::StillMap) {
         still = {};
-        return DrawLivingMap(red, green, blue);
+        return DrawLivingMap(ink);
     }
     if (still < 0) {
-        DrawLivingMap(255, 255, 255);
+        library::Ink untoned = ink;
+        untoned.bright = {255, 255, 255};
+        DrawLivingMap(untoned);
         Capture(still);
     }
-    library::ChangeBlendMode(0, 255);
-    library::ChangeDrawBrightness(red, green, blue);
-    library::RenderGraph(0, 0, still, false);
-    library::ChangeDrawBrightness(255, 255, 255);
+    library::DrawGraph(still, {0, 0}, {.bright = ink.bright, .opaque = true});
 }
 
-void Game_MapScene::DrawLivingMap(int red, int green, int blue) {
-    const auto ofMap = [&] {  // pictures have settings of their own
-        library::ChangeDrawBrightness(red, green, blue);
-        library::ChangeDrawSampling(game.state.system.tileSmoothing);
-    };
+void Game_MapScene::DrawLivingMap(library::Ink ink) {
     PictureList& pictures = game.state.pictures;
-    ofMap();
-    view.DrawPanorama(game);
+    view.DrawPanorama(game, ink);
     pictures.DrawLayer(game, -2);
-    ofMap();
-    view.DrawGround(game);
+    view.DrawGround(game, ink);
     pictures.DrawLayer(game, -1);
-    ofMap();
-    view.DrawCharacters(game);
-    view.DrawFog(game);
-    library::ChangeDrawBrightness(255, 255, 255);
+    view.DrawCharacters(game, ink);
+    view.DrawFog(game, ink);
 }
 
 // Typed text lies over everything, whichever script has asked for it.

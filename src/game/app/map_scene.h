@@ -24,7 +24,7 @@ private:
     void EnterMap();
     void Draw();
     void DrawMap();
-    void DrawLivingMap(int red, int green, int blue);  // under this brightness
+    void DrawLivingMap(library::Ink ink);
     void DrawTextFields();
 };
 

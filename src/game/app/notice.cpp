@@ -56,18 +56,14 @@ void ShowNotice(Game& game, std::string_view text) {
     const int lineHeight = size * scale * 5 / 4, height = lineHeight * int(lines.size());
     const int band = std::max(height + 2 * Margin, screen.height / 5), top = (screen.height - band) / 2;
 
-    const auto before = library::SaveDrawSettings();
-    library::SelectDrawScreen(library::BackScreen);
-    library::ResetDrawSettings();
+    const library::DrawOn whole(library::BackScreen);
     OwnedHandle under;  // a second notice or a held screen may follow in the same frame
     Capture(under);
-    library::ChangeBlendMode(1, 180);
-    library::RenderBox(0, top, screen.width, top + band, library::MakeColorCode(0, 90, 0), true);
-    library::ChangeBlendMode(0, 255);
+    library::DrawBox({0, top, screen.width, top + band}, {0, 90, 0}, {.strength = 180});
     int y = (screen.height - height) / 2;
     for (const std::string& line : lines) {
         const int x = (screen.width - library::GetTextWidthWithFont(line, font)) / 2;
-        library::DrawTextWithFont(x, y, line, library::MakeColorCode(255, 255, 255), font);
+        library::DrawText(line, {x, y}, {.font = font});
         y += lineHeight;
     }
     library::PresentFrame();
@@ -75,8 +71,7 @@ void ShowNotice(Game& game, std::string_view text) {
 
     PageInput keys(game);
     for (bool released = false; keys.Next() && !(released && keys.AnyDown());) released |= !keys.AnyDown();
-    library::RenderGraph(0, 0, under, false);
-    library::RestoreDrawSettings(before);
+    library::DrawGraph(under, {0, 0}, {.opaque = true});
 }
 
 }  // namespace varn

@@ -31,16 +31,10 @@ void DrawReloadNotice(const Game& game) {
         {294, "※可変データベースは更新されませんのでご注意下さい。"},
     };
     const library::FontSettings font = library::GetDefaultFont();
-    const auto settings = library::SaveDrawSettings();
-    library::ResetDrawSettings();
+    const library::DrawOn whole(library::BackScreen);
     library::SetDefaultFontSize(10);
-    library::ChangeBlendMode(1, 180);
-    library::RenderBox(0, 0, game.start.screenWidth, game.start.screenHeight, library::MakeColorCode(0, 0, 0), true);
-    library::ChangeBlendMode(1, 255);
-    for (const auto& line : lines)
-        library::DrawTextWithFont(50, line.y, Say(line.text), library::MakeColorCode(200, 200, 255),
-                                  library::DefaultFont);
-    library::RestoreDrawSettings(settings);
+    library::DrawBox({0, 0, game.start.screenWidth, game.start.screenHeight}, {0, 0, 0}, {.strength = 180});
+    for (const auto& line : lines) library::DrawText(Say(line.text), {50, line.y}, {.color = {200, 200, 255}});
     library::SetDefaultFont(font);
 }
 

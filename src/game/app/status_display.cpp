@@ -61,7 +61,7 @@ std::string PlayerTitle(const Game& game) {
 void DrawReplayClock(int frames) {
     const std::string clock =
         library::FormatText("%.2i:%.2i:%.2i", frames / 216000, frames % 216000 / 3600, frames % 3600 / 60);
-    library::DrawTextWithFont(530, 460, clock, library::MakeColorCode(235, 235, 255), library::DefaultFont);
+    library::DrawText(clock, {530, 460}, {.color = {235, 235, 255}});
 }
 
 }  // namespace

@@ -93,15 +93,19 @@ void Backdrop::UpdateScroll(Game& game) {
     scroll(drift.y, offset.y, settings.y, image->size.height, game.state.map.y);
 }
 
-void Backdrop::Draw(Game& game) {
+void Backdrop::Draw(Game& game, library::Ink ink) {
     LoadImage(game);
     if (!image) return;
     const BackdropSettings& settings = Settings(game);
-    constexpr int modes[] = {1, 2, 3, 4};
-    if (fog)
-        library::ChangeBlendMode(modes[std::clamp(settings.blend, 0, 3)], std::clamp(settings.opacity, 0, 255));
-    else
-        library::ChangeBlendMode(0, 255);
+    constexpr library::Blend blends[] = {library::Blend::Mix, library::Blend::Add, library::Blend::Subtract,
+                                         library::Blend::Multiply};
+    if (fog) {
+        ink.blend = blends[std::clamp(settings.blend, 0, 3)];
+        ink.strength = settings.opacity;
+    } else {
+        ink.opaque = true;
+        ink.masked = false;
+    }
     const ViewScale scale(game);
     const auto [width, height] = image->size;
     // Zoomed out, more than a screen of it shows.
@@ -110,7 +114,7 @@ void Backdrop::Draw(Game& game) {
     const int y = area.top - Wrap(area.top - offset.y / 8, height);
     for (int left = x; left < area.right; left += width)
         for (int top = y; top < area.bottom; top += height)
-            scale.Draw(*image, {0, 0}, image->size, {left, top, left + width, top + height}, fog);
+            scale.Draw(*image, {0, 0}, image->size, {left, top, left + width, top + height}, ink);
 }
 
 }  // namespace varn

@@ -13,7 +13,7 @@ public:
     explicit Backdrop(bool fog) : fog(fog) {}
     void Reset() { *this = Backdrop(fog); }
     void UpdateScroll(Game& game);  // one frame
-    void Draw(Game& game);
+    void Draw(Game& game, library::Ink ink);
     void Reload(Game& game);  // a file has changed; what has drifted stays
 
 private:

@@ -73,7 +73,7 @@ struct SavedCharacter {
     } pulse;
     Timed<int> opacityShift;  // added to its opacity; a save does not have its start
     int fixedFrame = 0;       // of its image, from 1: shown instead of the animated one
-    uint8_t masked = 0;       // by the full-screen mask: 0 no, 1 yes, others leave it as it is
+    uint8_t masked = 0;       // by the full-screen mask: 0 no, 1 yes, others as the map is
 };
 void Fields(SaveWriter& a, SavedCharacter& character);
 void Fields(SaveReader& a, SavedCharacter& character);

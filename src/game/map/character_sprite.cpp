@@ -92,30 +92,22 @@ std::array<int, 3> TintOf(const Game_Character& character) {
 
 // Draws twice where colours get brighter: the second time adds what is missing.
 template <class Draw>
-void DrawTinted(const std::array<int, 3>& change, Draw draw) {
-    if (change == std::array<int, 3>{}) return draw();
-    const auto before = library::SaveDrawSettings();
-    std::array<int, 3> dark, bright;
+void DrawTinted(const std::array<int, 3>& change, library::Ink ink, Draw draw) {
+    library::Ink brighter = ink;
+    brighter.blend = library::Blend::Add;
     for (size_t i = 0; i < 3; ++i) {
-        dark[i] = before.bright[i] * std::clamp(255 + change[i], 0, 255) / 255;
-        bright[i] = before.bright[i] * std::clamp(change[i], 0, 255) / 255;
+        brighter.bright[i] = ink.bright[i] * std::clamp(change[i], 0, 255) / 255;
+        ink.bright[i] = ink.bright[i] * std::clamp(255 + change[i], 0, 255) / 255;
     }
-    library::ChangeDrawBrightness(dark[0], dark[1], dark[2]);
-    draw();
-    if (std::ranges::any_of(bright, [](int value) { return value > 0; })) {
-        library::ChangeBlendMode(2, before.blend.mode == 0 ? 255 : before.blend.parameter);
-        library::ChangeDrawBrightness(bright[0], bright[1], bright[2]);
-        draw();
-    }
-    library::RestoreDrawSettings(before);
+    draw(ink);
+    if (brighter.bright != std::array<library::Byte, 3>{}) draw(brighter);
 }
 
 }  // namespace
 
 // The image of the character itself, then those over it.
-std::vector<CharacterSprite::Layer> CharacterSprite::FindLayers(Game& game, const Game_Character& character,
-                                                                bool moves) const {
-    std::vector<Layer> layers;
+void CharacterSprite::FindLayers(Game& game, const Game_Character& character, bool moves) {
+    layers.clear();
     const auto add = [&](const CharacterSheet& from) {
         const int fixed = character.fixedFrame;
         if (!from.image) return;
@@ -131,25 +123,25 @@ std::vector<CharacterSprite::Layer> CharacterSprite::FindLayers(Game& game, cons
             layers.push_back({tiles, {character.tile % columns * size, row * size}, {size, size}});
     }
     for (const CharacterSheet& overlay : overlays) add(overlay);
-    return layers;
 }
 
 // Smaller and higher, the further the character is above it.
-void CharacterSprite::DrawUnderChip(const Game_Character& character, const ViewScale& scale, Point ground,
-                                    bool moves) const {
+void CharacterSprite::DrawUnderChip(const Game_Character& character, const ViewScale& scale, Point ground, bool moves,
+                                    library::Ink ink) const {
     if (!underChip.image) return;
     const int half = underChip.frame.width / 2, lift = std::max(0, character.height);
     const int higher = std::min({half / 2, lift / 8, (underChip.frame.height - 1) / 2}),
               narrower = std::min(4 * half / 5, lift / 4);
     scale.Draw(*underChip.image, underChip.FindFrame(character, moves), underChip.frame,
                {ground.x - half + narrower, ground.y - underChip.frame.height + higher, ground.x + half - narrower,
-                ground.y - higher});
+                ground.y - higher},
+               ink);
 }
 
-void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScale& scale) {
+void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScale& scale, library::Ink ink) {
     LoadImages(game, character);
     const bool moves = character.IsMoving(game) || character.recentMoves & 3;
-    const auto layers = FindLayers(game, character, moves);
+    FindLayers(game, character, moves);
     const int strength = int(std::clamp<int64_t>(int64_t{character.opacity} + character.opacityShift.Now(), 0, 255));
     if (layers.empty()) return;
     character.frameSize = layers[0].size;
@@ -167,30 +159,28 @@ void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScal
         feet.y < area.top - 4 * tileSize || feet.y - height > area.bottom + tileSize)
         return;
 
-    if (game.transient.masksObjects && character.masked <= 1) library::SetMaskScreenEnabled(character.masked == 1);
-    constexpr int modes[] = {1, 2, 3, 11};
-    const int mode = modes[std::clamp<int>(character.blend, 0, 3)];
-    const auto blend = [&] { library::ChangeBlendMode(mode == 1 && strength == 255 ? 0 : mode, strength); };
+    constexpr library::Blend blends[] = {library::Blend::Mix, library::Blend::Add, library::Blend::Subtract,
+                                         library::Blend::Fade};
+    ink.blend = blends[std::clamp<int>(character.blend, 0, 3)];
+    ink.strength = strength;
+    if (character.masked <= 1) ink.masked = game.transient.masksObjects && character.masked;
     const bool sinks = character.height < 1 && !character.IsJumping() && map.IsBushAt(character.x, character.y);
-    const auto shimmer = [&] { library::ChangeBlendMode(mode, strength / 3); };
-    sinks ? shimmer() : blend();
-    DrawUnderChip(character, scale, {feet.x, character.DrawOrderY(game) + lower}, moves);
-    blend();
+    library::Ink shimmer = ink;
+    shimmer.strength = strength / 3;
+    DrawUnderChip(character, scale, {feet.x, character.DrawOrderY(game) + lower}, moves, sinks ? shimmer : ink);
 
     const std::array<int, 3> tint = TintOf(character);
     for (const auto& [image, from, size] : layers) {
         const int left = feet.x - size.width / 2, top = feet.y - size.height;
         const int split = size.height - (sinks ? std::min(tileSize / 2, size.height) : 0);
-        const auto draw = [&](int first, int last) {
-            scale.Draw(*image, {from.x, from.y + first}, {size.width, last - first},
-                       {left, top + first, left + size.width, top + last});
+        const auto draw = [&](int first, int last, library::Ink ink) {
+            DrawTinted(tint, ink, [&](library::Ink ink) {
+                scale.Draw(*image, {from.x, from.y + first}, {size.width, last - first},
+                           {left, top + first, left + size.width, top + last}, ink);
+            });
         };
-        if (sinks) {  // its feet shimmer through
-            shimmer();
-            DrawTinted(tint, [&] { draw(split, size.height); });
-            blend();
-        }
-        DrawTinted(tint, [&] { draw(0, split); });
+        if (sinks) draw(split, size.height, shimmer);  // its feet shimmer through
+        draw(0, split, ink);
     }
 }
 

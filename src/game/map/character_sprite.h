@@ -37,7 +37,7 @@ struct CharacterSheet {
 
 class CharacterSprite {
 public:
-    void Draw(Game& game, Game_Character& character, const ViewScale& scale);
+    void Draw(Game& game, Game_Character& character, const ViewScale& scale, library::Ink ink);
 
 private:
     struct Layer {
@@ -49,11 +49,12 @@ private:
     CharacterSheet sheet, underChip;
     int underChipNumber = 0xFF;  // none
     std::vector<CharacterSheet> overlays;
+    std::vector<Layer> layers;  // that show now, from the bottom up
 
     void LoadImages(Game& game, Game_Character& character);
-    std::vector<Layer> FindLayers(Game& game, const Game_Character& character, bool moves) const;
-    void DrawUnderChip(const Game_Character& character, const ViewScale& scale, library::Point ground,
-                       bool moves) const;
+    void FindLayers(Game& game, const Game_Character& character, bool moves);
+    void DrawUnderChip(const Game_Character& character, const ViewScale& scale, library::Point ground, bool moves,
+                       library::Ink ink) const;
 };
 
 }  // namespace varn

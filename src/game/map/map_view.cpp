@@ -40,24 +40,19 @@ void MapView::UpdateScroll(Game& game) {
     parts->fog.UpdateScroll(game);
 }
 
-void MapView::DrawPanorama(Game& game) { parts->panorama.Draw(game); }
-void MapView::DrawFog(Game& game) { parts->fog.Draw(game); }
+void MapView::DrawPanorama(Game& game, library::Ink ink) { parts->panorama.Draw(game, ink); }
+void MapView::DrawFog(Game& game, library::Ink ink) { parts->fog.Draw(game, ink); }
 
-static void MaskMap(const Game& game) {
-    if (game.transient.masksObjects) library::SetMaskScreenEnabled(game.state.system.mapMask == 1);
-}
-
-void MapView::DrawGround(Game& game) {
+void MapView::DrawGround(Game& game, library::Ink ink) {
     if (std::exchange(game.transient.reloadEventGraphics, false) | std::exchange(game.transient.reloadTiles, false)) {
         parts->sprites.clear();
         parts->tiles = {};
     }
-    MaskMap(game);
     parts->tiles.Begin(game);
-    parts->tiles.Draw(game, 0, 0);
+    parts->tiles.Draw(game, 0, 0, ink);
 }
 
-void MapView::DrawCharacters(Game& game) {
+void MapView::DrawCharacters(Game& game, library::Ink ink) {
     Game_CurrentMap& map = game.state.map;
     Game_Player& hero = game.state.player;
     auto& [panorama, fog, tiles, sprites, turns] = *parts;
@@ -82,20 +77,17 @@ void MapView::DrawCharacters(Game& game) {
     const ViewScale scale(game);
     int tileRow = tiles.firstRow;
     const auto drawTilesTo = [&](int end) {
-        if (tileRow >= end) return;
-        MaskMap(game);
-        for (; tileRow < end; ++tileRow) tiles.Draw(game, 1, tileRow);
+        for (; tileRow < end; ++tileRow) tiles.Draw(game, 1, tileRow, ink);
     };
     for (const auto& [kind, row, sprite] : turns) {
         const int feet = row * rowHeight;
         if (kind == 1)  // those whose lower edge he passes
             drawTilesTo(std::min((feet - Wrap(feet, tileSize)) / tileSize, tiles.lastRow + 1));
         if (kind == 2) drawTilesTo(tiles.lastRow + 1);
-        sprites[sprite].Draw(game, character(sprite), scale);
+        sprites[sprite].Draw(game, character(sprite), scale, ink);
     }
     drawTilesTo(tiles.lastRow + 1);
-    MaskMap(game);
-    tiles.Draw(game, 2, 0);
+    tiles.Draw(game, 2, 0, ink);
 }
 
 }  // namespace varn

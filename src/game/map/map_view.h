@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "core/geometry.h"
+#include "core/ink.h"
 
 namespace varn {
 
@@ -18,11 +19,11 @@ public:
     void Reset();                   // every image is asked for anew
     void UpdateScroll(Game& game);  // one frame of panorama and fog
 
-    // In this order. Brightness is that of the draw settings.
-    void DrawPanorama(Game& game);
-    void DrawGround(Game& game);
-    void DrawCharacters(Game& game);  // and the tiles before and above them
-    void DrawFog(Game& game);
+    // In this order.
+    void DrawPanorama(Game& game, library::Ink ink);
+    void DrawGround(Game& game, library::Ink ink);
+    void DrawCharacters(Game& game, library::Ink ink);  // and the tiles before and above them
+    void DrawFog(Game& game, library::Ink ink);
 
 private:
     struct Parts;

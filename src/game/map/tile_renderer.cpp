@@ -65,15 +65,14 @@ void Game_MapTileRenderer::LoadImages(Game& game) {
     }
 }
 
-void Game_MapTileRenderer::Draw(Game& game, int pass, int row) {
-    library::ChangeBlendMode(0, 255);
+void Game_MapTileRenderer::Draw(Game& game, int pass, int row, library::Ink ink) {
     const ViewScale scale(game);
     const int from = pass == 1 ? std::max(row, firstRow) : firstRow, to = pass == 1 ? std::min(row, lastRow) : lastRow;
-    if (game.state.system.tilesetImageMode) return DrawWholes(game, scale, pass, from, to);
+    if (game.state.system.tilesetImageMode) return DrawWholes(game, scale, pass, from, to, ink);
     for (int y = from; y <= to; ++y)
         for (int x = firstColumn; x <= lastColumn; ++x) DrawCell(game, pass, x, y);
     for (auto& tiles : waiting) {
-        for (const auto& [tile, place] : tiles) DrawTile(game, scale, tile, place);
+        for (const auto& [tile, place] : tiles) DrawTile(game, scale, tile, place, ink);
         tiles.clear();
     }
 }
@@ -99,12 +98,12 @@ void Game_MapTileRenderer::DrawCell(Game& game, int pass, int column, int row) {
     }
 }
 
-void Game_MapTileRenderer::DrawTile(Game& game, const ViewScale& scale, int tile, Point place) {
+void Game_MapTileRenderer::DrawTile(Game& game, const ViewScale& scale, int tile, Point place, library::Ink ink) {
     const int size = game.start.tileSize, half = size / 2;
     const Rect whole = {place.x, place.y, place.x + size, place.y + size};
     if (tile < MapData::EmptyCell) {
         const Point from = {tile % BaseColumns * size, tile / BaseColumns * size};
-        return scale.Draw(*images[0], from, {size, size}, whole);
+        return scale.Draw(*images[0], from, {size, size}, whole, ink);
     }
     const size_t number = size_t(TileIndex(tile));
     if (number == 0 || number >= images.size() || !images[number]) return;
@@ -112,11 +111,11 @@ void Game_MapTileRenderer::DrawTile(Game& game, const ViewScale& scale, int tile
     const int left = game.state.map.frames / AnimationPeriod % Frames(images[number], size) * size;
     const int patterns = tile % MapData::EmptyCell;
     if (const int first = patterns / 1000; patterns == first * 1111)
-        return scale.Draw(image, {left, first * size}, {size, size}, whole);
+        return scale.Draw(image, {left, first * size}, {size, size}, whole, ink);
     for (int quarter = 0, unit = 1000; quarter < 4; ++quarter, unit /= 10) {
         const int x = quarter % 2 * half, y = quarter / 2 * half;
         const Rect part = {place.x + x, place.y + y, place.x + x + half, place.y + y + half};
-        scale.Draw(image, {left + x, patterns / unit % 10 * size + y}, {half, half}, part);
+        scale.Draw(image, {left + x, patterns / unit % 10 * size + y}, {half, half}, part, ink);
     }
 }
 
@@ -173,7 +172,8 @@ void Game_MapTileRenderer::FindCovered(const Game& game) {
             }
 }
 
-void Game_MapTileRenderer::DrawWholes(Game& game, const ViewScale& scale, int pass, int from, int to) {
+void Game_MapTileRenderer::DrawWholes(Game& game, const ViewScale& scale, int pass, int from, int to,
+                                      library::Ink ink) {
     const Game_CurrentMap& map = game.state.map;
     const int tileSize = game.start.tileSize;
     for (int layer = 0; layer < 3; ++layer)
@@ -192,7 +192,7 @@ void Game_MapTileRenderer::DrawWholes(Game& game, const ViewScale& scale, int pa
                 const Point corner = {column * tileSize - display.x, row * tileSize - display.y};
                 const int frame = map.frames / std::max(1, what.period) % std::max(1, what.frames);
                 scale.Draw(*whole->image, {frame * (right - left), 0}, {right - left, bottom - top},
-                           {corner.x + left, corner.y + top, corner.x + right, corner.y + bottom});
+                           {corner.x + left, corner.y + top, corner.x + right, corner.y + bottom}, ink);
             }
 }
 

@@ -16,9 +16,9 @@ namespace varn {
 
 class Game_MapTileRenderer {
 public:
-    void Begin(Game& game);                    // a frame; loads the images that have changed
-    void Draw(Game& game, int pass, int row);  // the row counts for pass 1
-    int firstRow = 0, lastRow = -1;            // that show, counted as the map goes on beyond its edges
+    void Begin(Game& game);                                      // a frame; loads the images that have changed
+    void Draw(Game& game, int pass, int row, library::Ink ink);  // the row counts for pass 1
+    int firstRow = 0, lastRow = -1;  // that show, counted as the map goes on beyond its edges
 
 private:
     int firstColumn = 0, lastColumn = -1;
@@ -45,11 +45,11 @@ private:
 
     void LoadImages(Game& game);
     void DrawCell(Game& game, int pass, int column, int row);
-    void DrawTile(Game& game, const ViewScale& scale, int tile, library::Point place);
+    void DrawTile(Game& game, const ViewScale& scale, int tile, library::Point place, library::Ink ink);
     void LoadWholes(Game& game);
     void FindCovered(const Game& game);
     const Whole* FindWhole(int tile) const;  // null: nothing is drawn
-    void DrawWholes(Game& game, const ViewScale& scale, int pass, int firstRow, int lastRow);
+    void DrawWholes(Game& game, const ViewScale& scale, int pass, int firstRow, int lastRow, library::Ink ink);
 };
 
 }  // namespace varn

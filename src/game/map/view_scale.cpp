@@ -23,23 +23,23 @@ Point ViewScale::operator()(Point place) const {
     return {move(place.x, centre.x), move(place.y, centre.y)};
 }
 
-void ViewScale::Draw(const Graphic& image, Point from, library::Size size, Rect place, bool trans) const {
-    if (IsPlain() && size == library::Size{place.Width(), place.Height()}) {
-        library::RenderGraphRegion(place.left, place.top, from, size, image.handle, trans);
+void ViewScale::Draw(const Graphic& image, Point from, library::Size size, Rect place, library::Ink ink) const {
+    const Rect part = library::AreaAt(from, size);
+    if (IsPlain() && part.Width() == place.Width() && part.Height() == place.Height()) {
+        library::DrawPart(image.handle, part, {place.left, place.top}, ink);
         return;
     }
     const Point first = (*this)({place.left, place.top}), last = (*this)({place.right, place.bottom});
-    if (!library::SaveDrawSettings().sampling || !library::IsGpuRenderingActive()) {
-        library::RenderGraphRegionStretched({first.x, first.y, last.x, last.y}, from, size, image.handle, trans);
+    if (!ink.smooth || !library::IsGpuRenderingActive()) {
+        library::DrawPartStretched(image.handle, part, {first.x, first.y, last.x, last.y}, ink);
         return;
     }
     // Half a pixel less on each side, or what lies beside the part in its image would shine in.
-    const float left = float(first.x), top = float(first.y), right = float(last.x), bottom = float(last.y);
-    const float u = float(from.x) + 0.5f, v = float(from.y) + 0.5f;
-    const float endU = u + float(size.width) - 1, endV = v + float(size.height) - 1;
-    const library::TexturedQuad quad = {
-        {{{left, top, u, v}, {right, top, endU, v}, {right, bottom, endU, endV}, {left, bottom, u, endV}}}};
-    library::RenderTexturedQuadList({{&quad, 1}, image.handle, trans});
+    const float left = float(part.left) + .5f, top = float(part.top) + .5f;
+    const float right = float(part.right) - .5f, bottom = float(part.bottom) - .5f;
+    const library::GraphQuad quad = {{{{first.x, first.y}, {last.x, first.y}, {last.x, last.y}, {first.x, last.y}}},
+                                     {{{left, top}, {right, top}, {right, bottom}, {left, bottom}}}};
+    library::DrawQuads(image.handle, {&quad, 1}, ink);
 }
 
 Rect VisibleArea(const Game& game) {

@@ -1,6 +1,7 @@
 // From pixels of the game's base size to those of the draw screen: the map's zoom and the screen's magnification.
 #pragma once
 #include "core/geometry.h"
+#include "core/ink.h"
 #include "presentation/graphic_cache.h"
 
 namespace varn {
@@ -18,7 +19,7 @@ struct ViewScale {
 
     // A part of an image, stretched into the place.
     void Draw(const Graphic& image, library::Point from, library::Size size, library::Rect place,
-              bool trans = true) const;
+              library::Ink ink) const;
 };
 
 }  // namespace varn

@@ -8,6 +8,7 @@
 #include "graphics/drawing.h"
 #include "messages/messages.h"
 #include "presentation/nine_parts.h"
+#include "presentation/screen_effects.h"
 
 namespace varn {
 namespace {
@@ -48,11 +49,11 @@ library::Point Margin(const Game& game) {
 bool HasOldPlace(const Game& game) { return game.data->rules.oldChoicePlaces; }
 
 // Draws one picture of a sheet of equal ones.
-void DrawFrame(const Graphic& sheet, int pictures, int picture, const library::Rect& area, int zoom) {
+void DrawFrame(const Graphic& sheet, int pictures, int picture, const library::Rect& area, int zoom, library::Ink ink) {
     const library::Size part = {sheet.size.width / 3, sheet.size.height / 3 / pictures};
     ForNineParts(area, part, zoom, [&](const library::Rect& place, int column, int row) {
         const library::Point from = {column * part.width, (picture * 3 + row) * part.height};
-        library::RenderGraphRegionStretched(place, from, part, sheet.handle, true);
+        library::DrawPartStretched(sheet.handle, library::AreaAt(from, part), place, ink);
     });
 }
 
@@ -220,16 +221,19 @@ void ChoiceWindow::Draw(Game& game) {
     if (!open) return;
     const Game_SystemState& system = game.state.system;
     const int zoom = game.start.screenScale;
+    const library::Ink ink = ScreenInk(game);
     if (frame && system.choiceFrame && frameAlpha) {
-        library::ChangeBlendMode(frameAlpha == Opaque ? 0 : 1, frameAlpha);
-        DrawFrame(*frame, 1, 0, FrameArea(game), zoom);
+        library::Ink fading = ink;
+        fading.strength = frameAlpha;
+        DrawFrame(*frame, 1, 0, FrameArea(game), zoom, fading);
     }
     if (cursor && (!system.choiceFrame || frameAlpha == Opaque)) {
-        library::ChangeBlendMode(Near(system.choiceCursorBlend) + 1, std::abs(pulse - 70) + 185);
-        DrawFrame(*cursor, cursorFrames, cursorTick / TicksPerFrame, CursorArea(game, line), zoom);
+        library::Ink pulsing = ink;
+        pulsing.strength = std::abs(pulse - 70) + 185;
+        if (system.choiceCursorBlend == 1) pulsing.blend = library::Blend::Add;
+        DrawFrame(*cursor, cursorFrames, cursorTick / TicksPerFrame, CursorArea(game, line), zoom, pulsing);
     }
-    library::ChangeBlendMode(0, 255);
-    if (delay <= 0) text.DrawText(game);
+    if (delay <= 0) text.DrawText(game, ink);
 }
 
 }  // namespace varn

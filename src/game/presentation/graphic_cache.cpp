@@ -21,7 +21,7 @@ static GraphicPtr ReadGraphic(const std::string& path, std::string_view name) {
                      Say("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
         return {};
     }
-    OwnedHandle handle = library::CreateGraphFromMemoryFile(*file);
+    OwnedHandle handle = library::LoadGraph(*file).Or(-1);
     if (handle < 0) {
         if (IsMovieFileName(name))
             ShowErrorBox(Say("■LoadGraphic error:動画ファイルは読み込めません"), name);
@@ -33,8 +33,7 @@ static GraphicPtr ReadGraphic(const std::string& path, std::string_view name) {
     // A movie moves wherever an image may stand, over and over and without its sound.
     library::SetGraphMovieVolume(0, handle);
     library::PlayGraphMovie(handle, 3);
-    library::Size size;
-    library::GetGraphDimensions(handle, size);
+    const library::Size size = library::GetGraphSize(handle).value_or(library::Size{});
     return std::make_shared<const Graphic>(std::move(handle), size);
 }
 

@@ -14,7 +14,7 @@ namespace varn {
 struct Game;
 
 // An image on the graphics device. It lives as long as someone holds it, also when the cache has let it go. Its parts
-// are drawn with RenderGraphRegion.
+// are drawn with DrawPart.
 struct Graphic {
     OwnedHandle handle;
     library::Size size;

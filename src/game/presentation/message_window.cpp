@@ -4,6 +4,7 @@
 
 #include "game.h"
 #include "graphics/drawing.h"
+#include "presentation/screen_effects.h"
 
 namespace varn {
 
@@ -59,9 +60,8 @@ void MessageWindow::Update(Game& game) {
 
 void MessageWindow::Draw(Game& game) {
     if (!open || delay > 0) return;
-    library::ChangeBlendMode(0, 255);
     if (text.waitsForKey || (text.IsTyped() && !game.transient.messageHeld)) DrawCursor(game);
-    text.DrawText(game);
+    text.DrawText(game, ScreenInk(game));
 }
 
 void MessageWindow::DrawCursor(const Game& game) const {
@@ -73,8 +73,8 @@ void MessageWindow::DrawCursor(const Game& game) const {
     const int top = system.messageY == -1 ? screenHeight * 71 / 75
                                           : zoom * std::clamp(Near(system.messageY) + system.waitCursorY, 0,
                                                               screenHeight / zoom * 29 / 30);
-    library::RenderGraphRegionStretched({left, top, left + zoom * size.width, top + zoom * size.height},
-                                        {0, cursorTick / TicksPerFrame * size.height}, size, skin->handle, true);
+    library::DrawPartStretched(skin->handle, library::AreaAt({0, cursorTick / TicksPerFrame * size.height}, size),
+                               {left, top, left + zoom * size.width, top + zoom * size.height}, ScreenInk(game));
 }
 
 void MessageWindow::Reset(Game& game) {

@@ -6,13 +6,14 @@
 
 #include "game.h"
 #include "graphics/drawing.h"
-#include "graphics/masks.h"
+#include "graphics/screens.h"
 #include "image/color_format.h"
 #include "presentation/nine_parts.h"
 
 namespace varn {
 namespace {
 
+using library::Ink;
 using library::Point;
 using library::PointF;
 
@@ -65,11 +66,14 @@ private:
     void PlaceText(double sine, double cosine);
     void PlaceCorners(double sine, double cosine);
 
-    void PaintOnce() const;
-    void PaintTurned() const;
-    void PaintCorners() const;
-    void PaintWindow() const;
-    void PaintShape() const;
+    library::Rect DrawnArea() const {  // of a picture that isn't turned; reversed sides mirror
+        return {int(x.axis.from) * scale, int(y.axis.from) * scale, int(x.axis.to) * scale, int(y.axis.to) * scale};
+    }
+    void PaintOnce(Ink ink) const;
+    void PaintTurned(Ink ink) const;
+    void PaintCorners(Ink ink) const;
+    void PaintWindow(Ink ink) const;
+    void PaintShape(Ink ink) const;
 };
 
 Side Drawing::MakeSide(bool vertical) {
@@ -218,27 +222,27 @@ bool Drawing::Place() {
     return turned || picture.kind == PictureKind::Quad || !(isOutside(x) || isOutside(y));
 }
 
-void Drawing::PaintTurned() const {
+void Drawing::PaintTurned(Ink ink) const {
     const Point at = {centre.x * scale, centre.y * scale};
     const float zoomX = x.Scale(motion) * float(scale), zoomY = y.Scale(motion) * float(scale);
+    library::Turn turn = {.at = at, .angle = angle, .scale = {zoomX, zoomY}};
     if (game.data->rules.oneZoom)
-        library::RenderGraphRotatedF(float(at.x), float(at.y), x.span.zoom.At(motion) == 100 ? zoomY : zoomX, angle,
-                                     cell, true);
+        turn.scale.x = turn.scale.y = x.span.zoom.At(motion) == 100 ? zoomY : zoomX;
     else
-        library::RenderGraphRotatedScaledXYFast(at, {x.axis.size / 2, y.axis.size / 2}, {zoomX, zoomY}, angle, cell,
-                                                true);
+        turn.pivot = PointF(x.axis.size / 2, y.axis.size / 2), turn.fast = true;
+    library::DrawTurned(cell, turn, ink);
 }
 
-void Drawing::PaintCorners() const {
+void Drawing::PaintCorners(Ink ink) const {
     std::array<PointF, 4> corners;
     for (size_t i = 0; i < 4; ++i) {
         const size_t corner = i < 2 ? i : 5 - i;  // clockwise
         corners[i] = {x.axis.drawnCorners[corner] * float(scale), y.axis.drawnCorners[corner] * float(scale)};
     }
-    library::RenderGraphQuadF(corners, cell, true);
+    library::DrawQuad(cell, corners, ink);
 }
 
-void Drawing::PaintWindow() const {
+void Drawing::PaintWindow(Ink ink) const {
     if (!picture.image || picture.image->cells.size() < 9) return;
     const PictureImage& skin = picture.filtered ? *picture.filtered : *picture.image;
     const library::Rect area = {int(x.axis.from), int(y.axis.from), int(x.axis.to), int(y.axis.to)};
@@ -251,15 +255,18 @@ void Drawing::PaintWindow() const {
         const int graph = skin.cells[size_t(row * 3 + column)];
         const bool across = column == 1, down = row == 1;
         if (picture.tiledWindow && (across || down))
-            library::RenderGraphTiledRotated(place, {across ? offsets.x : 0, down ? offsets.y : 0}, scale,
-                                             across && down ? angle : 0, graph, true);
+            library::DrawTiled(graph, place,
+                               {.offset = {across ? offsets.x : 0, down ? offsets.y : 0},
+                                .scale = double(scale),
+                                .angle = across && down ? angle : 0},
+                               ink);
         else
-            library::RenderGraphStretched(place.left, place.top, place.right, place.bottom, graph, true);
+            library::DrawStretched(graph, place, ink);
     });
 }
 
 // Strips of one colour each, from the side where the shape begins, then the end colour for what is left.
-static void PaintGradient(int digits, int scale, Point from, Point to, bool vertical) {
+static void PaintGradient(int digits, int scale, Point from, Point to, bool vertical, Ink ink) {
     std::array<int, 6> colors;
     for (size_t i = 6; i-- > 0; digits /= 10) colors[i] = std::min(digits % 10 * 29, 255);
     const int start = vertical ? from.y : from.x, end = vertical ? to.y : to.x;
@@ -269,14 +276,12 @@ static void PaintGradient(int digits, int scale, Point from, Point to, bool vert
             const int64_t way = colors[i] - colors[i + 3];
             return length ? colors[i] - int(step * way / length) : colors[i + 3];
         };
-        const int color = library::MakeColorCode(channel(0), channel(1), channel(2));
-        if (vertical)
-            library::RenderBox(from.x, first, to.x, last, color, true);
-        else
-            library::RenderBox(first, from.y, last, to.y, color, true);
+        const library::Color color = {uint8_t(channel(0)), uint8_t(channel(1)), uint8_t(channel(2))};
+        library::DrawBox(vertical ? library::Rect{from.x, first, to.x, last} : library::Rect{first, from.y, last, to.y},
+                         color, ink);
     };
     // Of strips without end only those that are seen.
-    const library::Rect seen = library::GetDrawClipRect();
+    const library::Rect seen = library::GetDrawSettings().area;
     const int near = vertical ? seen.top : seen.left, far = vertical ? seen.bottom : seen.right;
     const int first = std::clamp((strip > 0 ? near - start : start - far) / scale - 1, 0, length);
     const int last = std::clamp((strip > 0 ? far - start : start - near) / scale + 1, 0, length);
@@ -284,20 +289,22 @@ static void PaintGradient(int digits, int scale, Point from, Point to, bool vert
     paint(start + length * strip, end, length);
 }
 
-void Drawing::PaintShape() const {
+void Drawing::PaintShape(Ink ink) const {
     using enum PictureShape::Kind;
     const PictureShape& shape = picture.shape;
-    const Point from = {int(x.axis.from) * scale, int(y.axis.from) * scale};
-    const Point to = {int(x.axis.to) * scale, int(y.axis.to) * scale};
+    const library::Rect area = DrawnArea();
+    const Point from = {area.left, area.top}, to = {area.right, area.bottom};
     const Point middle = {(from.x + to.x) / 2, (from.y + to.y) / 2};
-    constexpr int white = -1;
+    constexpr library::Color white = {255, 255, 255};
     switch (shape.kind) {
-        case Square: library::RenderBox(from.x, from.y, to.x, to.y, white, shape.filled); break;
-        case Line: library::RenderLine(from.x, from.y, to.x, to.y, white); break;
-        case Circle:
-            library::RenderOval(middle.x, middle.y, std::abs(to.x - from.x) / 2, std::abs(to.y - from.y) / 2, white,
-                                shape.filled);
+        case Square: shape.filled ? library::DrawBox(area, white, ink) : library::DrawFrame(area, white, ink); break;
+        case Line: library::DrawLine(from, to, white, ink); break;
+        case Circle: {
+            const library::Round round = {middle, {std::abs(to.x - from.x) / 2, std::abs(to.y - from.y) / 2}};
+            if (round.radii.width && round.radii.height)
+                shape.filled ? library::DrawDisc(round, white, ink) : library::DrawRing(round, white, ink);
             break;
+        }
         case Triangle: {
             const std::array<std::array<Point, 3>, 4> triangles = {{
                 {from, {to.x, from.y}, {middle.x, to.y}},
@@ -305,53 +312,51 @@ void Drawing::PaintShape() const {
                 {from, {from.x, to.y}, {to.x, middle.y}},
                 {{{from.x, to.y}, to, {middle.x, from.y}}},
             }};
-            if (shape.parameter >= PictureShape::Down && shape.parameter <= PictureShape::Up)
-                library::RenderTriangle(triangles[size_t(shape.parameter - 1)], white, shape.filled);
+            if (shape.parameter < PictureShape::Down || shape.parameter > PictureShape::Up) break;
+            const auto& corners = triangles[size_t(shape.parameter - 1)];
+            shape.filled ? library::DrawTriangle(corners, white, ink) : library::DrawTriangleFrame(corners, white, ink);
             break;
         }
         case GradientX:
-        case GradientY: PaintGradient(shape.parameter, scale, from, to, shape.kind == GradientY); break;
+        case GradientY: PaintGradient(shape.parameter, scale, from, to, shape.kind == GradientY, ink); break;
     }
 }
 
-void Drawing::PaintOnce() const {
+void Drawing::PaintOnce(Ink ink) const {
     switch (picture.kind) {
         case PictureKind::Image:
-            if (turned) return PaintTurned();
-            library::RenderGraphStretched(int(x.axis.from) * scale, int(y.axis.from) * scale, int(x.axis.to) * scale,
-                                          int(y.axis.to) * scale, cell, true);
+            if (turned) return PaintTurned(ink);
+            library::DrawStretched(cell, DrawnArea(), ink);
             break;
-        case PictureKind::Quad: PaintCorners(); break;
-        case PictureKind::Window: PaintWindow(); break;
-        case PictureKind::Shape: PaintShape(); break;
-        case PictureKind::Text: picture.text->DrawText(game, angle, {x.Scale(motion), y.Scale(motion)}); break;
+        case PictureKind::Quad: PaintCorners(ink); break;
+        case PictureKind::Window: PaintWindow(ink); break;
+        case PictureKind::Shape: PaintShape(ink); break;
+        case PictureKind::Text: picture.text->DrawText(game, ink, angle, {x.Scale(motion), y.Scale(motion)}); break;
     }
 }
 
 void Drawing::Paint() const {
-    constexpr int blendModes[] = {1, 2, 3, 11, 10};  // normal, add, subtract, multiply, invert
+    using enum library::Blend;
+    constexpr library::Blend blends[] = {Mix, Add, Subtract, Fade, Inverted};
     const size_t blend = size_t(picture.blend);
-    if (game.transient.masksObjects) library::SetMaskScreenEnabled(picture.maskMode == 1);
-    library::ChangeDrawSampling(picture.sharp ? 0 : game.start.drawSampling);
+    Ink ink = {.blend = blends[blend < std::size(blends) ? blend : 0],
+               .strength = opacity,
+               .smooth = !picture.sharp && game.start.drawSampling,
+               .masked = game.transient.masksObjects && picture.maskMode == 1};
+    Ink brighter = ink;
+    brighter.blend = Add;
 
-    std::array<int, 3> bright, excess;
     const ScreenTone& tone = game.state.system.tone;
     const bool isToned = picture.number < 0 && !game.data->rules.untonedPictures;  // it lies among the map's layers
-    bool exceeds = false;
     for (size_t i = 0; i < 3; ++i) {
         const auto& channel = picture.color[i];
         const int added = channel.At(picture.Fade()) + effects.color[i];
-        bright[i] = std::min(added + 255, 255) * (isToned ? 255 + std::min<int>(tone.current[i], 0) : 255) / 255;
-        excess[i] = std::max(added, 0);
-        exceeds |= excess[i] > 0;
+        const int toned = isToned ? 255 + std::min<int>(tone.current[i], 0) : 255;
+        ink.bright[i] = std::min(added + 255, 255) * toned / 255;
+        brighter.bright[i] = added;
     }
-    library::ChangeBlendMode(blendModes[blend < std::size(blendModes) ? blend : 0], opacity);
-    library::ChangeDrawBrightness(bright[0], bright[1], bright[2]);
-    PaintOnce();
-    if (!exceeds) return;
-    library::ChangeBlendMode(2, opacity);
-    library::ChangeDrawBrightness(excess[0], excess[1], excess[2]);
-    PaintOnce();
+    PaintOnce(ink);
+    if (brighter.bright != std::array<library::Byte, 3>{}) PaintOnce(brighter);
 }
 
 }  // namespace

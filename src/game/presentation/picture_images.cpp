@@ -20,7 +20,7 @@ using library::Rect;
 using library::Size;
 
 PictureImage::PictureImage(OwnedHandle whole, const ImageLayout& wanted) : graph(std::move(whole)), layout(wanted) {
-    library::GetGraphDimensions(graph, size);
+    size = library::GetGraphSize(graph).value_or(Size{});
     if (size.width < layout.columns || size.height < layout.rows) layout.columns = layout.rows = 1;
     const Size full = {size.width / layout.columns, size.height / layout.rows};
     Rect part = {0, 0, full.width, full.height};
@@ -34,12 +34,14 @@ PictureImage::PictureImage(OwnedHandle whole, const ImageLayout& wanted) : graph
     cells.reserve(size_t(layout.columns) * size_t(layout.rows));
     for (int row = 0; row < layout.rows; ++row)
         for (int column = 0; column < layout.columns; ++column)
-            cells.emplace_back(library::DeriveSubGraph(column * full.width + part.left, row * full.height + part.top,
-                                                       cell.width, cell.height, graph));
+            cells.emplace_back(
+                library::MakePart(
+                    graph, library::AreaAt({column * full.width + part.left, row * full.height + part.top}, cell))
+                    .Or(-1));
 }
 
 std::shared_ptr<const PictureImage> PictureImage::MakeEmptyCopy() const {
-    return std::make_shared<PictureImage>(library::CreateGraphOfSize(size.width, size.height), layout);
+    return std::make_shared<PictureImage>(library::MakeGraph(size).Or(-1), layout);
 }
 
 bool IsSameFile(std::string_view a, std::string_view b) {
@@ -49,7 +51,7 @@ bool IsSameFile(std::string_view a, std::string_view b) {
 
 static OwnedHandle LoadFile(Game& game, const std::string& name) {
     const std::string path = game.start.dataFolder + name;
-    OwnedHandle graph = library::LoadGraphFromFile(path);
+    OwnedHandle graph = library::LoadGraph(path).Or(-1);
     if (graph >= 0 || name.empty()) return graph;
     const bool missing = library::GetFileSizeByPath(path) < 0;
     ReportLines(game, Say("【ピクチャ表示】ファイル読み込みエラー"),
@@ -59,9 +61,8 @@ static OwnedHandle LoadFile(Game& game, const std::string& name) {
 }
 
 static OwnedHandle ShowCapture(const OwnedHandle& capture) {
-    Size size;
-    if (library::GetGraphDimensions(capture, size)) return {};
-    return library::DeriveSubGraph(0, 0, size.width, size.height, capture);
+    const auto size = library::GetGraphSize(capture);
+    return size ? library::MakePart(capture, library::AreaAt({}, *size)).Or(-1) : -1;
 }
 
 std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::string& name,

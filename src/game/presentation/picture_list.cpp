@@ -35,10 +35,6 @@ void PictureList::DrawLayer(Game& game, int layer) {
     constexpr std::pair<int, int> numbers[] = {{lowest, -100000}, {-99999, -1}, {0, 99999}, {100000, highest}};
     const auto [first, last] = numbers[layer + 2];
     for (PictureRecord& picture : Range(first, last)) picture.Draw(game);
-    library::ChangeBlendMode(0, 255);
-    library::ChangeDrawBrightness(255, 255, 255);
-    library::ChangeDrawSampling(game.start.drawSampling);
-    if (game.transient.masksObjects) library::SetMaskScreenEnabled(false);
 }
 
 void PictureList::LoadImages(Game& game) {

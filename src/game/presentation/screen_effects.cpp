@@ -15,12 +15,11 @@ namespace varn {
 using library::Rect;
 using library::Size;
 
-static int Clamped(int value) { return std::clamp(value, 0, 255); }
+static uint8_t Clamped(int value) { return uint8_t(std::clamp(value, 0, 255)); }
 
-static void FillScreen(const Game& game, const Rgb16& color) {
-    library::ChangeDrawBrightness(255, 255, 255);
-    library::RenderBox(0, 0, game.start.screenWidth, game.start.screenHeight,
-                       library::MakeColorCode(Clamped(color[0]), Clamped(color[1]), Clamped(color[2])), true);
+static void FillScreen(const Game& game, const Rgb16& color, library::Ink ink) {
+    library::DrawBox({0, 0, game.start.screenWidth, game.start.screenHeight},
+                     {Clamped(color[0]), Clamped(color[1]), Clamped(color[2])}, ink);
 }
 
 void UpdateScreenEffects(Game& game) {
@@ -41,18 +40,19 @@ void UpdateScreenEffects(Game& game) {
     game.transient.screenCaptured = false;
 }
 
-std::array<int, 3> GetToneBrightness(const Game& game) {
-    std::array<int, 3> bright;
-    for (size_t i = 0; i < 3; ++i) bright[i] = 255 + std::min<int>(game.state.system.tone.current[i], 0);
-    return bright;
+library::Ink MapInk(const Game& game) {
+    const Game_SystemState& system = game.state.system;
+    library::Ink ink = {.smooth = system.tileSmoothing != 0,
+                        .masked = game.transient.masksObjects && system.mapMask == 1};
+    for (size_t i = 0; i < 3; ++i) ink.bright[i] = 255 + std::min<int>(system.tone.current[i], 0);
+    return ink;
 }
+library::Ink ScreenInk(const Game& game) { return {.smooth = game.start.drawSampling != 0}; }
 
 void DrawFlash(Game& game) {
     const ScreenFlash& flash = game.state.system.flash;
     if (flash.time.left <= 0) return;
-    library::ChangeBlendMode(1, Tween<int>{0, 255}.At(flash.time));
-    FillScreen(game, flash.color);
-    library::ChangeBlendMode(0, 255);
+    FillScreen(game, flash.color, {.strength = Tween<int>{0, 255}.At(flash.time)});
 }
 
 // Filters.
@@ -93,19 +93,15 @@ static void ApplyFilter(int screen, const ScreenFilter& filter) {
 
 // Captures.
 
-static Rect ScreenArea() {
-    const Size size = library::QueryScreenSize();
-    return {0, 0, size.width, size.height};
-}
-
 // What is on the draw screen goes into the graph; pictures that show parts of it change with it.
 void Capture(OwnedHandle& graph) {
-    const Rect area = ScreenArea();
-    Size size;
-    if (library::GetGraphDimensions(graph, size) || size != Size{area.right, area.bottom})
-        graph = library::CreateGraphOfSize(area.right, area.bottom,
-                                           {.format = library::GraphFormat::XRGB8, .stays = false, .rewritten = true});
-    library::CaptureDrawScreenToGraph(area, graph);
+    const Size size = library::QueryScreenSize();
+    if (library::GetGraphSize(graph) != size)
+        graph = library::MakeGraph(size, {.format = library::GraphFormat::XRGB8, .rewritten = true}).Or(-1);
+    if (const auto copied =
+            library::CopyGraph(library::GetDrawSettings().screen, {0, 0, size.width, size.height}, graph);
+        !copied)
+        graph = {};
 }
 
 static void CaptureFor(Game& game, OwnedHandle& graph, std::string_view name) {
@@ -130,26 +126,20 @@ bool BeginScreen(Game& game) {
     const ScreenTransition& transition = game.transient.transition;
     OwnedHandle& filtered = game.transient.filterScreen;
     const bool filters = game.state.system.filtersActive && !transition.held;
-    if (filters && filtered < 0) {
-        const Rect area = ScreenArea();
-        filtered = library::CreateScreenGraph(area.right, area.bottom, false);
-    }
-    if (!filters || library::SelectDrawScreen(filtered)) library::SelectDrawScreen(library::BackScreen);
-    library::ClearWholeDrawScreen();
-    library::ChangeDrawSampling(0);
-    if (transition.held) library::RenderGraph(0, 0, transition.old, false);
+    if (filters && filtered < 0)
+        filtered =
+            library::MakeGraph(library::QueryScreenSize(), {.format = library::GraphFormat::XRGB8, .target = true})
+                .Or(-1);
+    library::SetDrawScreen(filters && filtered >= 0 ? int(filtered) : library::BackScreen);
+    library::ClearScreen();
+    if (transition.held) library::DrawGraph(transition.old, {0, 0}, {.opaque = true});
     return !transition.held;
 }
 
 void FinishMap(Game& game) {
     const Rgb16& tone = game.state.system.tone.current;
-    if (std::ranges::any_of(tone, [](int channel) { return channel > 0; })) {
-        library::ChangeBlendMode(2, 255);
-        FillScreen(game, tone);
-    }
-    library::ChangeBlendMode(0, 255);
-    library::ChangeDrawBrightness(255, 255, 255);
-    library::ChangeDrawSampling(game.start.drawSampling);
+    if (std::ranges::any_of(tone, [](int channel) { return channel > 0; }))
+        FillScreen(game, tone, {.blend = library::Blend::Add, .masked = MapInk(game).masked});
     if (game.state.system.filtersActive) ApplyFilter(game.transient.filterScreen, game.state.system.filters[0]);
     if (game.transient.pictureImages.Shows(PictureImages::Map))
         CaptureFor(game, game.transient.mapCapture, PictureImages::Map);
@@ -157,23 +147,17 @@ void FinishMap(Game& game) {
 
 static void DrawOldPicture(const ScreenTransition& transition) {
     const int gone = Tween<int>{255, 0}.At(transition.time);
-    if (transition.rule >= 0) {
-        library::ChangeBlendMode(1, 255);
-        library::RenderGraphWithBlendGraph(0, 0, transition.old, false, transition.rule, gone, 64);
-    } else {
-        library::ChangeBlendMode(1, 255 - gone);
-        library::RenderGraph(0, 0, transition.old, false);
-    }
-    library::ChangeBlendMode(0, 255);
+    const bool ruled = transition.rule >= 0;
+    if (ruled) library::SetRule({transition.rule, gone, 64});
+    library::DrawGraph(transition.old, {0, 0}, {.strength = ruled ? 255 : 255 - gone, .opaque = true});
+    library::SetRule();
 }
 
 void FinishScreen(Game& game) {
-    library::ChangeBlendMode(0, 255);
-    library::ChangeDrawBrightness(255, 255, 255);
-    if (library::GetCurrentDrawScreen() == game.transient.filterScreen) {
+    if (library::GetDrawSettings().screen == game.transient.filterScreen) {
         ApplyFilter(game.transient.filterScreen, game.state.system.filters[1]);
-        library::SelectDrawScreen(library::BackScreen);
-        library::RenderGraph(0, 0, game.transient.filterScreen, false);
+        library::SetDrawScreen(library::BackScreen);
+        library::DrawGraph(game.transient.filterScreen, {0, 0}, {.opaque = true});
     }
     ScreenTransition& transition = game.transient.transition;
     if (transition.Running()) DrawOldPicture(transition);
@@ -203,7 +187,7 @@ void ShowScreen(Game& game) {
                                : TextOr(game.data->sysDB, {sys::TransitionRules, system.transitionRule, 0}));
     if (file == transition.ruleName) return;
     transition.ruleName = file;
-    transition.rule = file.empty() ? -1 : library::LoadBlendImageGraph(game.start.dataFolder + file);
+    transition.rule = file.empty() ? -1 : library::LoadRule(game.start.dataFolder + file).Or(-1);
 }
 
 void UpdateMouseLock(Game& game) {

@@ -1,10 +1,12 @@
 // What lies over the whole picture: colour tone, flash, filters, captures of the screen, and the change from an old
 // picture to a new one.
 //
-// A drawn frame is: if (BeginScreen) { the map under GetToneBrightness; FinishMap; pictures and windows; DrawFlash;
+// A drawn frame is: if (BeginScreen) { the map with MapInk; FinishMap; pictures and windows; DrawFlash;
 // text fields; FinishScreen }.
 #pragma once
 #include <array>
+
+#include "core/ink.h"
 
 namespace varn {
 
@@ -16,8 +18,9 @@ void UpdateScreenEffects(Game& game);  // one frame of tone, flash, filters and 
 // Selects and clears the screen that the frame is drawn on. False: the old picture is held, it stands there already,
 // and nothing else is drawn.
 bool BeginScreen(Game& game);
-std::array<int, 3> GetToneBrightness(const Game& game);  // red, green, blue, 0 to 255, for all that belongs to the map
-void FinishMap(Game& game);                              // the tone's bright part, the map's filters, its capture
+library::Ink MapInk(const Game& game);     // of all that belongs to the map: the tone's dark part, the map's mask
+library::Ink ScreenInk(const Game& game);  // of what lies above it
+void FinishMap(Game& game);                // the tone's bright part, the map's filters, its capture
 void DrawFlash(Game& game);
 void FinishScreen(Game& game);  // the filters over everything, and the old picture of a transition
 

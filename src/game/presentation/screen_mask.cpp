@@ -5,52 +5,53 @@
 #include "data/error_report.h"
 #include "game.h"
 #include "graphics/masks.h"
+#include "graphics/screens.h"
 #include "messages/messages.h"
 
 namespace varn {
 
 void ScreenMaskLayer::Make(Game& game) {
     if (std::exchange(exists, true)) return;
-    library::CreateFullScreenMask();
+    if (!library::MakeScreenMask()) return;  // the log says why
     MaskObjects(game, true);
 }
 
 void ScreenMaskLayer::Remove() {
     masks.clear();
-    library::DeleteFullScreenMask();
+    library::DeleteScreenMask();
     exists = false;
 }
 
 void ScreenMaskLayer::MaskObjects(Game& game, bool byObject) {
     Make(game);
     game.transient.masksObjects = byObject;
-    library::SetMaskScreenEnabled(!byObject);
+    library::SetMasked(!byObject);
 }
 
 void ScreenMaskLayer::Fill(Game& game, int value) {
     Make(game);
-    library::FillFullScreenMask(value);
+    library::FillScreenMask(value != 0);
 }
 
 void ScreenMaskLayer::DrawMaskFile(Game& game, library::Point position, int mode, bool centred, std::string_view name) {
     Make(game);
     auto known = masks.find(name);
     if (known == masks.end()) {
-        known = masks.emplace(name, library::LoadMaskFromFile(game.start.dataFolder + std::string(name))).first;
+        known = masks.emplace(name, library::LoadMask(game.start.dataFolder + std::string(name)).Or(-1)).first;
         if (known->second < 0)
             ShowErrorBox(Say("■LoadGraphic error:以下のファイルが見つかりません"), name,
                          Say("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
     }
     if (known->second < 0 || (mode != 0 && mode != 1)) return;
     position.x *= game.start.screenScale, position.y *= game.start.screenScale;
-    library::Size size;
-    if (centred) library::GetMaskSize(known->second, size);
-    library::DrawMaskToScreen(position.x - size.width / 2, position.y - size.height / 2, known->second, mode);
+    if (const auto size = library::GetMaskSize(known->second); centred && size)
+        position.x -= size->width / 2, position.y -= size->height / 2;
+    library::DrawMask(known->second, position, mode ? library::MaskMode::Either : library::MaskMode::Both);
 }
 
 void ScreenMaskLayer::Clear() {
     masks.clear();
-    if (exists) library::FillFullScreenMask(0);
+    if (exists) library::FillScreenMask(false);
 }
 
 }  // namespace varn

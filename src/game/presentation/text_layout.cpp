@@ -380,11 +380,11 @@ TextLayout MakeTextLayout(Game& game, std::string_view text, bool choices) {
     return layout;
 }
 
-int GetTextColor(const Game& game, int index) {
+library::Color GetTextColor(const Game& game, int index) {
     const Database& database = game.data->sysDB;
-    if (index < 0 || index >= GetDBDataCount(database, sys::TextColors)) return library::MakeColorCode(0, 0, 0);
-    const auto part = [&](int field) { return NumberOr(database, {sys::TextColors, index, field}, 0); };
-    return library::MakeColorCode(part(0), part(1), part(2));
+    if (index < 0 || index >= GetDBDataCount(database, sys::TextColors)) return {};
+    const auto part = [&](int field) { return uint8_t(NumberOr(database, {sys::TextColors, index, field}, 0)); };
+    return {part(0), part(1), part(2)};
 }
 
 }  // namespace varn

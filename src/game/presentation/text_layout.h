@@ -9,6 +9,7 @@
 
 #include "core/geometry.h"
 #include "data/tokens.h"
+#include "image/color_format.h"
 #include "presentation/game_fonts.h"
 #include "presentation/graphic_cache.h"
 
@@ -29,9 +30,8 @@ struct TextPiece {
     int begin = 0, end = 0;  // in TextLayout::characters
 
     FontLook font;
-    int color = 0, edgeColor = 0;  // colour codes
-    int shadow = 0;                // pixels to the right and down
-    int shadowColor = 0;
+    library::Color color, edgeColor, shadowColor;
+    int shadow = 0;  // pixels to the right and down
 
     GraphicPtr image;
     library::Size size;  // of the image
@@ -68,6 +68,6 @@ TextLayout::Settings CurrentTextSettings(const Game& game);
 // Choices: each line stands for one; a line without text has no height.
 TextLayout MakeTextLayout(Game& game, std::string_view text, bool choices);
 
-int GetTextColor(const Game& game, int index);  // of the game's text colours; black for others
+library::Color GetTextColor(const Game& game, int index);  // of the game's text colours; black for others
 
 }  // namespace varn

@@ -7,6 +7,7 @@
 #include "font/font.h"
 #include "game.h"
 #include "graphics/drawing.h"
+#include "graphics/screens.h"
 
 namespace varn {
 
@@ -78,48 +79,45 @@ struct Placement {
 };
 
 // Left and top are already scaled.
-void DrawImage(const TextPiece& piece, const Placement& place, float left, float top) {
+void DrawImage(const TextPiece& piece, const Placement& place, float left, float top, library::Ink ink) {
     const float right = left + float(piece.size.width) * place.scale.x;
     const float bottom = top + float(piece.size.height) * place.scale.y;
-    const int image = piece.image->handle, sampling = library::SaveDrawSettings().sampling;
-    if (piece.sharp) library::ChangeDrawSampling(0);
+    const int image = piece.image->handle;
+    ink.smooth &= !piece.sharp;
     if (place.angle == 0) {
         const auto [x1, y1] = place(left, top);
         const auto [x2, y2] = place(right, bottom);
-        library::RenderGraphStretched(int(x1), int(y1), int(x2), int(y2), image, true);
+        library::DrawStretched(image, {int(x1), int(y1), int(x2), int(y2)}, ink);
     } else {
-        library::RenderGraphQuadF({place(left, top), place(right, top), place(right, bottom), place(left, bottom)},
-                                  image, true);
+        library::DrawQuad(image, {place(left, top), place(right, top), place(right, bottom), place(left, bottom)}, ink);
     }
-    library::ChangeDrawSampling(sampling);
 }
 
-int DrawCharacters(const TextPiece& piece, std::string_view characters, int font, const Placement& place, float left,
-                   float top) {
-    const auto [x, y] = place(left, top);
-    const auto draw = [&, x = x, y = y](int offset, int color, int edgeColor) {
-        const float atX = x + float(offset), atY = y + float(offset);
-        if (place.angle != 0)
-            return library::DrawRotatedTextWithFont(atX, atY, {.scale = place.scale, .angle = place.angle}, characters,
-                                                    color, font, edgeColor);
-        if (place.scale == library::PointF{1, 1})
-            return library::DrawTextWithFont(int(atX), int(atY), characters, color, font, edgeColor);
-        return library::DrawScaledTextWithFont(atX, atY, place.scale, characters, color, font, edgeColor);
+void DrawCharacters(const TextPiece& piece, std::string_view characters, int font, const Placement& place, float left,
+                    float top, library::Ink ink) {
+    const library::PointF corner = place(left, top);
+    const bool plain = place.angle == 0 && place.scale == library::PointF{1, 1};
+    const auto draw = [&](int offset, library::Color color, library::Color edge) {
+        library::PointF at = {corner.x + float(offset), corner.y + float(offset)};
+        if (plain) at = library::Point{int(at.x), int(at.y)};
+        library::DrawText(characters, at,
+                          {.font = font, .color = color, .edge = edge, .scale = place.scale, .angle = place.angle},
+                          ink);
     };
     if (piece.shadow) draw(piece.shadow, piece.shadowColor, piece.shadowColor);
-    return draw(0, piece.color, piece.edgeColor);
+    draw(0, piece.color, piece.edgeColor);
 }
 
 }  // namespace
 
-void TextState::DrawText(Game& game, double angle, library::PointF scale) {
+void TextState::DrawText(Game& game, library::Ink ink, double angle, library::PointF scale) {
     const TextLayout& all = GetLayout(game);
     const int visible = typed ? all.steps[typed - 1].visible : 0;
     const float enlarged = float(game.fonts.renderPercent) / 100;
     const Placement place = {.origin = position,
                              .scale = {scale.x * enlarged, scale.y * enlarged},
                              .angle = game.data->rules.textsUpright ? 0 : angle};
-    const library::Rect area = library::GetDrawClipRect();
+    const library::Rect area = library::GetDrawSettings().area;
 
     for (const TextPiece& piece : all.pieces) {
         if (piece.begin >= visible) break;
@@ -128,16 +126,16 @@ void TextState::DrawText(Game& game, double angle, library::PointF scale) {
             std::floor(float(room * piece.alignment) * place.scale.x / 2) + float(piece.x) * place.scale.x;
         const float top = float(piece.y) * place.scale.y;
         if (piece.image) {
-            DrawImage(piece, place, left, top);
+            DrawImage(piece, place, left, top, ink);
             continue;
         }
         const float reach = 2 * float(piece.font.size) * std::abs(place.scale.y);  // more than any character does
         const float y = position.y + top;
         if (place.angle == 0 && (y - reach >= float(area.bottom) || y + reach <= float(area.top))) continue;
         const auto characters = std::string_view(all.characters).substr(0, size_t(std::min(piece.end, visible)));
-        if (DrawCharacters(piece, characters.substr(size_t(piece.begin)), AcquireFontHandle(game, piece.font), place,
-                           left, top) < 0)
-            ShowErrorBox("Can't Draw Message.", text, characters);
+        const int font = AcquireFontHandle(game, piece.font);
+        if (font < 0) ShowErrorBox("Can't Draw Message.", text, characters);
+        DrawCharacters(piece, characters.substr(size_t(piece.begin)), font, place, left, top, ink);
     }
 }
 

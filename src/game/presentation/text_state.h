@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "core/geometry.h"
+#include "core/ink.h"
 #include "presentation/text_layout.h"
 
 namespace varn {
@@ -30,7 +31,7 @@ struct TextState {
     library::Size MeasureText(Game& game) { return GetLayout(game).size; }  // pixels of the base size, all of the text
 
     // Draws what has been typed, scaled and turned around the position.
-    void DrawText(Game& game, double angle = 0, library::PointF scale = {1, 1});
+    void DrawText(Game& game, library::Ink ink = {}, double angle = 0, library::PointF scale = {1, 1});
 
 private:
     void Obey(const Game& game, const TypingStep& step);

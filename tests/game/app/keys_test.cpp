@@ -111,9 +111,9 @@ TEST_F(FunctionKeys, PagesTurnAtOnceAndAgainWhileAKeyIsHeld) {
 }
 
 TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
-    library::BaseImage page = library::MakeBaseImage(640, 480, library::XRGB32);
+    library::BaseImage page;
     game.player = [&](Game&) {  // looks, and closes the page
-        EXPECT_EQ(library::ReadDrawScreenToBaseImage({0, 0, 640, 480}, page), 0);
+        page = *library::ReadGraph(library::BackScreen);
         InputDevices devices;
         devices.active = true;
         devices.keys[Key::Esc] = 1;
@@ -121,8 +121,8 @@ TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
     };
     game.start.testPlay = true;
     const auto show = [&](int key) {
-        library::SelectDrawScreen(library::BackScreen);
-        library::ClearWholeDrawScreen();
+        library::SetDrawScreen(library::BackScreen);
+        library::ClearScreen();
         Press(key);
         constexpr int top = 260, bottom = 340;  // the texts; clocks run further up
         return std::vector<uint8_t>(page.pixels + page.pitch * top, page.pixels + page.pitch * bottom);
@@ -148,11 +148,10 @@ TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
 TEST_F(FunctionKeys, WhatWasLoadedAgainCanBeRead) {
     const auto corner = [&] {
         game.state.system.playFrames = 0;
-        library::SelectDrawScreen(library::BackScreen);
-        library::RenderBox(0, 0, 640, 480, library::MakeColorCode(255, 255, 255), true);
+        library::SetDrawScreen(library::BackScreen);
+        library::DrawBox({0, 0, 640, 480}, {255, 255, 255});
         StatusDisplay().DrawFrame(game);
-        library::BaseImage image = library::MakeBaseImage(1, 1, library::XRGB32);
-        EXPECT_EQ(library::ReadDrawScreenToBaseImage({2, 2, 3, 3}, image), 0);
+        const library::BaseImage image = *library::ReadGraph(library::BackScreen, library::Rect{2, 2, 3, 3});
         return *image.Row<uint32_t>(0) & 0xFF;
     };
     game.start.testPlay = true;
@@ -241,12 +240,11 @@ TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
     EXPECT_EQ(BreakLines("one two three\nfour", font, width), (std::vector<std::string>{"one two ", "three", "four"}));
 
     const auto middle = [] {
-        library::BaseImage image = library::MakeBaseImage(1, 1, library::XRGB32);
-        EXPECT_EQ(library::ReadDrawScreenToBaseImage({320, 240, 321, 241}, image), 0);
+        const library::BaseImage image = *library::ReadGraph(library::BackScreen, library::Rect{320, 240, 321, 241});
         return *image.Row<uint32_t>(0) & 0xFFFFFF;
     };
-    library::SelectDrawScreen(library::BackScreen);
-    library::RenderBox(0, 0, 640, 480, library::MakeColorCode(255, 0, 0), true);
+    library::SetDrawScreen(library::BackScreen);
+    library::DrawBox({0, 0, 640, 480}, {255, 0, 0});
     const uint32_t before = middle();
     ShowNotice(game, "");
     EXPECT_EQ(middle(), before);

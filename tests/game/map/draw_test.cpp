@@ -9,6 +9,7 @@
 #include "map/map_view.h"
 #include "map_world.h"
 #include "platform/window.h"
+#include "presentation/screen_effects.h"
 
 namespace varn {
 namespace {
@@ -22,7 +23,7 @@ protected:
         library::ChangeScreenMode(160, 96, 32, 60);  // 5 x 3 cells
         library::SelectGraphicsApi(0);
         ASSERT_EQ(library::LibraryStartUp(), 0);
-        library::SelectDrawScreen(library::BackScreen);
+        library::SetDrawScreen(library::BackScreen);
         game.start.screenWidth = 160, game.start.screenHeight = 96;
         AddImage("Tiles.png", 8, 1, {Tile, Tile}, [](int column, int) { return 0xFF000010u + uint32_t(column); });
         AddImage("Lake.png", 6, 10, {Tile / 2, Tile / 2},
@@ -47,18 +48,16 @@ protected:
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) image.Row<uint32_t>(y)[x] = color(x / cell.width, y / cell.height);
         game.graphics.images[name] =
-            std::make_shared<const Graphic>(Graphic{OwnedHandle(library::CreateGraphFromBaseImage(image)), size});
+            std::make_shared<const Graphic>(Graphic{OwnedHandle(library::MakeGraph(image).Or(-1)), size});
     }
     void Show() {
-        library::ClearWholeDrawScreen();
-        library::ChangeDrawBrightness(255, 255, 255);
+        library::ClearScreen();
         view.UpdateScroll(game);
-        view.DrawPanorama(game);
-        view.DrawGround(game);
-        view.DrawCharacters(game);
-        view.DrawFog(game);
-        screen = library::MakeBaseImage(160, 96, library::ARGB32);
-        ASSERT_EQ(library::ReadDrawScreenToBaseImage({0, 0, 160, 96}, screen), 0);
+        view.DrawPanorama(game, MapInk(game));
+        view.DrawGround(game, MapInk(game));
+        view.DrawCharacters(game, MapInk(game));
+        view.DrawFog(game, MapInk(game));
+        screen = *library::ReadGraph(library::BackScreen);
     }
     uint32_t At(int x, int y) { return screen.Row<uint32_t>(y)[x] & 0xFFFFFF; }
     static constexpr uint32_t TileColor(int tile) { return 0x10u + uint32_t(tile); }
@@ -210,10 +209,10 @@ TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
     Show();
     EXPECT_EQ(At(2 * Tile - 1, 2 * Tile - 1), TileColor(Wall));
     EXPECT_EQ(At(2 * Tile, 5), TileColor(Free));
-    library::ChangeDrawSampling(1);
+    game.state.system.tileSmoothing = 1;
     Show();
     EXPECT_EQ(At(Tile, Tile), TileColor(Wall)) << "smooth or not";
-    library::ChangeDrawSampling(0);
+    game.state.system.tileSmoothing = 0;
     Map().zoom.current = {0, 0, 50};
     Show();
     EXPECT_EQ(At(Tile / 2 - 1, 5), TileColor(Wall));

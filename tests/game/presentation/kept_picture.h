@@ -14,8 +14,7 @@ namespace varn {
 
 // Fonts may be hinted a little differently elsewhere: a few pixels count for nothing.
 inline void ExpectAsKept(const std::string& name, int width, int height) {
-    library::BaseImage screen = library::MakeBaseImage(width, height, library::XRGB32);
-    ASSERT_EQ(library::ReadDrawScreenToBaseImage({0, 0, width, height}, screen), 0);
+    const library::BaseImage screen = *library::ReadGraph(library::BackScreen);
     const auto file = library::LoadWholeFile(std::string(PICTURES "/") + name + ".png");
     const auto kept = file ? library::LoadBaseImage(*file) : std::nullopt;
     int different = width * height;

@@ -67,8 +67,7 @@ protected:
         FinishMap(game);
         for (int layer : {-2, -1, 0, 1}) game.state.pictures.DrawLayer(game, layer);
         FinishScreen(game);
-        library::BaseImage screen = library::MakeBaseImage(Width, Height, library::XRGB32);
-        EXPECT_EQ(library::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen), 0);
+        const library::BaseImage screen = *library::ReadGraph(library::BackScreen);
         library::Rect box = {Width, Height, 0, 0};
         const auto pixel = [&](int x, int y) { return screen.Row<uint32_t>(y)[x] & 0xFFFFFF; };
         for (int y = 0; y < Height; ++y)

@@ -28,17 +28,14 @@ protected:
     }
     Colors Draw() {
         if (BeginScreen(game)) {
-            const auto [red, green, blue] = GetToneBrightness(game);
-            library::ChangeDrawBrightness(red, green, blue);
-            library::RenderBox(0, 0, Width, 100, int(0xFF000000 | map), true);
+            library::DrawBox({0, 0, Width, 100}, library::FromARGB(0xFF000000 | map), MapInk(game));
             FinishMap(game);
             game.state.pictures.DrawLayer(game, 0);
-            library::RenderBox(0, 100, Width, 200, int(0xFF000000 | above), true);
+            library::DrawBox({0, 100, Width, 200}, library::FromARGB(0xFF000000 | above));
             DrawFlash(game);
             FinishScreen(game);
         }
-        library::BaseImage screen = library::MakeBaseImage(Width, Height, library::XRGB32);
-        EXPECT_EQ(library::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen), 0);
+        const library::BaseImage screen = *library::ReadGraph(library::BackScreen);
         return {screen.Row<uint32_t>(50)[50] & 0xFFFFFF, screen.Row<uint32_t>(150)[50] & 0xFFFFFF};
     }
     Colors After(int frames) {
@@ -118,8 +115,7 @@ TEST_F(Screen, ARuleTellsWhichPartsChangeFirst) {
     game.state.system.transitionFrames = 10;
     ShowScreen(game);
     After(5);
-    library::BaseImage screen = library::MakeBaseImage(Width, Height, library::XRGB32);
-    library::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen);
+    const library::BaseImage screen = *library::ReadGraph(library::BackScreen);
     EXPECT_EQ(screen.Row<uint32_t>(50)[20] & 0xFF, 0u);
     EXPECT_NEAR(int(screen.Row<uint32_t>(50)[300] & 0xFF), 0x80, 1);
 }
@@ -131,8 +127,7 @@ TEST_F(Screen, PicturesOfTheMapFollowIt) {
     for (uint32_t color : {0x102030u, 0x405060u}) {
         map = color;
         Draw();
-        library::BaseImage screen = library::MakeBaseImage(Width, Height, library::XRGB32);
-        library::ReadDrawScreenToBaseImage({0, 0, Width, Height}, screen);
+        const library::BaseImage screen = *library::ReadGraph(library::BackScreen);
         EXPECT_EQ(screen.Row<uint32_t>(50)[50] & 0xFFFFFF, color);
         EXPECT_EQ(screen.Row<uint32_t>(80)[50] & 0xFFFFFF, 0xFFFFFF - color);
     }

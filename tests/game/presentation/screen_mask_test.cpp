@@ -9,14 +9,13 @@ protected:
     // Whether a picture that asks for the mask, and one that does not, is hidden at a place.
     std::pair<bool, bool> HiddenAt(int x, int y) {
         const auto hidden = [&](bool asks) {
-            if (game.transient.masksObjects) library::SetMaskScreenEnabled(asks);
-            const auto pixel = [&](int color) {
-                library::RenderBox(0, 0, Width, Height, color, true);
-                library::BaseImage image = library::MakeBaseImage(1, 1, library::XRGB32);
-                library::ReadDrawScreenToBaseImage({x, y, x + 1, y + 1}, image);
+            const auto pixel = [&](library::Color color) {
+                library::DrawBox({0, 0, Width, Height}, color, {.masked = asks});
+                const library::BaseImage image =
+                    *library::ReadGraph(library::BackScreen, library::Rect{x, y, x + 1, y + 1});
                 return image.Row<uint32_t>(0)[0] & 0xFFFFFF;
             };
-            return pixel(library::MakeColorCode(255, 0, 0)) == pixel(library::MakeColorCode(0, 255, 0));
+            return pixel({255, 0, 0}) == pixel({0, 255, 0});
         };
         return {hidden(true), hidden(false)};
     }

@@ -63,8 +63,8 @@ protected:
             game.choiceWindow.Update(game);
             game.messageWindow.Update(game);
         }
-        library::ClearWholeDrawScreen();
-        library::RenderBox(0, 0, Width, Height, library::MakeColorCode(50, 70, 90), true);
+        library::ClearScreen();
+        library::DrawBox({0, 0, Width, Height}, {50, 70, 90});
         game.messageWindow.Draw(game);
         game.choiceWindow.Draw(game);
     }

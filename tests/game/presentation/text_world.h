@@ -27,7 +27,7 @@ protected:
         library::SelectGraphicsApi(graphicsApi);
         ASSERT_EQ(library::LibraryStartUp(), 0);
         library::SetRunInBackgroundFlag(true);
-        library::SelectDrawScreen(library::BackScreen);
+        library::SetDrawScreen(library::BackScreen);
 
         game.start.screenWidth = Width;
         game.start.screenHeight = Height;

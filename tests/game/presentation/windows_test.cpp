@@ -233,11 +233,10 @@ TEST_F(Windows, ShowWhatTheirImagesHoldNow) {
     for (const std::string& file : files) images.data.push_back({.numbers = {1}, .texts = {file}});
     game.state.system.choiceMargin = {20, 20};
     const auto shows = [this](uint32_t color) {
-        library::ClearWholeDrawScreen();
+        library::ClearScreen();
         game.messageWindow.Draw(game);
         game.choiceWindow.Draw(game);
-        library::BaseImage screen = library::MakeBaseImage(Width, Height, library::XRGB32);
-        EXPECT_EQ(library::ReadDrawScreenToBaseImage(screen.Bounds(), screen), 0);
+        const library::BaseImage screen = *library::ReadGraph(library::BackScreen);
         for (int y = 0; y < Height; ++y)
             if (std::ranges::any_of(std::span(screen.Row<uint32_t>(y), Width),
                                     [color](uint32_t pixel) { return (pixel & 0xFFFFFF) == color; }))

@@ -104,10 +104,9 @@ std::string GameFile(std::string_view name) { return GetExeFolderUtf8() + std::s
 
 platform::Result<void> SaveScreen(const library::Rect& area, std::string_view name) {
     constexpr int compression = 6;
-    library::BaseImage image = library::MakeBaseImage(area.Width(), area.Height(), library::XRGB32);
-    if (!image || library::ReadDrawScreenToBaseImage(area, image) != 0)
-        return platform::Fault{"There is no such part of the screen"};
-    const std::vector<uint8_t> file = library::EncodePNG(image, compression);
+    const auto image = library::ReadGraph(library::GetDrawSettings().screen, area);
+    if (!image) return image.Why();
+    const std::vector<uint8_t> file = library::EncodePNG(*image, compression);
     if (file.empty()) return platform::Fault{"The picture can't be made"};
     return library::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(file)));
 }
