@@ -59,7 +59,7 @@ void ReadCommands(benchmark::State& state) {
         Commands commands;
         SaveReader reader(writer.bytes);
         reader(commands);
-        if (!reader.good) state.SkipWithError("damaged");
+        if (!reader.Ok()) state.SkipWithError("damaged");
         benchmark::DoNotOptimize(commands);
     }
     bench::rate(state, "M commands/s", 0.2);

@@ -10,7 +10,7 @@ static void Read(std::span<const uint8_t> bytes) {
     varn::SaveReader reader(bytes);
     Record record;
     reader(record);
-    if (!reader.good) return;
+    if (!reader.Ok()) return;
     varn::Valid(record);
     varn::SaveWriter writer;
     writer(record);

@@ -35,7 +35,7 @@ void Fields(SaveReader& a, Game_InputReplay& replay) {
     int count = 0;
     a(count);
     Game_InputReplay read;
-    for (int i = 0; i < count && a.good; ++i) {
+    for (int i = 0; i < count && a.Ok(); ++i) {
         Game_InputReplay::Entry entry;
         uint8_t bits = 0;
         a(entry.code);
@@ -45,7 +45,7 @@ void Fields(SaveReader& a, Game_InputReplay& replay) {
             a(entry.value);
         read.entries.push_back(entry);
     }
-    if (a.good) replay = std::move(read);
+    if (a.Ok()) replay = std::move(read);
 }
 
 }  // namespace varn

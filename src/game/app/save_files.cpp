@@ -87,7 +87,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     a(first);
     a.Text16(read.title);
     a(version);
-    if (!a.good || first != Marker) return refuse(ReadSave::Damaged);
+    if (!a.Ok() || first != Marker) return refuse(ReadSave::Damaged);
     if (read.title != game.data->basic.strings[BasicInfoData::Title]) return refuse(ReadSave::Foreign);
     if (version > FormatVersion) return refuse(ReadSave::Newer);
     a.version = version;
@@ -97,8 +97,8 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     a(saved->map, saved->system, saved->variables, saved->player, saved->pictures);
     const bool sound = ReadVarDBSave(a, saved->varDB);
     a(saved->replay, last);
-    if (!sound || !a.good || last != Marker || a.rest.size() >= SpareBytes) return refuse(ReadSave::Damaged);
-    if (!unchanged && !sumsUp(body.first(body.size() - a.rest.size()))) return refuse(ReadSave::Changed);
+    if (!sound || !a.Ok() || last != Marker || a.Left() >= SpareBytes) return refuse(ReadSave::Damaged);
+    if (!unchanged && !sumsUp(body.first(body.size() - a.Left()))) return refuse(ReadSave::Changed);
     saved->variables.Fit(*game.data);  // a file has only those places that held something
     saved->system.holdsSave = true;
     CutSystemVariables(game, *saved);

@@ -1,10 +1,9 @@
 // Records as bytes. A record names its fields once, in a function Fields(archive, record); the SaveWriter turns them
 // into bytes, the SaveReader back. All numbers are little-endian, a text or list is its count and its content.
-// The first short read makes every later read fail, so callers look at `good` once, at the end.
+// The first short read makes every later read fail, so callers look at `Ok` once, at the end.
 #pragma once
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <concepts>
 #include <cstdint>
 #include <cstring>
@@ -16,9 +15,9 @@
 #include <type_traits>
 #include <vector>
 
-namespace varn {
+#include "platform/byte_reader.h"
 
-static_assert(std::endian::native == std::endian::little, "numbers are copied as they lie in memory");
+namespace varn {
 
 constexpr int FormatVersion = 138;  // of everything the program writes: saves and data files
 
@@ -104,13 +103,12 @@ private:
     }
 };
 
-class SaveReader {
+class SaveReader : public platform::ByteReader {
 public:
-    explicit SaveReader(std::span<const uint8_t> bytes, int version = FormatVersion) : rest(bytes), version(version) {}
+    explicit SaveReader(std::span<const uint8_t> bytes, int version = FormatVersion)
+        : ByteReader(bytes), version(version) {}
 
-    std::span<const uint8_t> rest;  // what has not been read yet
-    int version;                    // of the file
-    bool good = true;
+    int version;                                                     // of the file
     std::string (*decode)(std::string, int characterSet) = nullptr;  // for files whose texts are not in today's form
     int characterSet = 1;                                            // of texts that are not UTF-8: see BasicInfoData
 
@@ -137,18 +135,12 @@ public:
     void Text32(std::string& text) { GetText<int32_t>(text); }
     template <class T>
     void Run(std::vector<T>& list, size_t count) {
-        if (count > rest.size() / sizeof(T)) return Fail();
+        if (count > Left() / sizeof(T)) return Fail();
         list.resize(count);
         Raw(list.data(), count * sizeof(T));
     }
-    void Fail() {
-        good = false;
-        rest = {};
-    }
-    void Raw(void* to, size_t size) {
-        if (size > rest.size()) return Fail();
-        if (size) std::memcpy(to, rest.data(), size);
-        rest = rest.subspan(size);
+    void Raw(void* to, size_t size) {  // what lies beyond the end changes nothing
+        if (const auto bytes = Take(size); !bytes.empty()) std::memcpy(to, bytes.data(), size);
     }
 
 private:
@@ -156,7 +148,7 @@ private:
     void GetText(std::string& text) {
         Length size = 0;
         Get(size);
-        if (size < 1 || size_t(size) > rest.size()) return Fail();
+        if (size < 1 || size_t(size) > Left()) return Fail();
         text.resize(size_t(size));
         Raw(text.data(), text.size());
         text.resize(std::strlen(text.c_str()));
@@ -177,7 +169,7 @@ private:
     void Get(std::string& text) {
         uint32_t size = 0;
         Get(size);
-        if (size > rest.size()) return Fail();
+        if (size > Left()) return Fail();
         text.resize(size);
         Raw(text.data(), size);
         if (decode) text = decode(std::move(text), characterSet);
@@ -194,8 +186,8 @@ private:
     }
     template <class T>
     void GetItems(std::vector<T>& list, size_t count) {
-        list.reserve(std::min(count, rest.size() / 4));  // a false count can't ask for much memory
-        for (; count > 0 && good; --count) Get(list.emplace_back());
+        list.reserve(std::min(count, Left() / 4));  // a false count can't ask for much memory
+        for (; count > 0 && Ok(); --count) Get(list.emplace_back());
     }
     template <class T, size_t N>
     void Get(std::array<T, N>& list) {

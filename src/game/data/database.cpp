@@ -330,7 +330,7 @@ bool ReadVarDBSave(SaveReader& reader, Database& database) {
     MovedNames names;
     reader(marker, saved);
     reader.Since(138, names);
-    if (!reader.good || !Valid(saved)) return false;
+    if (!reader.Ok() || !Valid(saved)) return false;
     names.resize(saved.size());
     for (size_t type = 0; type < saved.size(); ++type) {
         const bool isKnown = type < database.types.size();

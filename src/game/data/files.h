@@ -54,7 +54,7 @@ platform::Result<T> LoadRecord(std::string_view path, char kind, int characterSe
     reader.characterSet = characterSet;
     T record;
     reader(record);
-    if (reader.good && reader.rest.empty() && Valid(record)) return record;
+    if (reader.Ok() && !reader.Left() && Valid(record)) return record;
     return platform::Fault{Say<std::string_view>(texts.record, path)};
 }
 

@@ -92,7 +92,7 @@ void Fields(SaveReader& a, Game_VariableStore& store) {
     store = {};
     int sets = 0;
     a(store.random.state, sets);
-    for (int set = 0; set < sets && a.good; ++set) {
+    for (int set = 0; set < sets && a.Ok(); ++set) {
         std::vector<int> numbers;
         a(numbers);
         if (set >= Store::Sets) continue;
@@ -105,7 +105,7 @@ void Fields(SaveReader& a, Game_VariableStore& store) {
 
     int commons = 0;
     a(commons);
-    for (; commons > 0 && a.good; --commons) {
+    for (; commons > 0 && a.Ok(); --commons) {
         int id = 0;
         uint8_t count = 0, n = 0;
         a(id, count);
@@ -114,13 +114,13 @@ void Fields(SaveReader& a, Game_VariableStore& store) {
             store.commonTexts.resize(size_t(id) + 1);
             store.numbers.resize(store.CommonStart(id + 1));
         }
-        for (; count > 0 && a.good; --count) {
+        for (; count > 0 && a.Ok(); --count) {
             int value = 0;
             a(n, value);
             if (n < Store::CommonNumbers) store.numbers[store.CommonStart(id) + n] = value;
         }
         a(count);
-        for (; count > 0 && a.good; --count) {
+        for (; count > 0 && a.Ok(); --count) {
             std::string text;
             a(n, text);
             if (IsCommonText(n)) store.commonTexts[size_t(id)][size_t(n - Store::FirstText)] = std::move(text);
@@ -130,10 +130,10 @@ void Fields(SaveReader& a, Game_VariableStore& store) {
 
     int maps = 0;
     a(maps);
-    for (; maps > 0 && a.good; --maps) {
+    for (; maps > 0 && a.Ok(); --maps) {
         int map = 0, events = 0;
         a(map, events);
-        for (; events > 0 && a.good; --events) {
+        for (; events > 0 && a.Ok(); --events) {
             int event = 0;
             a(event);
             a(store.events[map][event]);

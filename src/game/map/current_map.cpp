@@ -368,7 +368,7 @@ static void MapFields(Archive& a, Game_CurrentMap& map) {
     if constexpr (reads) map.events.clear();
     for (int i = 0; i < count; ++i) {
         if constexpr (reads) {
-            if (!a.good) return;
+            if (!a.Ok()) return;
             map.events.emplace_back();
         }
         Fields(a, static_cast<Game_Character&>(map.events[size_t(i)]));

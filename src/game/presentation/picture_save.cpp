@@ -26,7 +26,7 @@ void Filters(Archive& a, std::vector<PictureFilterEntry>& filters) {
         if constexpr (Archive::Reading) {
             a(length);
             a.Run(values, size_t(std::max(length, 0)));
-            if (!a.good) return;
+            if (!a.Ok()) return;
             values.resize(5);
             filters.push_back({values[0], {values[1], values[2], values[3], values[4]}});
         } else {
@@ -145,7 +145,7 @@ void Fields(SaveReader& a, PictureList& list) {
     a(count);
     if (count < 0) return a.Fail();
     list.pictures.clear();
-    for (int i = 0; i < count && a.good; ++i) Picture(a, list.pictures.emplace_back());
+    for (int i = 0; i < count && a.Ok(); ++i) Picture(a, list.pictures.emplace_back());
     std::erase_if(list.pictures, &PictureRecord::erased);
     std::ranges::stable_sort(list.pictures, {}, &PictureRecord::number);
     const auto doubles = std::ranges::unique(list.pictures, {}, &PictureRecord::number);

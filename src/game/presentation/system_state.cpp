@@ -42,7 +42,7 @@ static void List(Archive& a, std::vector<T>& list) {
     a(count);
     for (int i = 0; i < count; ++i) {
         if constexpr (Archive::Reading) {
-            if (!a.good) return;
+            if (!a.Ok()) return;
             if (size_t(i) == list.size()) list.emplace_back();
         }
         if constexpr (std::is_same_v<T, std::string>)

@@ -186,7 +186,7 @@ TEST_F(Databases, KeepNamesInSaves) {
         WriteVarDBSave(writer, saved);
         SaveReader reader(writer.bytes);
         EXPECT_TRUE(ReadVarDBSave(reader, today));
-        EXPECT_TRUE(reader.rest.empty());
+        EXPECT_TRUE(!reader.Left());
         return today;
     };
     Database today = items;

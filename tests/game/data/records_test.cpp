@@ -23,13 +23,13 @@ void ReadDamaged(const T& record) {
     T copy;
     SaveReader reader(bytes);
     reader(copy);
-    EXPECT_TRUE(reader.good && reader.rest.empty());
+    EXPECT_TRUE(reader.Ok() && !reader.Left());
     EXPECT_EQ(Write(copy), bytes);
     for (size_t size = 0; size < bytes.size(); ++size) {
         SaveReader cut{std::span(bytes).first(size)};
         T read;
         cut(read);
-        EXPECT_FALSE(cut.good) << size;
+        EXPECT_FALSE(cut.Ok()) << size;
     }
     for (size_t at = 0; at < bytes.size(); ++at)
         for (const int change : {0x01, 0x80, 0xFF}) {
@@ -101,7 +101,7 @@ TEST(Archive, CutsLongTextsBetweenCharacters) {
     SaveReader reader(writer.bytes);
     std::string read;
     reader.Text16(read);
-    EXPECT_TRUE(reader.good);
+    EXPECT_TRUE(reader.Ok());
     EXPECT_EQ(read, text);
 }
 
@@ -113,7 +113,7 @@ TEST(BasicInfo, ReadsShorterAndLongerLists) {
     SaveReader reader(writer.bytes);
     BasicInfoData basic;
     reader(basic);
-    EXPECT_TRUE(reader.good && reader.rest.empty());
+    EXPECT_TRUE(reader.Ok() && !reader.Left());
     EXPECT_EQ(basic.versionWord, 20001);
     EXPECT_EQ(basic.screenWidth, 4096);
     EXPECT_EQ(basic.screenHeight, 480);

@@ -270,7 +270,7 @@ TEST_F(Commands, SavesKeepWhatVariablesHold) {
     Game_VariableStore read;
     SaveReader reader(writer.bytes);
     reader(read);
-    EXPECT_TRUE(reader.good && reader.rest.empty());
+    EXPECT_TRUE(reader.Ok() && !reader.Left());
     game.state.variables = std::move(read);
     CompileCommonEvents(game);
     EXPECT_EQ(Get(V + 99), -5);

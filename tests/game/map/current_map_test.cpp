@@ -199,8 +199,8 @@ protected:
         game.state.map = {};
         game.state.player = Game_Player(data.basic);
         reader(game.state.map, game.state.player);
-        if (reader.good) game.state.map.Restore(game, file);
-        return reader.good;
+        if (reader.Ok()) game.state.map.Restore(game, file);
+        return reader.Ok();
     }
 };
 

@@ -533,7 +533,7 @@ TEST_F(Pictures, AreSavedAndLoaded) {
     game.state.pictures = {};
     SaveReader reader(writer.bytes);
     reader(game.state.pictures);
-    ASSERT_TRUE(reader.good && reader.rest.empty());
+    ASSERT_TRUE(reader.Ok() && !reader.Left());
     ASSERT_EQ(game.state.pictures.pictures.size(), 2u) << "a screen of another time is not loaded";
     game.state.pictures.LoadImages(game);
     EXPECT_EQ(GetPictureText(game, 6), "Hello");
@@ -545,14 +545,14 @@ TEST_F(Pictures, AreSavedAndLoaded) {
     writer.bytes[0] = 1;
     SaveReader old(writer.bytes, 104);
     old(game.state.pictures);
-    ASSERT_TRUE(old.good && old.rest.empty());
+    ASSERT_TRUE(old.Ok() && !old.Left());
     game.state.pictures.LoadImages(game);
     EXPECT_EQ(Draw(), (Seen{{30, 20, 50, 30}, 0x008000}));
 
     writer.bytes.pop_back();
     SaveReader cut(writer.bytes, 104);
     cut(game.state.pictures);
-    EXPECT_FALSE(cut.good);
+    EXPECT_FALSE(cut.Ok());
 }
 
 TEST_F(Pictures, LookAsKept) {

@@ -146,7 +146,7 @@ TEST_F(Screen, StateIsSavedInEveryVersion) {
     Game_SystemState loaded;
     SaveReader reader(writer.bytes);
     reader(loaded);
-    ASSERT_TRUE(reader.good && reader.rest.empty());
+    ASSERT_TRUE(reader.Ok() && !reader.Left());
     EXPECT_EQ(loaded.messageFontSize, 31);
     EXPECT_EQ(loaded.tileImages.at(0).x, -3);
     EXPECT_EQ(loaded.lastMessage, "Hello");
@@ -165,7 +165,7 @@ TEST_F(Screen, StateIsSavedInEveryVersion) {
         SaveReader old(writer.bytes, version);
         Game_SystemState state;
         old(state);
-        EXPECT_TRUE(old.good && old.rest.empty()) << version;
+        EXPECT_TRUE(old.Ok() && !old.Left()) << version;
         EXPECT_EQ(state.messageFontSize, 31);
         EXPECT_EQ(state.choiceCursorBlend, version == 100);
     }

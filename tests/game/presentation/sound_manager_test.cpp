@@ -182,7 +182,7 @@ TEST_F(Sounds, GoOnWithALoadedGame) {
     game.state.system = {};
     SaveReader reader(writer.bytes);
     reader(game.state.system);
-    ASSERT_TRUE(reader.good && reader.rest.empty());
+    ASSERT_TRUE(reader.Ok() && !reader.Left());
     game.sound.ResumeAfterLoad(game);
     EXPECT_EQ(Lengths(), "1 2 ");
     Frames(30);
