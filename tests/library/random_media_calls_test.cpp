@@ -96,7 +96,7 @@ constexpr Call<World> Calls[] = {
          w.sounds.Keep(MakeSoundFromSoftSound(w.softSounds.Any(any), any.Int(), pitch, length), any);
      }},
 
-    {"a new movie", [](World& w, Numbers& any) { w.movies.Keep(LoadGraphFromFile(w.moviePath), any); }},
+    {"a new movie", [](World& w, Numbers& any) { w.movies.Keep(LoadGraph(w.moviePath).Or(-1), any); }},
     {"PlayGraphMovie", [](World& w, Numbers& any) { PlayGraphMovie(w.movies.Any(any), any.Int()); }},
     {"PauseGraphMovie", [](World& w, Numbers& any) { PauseGraphMovie(w.movies.Any(any)); }},
     {"SeekGraphMovie",
@@ -120,16 +120,16 @@ constexpr Call<World> Calls[] = {
          SetDefaultFont(AnyFont(any));
          if (any.Bool()) SetDefaultFontSize(any.Int()), SetDefaultFontThickness(any.Int());
          if (any.Bool()) SetDefaultFontType(any.Int()), SetDefaultFontSpace(any.Int());
-         DrawFormattedText(any.Int(), any.Int(), any.Int(), "%d", any.Int());
+         DrawText("Ag", any.PlaceF(), {}, any.Ink());
      }},
     {"RecreateAllFontHandles", [](World&, Numbers&) { RecreateAllFontHandles(); }},
     {"texts",
      [](World& w, Numbers& any) {
          const int font = w.fonts.Any(any);
          DrawText("Ag\n一", any.PlaceF(), {.font = font}, any.Ink());
-         DrawScaledTextWithFont(any.Float(), any.Float(), any.PlaceF(), "Ag", any.Int(), font, any.Int());
-         DrawRotatedTextWithFont(any.Float(), any.Float(), {any.PlaceF(), any.PlaceF(), any.Real()}, "Ag", any.Int(),
-                                 font, any.Int());
+         DrawText("Ag", any.PlaceF(), {.font = font, .scale = any.PlaceF()}, any.Ink());
+         DrawText("Ag", any.PlaceF(),
+                  {.font = font, .scale = any.PlaceF(), .centre = any.PlaceF(), .angle = any.Real()}, any.Ink());
          GetTextWidthWithFont("Ag一", font), GetFontHandleSize(font), IsFontTextureCached(font);
      }},
 };
@@ -169,7 +169,7 @@ TEST_P(RandomMediaCalls, BearAnyNumbers) {
         world.moviePath);
     world.sounds.all[0] = LoadSoundHandleFromFile(world.tunePath, 3);
     world.softSounds.all[0] = LoadSoftSound(world.tunePath);
-    world.movies.all[0] = LoadGraphFromFile(world.moviePath);
+    world.movies.all[0] = LoadGraph(world.moviePath).Or(-1);
     world.fonts.all[0] = CreateFontToHandle({.size = 20});
     for (const Handles* handles : {&world.sounds, &world.softSounds, &world.movies, &world.fonts})
         ASSERT_GE(handles->all[0], 0);

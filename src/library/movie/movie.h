@@ -1,6 +1,5 @@
 // Movies: a graph that shows one is drawn like any other, and its picture follows the clock. The sound track is a sound
-// handle of its own. LoadGraphFromFile and CreateGraphFromMemoryFile open movies by themselves once the movie system
-// has started.
+// handle of its own. LoadGraph opens movies, too, once the movie system has started.
 #pragma once
 #include <cstdint>
 

@@ -285,7 +285,7 @@ TEST_F(Commands, SavesKeepWhatVariablesHold) {
         SaveReader cut(std::span(writer.bytes).first(size));
         Game_VariableStore broken;
         cut(broken);
-        EXPECT_FALSE(cut.good);
+        EXPECT_FALSE(cut.Ok());
     }
 }
 

@@ -69,9 +69,7 @@ protected:
     // The number of the picture that a draw shows.
     static int Shown(int graph) {
         DrawGraph(graph, {0, 0}, {.opaque = true});
-        BaseImage image = MakeBaseImage(32, 16, XRGB32);
-        EXPECT_EQ(ReadDrawScreenToBaseImage(image.Bounds(), image), 0);
-        const Color color = FromARGB(image.Row<uint32_t>(8)[16]);
+        const Color color = FromARGB(ReadGraph(BackScreen, Rect{0, 0, 32, 16})->Row<uint32_t>(8)[16]);
         EXPECT_NEAR(color.red, color.blue, 3);
         return int(std::lround(color.green / 1.164 / 8));
     }

@@ -35,9 +35,7 @@ protected:
         platform::UseHiddenDisplay(false);
     }
     static uint32_t Pixel(int x, int y) {
-        BaseImage image = MakeBaseImage(1, 1, XRGB32);
-        EXPECT_EQ(ReadDrawScreenToBaseImage({x, y, x + 1, y + 1}, image), 0);
-        return *image.Row<uint32_t>(0) & 0xFFFFFF;
+        return *ReadGraph(BackScreen, Rect{x, y, x + 1, y + 1})->Row<uint32_t>(0) & 0xFFFFFF;
     }
     static void Draw(int field) {
         ClearScreen();
