@@ -96,7 +96,7 @@ struct World {
         view.UpdateScroll(game);
     }
     void Draw() {
-        const platform::gpu::Box one{0, 0, 1, 1};
+        const platform::Rect one{0, 0, 1, 1};
         library::hardware::GetDevice()->SetScissor(&one);
         library::ClearScreen();
         view.DrawPanorama(game, MapInk(game));

@@ -113,7 +113,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
         Measure(
             state,
             [&] {
-                const platform::gpu::Box one{0, 0, 1, 1};  // the driver fills nothing
+                const platform::Rect one{0, 0, 1, 1};  // the driver fills nothing
                 library::hardware::GetDevice()->SetScissor(&one);
                 game.state.pictures.UpdateAll(game);
                 game.state.pictures.DrawLayer(game, 0);

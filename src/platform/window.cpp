@@ -78,7 +78,7 @@ Window* FindWindow(uint32_t id) {
     return window ? static_cast<Window*>(SDL_GetWindowData(window, SelfData)) : nullptr;
 }
 
-Rect ToBox(const SDL_Rect& area) { return {area.x, area.y, area.x + area.w, area.y + area.h}; }
+Rect ToRect(const SDL_Rect& area) { return {area.x, area.y, area.x + area.w, area.y + area.h}; }
 
 // How much the desktop enlarges what the display shows. Only Wayland does, and the largest mode has the real pixels.
 double ScaleOf(int display) {
@@ -283,7 +283,7 @@ std::vector<Display> ListDisplays() {
         SDL_GetDisplayBounds(i, &area);
         if (SDL_GetDisplayUsableBounds(i, &work) != 0) work = area;
         const double scale = ScaleOf(i);
-        displays.push_back({Enlarge(ToBox(area), scale), Enlarge(ToBox(work), scale), scale});
+        displays.push_back({Enlarge(ToRect(area), scale), Enlarge(ToRect(work), scale), scale});
     }
     return displays;
 }

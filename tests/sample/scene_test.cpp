@@ -4,6 +4,7 @@
 
 #include "app/run_game.h"
 #include "game.h"
+#include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "platform/clock.h"
 #include "platform/system.h"

@@ -61,5 +61,3 @@ void DrawText(std::string_view text, PointF at, const TextLook& look = {}, Ink i
 int GetTextWidthWithFont(std::string_view text, int font);  // pixels; the widest line
 
 }  // namespace library
-
-#include "font/old_names.h"

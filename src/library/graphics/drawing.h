@@ -62,5 +62,3 @@ void DrawDisc(const Round& round, Color color, Ink ink = {});
 void DrawRing(const Round& round, Color color, Ink ink = {});
 
 }  // namespace library
-
-#include "graphics/old_names.h"

@@ -83,5 +83,3 @@ Result<int> MakeGraphOfSoftImage(int softImage);
 void ReleaseAllSoftImages();
 
 }  // namespace library
-
-#include "graphics/old_names.h"

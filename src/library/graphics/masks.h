@@ -22,5 +22,3 @@ void DrawMask(int mask, Point at, MaskMode mode);
 void ReleaseAllMasks();
 
 }  // namespace library
-
-#include "graphics/old_names.h"

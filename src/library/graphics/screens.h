@@ -63,5 +63,3 @@ private:
 };
 
 }  // namespace library
-
-#include "graphics/old_names.h"

@@ -26,7 +26,6 @@ class Window;
 namespace platform::gpu {
 
 using platform::Rect;
-using Box = Rect;
 
 enum class Format : uint8_t {
     None,

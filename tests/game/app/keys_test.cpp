@@ -13,6 +13,7 @@
 #include "font/font.h"
 #include "game/app/sample_world.h"
 #include "graphics/drawing.h"
+#include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "interpreter/variables.h"
 #include "library.h"

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "files/streams.h"
+#include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "image/image_file.h"
 

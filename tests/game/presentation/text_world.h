@@ -6,6 +6,7 @@
 
 #include "game/interpreter/script_world.h"
 #include "graphics/drawing.h"
+#include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "image/base_image.h"
 #include "image/image_file.h"

@@ -4,6 +4,7 @@
 
 #include "font/font.h"
 #include "graphics/drawing.h"
+#include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "platform/input.h"
 #include "platform/window.h"

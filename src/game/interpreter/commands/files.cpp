@@ -10,6 +10,7 @@
 #include "data/paths.h"
 #include "data/text.h"
 #include "files/streams.h"
+#include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "image/readers.h"
 #include "interpreter/arithmetic.h"

@@ -15,7 +15,7 @@ struct Command {
     gpu::Surface target;
     Paint paint;  // Copy: its texture is the source
     gpu::Program* instead = nullptr;
-    gpu::Box from, to;
+    Rect from, to;
     std::array<float, 4> color = {};
     bool operator==(const Command&) const = default;
 };
@@ -71,17 +71,13 @@ void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites,
     if (instead) commands.back().instead = instead;
 }
 
-void ClearTarget(const gpu::Surface& target, const std::array<float, 4>& rgba, const gpu::Box* area) {
-    Add({.kind = Command::Clear,
-         .overwrites = !area,
-         .target = target,
-         .to = area ? *area : gpu::Box{},
-         .color = rgba});
+void ClearTarget(const gpu::Surface& target, const std::array<float, 4>& rgba, const Rect* area) {
+    Add({.kind = Command::Clear, .overwrites = !area, .target = target, .to = area ? *area : Rect{}, .color = rgba});
 }
 
-void CopyArea(gpu::Texture& source, const gpu::Box& from, const gpu::Surface& target, const gpu::Box& to) {
+void CopyArea(gpu::Texture& source, const Rect& from, const gpu::Surface& target, const Rect& to) {
     const gpu::TextureDesc& desc = target.texture->desc;
-    const bool whole = to == gpu::Box{0, 0, desc.width >> target.level, desc.height >> target.level};
+    const bool whole = to == Rect{0, 0, desc.width >> target.level, desc.height >> target.level};
     Add({.kind = Command::Copy,
          .overwrites = whole,
          .target = target,
@@ -174,7 +170,7 @@ static bool IsRepeatable(const Frame& frame) {
 static void Present(gpu::Texture& picture, const Appearance& appearance) {
     if (appearance.hidden) return GetDevice()->Flush();
     const gpu::Filter filter = appearance.smooth ? gpu::Filter::Linear : gpu::Filter::Point;
-    GetDevice()->Present(picture, ToBox(appearance.place), filter, true);
+    GetDevice()->Present(picture, appearance.place, filter, true);
 }
 
 void ShowFrame(gpu::Texture& picture, const Appearance& appearance) {

@@ -9,9 +9,7 @@
 
 namespace library::hardware {
 
-inline gpu::Box ToBox(const Rect& r, int x = 0, int y = 0) {
-    return {r.left + x, r.top + y, r.right + x, r.bottom + y};
-}
+inline Rect Moved(const Rect& r, int x, int y) { return {r.left + x, r.top + y, r.right + x, r.bottom + y}; }
 
 // Following quads are drawn on the target with the paint. `overwrites`: they write all that anybody will read of it.
 // `instead`: does the same as the paint's program and more, so that all draws with this paint are left to it.
@@ -47,8 +45,8 @@ inline void AddFree(const QuadCorners& c, uint32_t color, uint32_t kind = 0) {
     ++quadSpace.doubles;
 }
 
-void ClearTarget(const gpu::Surface& target, const std::array<float, 4>& rgba, const gpu::Box* area = nullptr);
-void CopyArea(gpu::Texture& source, const gpu::Box& from, const gpu::Surface& target, const gpu::Box& to);
+void ClearTarget(const gpu::Surface& target, const std::array<float, 4>& rgba, const Rect* area = nullptr);
+void CopyArea(gpu::Texture& source, const Rect& from, const gpu::Surface& target, const Rect& to);
 
 void Flush();  // draws what waits
 

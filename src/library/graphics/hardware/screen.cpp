@@ -44,8 +44,8 @@ void SetRule() { run.End(); }
 
 void Clear(Rect area) {
     const gpu::Texture& target = *state.target;
-    const gpu::Box box = ToBox(area, state.part.left, state.part.top);
-    const bool whole = box == gpu::Box{0, 0, target.desc.width, target.desc.height};
+    const Rect box = Moved(area, state.part.left, state.part.top);
+    const bool whole = box == Rect{0, 0, target.desc.width, target.desc.height};
     ClearTarget({state.target}, {}, whole ? nullptr : &box);
 }
 
@@ -75,7 +75,7 @@ static bool Read(GraphImage& image, const Rect& area, const ImageView& view) {
     }
     if (IsInPieces(image)) return true;
     const GraphTexture* texture = TextureToDraw(image);
-    return texture && GetDevice()->Read({texture->texture.get()}, ToBox(area, int(texture->left), int(texture->top)),
+    return texture && GetDevice()->Read({texture->texture.get()}, Moved(area, int(texture->left), int(texture->top)),
                                         view.pixels, view.pitch);
 }
 
@@ -85,7 +85,7 @@ Result<ImageView> ReadPixels(Graph* graph, Rect area) {
     const Rect pixels = graph ? graph->Pixels() : Rect{};
     const Rect part = AreaAt({area.left + pixels.left, area.top + pixels.top}, SizeOf(area));
     const bool read = graph ? Read(*graph->image, part, view)
-                            : GetDevice()->Read({state.screen.get()}, ToBox(area), view.pixels, view.pitch);
+                            : GetDevice()->Read({state.screen.get()}, area, view.pixels, view.pitch);
     return read ? Result<ImageView>(view) : Fault{"The graphics device gives no pixels"};
 }
 
@@ -100,15 +100,14 @@ Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at) {
     if (!to || (source && !texture)) return noMemory;
     gpu::Texture* from = source ? texture->texture.get() : state.screen.get();
     const Rect pixels = source ? source->Pixels() : Rect{}, targetPixels = target.Pixels();
-    const gpu::Box box =
-        source ? ToBox(area, int(texture->left) + pixels.left, int(texture->top) + pixels.top) : ToBox(area);
-    const gpu::Box place = ToBox(AreaAt(at, SizeOf(area)), targetPixels.left, targetPixels.top);
+    const Rect box = source ? Moved(area, int(texture->left) + pixels.left, int(texture->top) + pixels.top) : area;
+    const Rect place = Moved(AreaAt(at, SizeOf(area)), targetPixels.left, targetPixels.top);
     if (from != to) return CopyArea(*from, box, {to}, place), Result<void>();
     // Areas of one texture may overlap.
     const Size size = SizeOf(area);
     const std::shared_ptr<gpu::Texture> between = MakeTexture(size, to->desc.format);
     if (!between) return noMemory;
-    const gpu::Box whole = {0, 0, size.width, size.height};
+    const Rect whole = {0, 0, size.width, size.height};
     CopyArea(*from, box, {between.get()}, whole);
     CopyArea(*between, whole, {to}, place);
     KeepUntilDrawn(between, size);
@@ -126,7 +125,7 @@ void SetMask(const ImageView* mask, Rect changed) {
     }
     if (!state.mask || changed.IsEmpty()) return;
     BeforeTextureChange(state.mask.get());
-    GetDevice()->Update({state.mask.get()}, ToBox(changed), mask->At(changed.left, changed.top), mask->pitch);
+    GetDevice()->Update({state.mask.get()}, changed, mask->At(changed.left, changed.top), mask->pitch);
 }
 
 void ShowScreen() { ShowFrame(*state.screen, GetAppearance()); }

@@ -190,12 +190,12 @@ static Result<void> WriteToSheet(const ImageView& image, Rect area, const GraphI
     const Size size = original.size;
     const int left = int(texture.left), top = int(texture.top);
     if (fresh && SizeOf(place) != size) {
-        const gpu::Box all = {left - 1, top - 1, left + size.width + 1, top + size.height + 1};
+        const Rect all = {left - 1, top - 1, left + size.width + 1, top + size.height + 1};
         GetDevice()->Clear({texture.texture.get()}, {}, &all);
     }
     const Rect part = {place.left ? 1 : 0, place.top ? 1 : 0, pixels.width - (place.right < size.width),
                        pixels.height - (place.bottom < size.height)};
-    GetDevice()->Update({texture.texture.get()}, ToBox(part, left + place.left - 1, top + place.top - 1),
+    GetDevice()->Update({texture.texture.get()}, Moved(part, left + place.left - 1, top + place.top - 1),
                         pixels.At(part.left, part.top), pixels.pitch);
     return {};
 }
@@ -233,7 +233,7 @@ static Result<void> Write(const ImageView& image, Rect area, GraphImage& origina
         pixels = converted;
     }
     BeforeTextureChange(texture.texture.get());
-    GetDevice()->Update({texture.texture.get()}, ToBox(place), pixels.pixels, pixels.pitch);
+    GetDevice()->Update({texture.texture.get()}, place, pixels.pixels, pixels.pitch);
     return {};
 }
 
