@@ -16,6 +16,7 @@
 #include "graphics/hardware/frame.h"
 #include "graphics/screens.h"
 #include "map/map_view.h"
+#include "presentation/screen_effects.h"
 #include "window/window.h"
 
 namespace {
