@@ -18,6 +18,7 @@
 #include "graphics/screens.h"
 #include "library.h"
 #include "platform/window.h"
+#include "presentation/text_codes.h"
 #include "window/window.h"
 
 namespace {
