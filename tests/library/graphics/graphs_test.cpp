@@ -86,7 +86,9 @@ TEST_P(Graphs, ShowPartsOfTheSizeThatWasAskedFor) {
         const auto& [left, top, width, height] = c.area;
         const auto graph = MakePart(c.source, {left, top, left + width, top + height});
         EXPECT_EQ(bool(graph), c.size != Size{});
-        if (graph) EXPECT_EQ(GetGraphSize(*graph), c.size);
+        if (graph) {
+            EXPECT_EQ(GetGraphSize(*graph), c.size);
+        }
     }
 }
 
