@@ -44,7 +44,6 @@ struct World {
         AddImage("Tiles.png", 8 * Tile, 8 * Tile);
         AddImage("People.png", 6 * 24, 4 * 32);
         game.data = &data;
-        game.transient.sceneMode = 1;
         TileSet tiles;
         tiles.images[0] = "Tiles.png";
         tiles.flags.assign(TileSet::BaseTiles + 64, 0);

@@ -35,8 +35,8 @@ TEST_F(Scene, TellsWhatIsBrokenAtTheStart) {
     const std::string sound = support::ReadText(events);
     int looks = 0;
     const auto player = [&](Game& game) {
-        EXPECT_NE(game.transient.sceneMode, 1);  // it is not played
-        if (game.transient.sceneMode == 1) game.transient.sceneMode = -1;
+        EXPECT_EQ(game.state.map.id, -1);  // it is not played
+        if (game.state.map.id != -1) game.transient.outcome = Outcome::Ends;
         InputDevices devices;
         devices.active = true;
         devices.keys[Key::Space] = ++looks % 2;
@@ -66,7 +66,7 @@ TEST_F(Scene, StandsStillWhileAScriptWantsIt) {
     int frame = 0;
     const auto watch = [&](Game& game) {
         Game_SaveSnapshot& state = game.state;
-        if (game.transient.sceneMode != 1 || state.map.id < 0) return InputDevices();
+        if (game.transient.outcome != Outcome::GoesOn || state.map.id < 0) return InputDevices();
         const auto look = [&](int display) { state.map.x.display = display, state.map.y.display = 0; };
         switch (frame++) {
             case 0:  // nobody there to show anything else
@@ -100,7 +100,7 @@ TEST_F(Scene, StandsStillWhileAScriptWantsIt) {
                 state.system.transitionFrames = 0;
                 ShowScreen(game);
                 break;
-            case 20: EXPECT_EQ(color(), colors[1]); game.transient.sceneMode = -1;
+            case 20: EXPECT_EQ(color(), colors[1]); game.transient.outcome = Outcome::Ends;
         }
         return InputDevices();
     };

@@ -66,7 +66,7 @@ protected:
         const auto player = [&](Game& game) {
             InputDevices devices;
             devices.active = true;
-            if (game.transient.sceneMode != 1) return devices;
+            if (game.transient.outcome != Outcome::GoesOn) return devices;
             if (!std::exchange(started, true)) {
                 game.state.variables.random.state = 1;
                 game.state.replay = Game_InputReplay(1);
@@ -76,7 +76,7 @@ protected:
             } else {
                 end = Saved(game.state);
                 Photograph("kept");
-                game.transient.sceneMode = -1;
+                game.transient.outcome = Outcome::Ends;
             }
             return devices;
         };
@@ -118,7 +118,7 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
         if (player->Done()) {
             recording = game.state.replay;
             end = Saved(game.state);
-            game.transient.sceneMode = -1;
+            game.transient.outcome = Outcome::Ends;
         }
         return devices;
     };
@@ -145,13 +145,13 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
             if (!started) {
                 started = true;
                 game.state.replay = recording;
-                game.transient.sceneMode = 0;
+                game.transient.outcome = Outcome::ToTitle;
             } else if (game.state.replay.playFrame == frames) {
                 compared = true;
                 EXPECT_TRUE(Saved(game.state) == end);
                 Photograph(way.name);
                 game.state.replay.playing = false;
-                game.transient.sceneMode = -1;
+                game.transient.outcome = Outcome::Ends;
             }
             return InputDevices{};
         };
@@ -211,7 +211,7 @@ TEST_F(WholeGame, ShowsEveryColorOfItsPictures) {
         library::DrawGraph(graph, {0, 0});
         library::DeleteHandle(graph);
         seen = *library::ReadGraph(library::BackScreen)->Row<uint32_t>(0) & 0xFFFFFF;
-        game.transient.sceneMode = -1;
+        game.transient.outcome = Outcome::Ends;
         return InputDevices{};
     };
     EXPECT_EQ(Play(Loose, false, look), 0);

@@ -39,7 +39,7 @@ void ToggleFrame(Game& game) { SetWindowMode(game, GetWindowMode() == Framed ? F
 void ResetToTitle(Game& game) {
     if (!game.ini.f12Reset) return;
     game.state.system.resetHistory = 1;
-    game.transient.sceneMode = 0;
+    game.transient.outcome = Outcome::ToTitle;
 }
 
 void TakeScreenshot(Game& game) {

@@ -57,7 +57,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
         loading.Show(20);
         if (!ReadBasicInfo(data) || !ReadDataFiles(data)) return false;  // an author may have changed them
     }
-    if (game.transient.sceneMode == -1) return false;  // a report has ended the program
+    if (game.transient.outcome == Outcome::Ends) return false;  // a report has ended the program
     library::SetRunInBackgroundFlag(data.basic.settings[BasicInfoData::RunInBackground] != 0);
     if (first) ShowStartTitle(data.basic, 2);
     loading.Show(40);
@@ -90,7 +90,6 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     const auto start = [&](int field) { return GetNumber(data.sysDB, {sys::Start, 0, field}); };
     game.transient.transferTarget = {.map = start(0), .x = 2 * start(1), .y = 2 * start(2)};
     game.transient.infoDisplayMode = game.start.testPlay ? 1 : -10;
-    game.transient.sceneMode = 1;
 
     if (first) ShowStartTitle(data.basic, 4);
     loading.Fade({100, 130, 160, 190});
@@ -121,8 +120,7 @@ void RestoreRunningGame(Game& game, Game_SaveSnapshot saved, MapData map) {
     const auto& faces = game.state.system.fontFaces;
     for (size_t slot = 0; slot < faces.size(); ++slot) SetFontSlotFace(game, int(slot), faces[slot]);
     const Game_TransientState& before = game.transient;
-    game.transient = {.sceneMode = 1,
-                      .saveRestorePending = true,
+    game.transient = {.saveRestorePending = true,
                       .infoDisplayMode = game.start.testPlay ? before.infoDisplayMode : -10,
                       .mouseLockAllowed = before.mouseLockAllowed,
                       .mouseLocked = before.mouseLocked,

@@ -28,7 +28,7 @@ int64_t ReplayPeriod(const Game& game) {
 
 }  // namespace
 
-void Game_MapScene::RunFrameLoop() {
+Outcome Game_MapScene::RunFrameLoop() {
     Game_TransientState& transient = game.transient;
     FramePacer pacer(platform::NowNanoseconds(), game.start.frameStep);
     game.input.hatTrusted = game.player(game).hat == -1;
@@ -37,7 +37,7 @@ void Game_MapScene::RunFrameLoop() {
     while (library::PumpMessages() == 0) {
         if (const int pause = std::exchange(transient.extraWaitMs, 0)) {  // the window answers meanwhile
             library::WaitMilliseconds(pause);
-            if (library::GetLibraryEndRequest()) return;
+            if (library::GetLibraryEndRequest()) return Outcome::Ends;
             pacer.Delay(pause * FramePacer::Millisecond);
         }
         pacer.HurryTo(ReplayPeriod(game));
@@ -52,34 +52,34 @@ void Game_MapScene::RunFrameLoop() {
         if (replay.playing && (game.input.liveBits & CancelBit)) replay.stopRequested = true;
         if (replay.playing && replay.stopRequested) {
             replay.playing = replay.stopRequested = false;
-            transient.sceneMode = 0;
-            return;
+            return transient.outcome = Outcome::ToTitle;
         }
         UpdateFrame();
         std::ranges::rotate(transient.frameStartTimes, transient.frameStartTimes.end() - 1);
         transient.frameStartTimes[0] = library::GetMicrosecondTime() - start;
         if (const bool draws = std::exchange(transient.mustDraw, false) || frame.draws;
-            draws && transient.sceneMode == 1) {
+            draws && transient.outcome == Outcome::GoesOn) {
             const int64_t drawStart = library::GetMicrosecondTime();
             Draw();
             presentPending = true;
             transient.drawTimeUs = library::GetMicrosecondTime() - drawStart;
         }
-        if (transient.sceneMode == 1) {
+        if (transient.outcome == Outcome::GoesOn) {
             HandleFunctionKeys(game);
             game.debugWindow.Update(game);
         }
         status.CountUpdate(game);
         game.iniFile.Follow(game.ini);
-        if (transient.sceneMode != 1) return;
+        if (transient.outcome != Outcome::GoesOn) return transient.outcome;
     }
+    return Outcome::Ends;
 }
 
 void Game_MapScene::UpdateFrame() {
     Game_SaveSnapshot& state = game.state;
     Game_TransientState& transient = game.transient;
     if (state.map.id == -1) EnterMap();
-    if (transient.sceneMode != 1) return;
+    if (transient.outcome != Outcome::GoesOn) return;
     if (std::exchange(transient.saveRestorePending, false)) {
         view.Reset();
         ShowScreen(game);  // the script that held it has ended
@@ -107,7 +107,7 @@ void Game_MapScene::UpdateFrame() {
 }
 
 bool Game_MapScene::RunScripts() {
-    const auto goesOn = [&] { return game.transient.sceneMode == 1 && !game.transient.saveRestorePending; };
+    const auto goesOn = [&] { return game.transient.outcome == Outcome::GoesOn && !game.transient.saveRestorePending; };
     game.state.system.mainInterpreter.RunFrame(game);
     auto& parallel = game.state.map.parallelCommonEvents;
     for (size_t i = 0; i < parallel.size() && goesOn(); ++i) parallel[i].RunFrame(game);

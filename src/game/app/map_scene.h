@@ -5,6 +5,7 @@
 #pragma once
 #include "app/status_display.h"
 #include "map/map_view.h"
+#include "presentation/transient_state.h"
 
 namespace varn {
 
@@ -12,7 +13,7 @@ class Game_MapScene {
 public:
     explicit Game_MapScene(Game& game) : game(game) {}
 
-    void RunFrameLoop();  // until the scene mode is not 1 any more, or the program ends
+    Outcome RunFrameLoop();  // until the game does not go on
 
 private:
     Game& game;

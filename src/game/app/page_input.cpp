@@ -20,8 +20,8 @@ bool PageInput::Next() {
     constexpr int64_t pause = 16'000'000;
     platform::SleepFor(pause);
     // One pump for each look: a short tap is down for no longer.
-    if (library::PumpMessages() != 0) game.transient.sceneMode = -1;
-    if (game.transient.sceneMode == -1) return false;
+    if (library::PumpMessages() != 0) game.transient.outcome = Outcome::Ends;
+    if (game.transient.outcome == Outcome::Ends) return false;
     input.PollLive(game, game.player(game));
     return true;
 }

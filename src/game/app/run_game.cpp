@@ -128,7 +128,7 @@ private:
         game.debugWindow.Write(report.text);
         game.debugWindow.Refresh();
         ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
-        if (report.ends) game.transient.sceneMode = -1;
+        if (report.ends) game.transient.outcome = Outcome::Ends;
     }
 };
 
@@ -175,8 +175,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     Game_MapScene scene(game);
     for (bool first = true; playable && library::PumpMessages() == 0; first = false) {
         playable = StartTitle(game, loading, first);
-        if (playable) scene.RunFrameLoop();
-        if (game.transient.sceneMode != 0) break;
+        if (!playable || scene.RunFrameLoop() != Outcome::ToTitle) break;
     }
     loading.Close();
     game.debugWindow.Close();

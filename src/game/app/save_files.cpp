@@ -215,7 +215,7 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
     if (mode == LoadMode::Replay) {
         game.state.replay = saved->replay;
         game.state.replay.playing = true;
-        game.transient.sceneMode = 0;
+        game.transient.outcome = Outcome::ToTitle;
         return true;
     }
     if (saved->varDB.types.empty()) {

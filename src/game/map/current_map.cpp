@@ -73,7 +73,7 @@ void Game_CurrentMap::TakeTiles(MapData& file) {
 bool Game_CurrentMap::Setup(Game& game, int map) {
     auto file = ReadMapFile(game, map);
     if (!file) {
-        game.transient.sceneMode = -1;
+        game.transient.outcome = Outcome::Ends;
         return false;
     }
     Setup(game, map, std::move(*file));

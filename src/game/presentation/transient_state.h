@@ -41,8 +41,11 @@ struct LoadRequest {
     bool replay = false;
 };
 
+// What the running game wants of the program.
+enum class Outcome : uint8_t { GoesOn, ToTitle, Ends };
+
 struct Game_TransientState {
-    int sceneMode = 0;  // 1 map, 0 title, -1 leave
+    Outcome outcome = Outcome::GoesOn;
     bool transferPending = false;
     TransferTarget transferTarget;
     bool saveRestorePending = false;  // a save was laid over the game: scripts stop, the scene is made anew

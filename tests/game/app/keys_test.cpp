@@ -77,7 +77,7 @@ TEST_F(FunctionKeys, ScreenshotsAreWholeOrThePlayerIsTold) {
     TakeScreenshots();  // the one that ended the loop
     Press(Key::Print);
     EXPECT_EQ(TakeScreenshots().size(), 1u);
-    EXPECT_EQ(game.transient.sceneMode, 1);
+    EXPECT_EQ(game.transient.outcome, Outcome::GoesOn);
 }
 
 TEST_F(FunctionKeys, MusicGoesOnWhenTheAuthorsFilesAreReadAgain) {
@@ -203,7 +203,7 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     for (const int key : {Key::F12, Key::Enter, Key::Down}) devices.keys[size_t(key)] = 1;
     game.input.Poll(game, devices);
     HandleFunctionKeys(game);
-    EXPECT_EQ(game.transient.sceneMode, 0);
+    EXPECT_EQ(game.transient.outcome, Outcome::ToTitle);
     const int field = library::CreateTextInputHandle({.maxLength = 8});  // of a script that waits for a text
     LoadingScreen loading(data, 1);
     ASSERT_TRUE(StartTitle(game, loading, false));
@@ -232,7 +232,7 @@ TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
     EXPECT_NE(reports.Take(), "");
     EXPECT_EQ(game.scripts.common.size(), 2u);
     game.state.system.mainInterpreter.RunFrame(game);
-    EXPECT_EQ(game.transient.sceneMode, 1);
+    EXPECT_EQ(game.transient.outcome, Outcome::GoesOn);
 }
 
 TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {

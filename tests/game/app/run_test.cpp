@@ -36,7 +36,7 @@ protected:
             InputDevices devices;
             devices.active = true;
             frame(game, devices);
-            if (--left <= 0) game.transient.sceneMode = -1;
+            if (--left <= 0) game.transient.outcome = Outcome::Ends;
             return devices;
         });
     }

@@ -17,7 +17,6 @@ protected:
         game.data = &data;
         game.state = NewGameState(game);
         CompileCommonEvents(game);
-        game.transient.sceneMode = 1;
         game.transient.transferTarget = {.map = 1, .x = 10, .y = 10};
         ChangeMap(game);
         EXPECT_EQ(reports.Take(), "");

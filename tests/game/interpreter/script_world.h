@@ -18,7 +18,6 @@ protected:
     ScriptWorld() {
         game.data = &data;
         game.start.testPlay = true;
-        game.transient.sceneMode = 1;
         data.sysDB.kind = Database::System;
         data.sysDB.types.resize(24);
         data.sysDB.defs.resize(24);

@@ -67,7 +67,7 @@ struct Place {
 enum class Edges { Stop, GoRound };
 
 Player Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Place& next) {
-    while (game.transient.sceneMode != 1 || game.state.map.id < 0) co_yield 0;
+    while (game.state.map.id < 0) co_yield 0;
     SetErrorPresenter([](const ErrorReport&) {});
     Run(game, {});
     Variables(game).Put(VariableIds, 1);  // the prologue was seen
@@ -91,12 +91,12 @@ Player Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Place& nex
         trying = each.name + ", then a save and a load";
         Run(game, {Line(0, Code::Save, {3}), Line(0, Code::Load, {3})});
         for (int frame = 0; frame < 2; ++frame) co_yield 0;
-        EXPECT_EQ(game.transient.sceneMode, 1) << trying;
-        game.transient.sceneMode = 1;
+        EXPECT_EQ(game.transient.outcome, Outcome::GoesOn) << trying;
+        game.transient.outcome = Outcome::GoesOn;
         game.transient.load = {0, Clean, false};
         co_yield 0;
     }
-    game.transient.sceneMode = -1;
+    game.transient.outcome = Outcome::Ends;
 }
 
 void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {

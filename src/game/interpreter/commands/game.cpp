@@ -8,10 +8,10 @@ namespace varn {
 
 static void Title(CommandRun& run) {
     run.game.state.system.resetHistory = 2;
-    run.game.transient.sceneMode = 0;
+    run.game.transient.outcome = Outcome::ToTitle;
 }
 
-static void EndGame(CommandRun& run) { run.game.transient.sceneMode = -1; }
+static void EndGame(CommandRun& run) { run.game.transient.outcome = Outcome::Ends; }
 
 static void Pause(CommandRun& run) {
     int& wait = run.game.transient.extraWaitMs;
