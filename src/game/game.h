@@ -14,15 +14,14 @@
 #include "interpreter/variable_store.h"
 #include "map/current_map.h"
 #include "map/player.h"
-#include "presentation/choice_window.h"
 #include "presentation/game_fonts.h"
 #include "presentation/graphic_cache.h"
-#include "presentation/message_window.h"
 #include "presentation/picture_list.h"
 #include "presentation/screen_mask.h"
 #include "presentation/sound_manager.h"
 #include "presentation/system_state.h"
 #include "presentation/transient_state.h"
+#include "presentation/window_images.h"
 
 namespace varn {
 
@@ -68,8 +67,7 @@ struct Game {
     std::function<InputDevices(Game&)> player = [](Game&) { return ReadInputDevices(); };  // asked once a frame
     GraphicCache graphics;
     GameFonts fonts;
-    MessageWindow messageWindow;
-    ChoiceWindow choiceWindow;
+    WindowImages windowImages;
     ScreenMaskLayer screenMask;
     SoundManager sound;
     Downloads downloads;

@@ -18,7 +18,7 @@ bool IsBusy(Game& game) {
            game.transient.transferPending || game.transient.transition.Running();
 }
 
-bool IsChoosing(const Game& game) { return game.transient.choiceLine != -1; }
+bool IsChoosing(const Game& game) { return game.transient.dialogue.choices.line != -1; }
 
 struct Way {
     char letter;

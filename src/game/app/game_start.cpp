@@ -22,8 +22,7 @@ void ForgetScripts(Game& game) {
 }
 
 void CloseWindows(Game& game) {
-    game.messageWindow.Reset(game);
-    game.choiceWindow.Reset(game);
+    game.transient.dialogue = {};
     game.screenMask.Remove();
 }
 
@@ -78,9 +77,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     loading.Show(60);
 
     SetupFontFaces(game);
-    game.messageWindow = {};
-    game.messageWindow.LoadGraphics(game);
-    game.choiceWindow.LoadGraphics(game);
+    LoadWindowImages(game);
     loading.Show(80);
     if (first) ShowStartTitle(data.basic, 3);
     CompileCommonEvents(game);

@@ -11,6 +11,8 @@
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
 #include "platform/clock.h"
+#include "presentation/choice_window.h"
+#include "presentation/message_window.h"
 #include "presentation/screen_effects.h"
 #include "window/window.h"
 
@@ -96,8 +98,8 @@ void Game_MapScene::UpdateFrame() {
     state.player.UpdateInput(game);
     if (scriptsFirst) state.player.UpdateMovement(game);
     if (transient.transferPending) EnterMap();
-    game.choiceWindow.Update(game);
-    game.messageWindow.Update(game);
+    game.transient.dialogue.choiceWindow->Update(game);
+    game.transient.dialogue.messageWindow->Update(game);
     state.pictures.UpdateAll(game);
     game.sound.UpdateFades(game);
     if (library::IsMainWindowActive()) UpdateMouseLock(game);
@@ -132,8 +134,8 @@ void Game_MapScene::Draw() {
         DrawMap();
         FinishMap(game);
         game.state.pictures.DrawLayer(game, 0);
-        game.messageWindow.Draw(game);
-        game.choiceWindow.Draw(game);
+        game.transient.dialogue.messageWindow->Draw(game);
+        game.transient.dialogue.choiceWindow->Draw(game);
         game.state.pictures.DrawLayer(game, 1);
         DrawFlash(game);
         DrawTextFields();

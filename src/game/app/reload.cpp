@@ -53,10 +53,8 @@ void ReloadGameData(Game& game) {
     game.state.variables.Fit(data);
     CompileCommonEvents(game);
     game.state.system.mainInterpreter.Setup(game, true);
-    game.messageWindow.Reset(game);
-    game.choiceWindow.Reset(game);
-    game.messageWindow.LoadGraphics(game);
-    game.choiceWindow.LoadGraphics(game);
+    game.transient.dialogue = {};
+    LoadWindowImages(game);
 
     game.state.pictures.LoadImages(game);
     game.sound.ResumeAfterLoad(game);

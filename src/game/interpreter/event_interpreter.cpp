@@ -416,14 +416,14 @@ void Game_EventInterpreter::Setup(Game& game, bool isMain) {
 
 void Game_EventInterpreter::Clear(Game& game) {
     CloseTextField(game, *this);
-    Game_TransientState& transient = game.transient;
+    Dialogue& dialogue = game.transient.dialogue;
     const auto asked = [&](WaitFor what, const WindowRequest& request) {
         return wait.kind == int(what) && request.open && request.number == wait.a;
     };
-    if (asked(WaitFor::Message, transient.message)) transient.closeMessage = true;
-    if (asked(WaitFor::Choice, transient.choice)) transient.closeChoice = true;
-    if (transient.messageHeld && transient.message.number == heldMessage && transient.choiceTexts.empty())
-        transient.messageHeld = false;
+    if (asked(WaitFor::Message, dialogue.message.request)) dialogue.message.closes = true;
+    if (asked(WaitFor::Choice, dialogue.choices.request)) dialogue.choices.closes = true;
+    if (dialogue.message.held && dialogue.message.request.number == heldMessage && dialogue.choices.lines.empty())
+        dialogue.message.held = false;
     calls.clear();
     loops.clear();
     wait = {};

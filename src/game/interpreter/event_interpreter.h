@@ -9,37 +9,13 @@
 #include <vector>
 
 #include "data/records.h"
+#include "interpreter/script_place.h"
 #include "interpreter/variable_store.h"
 
 namespace varn {
 
 struct Game_Event;
 struct Script;  // a compiled command list
-
-// Where a command stands.
-struct ScriptLocation {
-    int map = -1;
-    int event = -1;        // -1: not the script of a map event
-    int commonEvent = -1;  // -1: none
-    int line = -1;         // counts from 0
-};
-
-// What a script asks of the message or the choice window, and the answer. The window does not know the script: a script
-// keeps the number of its request, and one that has ended leaves nothing behind.
-struct WindowRequest {
-    int number = 0;     // grows with every request
-    bool open = false;  // asked and not answered
-    int result = 0;     // the case that the player chose
-
-    int Ask() {
-        open = true;
-        return ++number;
-    }
-    void Answer(int chosen = 0) {
-        open = false;
-        result = chosen;
-    }
-};
 
 struct Game_EventInterpreter {
     // A list that runs: the script itself, then each event that it has called.

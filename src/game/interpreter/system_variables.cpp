@@ -153,7 +153,8 @@ constexpr SystemVariable Table[] = {
     Plain<&State::messageSpeed>(9, "message speed"),
     Plain<&State::messageDelay>(10, "frames before a message opens"),
     Plain<&State::pictureTextSpeed>(11, "speed of picture texts"),
-    {12, "message open", [](Game& game, Saved&) { return int(!game.transient.messageText.empty()); }, nullptr},
+    {12, "message open", [](Game& game, Saved&) { return int(!game.transient.dialogue.message.text.empty()); },
+     nullptr},
     {13, "main script running", [](Game&, Saved& saved) { return int(saved.system.mainInterpreter.Running()); },
      nullptr},
     Plain<&State::choiceFrame>(14, "frame of the choices"),
@@ -162,7 +163,7 @@ constexpr SystemVariable Table[] = {
     Plain<&State::choiceSE, 0>(17, "sound effect of choices: decide"),
     Plain<&State::choiceSE, 1>(18, "sound effect of choices: move"),
     Plain<&State::choiceSE, 2>(19, "sound effect of choices: cancel"),
-    {20, "line of the choice cursor", [](Game& game, Saved&) { return game.transient.choiceLine; }, nullptr},
+    {20, "line of the choice cursor", [](Game& game, Saved&) { return game.transient.dialogue.choices.line; }, nullptr},
     Plain<&State::textShadow>(21, "text shadow").Within(0, LargestLetters),
     Plain<&State::choiceCursorBlend>(22, "choice cursor added").Within(0, 1),
     Plain<&State::rubySize>(23, "ruby size").Within(1, LargestLetters),
@@ -318,7 +319,7 @@ template <size_t line>
 constexpr SystemText ChoiceLine(std::string_view name) {
     return {32 + int(line), name,
             [](Game& game, Saved&) {
-                const auto& lines = game.transient.choiceTexts;
+                const auto& lines = game.transient.dialogue.choices.lines;
                 return line < lines.size() ? lines[line] : std::string();
             },
             nullptr};

@@ -7,6 +7,7 @@
 #include "game.h"
 #include "graphics/drawing.h"
 #include "messages/messages.h"
+#include "presentation/message_window.h"
 #include "presentation/nine_parts.h"
 #include "presentation/screen_effects.h"
 
@@ -59,22 +60,9 @@ void DrawFrame(const Graphic& sheet, int pictures, int picture, const library::R
 
 }  // namespace
 
-void ChoiceWindow::LoadGraphics(Game& game) {
-    const Database& database = game.data->sysDB;
-    frame = LoadGraphic(game, TextOr(database, {sys::WindowImages, 1, 0}));
-    cursor = LoadGraphic(game, TextOr(database, {sys::WindowImages, 2, 0}));
-    cursorFrames = std::max(1, NumberOr(database, {sys::WindowImages, 2, 1}, 1));
-    if (cursor && cursor->size.height < 3 * cursorFrames)
-        ShowErrorBox(Say("システムデータベース タイプ10「ウィンドウ画像」、データ2の"),
-                     Say("選択肢カーソル指定の「縦分割数」が[画像サイズ/3]を超えています！"),
-                     Say("「縦分割数」を減らしてください。一部環境でゲームが強制終了する可能性があります。"));
-}
-
-void ChoiceWindow::ReleaseGraphics() { frame = cursor = nullptr; }
-
 void ChoiceWindow::Open(Game& game) {
     Game_SystemState& system = game.state.system;
-    const std::vector<std::string>& choices = game.transient.choiceTexts;
+    const std::vector<std::string>& choices = game.transient.dialogue.choices.lines;
     std::string all;
     for (const std::string& choice : choices) (all += choice) += '\n';
     all.pop_back();
@@ -82,8 +70,8 @@ void ChoiceWindow::Open(Game& game) {
     text.SetText(all, true);
     lines = text.GetLayout(game).lines;
     if (std::ranges::none_of(lines, &TextLine::height)) {  // nothing to choose from; a message above waits for a key
-        game.transient.messageHeld = false;
-        line = game.transient.choiceCancel;
+        game.transient.dialogue.message.held = false;
+        line = game.transient.dialogue.choices.cancel;
         return Close(game);
     }
 
@@ -104,7 +92,7 @@ void ChoiceWindow::Open(Game& game) {
 
     open = true;
     frameAlpha = 0;
-    delay = game.transient.messageHeld ? system.messageDelay : OpenDelay;
+    delay = game.transient.dialogue.message.held ? system.messageDelay : OpenDelay;
 }
 
 // To the next line with a text.
@@ -117,17 +105,17 @@ void ChoiceWindow::MoveCursor(int step) {
 }
 
 void ChoiceWindow::Update(Game& game) {
-    Game_TransientState& transient = game.transient;
+    Dialogue& dialogue = game.transient.dialogue;
     pulse = (pulse + 3) % 140;
-    cursorTick = (cursorTick + 1) % (cursorFrames * TicksPerFrame);
-    transient.choiceLine = -1;
+    cursorTick = (cursorTick + 1) % (game.windowImages.choice.frames * TicksPerFrame);
+    dialogue.choices.line = -1;
     // Choices below a message wait until it is there, others until the message before them has gone.
-    if (transient.messageHeld != game.messageWindow.IsFullyShown()) return;
+    if (dialogue.message.held != game.transient.dialogue.messageWindow->IsFullyShown()) return;
     if (!open) {
-        if (!transient.choiceTexts.empty()) Open(game);
+        if (!dialogue.choices.lines.empty()) Open(game);
         return;
     }
-    transient.windowHasKeys = true;
+    dialogue.hasKeys = true;
     if (delay > 0) {
         --delay;
         return;
@@ -135,14 +123,14 @@ void ChoiceWindow::Update(Game& game) {
     frameAlpha = std::min(Opaque, frameAlpha + FadeIn);
     text.Type(game);
     if (text.IsTyped()) Choose(game);
-    if (open) transient.choiceLine = line;
+    if (open) dialogue.choices.line = line;
 }
 
 void ChoiceWindow::Choose(Game& game) {
-    const Game_TransientState& transient = game.transient;
+    const Dialogue& dialogue = game.transient.dialogue;
     const Game_InputState& input = game.input;
-    const int cancel = transient.choiceCancel, options = transient.choiceOptions;
-    if (transient.closeChoice) {
+    const int cancel = dialogue.choices.cancel, options = dialogue.choices.options;
+    if (dialogue.choices.closes) {
         if (options & EndedOption) line = EndedResult;
         return Close(game);
     }
@@ -177,20 +165,20 @@ void ChoiceWindow::Leave(Game& game, int result, int sound) {
 }
 
 void ChoiceWindow::Close(Game& game) {
-    game.transient.choice.Answer(line);
-    if (game.transient.messageHeld) {  // the message above the choices goes with them
-        game.transient.messageHeld = false;
-        game.transient.closeMessage = true;
+    game.transient.dialogue.choices.request.Answer(line);
+    if (game.transient.dialogue.message.held) {  // the message above the choices goes with them
+        game.transient.dialogue.message.held = false;
+        game.transient.dialogue.message.closes = true;
     }
     Reset(game);
 }
 
 void ChoiceWindow::Reset(Game& game) {
-    Game_TransientState& transient = game.transient;
+    Dialogue& dialogue = game.transient.dialogue;
     open = false;
-    transient.choiceTexts.clear();
-    transient.choice.open = transient.closeChoice = false;
-    transient.choiceLine = -1;
+    dialogue.choices.lines.clear();
+    dialogue.choices.request.open = dialogue.choices.closes = false;
+    dialogue.choices.line = -1;
 }
 
 library::Rect ChoiceWindow::FrameArea(const Game& game) const {
@@ -221,17 +209,18 @@ void ChoiceWindow::Draw(Game& game) {
     if (!open) return;
     const Game_SystemState& system = game.state.system;
     const int zoom = game.start.screenScale;
+    const auto& [wait, frame, cursor] = game.windowImages;
     const library::Ink ink = ScreenInk(game);
     if (frame && system.choiceFrame && frameAlpha) {
         library::Ink fading = ink;
         fading.strength = frameAlpha;
         DrawFrame(*frame, 1, 0, FrameArea(game), zoom, fading);
     }
-    if (cursor && (!system.choiceFrame || frameAlpha == Opaque)) {
+    if (cursor.image && (!system.choiceFrame || frameAlpha == Opaque)) {
         library::Ink pulsing = ink;
         pulsing.strength = std::abs(pulse - 70) + 185;
         if (system.choiceCursorBlend == 1) pulsing.blend = library::Blend::Add;
-        DrawFrame(*cursor, cursorFrames, cursorTick / TicksPerFrame, CursorArea(game, line), zoom, pulsing);
+        DrawFrame(*cursor.image, cursor.frames, cursorTick / TicksPerFrame, CursorArea(game, line), zoom, pulsing);
     }
     if (delay <= 0) text.DrawText(game, ink);
 }

@@ -1,14 +1,11 @@
-// Lets the player choose one of the lines that a choice command has put into Game_TransientState: by keys, or by the
+// Lets the player choose one of the lines that a choice command has put into the dialogue: by keys, or by the
 // mouse when it operates windows. Both images are cut into nine parts, so that they fit around any text.
 #pragma once
-#include "presentation/graphic_cache.h"
 #include "presentation/text_state.h"
 
 namespace varn {
 
 struct ChoiceWindow {
-    void LoadGraphics(Game& game);  // frame and cursor
-    void ReleaseGraphics();
     void Update(Game& game);  // once a frame, before the message window
     void Draw(Game& game);    // after the message window
     void Close(Game& game);   // hands the chosen line over
@@ -29,9 +26,7 @@ private:
     std::vector<TextLine> lines;
     library::Rect area;  // of the choices, pixels of the base size
 
-    GraphicPtr frame, cursor;
-    int frameAlpha = 0;    // fades in
-    int cursorFrames = 1;  // one below the other
+    int frameAlpha = 0;  // fades in
     int cursorTick = 0;
     int pulse = 0;  // of the cursor's light, 0 to 139
 };

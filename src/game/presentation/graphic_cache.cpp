@@ -75,8 +75,7 @@ void ReloadGraphicFile(Game& game, std::string_view name) {
     const auto isIt = [name](const auto& image) { return IsSameFile(image.first, name); };
     if (!std::erase_if(game.graphics.images, isIt)) return;
     game.transient.reloadTiles = game.transient.reloadEventGraphics = game.transient.reloadBackdrops = true;
-    game.messageWindow.LoadGraphics(game);
-    game.choiceWindow.LoadGraphics(game);
+    LoadWindowImages(game);
 }
 
 }  // namespace varn

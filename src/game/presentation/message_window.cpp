@@ -13,12 +13,6 @@ constexpr int TicksPerFrame = 5;  // of the cursor
 // Scripts may write any place: what lies far outside stays there.
 static int Near(int place) { return std::clamp(place, -100'000, 100'000); }
 
-void MessageWindow::LoadGraphics(Game& game) {
-    const Database& database = game.data->sysDB;
-    skin = LoadGraphic(game, TextOr(database, {sys::WindowImages, 0, 0}));
-    cursorFrames = std::max(1, NumberOr(database, {sys::WindowImages, 0, 1}, 1));
-}
-
 void MessageWindow::Open(Game& game) {
     const Game_SystemState& system = game.state.system;
     const StartValues& start = game.start;
@@ -28,19 +22,19 @@ void MessageWindow::Open(Game& game) {
     text.position = {
         float(system.messageX == -1 ? start.screenWidth / 40 : Near(system.messageX) * start.screenScale),
         float(system.messageY == -1 ? start.screenHeight * 19 / 30 : Near(system.messageY) * start.screenScale)};
-    text.SetText(game.transient.messageText);
+    text.SetText(game.transient.dialogue.message.text);
 }
 
 void MessageWindow::Update(Game& game) {
-    const Game_TransientState& transient = game.transient;
+    const Dialogue& dialogue = game.transient.dialogue;
     const Game_InputState& input = game.input;
-    cursorTick = (cursorTick + 1) % (cursorFrames * TicksPerFrame);
+    cursorTick = (cursorTick + 1) % (game.windowImages.wait.frames * TicksPerFrame);
     if (!open) {
-        if (!transient.messageText.empty()) Open(game);
+        if (!dialogue.message.text.empty()) Open(game);
         return;
     }
-    game.transient.windowHasKeys = true;
-    if (transient.closeMessage && !transient.messageHeld) return Reset(game);
+    game.transient.dialogue.hasKeys = true;
+    if (dialogue.message.closes && !dialogue.message.held) return Reset(game);
     if (delay > 0) {
         --delay;
         return;
@@ -53,22 +47,23 @@ void MessageWindow::Update(Game& game) {
         text.waitsForKey = !pressed;
     } else if (!text.IsTyped()) {
         text.Type(game);
-    } else if (!transient.messageHeld && (pressed || text.closes)) {
+    } else if (!dialogue.message.held && (pressed || text.closes)) {
         Reset(game);
     }
 }
 
 void MessageWindow::Draw(Game& game) {
     if (!open || delay > 0) return;
-    if (text.waitsForKey || (text.IsTyped() && !game.transient.messageHeld)) DrawCursor(game);
+    if (text.waitsForKey || (text.IsTyped() && !game.transient.dialogue.message.held)) DrawCursor(game);
     text.DrawText(game, ScreenInk(game));
 }
 
 void MessageWindow::DrawCursor(const Game& game) const {
+    const auto& [skin, frames] = game.windowImages.wait;
     if (!skin) return;
     const Game_SystemState& system = game.state.system;
     const int zoom = game.start.screenScale, screenHeight = game.start.screenHeight;
-    const library::Size size = {skin->size.width, skin->size.height / cursorFrames};
+    const library::Size size = {skin->size.width, skin->size.height / frames};
     const int left = zoom * (system.waitCursorX - size.width / 2);
     const int top = system.messageY == -1 ? screenHeight * 71 / 75
                                           : zoom * std::clamp(Near(system.messageY) + system.waitCursorY, 0,
@@ -78,12 +73,12 @@ void MessageWindow::DrawCursor(const Game& game) const {
 }
 
 void MessageWindow::Reset(Game& game) {
-    Game_TransientState& transient = game.transient;
+    Dialogue& dialogue = game.transient.dialogue;
     open = false;
     text.SetText({});
-    transient.messageText.clear();
-    transient.messageHeld = transient.closeMessage = false;
-    transient.message.Answer();
+    dialogue.message.text.clear();
+    dialogue.message.held = dialogue.message.closes = false;
+    dialogue.message.request.Answer();
 }
 
 }  // namespace varn

@@ -1,13 +1,11 @@
-// Shows the text that a message command has put into Game_TransientState. It has no frame: backgrounds are pictures. A
+// Shows the text that a message command has put into the dialogue. It has no frame: backgrounds are pictures. A
 // cursor from the window skin tells when a key is awaited.
 #pragma once
-#include "presentation/graphic_cache.h"
 #include "presentation/text_state.h"
 
 namespace varn {
 
 struct MessageWindow {
-    void LoadGraphics(Game& game);
     void Update(Game& game);  // once a frame, after the choice window
     void Draw(Game& game);    // before the choice window
     void Reset(Game& game);   // closes it; a waiting script goes on
@@ -21,8 +19,6 @@ private:
     TextState text;
     bool open = false;
     int delay = 0;  // frames before the text shows
-    GraphicPtr skin;
-    int cursorFrames = 1;  // in the skin, one below the other
     int cursorTick = 0;
 };
 

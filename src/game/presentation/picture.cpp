@@ -449,7 +449,7 @@ void PictureRecord::UpdateMovie(Game& game) {
 void PictureRecord::Update(Game& game) {
     if (!delayed.empty()) UpdateDelayed(game);
     if (kind == PictureKind::Text) {
-        if (game.input.decide.pressed && !game.transient.windowHasKeys) text->waitsForKey = false;
+        if (game.input.decide.pressed && !game.transient.dialogue.hasKeys) text->waitsForKey = false;
         text->Type(game);
     }
     if (effects) {

@@ -26,7 +26,7 @@ std::span<PictureRecord> PictureList::Range(int first, int last) {
 
 void PictureList::UpdateAll(Game& game) {
     for (PictureRecord& picture : pictures) picture.Update(game);
-    game.transient.windowHasKeys = false;
+    game.transient.dialogue.hasKeys = false;
     std::erase_if(pictures, &PictureRecord::IsGone);
 }
 

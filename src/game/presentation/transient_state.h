@@ -1,13 +1,12 @@
-// The running game's state that no save holds: what the next frame must do, the texts of open windows, the transition
-// of the screen, counters. Here scripts and windows leave each other word.
+// The running game's state that no save holds: what the next frame must do, open windows, the transition of the
+// screen, counters.
 #pragma once
 #include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <vector>
 
-#include "interpreter/event_interpreter.h"
+#include "presentation/dialogue.h"
 #include "presentation/owned_handle.h"
 #include "presentation/picture_images.h"
 #include "presentation/tween.h"
@@ -59,17 +58,7 @@ struct Game_TransientState {
     std::array<int64_t, 5> frameStartTimes{};  // microseconds
     int eventCommandCounter = 0;               // commands run in this frame
 
-    std::string messageText;  // prepared text of the message window
-    WindowRequest message;
-    bool messageHeld = false;              // stays open for the choices that follow
-    std::vector<std::string> choiceTexts;  // 1 to 10 prepared lines
-    WindowRequest choice;
-    int choiceCancel = -1;                           // the case of the cancel key, -1 not allowed
-    int choiceOptions = 0;                           // 1 left key, 2 right key, 4 forced end
-    int choiceLine = -1;                             // under the cursor, -1 none open
-    bool closeMessage = false, closeChoice = false;  // scripts ask the open window to go
-    bool windowHasKeys = false;                      // in this frame: not for the text pictures below
-
+    Dialogue dialogue;
     ScreenTransition transition;
     OwnedHandle filterScreen;               // where filtered frames are drawn
     OwnedHandle stillMap;                   // what shows instead of the map, none while it lives

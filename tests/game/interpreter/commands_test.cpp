@@ -293,14 +293,14 @@ TEST_F(Commands, SavesKeepWhatVariablesHold) {
 class Windows : public ScriptWorld {
 protected:
     void CloseMessage() {
-        game.transient.messageText.clear();
-        game.transient.message.Answer();
+        game.transient.dialogue.message.text.clear();
+        game.transient.dialogue.message.request.Answer();
     }
     void Choose(int result) {
-        game.transient.choiceTexts.clear();
-        game.transient.choice.Answer(result);
-        if (game.transient.messageHeld) CloseMessage();
-        game.transient.messageHeld = false;
+        game.transient.dialogue.choices.lines.clear();
+        game.transient.dialogue.choices.request.Answer(result);
+        if (game.transient.dialogue.message.held) CloseMessage();
+        game.transient.dialogue.message.held = false;
     }
 };
 
@@ -308,11 +308,11 @@ TEST_F(Windows, AMessageHoldsItsScriptUntilItCloses) {
     Run({Line(0, Code::Message, {}, {"Hello"}), Line(0, Code::Message, {1}, {"and"}), Line(0, Code::Set, {V + 1, 1}),
          Line(0, Code::Message, {}, {""}), Line(0, Code::Set, {V + 2, 1})},
         5);
-    EXPECT_EQ(game.transient.messageText, "Hello");
+    EXPECT_EQ(game.transient.dialogue.message.text, "Hello");
     EXPECT_EQ(Get(V + 1), 0);
     CloseMessage();
     RunFrames(3);
-    EXPECT_EQ(game.transient.messageText, "and");
+    EXPECT_EQ(game.transient.dialogue.message.text, "and");
     EXPECT_EQ(Get(V + 1), 1);  // it goes on, but the next message waits
     EXPECT_EQ(Get(V + 2), 0);
     CloseMessage();
@@ -335,8 +335,8 @@ TEST_F(Windows, EveryChoiceReachesItsCase) {
     };
     for (const int result : {0, 1, 2, 97, 98}) {
         Run(list, 3);
-        EXPECT_TRUE(game.transient.messageHeld);
-        EXPECT_EQ(game.transient.choiceTexts.size(), 3u);
+        EXPECT_TRUE(game.transient.dialogue.message.held);
+        EXPECT_EQ(game.transient.dialogue.choices.lines.size(), 3u);
         Choose(result);
         RunFrames(1);
         EXPECT_EQ(Get(V + 1), 100 + result);
@@ -354,7 +354,7 @@ TEST_F(Windows, EveryChoiceReachesItsCase) {
 TEST_F(Windows, AnEndedScriptLeavesNoOpenQuestion) {
     Run({Line(0, Code::Choices, {}, {"a"})}, 2);
     interpreter.Clear(game);
-    EXPECT_TRUE(game.transient.closeChoice);
+    EXPECT_TRUE(game.transient.dialogue.choices.closes);
     Choose(0);
     Run({Line(0, Code::Choices, {}, {"b"}), Line(1, Code::Set, {V + 1, 1})}, 2);
     EXPECT_EQ(Get(V + 1), 0);

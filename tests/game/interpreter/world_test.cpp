@@ -136,7 +136,7 @@ TEST_F(World, AnEndlessParallelEventLeavesTheOthersAlone) {
                {Page(StartCondition::Parallel,
                      {Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), Line(0, Code::End)})}});
     Frame(2);
-    EXPECT_EQ(game.transient.messageText, "Hello");
+    EXPECT_EQ(game.transient.dialogue.message.text, "Hello");
     EXPECT_GT(Get(V + 1), 1000000);
     EXPECT_FALSE(reports.empty());
 }

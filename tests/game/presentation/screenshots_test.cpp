@@ -1,6 +1,8 @@
 // Whole messages and choices as players see them, beside kept pictures.
 #include "game/presentation/kept_picture.h"
 #include "game/presentation/text_world.h"
+#include "presentation/choice_window.h"
+#include "presentation/message_window.h"
 #include "presentation/text_codes.h"
 
 namespace varn {
@@ -42,8 +44,7 @@ protected:
         windows.fields = {2000, 1000};
         for (const char* name : {"Window/Skin.png", "Window/Frame.png", "Window/Cursor.png"})
             windows.data.push_back({.numbers = {1}, .texts = {name}});
-        game.messageWindow.LoadGraphics(game);
-        game.choiceWindow.LoadGraphics(game);
+        LoadWindowImages(game);
         SetFontSlotFace(game, 1, "Noto Serif CJK JP");
 
         Game_SystemState& system = game.state.system;
@@ -52,21 +53,21 @@ protected:
         system.waitCursorY = 120;
         system.choiceX = Width / 2;
         system.choiceY = 20;
-        game.transient.messageText = ExpandEscapeCodes(game, scene.message, {.message = true});
-        game.transient.message.Ask();
+        game.transient.dialogue.message.text = ExpandEscapeCodes(game, scene.message, {.message = true});
+        game.transient.dialogue.message.request.Ask();
         if (!scene.choices.empty()) {
-            game.transient.messageHeld = true;
-            game.transient.choiceTexts = scene.choices;
-            for (std::string& choice : game.transient.choiceTexts) choice = ExpandEscapeCodes(game, choice);
+            game.transient.dialogue.message.held = true;
+            game.transient.dialogue.choices.lines = scene.choices;
+            for (std::string& choice : game.transient.dialogue.choices.lines) choice = ExpandEscapeCodes(game, choice);
         }
         for (int frame = 0; frame < scene.frames; ++frame) {
-            game.choiceWindow.Update(game);
-            game.messageWindow.Update(game);
+            game.transient.dialogue.choiceWindow->Update(game);
+            game.transient.dialogue.messageWindow->Update(game);
         }
         library::ClearScreen();
         library::DrawBox({0, 0, Width, Height}, {50, 70, 90});
-        game.messageWindow.Draw(game);
-        game.choiceWindow.Draw(game);
+        game.transient.dialogue.messageWindow->Draw(game);
+        game.transient.dialogue.choiceWindow->Draw(game);
     }
 };
 

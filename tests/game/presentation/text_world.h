@@ -49,8 +49,8 @@ protected:
     void TearDown() override {
         ReleaseGraphicCache(game);
         ClearFontCache(game);
-        game.messageWindow = {};
-        game.choiceWindow = {};
+        game.transient.dialogue = {};
+        game.windowImages = {};
         library::LibraryShutDown();
         platform::UseHiddenDisplay(false);
     }

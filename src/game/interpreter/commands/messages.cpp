@@ -15,7 +15,7 @@ bool ChoicesFollow(const Game_EventInterpreter::Call& call) {
 }  // namespace
 
 static void Message(CommandRun& run) {
-    Game_TransientState& transient = run.game.transient;
+    Dialogue& dialogue = run.game.transient.dialogue;
     Game_SystemState& system = run.game.state.system;
     if (!IsOver(run.game, WaitFor::Windows, 0, 0)) return run.TryAgain();
     const bool goesOn = run.Int(0);
@@ -23,11 +23,11 @@ static void Message(CommandRun& run) {
     system.lastMessage = text;
     if (text == ExpandMessage(run.game, run.Call(), "")) return;  // only the texts around every message
     if (run.game.ini.messagesToClipboard) WriteClipboard(run.game, StripTextTokens(text));
-    transient.messageText = text;
-    transient.closeMessage = false;
-    transient.messageHeld = ChoicesFollow(run.Call());
-    const int request = transient.message.Ask();
-    if (transient.messageHeld) {
+    dialogue.message.text = text;
+    dialogue.message.closes = false;
+    dialogue.message.held = ChoicesFollow(run.Call());
+    const int request = dialogue.message.request.Ask();
+    if (dialogue.message.held) {
         run.interpreter.heldMessage = request;
         return;
     }
@@ -35,33 +35,33 @@ static void Message(CommandRun& run) {
 }
 
 static void Choices(CommandRun& run) {
-    Game_TransientState& transient = run.game.transient;
-    const bool holdsMessage = transient.messageHeld && transient.message.number == run.interpreter.heldMessage;
-    if (!transient.choiceTexts.empty() || (!transient.messageText.empty() && !holdsMessage)) return run.TryAgain();
+    Dialogue& dialogue = run.game.transient.dialogue;
+    const bool holdsMessage = dialogue.message.held && dialogue.message.request.number == run.interpreter.heldMessage;
+    if (!dialogue.choices.lines.empty() || (!dialogue.message.text.empty() && !holdsMessage)) return run.TryAgain();
     const auto [cancel, options, start, result] = run.Ints<4>();
     std::vector<std::string> lines;
     for (size_t i = 0; i < std::min<size_t>(run.TextCount(), 10); ++i)
         lines.push_back(ReplaceAll(run.Text(i), "\n", " "));  // each is one line of the window
     if (start != Keep) run.game.state.system.choiceStart = start;
-    transient.choiceCancel = cancel;
-    transient.choiceOptions = options;
-    transient.closeChoice = false;
-    const int request = transient.choice.Ask();
+    dialogue.choices.cancel = cancel;
+    dialogue.choices.options = options;
+    dialogue.choices.closes = false;
+    const int request = dialogue.choices.request.Ask();
     if (std::ranges::all_of(lines, &std::string::empty)) {
-        transient.messageHeld = false;
-        transient.choice.Answer(cancel);
+        dialogue.message.held = false;
+        dialogue.choices.request.Answer(cancel);
     } else {
-        transient.choiceTexts = std::move(lines);
+        dialogue.choices.lines = std::move(lines);
     }
     run.Wait(WaitFor::Choice, request, result);
 }
 
 static void CloseWindow(CommandRun& run) {
-    Game_TransientState& transient = run.game.transient;
+    Dialogue& dialogue = run.game.transient.dialogue;
     if (run.Int(0) == 0)
-        transient.closeMessage = !transient.messageText.empty();
+        dialogue.message.closes = !dialogue.message.text.empty();
     else
-        transient.closeChoice = !transient.choiceTexts.empty();
+        dialogue.choices.closes = !dialogue.choices.lines.empty();
 }
 
 constinit const CommandInfo MessageRows[] = {

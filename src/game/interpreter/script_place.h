@@ -1,0 +1,31 @@
+// What scripts and windows know of each other: the place of a command, and what it asks of a window.
+#pragma once
+
+namespace varn {
+
+// Where a command stands.
+struct ScriptLocation {
+    int map = -1;
+    int event = -1;        // -1: not the script of a map event
+    int commonEvent = -1;  // -1: none
+    int line = -1;         // counts from 0
+};
+
+// What a script asks of the message or the choice window, and the answer. The window does not know the script: a script
+// keeps the number of its request, and one that has ended leaves nothing behind.
+struct WindowRequest {
+    int number = 0;     // grows with every request
+    bool open = false;  // asked and not answered
+    int result = 0;     // the case that the player chose
+
+    int Ask() {
+        open = true;
+        return ++number;
+    }
+    void Answer(int chosen = 0) {
+        open = false;
+        result = chosen;
+    }
+};
+
+}  // namespace varn

@@ -1,0 +1,25 @@
+#include "presentation/window_images.h"
+
+#include <algorithm>
+
+#include "data/error_report.h"
+#include "game.h"
+#include "messages/messages.h"
+
+namespace varn {
+
+void LoadWindowImages(Game& game) {
+    const Database& database = game.data->sysDB;
+    const auto image = [&](int entry) { return LoadGraphic(game, TextOr(database, {sys::WindowImages, entry, 0})); };
+    const auto cursor = [&](int entry) {
+        return WindowImages::Cursor{image(entry), std::max(1, NumberOr(database, {sys::WindowImages, entry, 1}, 1))};
+    };
+    game.windowImages = {cursor(0), image(1), cursor(2)};
+    const auto& [choice, frames] = game.windowImages.choice;
+    if (choice && choice->size.height < 3 * frames)
+        ShowErrorBox(Say("システムデータベース タイプ10「ウィンドウ画像」、データ2の"),
+                     Say("選択肢カーソル指定の「縦分割数」が[画像サイズ/3]を超えています！"),
+                     Say("「縦分割数」を減らしてください。一部環境でゲームが強制終了する可能性があります。"));
+}
+
+}  // namespace varn
