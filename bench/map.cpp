@@ -34,7 +34,6 @@ std::vector<uint32_t> Pixels(int width, int height) {
 struct World {
     GameData data;
     Game game;
-    MapView view;
 
     World() {
         library::ChangeScreenMode(ViewWidth, ViewHeight, 32, 0);
@@ -78,7 +77,7 @@ struct World {
         game.state.map.y.display = 30 * Tile * 4;
     }
     ~World() {
-        view.Reset();
+        game.transient.screen.map = {};
         game.graphics = {};
         library::TerminateGraphics();
         library::ShutDownMainWindow();
@@ -93,16 +92,16 @@ struct World {
         game.state.map.Update(game);
         game.state.player.UpdateMovement(game);
         game.state.player.UpdateInput(game);
-        view.UpdateScroll(game);
+        game.transient.screen.map->UpdateScroll(game);
     }
     void Draw() {
         const platform::Rect one{0, 0, 1, 1};
         library::hardware::GetDevice()->SetScissor(&one);
         library::ClearScreen();
-        view.DrawPanorama(game, MapInk(game));
-        view.DrawGround(game, MapInk(game));
-        view.DrawCharacters(game, MapInk(game));
-        view.DrawFog(game, MapInk(game));
+        game.transient.screen.map->DrawPanorama(game, MapInk(game));
+        game.transient.screen.map->DrawGround(game, MapInk(game));
+        game.transient.screen.map->DrawCharacters(game, MapInk(game));
+        game.transient.screen.map->DrawFog(game, MapInk(game));
     }
 };
 

@@ -30,7 +30,7 @@ int main(int count, char** arguments) {
     std::shared_ptr<Player> player;
     std::vector<double> frames;  // milliseconds
     Clock::time_point before;
-    int map = -2;
+    int map = -2, played = 0;  // before this frame
     bool failed = false;
     const int result = RunGame({(home / "varn").string()}, [&](Game& game) {
         if (!player)
@@ -39,8 +39,9 @@ int main(int count, char** arguments) {
                 failed |= !fault.empty();
             }));
         const auto now = Clock::now();
-        const bool loaded = map != game.state.map.id || game.transient.saveRestorePending;
+        const bool loaded = map != game.state.map.id || game.state.system.playFrames != played + 1;
         map = game.state.map.id;
+        played = game.state.system.playFrames;
         if (!loaded) frames.push_back(std::chrono::duration<double, std::milli>(now - before).count());
         InputDevices devices;
         devices.active = true;

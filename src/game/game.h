@@ -17,7 +17,6 @@
 #include "presentation/game_fonts.h"
 #include "presentation/graphic_cache.h"
 #include "presentation/picture_list.h"
-#include "presentation/screen_mask.h"
 #include "presentation/sound_manager.h"
 #include "presentation/system_state.h"
 #include "presentation/transient_state.h"
@@ -68,7 +67,6 @@ struct Game {
     GraphicCache graphics;
     GameFonts fonts;
     WindowImages windowImages;
-    ScreenMaskLayer screenMask;
     SoundManager sound;
     Downloads downloads;
     Game_SaveFileCache saves;  // that scripts have asked for

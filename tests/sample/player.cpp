@@ -15,7 +15,7 @@ constexpr int Patience = 1200;  // frames for which anything may take
 
 bool IsBusy(Game& game) {
     return Variables(game).Number(MessageOpen) || Variables(game).Number(ScriptRunning) ||
-           game.transient.transferPending || game.transient.transition.Running();
+           game.transient.transferPending || game.transient.screen.transition.Running();
 }
 
 bool IsChoosing(const Game& game) { return game.transient.dialogue.choices.line != -1; }

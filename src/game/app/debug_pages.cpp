@@ -13,6 +13,7 @@
 #include "graphics/screens.h"
 #include "interpreter/report.h"
 #include "interpreter/variables.h"
+#include "presentation/picture_images.h"
 
 namespace varn {
 namespace {
@@ -133,7 +134,7 @@ void DrawDebugOverlay(Game& game) {
     Sheet sheet(game);
     sheet.Darken(180);
     const auto& pictures = game.state.pictures.pictures;
-    const auto images = game.transient.pictureImages.Names();
+    const auto images = game.transient.screen.images->Names();
     std::vector<std::string> sounds;
     for (int kind = SoundManager::Music; kind <= SoundManager::Effect; ++kind)
         for (std::string& name : game.sound.LoadedNames(kind)) sounds.push_back(std::move(name));

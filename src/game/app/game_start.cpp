@@ -23,7 +23,7 @@ void ForgetScripts(Game& game) {
 
 void CloseWindows(Game& game) {
     game.transient.dialogue = {};
-    game.screenMask.Remove();
+    game.transient.screen.mask = {};
 }
 
 }  // namespace
@@ -117,8 +117,7 @@ void RestoreRunningGame(Game& game, Game_SaveSnapshot saved, MapData map) {
     const auto& faces = game.state.system.fontFaces;
     for (size_t slot = 0; slot < faces.size(); ++slot) SetFontSlotFace(game, int(slot), faces[slot]);
     const Game_TransientState& before = game.transient;
-    game.transient = {.saveRestorePending = true,
-                      .infoDisplayMode = game.start.testPlay ? before.infoDisplayMode : -10,
+    game.transient = {.infoDisplayMode = game.start.testPlay ? before.infoDisplayMode : -10,
                       .mouseLockAllowed = before.mouseLockAllowed,
                       .mouseLocked = before.mouseLocked,
                       .mouseInArea = before.mouseInArea};

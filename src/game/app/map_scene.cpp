@@ -10,6 +10,7 @@
 #include "game.h"
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
+#include "map/map_view.h"
 #include "platform/clock.h"
 #include "presentation/choice_window.h"
 #include "presentation/message_window.h"
@@ -35,7 +36,6 @@ Outcome Game_MapScene::RunFrameLoop() {
     FramePacer pacer(platform::NowNanoseconds(), game.start.frameStep);
     game.input.hatTrusted = game.player(game).hat == -1;
     bool presentPending = false;
-    view.Reset();
     while (library::PumpMessages() == 0) {
         if (const int pause = std::exchange(transient.extraWaitMs, 0)) {  // the window answers meanwhile
             library::WaitMilliseconds(pause);
@@ -82,17 +82,13 @@ void Game_MapScene::UpdateFrame() {
     Game_TransientState& transient = game.transient;
     if (state.map.id == -1) EnterMap();
     if (transient.outcome != Outcome::GoesOn) return;
-    if (std::exchange(transient.saveRestorePending, false)) {
-        view.Reset();
-        ShowScreen(game);  // the script that held it has ended
-    }
     state.system.playFrames = (state.system.playFrames + 1) % PlayFrames;
 
     const bool scriptsFirst = game.data->rules.scriptsFirst;
     state.map.Update(game);
     if (!scriptsFirst) {
         state.player.UpdateMovement(game);
-        view.UpdateScroll(game);
+        game.transient.screen.map->UpdateScroll(game);
     }
     if (!RunScripts()) return;
     state.player.UpdateInput(game);
@@ -104,18 +100,18 @@ void Game_MapScene::UpdateFrame() {
     game.sound.UpdateFades(game);
     if (library::IsMainWindowActive()) UpdateMouseLock(game);
     UpdateScreenEffects(game);
-    if (scriptsFirst) view.UpdateScroll(game);
+    if (scriptsFirst) game.transient.screen.map->UpdateScroll(game);
     PollDownload(game);
 }
 
 bool Game_MapScene::RunScripts() {
-    const auto goesOn = [&] { return game.transient.outcome == Outcome::GoesOn && !game.transient.saveRestorePending; };
     game.state.system.mainInterpreter.RunFrame(game);
     auto& parallel = game.state.map.parallelCommonEvents;
-    for (size_t i = 0; i < parallel.size() && goesOn(); ++i) parallel[i].RunFrame(game);
-    if (const auto load = std::exchange(game.transient.load, {}); goesOn() && load)
-        LoadSaveFile(game, load->slot, load->name, load->replay ? LoadMode::Replay : LoadMode::Play);
-    return goesOn();
+    for (size_t i = 0; i < parallel.size() && game.transient.outcome == Outcome::GoesOn; ++i)
+        parallel[i].RunFrame(game);
+    const auto load = std::exchange(game.transient.load, {});
+    if (game.transient.outcome != Outcome::GoesOn) return false;
+    return !load || !LoadSaveFile(game, load->slot, load->name, load->replay ? LoadMode::Replay : LoadMode::Play);
 }
 
 void Game_MapScene::EnterMap() {
@@ -123,7 +119,7 @@ void Game_MapScene::EnterMap() {
     if (ChangeMap(game)) {
         ReleaseGraphicCache(game);
         game.sound.UnloadIdleSounds();
-        view.Reset();
+        game.transient.screen.map = {};
     }
     if (transition) ShowScreen(game);
 }
@@ -145,7 +141,7 @@ void Game_MapScene::Draw() {
 }
 
 void Game_MapScene::DrawMap() {
-    OwnedHandle& still = game.transient.stillMap;
+    OwnedHandle& still = game.transient.screen.stillMap;
     const library::Ink ink = MapInk(game);
     if (game.state.system.display != Game_SystemState::StillMap) {
         still = {};
@@ -162,6 +158,7 @@ void Game_MapScene::DrawMap() {
 
 void Game_MapScene::DrawLivingMap(library::Ink ink) {
     PictureList& pictures = game.state.pictures;
+    MapView& view = *game.transient.screen.map;
     view.DrawPanorama(game, ink);
     pictures.DrawLayer(game, -2);
     view.DrawGround(game, ink);

@@ -4,7 +4,6 @@
 // A frame: wait for its time, show what was drawn, read the input, update the whole game, draw.
 #pragma once
 #include "app/status_display.h"
-#include "map/map_view.h"
 #include "presentation/transient_state.h"
 
 namespace varn {
@@ -17,7 +16,6 @@ public:
 
 private:
     Game& game;
-    MapView view;
     StatusDisplay status;
 
     void UpdateFrame();

@@ -7,6 +7,7 @@
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
 #include "interpreter/report.h"
+#include "presentation/screen_effects.h"
 
 namespace varn {
 namespace {
@@ -48,7 +49,7 @@ void ReloadGameData(Game& game) {
     ReadOrReport(LoadTileSets(data));
     ReleaseGraphicCache(game);
     ClearFontCache(game);
-    game.transient.pictureImages = {};
+    game.transient.screen.images = {};
     game.sound.Reset();
     game.state.variables.Fit(data);
     CompileCommonEvents(game);
@@ -66,7 +67,8 @@ void ReloadGameData(Game& game) {
     map.PlayMapSound(game);
     map.x.display = x;
     map.y.display = y;
-    game.transient.saveRestorePending = true;
+    game.transient.screen.map = {};
+    ShowScreen(game);  // the script that held it has ended
     game.transient.reloadToldUntilMs = library::GetMillisecondTime() + ToldMs;
 }
 

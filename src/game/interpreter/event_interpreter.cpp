@@ -64,9 +64,7 @@ inline bool PushCommonEvent(Game& game, Game_EventInterpreter& interpreter, int 
     return true;
 }
 
-bool MapGoesOn(const Game& game) {
-    return game.transient.outcome == Outcome::GoesOn && !game.transient.saveRestorePending;
-}
+bool MapGoesOn(const Game& game) { return game.transient.outcome == Outcome::GoesOn; }
 
 // Where the list that runs stands, and all that its steps touch. It stays in registers as long as nobody holds its
 // address: whatever is not worked out in place is handed what it needs.

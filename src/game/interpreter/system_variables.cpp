@@ -270,7 +270,7 @@ constexpr SystemVariable Table[] = {
     OfStart<&StartValues::tileSize>(112, "tile size"),
     Plain<&State::resetHistory>(113, "last reset"),
     Plain<&State::tilesetImageMode>(121, "map drawn from images",
-                                    [](Game& game, int) { game.transient.reloadTiles = true; }),
+                                    [](Game& game, int) { game.transient.screen.reloadTiles = true; }),
     Plain<&State::tileSmoothing>(122, "smooth map when zoomed"),
     Plain<&State::pictureSharp>(123, "next pictures sharp when zoomed"),
     {125, "font thickness", [](Game&, Saved& saved) { return saved.system.fontThickness; },

@@ -49,7 +49,7 @@ bool IsOver(Game& game, WaitFor thing, int a, int b) {
         case WaitFor::Scroll: return !game.state.map.IsScrolling();
         case WaitFor::ScreenColor:
             return (a == FlashColor || system.tone.time.left < 0) && (a == ToneColor || system.flash.time.left <= 0);
-        case WaitFor::Transition: return !game.transient.transition.Running();
+        case WaitFor::Transition: return !game.transient.screen.transition.Running();
         case WaitFor::SoundEffects: return sound.CountEffects(a == Keep ? -1 : a) == 0;
         case WaitFor::Windows: return !game.transient.dialogue.IsOpen();
         case WaitFor::Download: return !IsDownloading(game);

@@ -163,7 +163,7 @@ void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScal
                                          library::Blend::Fade};
     ink.blend = blends[std::clamp<int>(character.blend, 0, 3)];
     ink.strength = strength;
-    if (character.masked <= 1) ink.masked = game.transient.masksObjects && character.masked;
+    if (character.masked <= 1) ink.masked = game.transient.screen.masksObjects && character.masked;
     const bool sinks = character.height < 1 && !character.IsJumping() && map.IsBushAt(character.x, character.y);
     library::Ink shimmer = ink;
     shimmer.strength = strength / 3;

@@ -29,10 +29,9 @@ struct MapView::Parts {
 
 MapView::MapView() : parts(std::make_unique<Parts>()) {}
 MapView::~MapView() = default;
-void MapView::Reset() { parts = std::make_unique<Parts>(); }
 
 void MapView::UpdateScroll(Game& game) {
-    if (std::exchange(game.transient.reloadBackdrops, false)) {
+    if (std::exchange(game.transient.screen.reloadBackdrops, false)) {
         parts->panorama.Reload(game);
         parts->fog.Reload(game);
     }
@@ -44,7 +43,8 @@ void MapView::DrawPanorama(Game& game, library::Ink ink) { parts->panorama.Draw(
 void MapView::DrawFog(Game& game, library::Ink ink) { parts->fog.Draw(game, ink); }
 
 void MapView::DrawGround(Game& game, library::Ink ink) {
-    if (std::exchange(game.transient.reloadEventGraphics, false) | std::exchange(game.transient.reloadTiles, false)) {
+    if (std::exchange(game.transient.screen.reloadCharacters, false) |
+        std::exchange(game.transient.screen.reloadTiles, false)) {
         parts->sprites.clear();
         parts->tiles = {};
     }

@@ -1,5 +1,5 @@
 // Draws the map: panorama, tiles, characters among them, fog. Between the parts others draw their pictures.
-// Belongs to the scene; a save or a new map only needs Reset.
+// Another map has another view.
 #pragma once
 #include <memory>
 #include <string_view>
@@ -16,7 +16,6 @@ class MapView {
 public:
     MapView();
     ~MapView();
-    void Reset();                   // every image is asked for anew
     void UpdateScroll(Game& game);  // one frame of panorama and fog
 
     // In this order.

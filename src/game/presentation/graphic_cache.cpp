@@ -74,7 +74,8 @@ void ReloadGraphicFile(Game& game, std::string_view name) {
     ++game.fonts.changes;  // texts are laid out anew
     const auto isIt = [name](const auto& image) { return IsSameFile(image.first, name); };
     if (!std::erase_if(game.graphics.images, isIt)) return;
-    game.transient.reloadTiles = game.transient.reloadEventGraphics = game.transient.reloadBackdrops = true;
+    game.transient.screen.reloadTiles = game.transient.screen.reloadCharacters = game.transient.screen.reloadBackdrops =
+        true;
     LoadWindowImages(game);
 }
 

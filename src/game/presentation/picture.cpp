@@ -10,6 +10,7 @@
 #include "graphics/filters.h"
 #include "interpreter/report.h"
 #include "movie/movie.h"
+#include "presentation/picture_images.h"
 
 namespace varn {
 
@@ -128,8 +129,8 @@ void PictureRecord::LoadImage(Game& game) {
             return MeasureText(game);
         }
         case PictureKind::Shape: return;
-        case PictureKind::Window: image = game.transient.pictureImages.Load(game, fileName, {3, 3, {}}); break;
-        default: image = game.transient.pictureImages.Load(game, fileName, {columns, rows, cut});
+        case PictureKind::Window: image = game.transient.screen.images->Load(game, fileName, {3, 3, {}}); break;
+        default: image = game.transient.screen.images->Load(game, fileName, {columns, rows, cut});
     }
     x.size = image ? image->cell.width : 0;
     y.size = image ? image->cell.height : 0;

@@ -342,7 +342,7 @@ void Drawing::Paint() const {
     Ink ink = {.blend = blends[blend < std::size(blends) ? blend : 0],
                .strength = opacity,
                .smooth = !picture.sharp && game.start.drawSampling,
-               .masked = game.transient.masksObjects && picture.maskMode == 1};
+               .masked = game.transient.screen.masksObjects && picture.maskMode == 1};
     Ink brighter = ink;
     brighter.blend = Add;
 

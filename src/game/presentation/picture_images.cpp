@@ -87,8 +87,8 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     }
 
     OwnedHandle graph = !isCapture    ? LoadFile(game, name)
-                        : name == Map ? ShowCapture(game.transient.mapCapture)
-                                      : ShowCapture(game.transient.screenCapture);
+                        : name == Map ? ShowCapture(game.transient.screen.mapCapture)
+                                      : ShowCapture(game.transient.screen.capture);
     if (graph < 0) return nullptr;
     auto image = std::make_shared<PictureImage>(std::move(graph), layout);
     if (image->layout.columns != columns || image->layout.rows != rows)

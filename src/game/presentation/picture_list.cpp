@@ -7,6 +7,7 @@
 #include "graphics/drawing.h"
 #include "graphics/masks.h"
 #include "interpreter/report.h"
+#include "presentation/picture_images.h"
 
 namespace varn {
 
@@ -119,7 +120,7 @@ std::string GetPictureText(Game& game, int number) {
 
 void ReloadPictureFile(Game& game, std::string_view name) {
     ReloadGraphicFile(game, name);
-    game.transient.pictureImages.Forget(name);
+    game.transient.screen.images->Forget(name);
     for (PictureRecord& picture : game.state.pictures.pictures)
         if (picture.image && IsSameFile(picture.fileName, name)) picture.LoadImage(game);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "presentation/picture_images.h"
 #include "presentation/picture_list.h"
 
 namespace varn {

@@ -8,6 +8,7 @@
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "image/color_format.h"
+#include "presentation/picture_images.h"
 #include "window/window.h"
 
 namespace varn {
@@ -35,15 +36,15 @@ void UpdateScreenEffects(Game& game) {
     for (ScreenFilter& filter : system.filters)
         for (Progress* time : {&filter.colorTime, &filter.blurTime}) time->Pass();
 
-    int& transition = game.transient.transition.time.left;
+    int& transition = game.transient.screen.transition.time.left;
     transition = std::max(-1, transition - step);
-    game.transient.screenCaptured = false;
+    game.transient.screen.captured = false;
 }
 
 library::Ink MapInk(const Game& game) {
     const Game_SystemState& system = game.state.system;
     library::Ink ink = {.smooth = system.tileSmoothing != 0,
-                        .masked = game.transient.masksObjects && system.mapMask == 1};
+                        .masked = game.transient.screen.masksObjects && system.mapMask == 1};
     for (size_t i = 0; i < 3; ++i) ink.bright[i] = 255 + std::min<int>(system.tone.current[i], 0);
     return ink;
 }
@@ -113,18 +114,18 @@ static void CaptureFor(Game& game, OwnedHandle& graph, std::string_view name) {
 void CaptureScreen(Game& game, bool map) {
     Game_TransientState& transient = game.transient;
     if (map) {  // taken again in every frame that shows it
-        if (transient.mapCapture < 0) Capture(transient.mapCapture);
-    } else if (!transient.screenCaptured) {
-        CaptureFor(game, transient.screenCapture, PictureImages::Screen);
-        transient.screenCaptured = true;
+        if (transient.screen.mapCapture < 0) Capture(transient.screen.mapCapture);
+    } else if (!transient.screen.captured) {
+        CaptureFor(game, transient.screen.capture, PictureImages::Screen);
+        transient.screen.captured = true;
     }
 }
 
 // The frame.
 
 bool BeginScreen(Game& game) {
-    const ScreenTransition& transition = game.transient.transition;
-    OwnedHandle& filtered = game.transient.filterScreen;
+    const Transition& transition = game.transient.screen.transition;
+    OwnedHandle& filtered = game.transient.screen.filtered;
     const bool filters = game.state.system.filtersActive && !transition.held;
     if (filters && filtered < 0)
         filtered =
@@ -140,12 +141,12 @@ void FinishMap(Game& game) {
     const Rgb16& tone = game.state.system.tone.current;
     if (std::ranges::any_of(tone, [](int channel) { return channel > 0; }))
         FillScreen(game, tone, {.blend = library::Blend::Add, .masked = MapInk(game).masked});
-    if (game.state.system.filtersActive) ApplyFilter(game.transient.filterScreen, game.state.system.filters[0]);
-    if (game.transient.pictureImages.Shows(PictureImages::Map))
-        CaptureFor(game, game.transient.mapCapture, PictureImages::Map);
+    if (game.state.system.filtersActive) ApplyFilter(game.transient.screen.filtered, game.state.system.filters[0]);
+    if (game.transient.screen.images->Shows(PictureImages::Map))
+        CaptureFor(game, game.transient.screen.mapCapture, PictureImages::Map);
 }
 
-static void DrawOldPicture(const ScreenTransition& transition) {
+static void DrawOldPicture(const Transition& transition) {
     const int gone = Tween<int>{255, 0}.At(transition.time);
     const bool ruled = transition.rule >= 0;
     if (ruled) library::SetRule({transition.rule, gone, 64});
@@ -154,12 +155,12 @@ static void DrawOldPicture(const ScreenTransition& transition) {
 }
 
 void FinishScreen(Game& game) {
-    if (library::GetDrawSettings().screen == game.transient.filterScreen) {
-        ApplyFilter(game.transient.filterScreen, game.state.system.filters[1]);
+    if (library::GetDrawSettings().screen == game.transient.screen.filtered) {
+        ApplyFilter(game.transient.screen.filtered, game.state.system.filters[1]);
         library::SetDrawScreen(library::BackScreen);
-        library::DrawGraph(game.transient.filterScreen, {0, 0}, {.opaque = true});
+        library::DrawGraph(game.transient.screen.filtered, {0, 0}, {.opaque = true});
     }
-    ScreenTransition& transition = game.transient.transition;
+    Transition& transition = game.transient.screen.transition;
     if (transition.Running()) DrawOldPicture(transition);
     if (!std::exchange(transition.wanted, false)) return;
     Capture(transition.old);
@@ -170,12 +171,12 @@ void FinishScreen(Game& game) {
 // Transitions.
 
 void HoldScreen(Game& game) {
-    ScreenTransition& transition = game.transient.transition;
+    Transition& transition = game.transient.screen.transition;
     if (!transition.held) transition.wanted = game.transient.mustDraw = true;
 }
 
 void ShowScreen(Game& game) {
-    ScreenTransition& transition = game.transient.transition;
+    Transition& transition = game.transient.screen.transition;
     const Game_SystemState& system = game.state.system;
     transition.wanted = false;
     if (!std::exchange(transition.held, false)) return;

@@ -16,15 +16,13 @@ void ScreenMaskLayer::Make(Game& game) {
     MaskObjects(game, true);
 }
 
-void ScreenMaskLayer::Remove() {
-    masks.clear();
-    library::DeleteScreenMask();
-    exists = false;
+ScreenMaskLayer::~ScreenMaskLayer() {
+    if (exists) library::DeleteScreenMask();
 }
 
 void ScreenMaskLayer::MaskObjects(Game& game, bool byObject) {
     Make(game);
-    game.transient.masksObjects = byObject;
+    game.transient.screen.masksObjects = byObject;
     library::SetMasked(!byObject);
 }
 

@@ -12,10 +12,13 @@ namespace varn {
 struct Game;
 
 struct ScreenMaskLayer {
+    ScreenMaskLayer() = default;
+    ScreenMaskLayer(const ScreenMaskLayer&) = delete;
+    ~ScreenMaskLayer();
+
     void Fill(Game& game, int value);  // 0 or 0xFF: nothing or everything is covered
     void DrawMaskFile(Game& game, library::Point position, int mode, bool centred, std::string_view name);
     void Clear();
-    void Remove();  // as at the start: there is no mask
 
     // Whether the mask covers only pictures, characters and the map that ask for it, as it does at first, or all that
     // is drawn.

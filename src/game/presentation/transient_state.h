@@ -7,9 +7,7 @@
 #include <string>
 
 #include "presentation/dialogue.h"
-#include "presentation/owned_handle.h"
-#include "presentation/picture_images.h"
-#include "presentation/tween.h"
+#include "presentation/screen.h"
 
 namespace varn {
 
@@ -19,18 +17,6 @@ struct TransferTarget {
     int x = 0, y = 0;         // half tiles
     int direction = 0;        // keypad, 0 keeps
     bool transition = false;  // the screen changes from the old map to the new one
-};
-
-// A change of the screen: the old picture gives way to what is drawn now.
-struct ScreenTransition {
-    bool wanted = false;      // a script holds the screen: this frame becomes the old picture
-    bool held = false;        // the old picture stands until the script shows the new one
-    Progress time = {-1, 0};  // -1: over
-    OwnedHandle old;          // the old picture
-    OwnedHandle rule;         // image that tells which parts change first; none: all fade alike
-    std::string ruleName;     // its file
-
-    bool Running() const { return time.left >= 0; }
 };
 
 // A saved game that a script wants to go on with: loaded after the scripts of this frame.
@@ -47,7 +33,6 @@ struct Game_TransientState {
     Outcome outcome = Outcome::GoesOn;
     bool transferPending = false;
     TransferTarget transferTarget;
-    bool saveRestorePending = false;  // a save was laid over the game: scripts stop, the scene is made anew
     std::optional<LoadRequest> load;
     bool mustDraw = false;      // this frame, however late it is: a script waits for its picture
     int extraWaitMs = 0;        // the whole game stands still so long
@@ -59,20 +44,11 @@ struct Game_TransientState {
     int eventCommandCounter = 0;               // commands run in this frame
 
     Dialogue dialogue;
-    ScreenTransition transition;
-    OwnedHandle filterScreen;               // where filtered frames are drawn
-    OwnedHandle stillMap;                   // what shows instead of the map, none while it lives
-    OwnedHandle mapCapture, screenCapture;  // "<MAP_SCREENSHOT>" and "<SCREENSHOT>"
-    bool screenCaptured = false;            // in this frame
-    PictureImages pictureImages;
+    Screen screen;
 
-    bool masksObjects = false;         // each character, picture and the map say whether the mask cuts them
-    bool reloadTiles = false;          // the tiles' graphics and flags changed
-    bool reloadEventGraphics = false;  // the characters' images changed
-    bool reloadBackdrops = false;      // so did those of panorama or fog
-    bool mouseLockAllowed = false;     // (143) the player may keep the mouse inside the window
-    bool mouseLocked = true;           // and has it so; acts in full screen
-    bool mouseInArea = false;          // it is kept there now
+    bool mouseLockAllowed = false;  // (143) the player may keep the mouse inside the window
+    bool mouseLocked = true;        // and has it so; acts in full screen
+    bool mouseInArea = false;       // it is kept there now
 };
 
 }  // namespace varn

@@ -414,12 +414,11 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     EXPECT_EQ(Get(V + 1), 5);
     EXPECT_EQ(Get(V + 4), 77);
     EXPECT_EQ(Get(9000033), 1);  // the player's choice
-    EXPECT_TRUE(game.transient.saveRestorePending);
+    EXPECT_FALSE(game.state.system.mainInterpreter.Running());
     ASSERT_EQ(game.state.map.parallelCommonEvents.size(), 1u);  // begins anew
     EXPECT_TRUE(game.state.map.parallelCommonEvents[0].interpreter);
 
     // One that fails: the script goes on.
-    game.transient.saveRestorePending = false;
     Put(V + 8, 1);
     RunAsEvent({Line(0, Code::Load, {4, 0, V + 8}), Line(0, Code::Set, {V + 9, 1})});
     request = std::exchange(game.transient.load, {});

@@ -37,7 +37,7 @@ protected:
         data.tileSets[0] = std::make_shared<const TileSet>(tiles);
     }
     void TearDown() override {
-        view.Reset();
+        game.transient.screen.map = {};
         ReleaseGraphicCache(game);
         library::LibraryShutDown();
         platform::UseHiddenDisplay(false);
@@ -52,18 +52,17 @@ protected:
     }
     void Show() {
         library::ClearScreen();
-        view.UpdateScroll(game);
-        view.DrawPanorama(game, MapInk(game));
-        view.DrawGround(game, MapInk(game));
-        view.DrawCharacters(game, MapInk(game));
-        view.DrawFog(game, MapInk(game));
+        game.transient.screen.map->UpdateScroll(game);
+        game.transient.screen.map->DrawPanorama(game, MapInk(game));
+        game.transient.screen.map->DrawGround(game, MapInk(game));
+        game.transient.screen.map->DrawCharacters(game, MapInk(game));
+        game.transient.screen.map->DrawFog(game, MapInk(game));
         screen = *library::ReadGraph(library::BackScreen);
     }
     uint32_t At(int x, int y) { return screen.Row<uint32_t>(y)[x] & 0xFFFFFF; }
     static constexpr uint32_t TileColor(int tile) { return 0x10u + uint32_t(tile); }
     static constexpr uint32_t BodyColor(int column, int row) { return 0x00FF00u + uint32_t(column * 16 + row); }
 
-    MapView view;
     library::BaseImage screen;
 };
 
@@ -275,7 +274,7 @@ TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
         reports.clear();
     }
     AddImage("Mist.png", 1, 1, {160, 96}, [](int, int) { return 0xFF00FF00u; });
-    game.transient.reloadBackdrops = true;
+    game.transient.screen.reloadBackdrops = true;
     game.state.system.fog.opacity = 255;
     Show();
     EXPECT_EQ(At(5, 5), 0x00FF00u);

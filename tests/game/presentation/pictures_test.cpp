@@ -286,7 +286,7 @@ TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
     EXPECT_EQ(picture.movie.playing, 1);
     EXPECT_EQ(picture.movie.speed, 50);
 
-    game.transient.pictureImages = {};  // all files are read again
+    game.transient.screen.images = {};  // all files are read again
     game.state.pictures.LoadImages(game);
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 1);

@@ -1,3 +1,4 @@
+#include "presentation/screen_mask.h"
 #include "game/presentation/text_world.h"
 #include "graphics/masks.h"
 
@@ -24,35 +25,35 @@ protected:
 
 TEST_F(ScreenMask, HidesWhatAsksForIt) {
     SaveImage("Mask.png", {40, 20}, 0xFFFFFFFF);
-    game.screenMask.Clear();
+    game.transient.screen.mask->Clear();
     EXPECT_EQ(HiddenAt(110, 60), nobody);
 
-    game.screenMask.DrawMaskFile(game, {100, 50}, 1, false, "Mask.png");
+    game.transient.screen.mask->DrawMaskFile(game, {100, 50}, 1, false, "Mask.png");
     EXPECT_EQ(HiddenAt(110, 60), whoAsks);
     EXPECT_EQ(HiddenAt(90, 60), nobody);
-    game.screenMask.DrawMaskFile(game, {200, 100}, 1, true, "Mask.png");
+    game.transient.screen.mask->DrawMaskFile(game, {200, 100}, 1, true, "Mask.png");
     EXPECT_EQ(HiddenAt(185, 95), whoAsks);
 
-    game.screenMask.MaskObjects(game, false);
+    game.transient.screen.mask->MaskObjects(game, false);
     EXPECT_EQ(HiddenAt(110, 60), everybody);
-    game.screenMask.MaskObjects(game, true);
-    game.screenMask.Clear();
+    game.transient.screen.mask->MaskObjects(game, true);
+    game.transient.screen.mask->Clear();
     EXPECT_EQ(HiddenAt(110, 60), nobody);
-    game.screenMask.Fill(game, 255);
+    game.transient.screen.mask->Fill(game, 255);
     EXPECT_EQ(HiddenAt(90, 60), whoAsks);
 
-    game.screenMask.DrawMaskFile(game, {}, 1, false, "Missing.png");
-    game.screenMask.DrawMaskFile(game, {}, 1, false, "Missing.png");
+    game.transient.screen.mask->DrawMaskFile(game, {}, 1, false, "Missing.png");
+    game.transient.screen.mask->DrawMaskFile(game, {}, 1, false, "Missing.png");
     EXPECT_EQ(reports.size(), 1u);
 
-    game.screenMask.Remove();  // as when a save is loaded
+    game.transient.screen.mask = {};  // as when a save is loaded
     game.transient = {};
     EXPECT_EQ(HiddenAt(110, 60), nobody);
-    game.screenMask.Fill(game, 255);
+    game.transient.screen.mask->Fill(game, 255);
     EXPECT_EQ(HiddenAt(110, 60), whoAsks);
-    game.screenMask.Remove();
-    game.screenMask.MaskObjects(game, false);  // chosen before there is a mask
-    game.screenMask.Fill(game, 255);
+    game.transient.screen.mask = {};
+    game.transient.screen.mask->MaskObjects(game, false);  // chosen before there is a mask
+    game.transient.screen.mask->Fill(game, 255);
     EXPECT_EQ(HiddenAt(110, 60), everybody);
 }
 

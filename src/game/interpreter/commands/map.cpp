@@ -20,7 +20,7 @@ using limits::Cut;
 static void Transfer(CommandRun& run) {
     enum Flag { HalfTiles = 1, WithTransition = 2 };
     Game_TransientState& transient = run.game.transient;
-    if (run.Int(3) & WithTransition && !transient.transition.held && !transient.transition.wanted) {
+    if (run.Int(3) & WithTransition && !transient.screen.transition.held && !transient.screen.transition.wanted) {
         varn::HoldScreen(run.game);
         return run.TryAgain();
     }
@@ -107,7 +107,7 @@ static void TileFlags(CommandRun& run) {
         }
         default: break;
     }
-    game.transient.reloadTiles = true;
+    game.transient.screen.reloadTiles = true;
 }
 
 static void TileSet(CommandRun& run) {
@@ -121,7 +121,7 @@ static void TileSet(CommandRun& run) {
         map.tileImages[0] = image;
     else if (what == AutotileImage && number > 0 && size_t(number) < map.tileImages.size())
         map.tileImages[size_t(number)] = image;
-    run.game.transient.reloadTiles = true;
+    run.game.transient.screen.reloadTiles = true;
 }
 
 static void TileImage(CommandRun& run) {
@@ -136,7 +136,7 @@ static void TileImage(CommandRun& run) {
                              .period = std::clamp(period, 1, limits::Frames),
                              .x = Cut(x, limits::Pixels),
                              .y = Cut(y, limits::Pixels)};
-    run.game.transient.reloadTiles = true;
+    run.game.transient.screen.reloadTiles = true;
 }
 
 // A listed image has its own drift and follow rate, unless the command gives them.

@@ -4,6 +4,7 @@
 #include "data/limits.h"
 #include "interpreter/command_run.h"
 #include "presentation/screen_effects.h"
+#include "presentation/screen_mask.h"
 
 namespace varn {
 namespace {
@@ -65,10 +66,10 @@ static void Mask(CommandRun& run) {
     const auto [what, a, b, mode, centred] = run.Ints<5>();
     Game& game = run.game;
     switch (what) {
-        case Clear: game.screenMask.Clear(); break;
-        case Fill: game.screenMask.Fill(game, a); break;
-        case DrawFile: game.screenMask.DrawMaskFile(game, {a, b}, mode, centred, run.Text(0)); break;
-        case ByObject: game.screenMask.MaskObjects(game, a); break;
+        case Clear: game.transient.screen.mask->Clear(); break;
+        case Fill: game.transient.screen.mask->Fill(game, a); break;
+        case DrawFile: game.transient.screen.mask->DrawMaskFile(game, {a, b}, mode, centred, run.Text(0)); break;
+        case ByObject: game.transient.screen.mask->MaskObjects(game, a); break;
         case MapItself: game.state.system.mapMask = std::clamp(a, -1, 1); break;
         default: break;
     }
