@@ -79,10 +79,10 @@ int main(int count, char** arguments) {
     const int result = RunGame({(home / "varn").string()}, [&](Game& game) {
         if (played++) frames.push_back(float(std::clock() - before) * 1000 / CLOCKS_PER_SEC);
         const bool ends = double(played) >= hours * Hour;
-        if (ends) game.transient.outcome = Outcome::Ends;
+        if (ends) game.now.outcome = Outcome::Ends;
         if (ends || played % Hour == 0 || played == 10 * Minute) Tell(double(played) / Hour, frames);
         if (!player || player->Done()) {
-            if (player && !walks) game.transient.outcome = Outcome::ToTitle;  // to the title
+            if (player && !walks) game.now.outcome = Outcome::ToTitle;  // to the title
             walks = !walks;
             player.emplace(walks ? PlayWalk(game, SampleWalk, [](const std::string&) {})
                                  : PlayAnyhow(random, 20 * Minute));

@@ -77,7 +77,7 @@ struct World {
         game.state.map.y.display = 30 * Tile * 4;
     }
     ~World() {
-        game.transient.screen.map = {};
+        game.now.screen.map = {};
         game.graphics = {};
         library::TerminateGraphics();
         library::ShutDownMainWindow();
@@ -92,16 +92,16 @@ struct World {
         game.state.map.Update(game);
         game.state.player.UpdateMovement(game);
         game.state.player.UpdateInput(game);
-        game.transient.screen.map->UpdateScroll(game);
+        game.now.screen.map->UpdateScroll(game);
     }
     void Draw() {
         const platform::Rect one{0, 0, 1, 1};
         library::hardware::GetDevice()->SetScissor(&one);
         library::ClearScreen();
-        game.transient.screen.map->DrawPanorama(game, MapInk(game));
-        game.transient.screen.map->DrawGround(game, MapInk(game));
-        game.transient.screen.map->DrawCharacters(game, MapInk(game));
-        game.transient.screen.map->DrawFog(game, MapInk(game));
+        game.now.screen.map->DrawPanorama(game, MapInk(game));
+        game.now.screen.map->DrawGround(game, MapInk(game));
+        game.now.screen.map->DrawCharacters(game, MapInk(game));
+        game.now.screen.map->DrawFog(game, MapInk(game));
     }
 };
 

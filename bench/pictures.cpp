@@ -93,7 +93,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
         GameData data;
         Game game;
         game.data = &data;
-        game.start.dataFolder = folder.string() + "/";
+        game.run.start.dataFolder = folder.string() + "/";
         data.sysDB.types.resize(24);
         for (int i = 0; i < Files; ++i) {
             library::BaseImage image = library::MakeBaseImage(Size, Size, library::ARGB32);

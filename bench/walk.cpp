@@ -46,7 +46,7 @@ int main(int count, char** arguments) {
         InputDevices devices;
         devices.active = true;
         if (const int key = player->NextKey()) devices.keys[size_t(key)] = 1;
-        if (player->Done()) game.transient.outcome = Outcome::Ends;
+        if (player->Done()) game.now.outcome = Outcome::Ends;
         before = Clock::now();
         return devices;
     });

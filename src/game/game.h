@@ -1,25 +1,32 @@
-// All that plays, in one value. Module headers only declare `struct Game;`, their .cpp files include this.
+// All that plays, in one value, sorted by how long it lives: whoever adds a field decides that by its place. Headers of
+// the game only declare `struct Game;`, their .cpp files include this.
 #pragma once
+#include <array>
+#include <cstdint>
 #include <functional>
+#include <map>
+#include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "app/debug_window.h"
 #include "app/download.h"
 #include "app/game_ini.h"
 #include "app/input_replay.h"
 #include "app/input_state.h"
-#include "app/save_files.h"
 #include "data/game_data.h"
 #include "interpreter/script_state.h"
 #include "interpreter/variable_store.h"
 #include "map/current_map.h"
 #include "map/player.h"
+#include "presentation/dialogue.h"
 #include "presentation/game_fonts.h"
 #include "presentation/graphic_cache.h"
 #include "presentation/picture_list.h"
+#include "presentation/screen.h"
 #include "presentation/sound_manager.h"
 #include "presentation/system_state.h"
-#include "presentation/transient_state.h"
 #include "presentation/window_images.h"
 
 namespace varn {
@@ -44,33 +51,92 @@ struct StartValues {
     int ViewHeight() const { return screenHeight / screenScale; }
 };
 
+// The player may keep the mouse inside the window.
+struct MouseLock {
+    bool allowed = false;  // (143) by the game
+    bool locked = true;    // he has it so; acts in full screen
+    bool inArea = false;   // it is kept there now
+};
+
+// What the window's title tells: the game's name, or how fast it runs.
+struct TitleBar {
+    bool showsRates = false;
+    bool written = false;  // else its text is out of date
+};
+
+// Where the hero goes after the scripts of this frame.
+struct GoToMap {
+    int map = 0;
+    int x = 0, y = 0;         // half tiles
+    int direction = 0;        // keypad, 0 keeps
+    bool transition = false;  // the screen changes from the old map to the new one
+};
+
+// A saved game that a script wants to go on with: loaded after the scripts of this frame.
+struct LoadGame {
+    int slot = 0;
+    std::string name;
+    bool replay = false;
+};
+
+// What the running game wants of the program.
+enum class Outcome : uint8_t { GoesOn, ToTitle, Ends };
+
 // All that a save holds: plain values. Pictures share their images, no handle is owned here.
-struct Game_SaveSnapshot {
+struct SavedGame {
     Game_CurrentMap map;
     Game_SystemState system;
     Game_VariableStore variables;
     Game_Player player;
     PictureList pictures;
-    Database varDB;
+    Database changeable;
     Game_InputReplay replay;
 };
 
-struct Game {
-    GameData* data = nullptr;  // what the files hold: basic info, databases, common events, tilesets
+// What no save holds: gone with a title and with a load.
+struct Moment {
+    Dialogue dialogue;
+    Screen screen;
+    std::optional<GoToMap> transfer;
+    std::optional<LoadGame> load;
+    Outcome outcome = Outcome::GoesOn;
+    bool mustDraw = false;  // this frame, however late it is: a script waits for its picture
+    int pauseMs = 0;        // the whole game stands still so long
+    // Those that scripts look into.
+    std::map<std::string, std::shared_ptr<SavedGame>, std::less<>> saves;  // by path; null: none
+
+    int64_t playSecondStartMs = 0;
+    int64_t reloadToldUntilMs = 0;          // an author reads meanwhile what was loaded again
+    int commandsRun = 0;                    // in this frame
+    std::array<int64_t, 5> frameTimesUs{};  // that the last frames took, without their drawing
+    int64_t drawTimeUs = 0;                 // of the last drawn frame
+};
+
+// As long as the program runs.
+struct Run {
     StartValues start;
-    GameIni ini;                    // the player's settings
-    GameIniFile iniFile;            // follows them
-    Game_SaveSnapshot state;        // a snapshot is a copy of it
-    Game_TransientState transient;  // also owns captures, filter screen, transition buffers
-    Game_InputState input;
-    std::function<InputDevices(Game&)> player = [](Game&) { return ReadInputDevices(); };  // asked once a frame
+    GameIni settings;          // the player's
+    GameIniFile settingsFile;  // follows them
+    // Asked once a frame.
+    std::function<InputDevices(Game&)> devices = [](Game&) { return ReadInputDevices(); };
+    MouseLock mouse;
+    TitleBar titleBar;
+    DebugWindow debugWindow;
+};
+
+struct Game {
+    GameData* data = nullptr;  // what the files hold: read again for each title
+    SavedGame state;
+    Moment now;
+    Run run;
+
+    // These last over titles and loads, too.
+    Game_InputState input;  // keys stay held
     GraphicCache graphics;
-    GameFonts fonts;
     WindowImages windowImages;
+    GameFonts fonts;
     SoundManager sound;
     Downloads downloads;
-    Game_SaveFileCache saves;  // that scripts have asked for
-    DebugWindow debugWindow;
     ScriptState scripts;                             // compiled lists and what else all scripts share
     const Game_EventInterpreter* running = nullptr;  // set and restored by RunFrame
 };

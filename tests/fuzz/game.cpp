@@ -156,8 +156,8 @@ static int Play(unsigned seed, const std::string& home) {
         const int keys[] = {Key::Enter, Key::Esc, Key::Left, Key::Right, Key::Up, Key::Down, damage.UpTo(255)};
         if (++frame % 2) devices.keys[size_t(keys[damage.UpTo(6)])] = 1;
         devices.mouse = {damage.UpTo(700), damage.UpTo(500)};
-        if (frame > Frames) game.transient.outcome = Outcome::Ends;
-        if (game.transient.outcome != Outcome::GoesOn || game.state.map.id < 0) return devices;
+        if (frame > Frames) game.now.outcome = Outcome::Ends;
+        if (game.now.outcome != Outcome::GoesOn || game.state.map.id < 0) return devices;
         SetErrorPresenter([](const ErrorReport&) {});
         const auto& mainScript = game.state.system.mainInterpreter;
         Variables(game).Put(HoldsMost, std::numeric_limits<int>::max());
@@ -166,7 +166,7 @@ static int Play(unsigned seed, const std::string& home) {
         if (frame % 500 == 200) WriteSaveFile(game, 0, "Save/Fuzz");
         if (frame % 500 == 300 || frame % 500 == 400) {
             damage.Save(home + "/Save/Fuzz");
-            game.transient.load = {0, "Save/Fuzz", false};
+            game.now.load = {0, "Save/Fuzz", false};
         }
         return devices;
     };

@@ -4,7 +4,7 @@
 
 template <auto Member>
 static void Read(std::span<const uint8_t> bytes) {
-    varn::Game_SaveSnapshot saved;
+    varn::SavedGame saved;
     varn::SaveReader reader(bytes);
     reader(saved.*Member);
 }
@@ -15,7 +15,7 @@ static void ReadSettings(std::span<const uint8_t> bytes) {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const fuzz::TimeLimit limit;
-    using Save = varn::Game_SaveSnapshot;
+    using Save = varn::SavedGame;
     constexpr void (*read[])(std::span<const uint8_t>) = {
         ReadSettings,        Read<&Save::map>,      Read<&Save::system>, Read<&Save::variables>,
         Read<&Save::player>, Read<&Save::pictures>, Read<&Save::replay>};

@@ -14,11 +14,11 @@ constexpr VariableId MessageOpen = 9000012, ScriptRunning = 9000013;
 constexpr int Patience = 1200;  // frames for which anything may take
 
 bool IsBusy(Game& game) {
-    return Variables(game).Number(MessageOpen) || Variables(game).Number(ScriptRunning) ||
-           game.transient.transferPending || game.transient.screen.transition.Running();
+    return Variables(game).Number(MessageOpen) || Variables(game).Number(ScriptRunning) || game.now.transfer ||
+           game.now.screen.transition.Running();
 }
 
-bool IsChoosing(const Game& game) { return game.transient.dialogue.choices.line != -1; }
+bool IsChoosing(const Game& game) { return game.now.dialogue.choices.line != -1; }
 
 struct Way {
     char letter;

@@ -36,7 +36,7 @@ TEST_F(Scene, TellsWhatIsBrokenAtTheStart) {
     int looks = 0;
     const auto player = [&](Game& game) {
         EXPECT_EQ(game.state.map.id, -1);  // it is not played
-        if (game.state.map.id != -1) game.transient.outcome = Outcome::Ends;
+        if (game.state.map.id != -1) game.now.outcome = Outcome::Ends;
         InputDevices devices;
         devices.active = true;
         devices.keys[Key::Space] = ++looks % 2;
@@ -65,8 +65,8 @@ TEST_F(Scene, StandsStillWhileAScriptWantsIt) {
     uint32_t colors[2] = {};
     int frame = 0;
     const auto watch = [&](Game& game) {
-        Game_SaveSnapshot& state = game.state;
-        if (game.transient.outcome != Outcome::GoesOn || state.map.id < 0) return InputDevices();
+        SavedGame& state = game.state;
+        if (game.now.outcome != Outcome::GoesOn || state.map.id < 0) return InputDevices();
         const auto look = [&](int display) { state.map.x.display = display, state.map.y.display = 0; };
         switch (frame++) {
             case 0:  // nobody there to show anything else
@@ -100,7 +100,7 @@ TEST_F(Scene, StandsStillWhileAScriptWantsIt) {
                 state.system.transitionFrames = 0;
                 ShowScreen(game);
                 break;
-            case 20: EXPECT_EQ(color(), colors[1]); game.transient.outcome = Outcome::Ends;
+            case 20: EXPECT_EQ(color(), colors[1]); game.now.outcome = Outcome::Ends;
         }
         return InputDevices();
     };

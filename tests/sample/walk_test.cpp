@@ -36,10 +36,10 @@ constexpr PadKey PadKeys[] = {{Key::Up, 0},       {Key::Right, 9000},   {Key::Do
                               {Key::Left, 27000}, {Key::Enter, -1, 16}, {Key::Esc, -1, 32}};
 
 // All that a save would hold.
-std::vector<uint8_t> Saved(const Game_SaveSnapshot& state) {
+std::vector<uint8_t> Saved(const SavedGame& state) {
     SaveWriter a;
     a(state.map, state.system, state.variables, state.player, state.pictures);
-    WriteVarDBSave(a, state.varDB);
+    WriteVarDBSave(a, state.changeable);
     return std::move(a.bytes);
 }
 
@@ -66,7 +66,7 @@ protected:
         const auto player = [&](Game& game) {
             InputDevices devices;
             devices.active = true;
-            if (game.transient.outcome != Outcome::GoesOn) return devices;
+            if (game.now.outcome != Outcome::GoesOn) return devices;
             if (!std::exchange(started, true)) {
                 game.state.variables.random.state = 1;
                 game.state.replay = Game_InputReplay(1);
@@ -76,7 +76,7 @@ protected:
             } else {
                 end = Saved(game.state);
                 Photograph("kept");
-                game.transient.outcome = Outcome::Ends;
+                game.now.outcome = Outcome::Ends;
             }
             return devices;
         };
@@ -118,7 +118,7 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
         if (player->Done()) {
             recording = game.state.replay;
             end = Saved(game.state);
-            game.transient.outcome = Outcome::Ends;
+            game.now.outcome = Outcome::Ends;
         }
         return devices;
     };
@@ -145,13 +145,13 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
             if (!started) {
                 started = true;
                 game.state.replay = recording;
-                game.transient.outcome = Outcome::ToTitle;
+                game.now.outcome = Outcome::ToTitle;
             } else if (game.state.replay.playFrame == frames) {
                 compared = true;
                 EXPECT_TRUE(Saved(game.state) == end);
                 Photograph(way.name);
                 game.state.replay.playing = false;
-                game.transient.outcome = Outcome::Ends;
+                game.now.outcome = Outcome::Ends;
             }
             return InputDevices{};
         };
@@ -211,7 +211,7 @@ TEST_F(WholeGame, ShowsEveryColorOfItsPictures) {
         library::DrawGraph(graph, {0, 0});
         library::DeleteHandle(graph);
         seen = *library::ReadGraph(library::BackScreen)->Row<uint32_t>(0) & 0xFFFFFF;
-        game.transient.outcome = Outcome::Ends;
+        game.now.outcome = Outcome::Ends;
         return InputDevices{};
     };
     EXPECT_EQ(Play(Loose, false, look), 0);

@@ -25,7 +25,7 @@ constexpr library::Color White = {255, 255, 255}, Red = {255, 120, 120}, Yellow 
 // Small text over the darkened game, on the whole screen. The default font comes back with its end.
 class Sheet {
 public:
-    explicit Sheet(const Game& game) : width(game.start.screenWidth), height(game.start.screenHeight) {
+    explicit Sheet(const Game& game) : width(game.run.start.screenWidth), height(game.run.start.screenHeight) {
         library::SetDefaultFont({.face = Say("Meiryo"), .size = 11, .thickness = 5, .type = 2});
     }
     ~Sheet() { library::SetDefaultFont(font); }
@@ -74,7 +74,7 @@ void DrawPictureEntry(Game& game, Sheet& sheet, const PictureRecord& picture, in
     using enum PropertyCode;
     const auto property = [&](PropertyCode which) { return picture.GetProperty(game, which); };
     const int boxX = sheet.width <= 800 ? 500 : 630, boxHeight = 30, boxWidth = boxHeight * sheet.width / sheet.height;
-    const double shrink = double(boxHeight) * game.start.screenScale / sheet.height;
+    const double shrink = double(boxHeight) * game.run.start.screenScale / sheet.height;
     const auto small = [&](double value, int from) { return from + int(value * shrink); };
     // The screen in small, with the picture's place on it.
     library::DrawFrame({boxX - 1, y - 1, boxX + boxWidth + 1, y + boxHeight + 1}, {155, 155, 155});
@@ -134,7 +134,7 @@ void DrawDebugOverlay(Game& game) {
     Sheet sheet(game);
     sheet.Darken(180);
     const auto& pictures = game.state.pictures.pictures;
-    const auto images = game.transient.screen.images->Names();
+    const auto images = game.now.screen.images->Names();
     std::vector<std::string> sounds;
     for (int kind = SoundManager::Music; kind <= SoundManager::Effect; ++kind)
         for (std::string& name : game.sound.LoadedNames(kind)) sounds.push_back(std::move(name));
@@ -191,7 +191,7 @@ void ShowPictureDebugPage(Game& game) {
         if (!onlyUnderMouse || picture.GetProperty(game, PropertyCode::UnderMouse) == 1) pictures.push_back(&picture);
 
     Sheet sheet(game);
-    const int line = game.start.tileSize == 16 && game.start.screenScale == 1 ? 9 : 10;
+    const int line = game.run.start.tileSize == 16 && game.run.start.screenScale == 1 ? 9 : 10;
     const int count = int(pictures.size()), perPage = std::max((sheet.height - 2 * line - 28) / (4 * line), 1);
     const int lastPage = std::max(count - 1, 0) / perPage;
     const auto draw = [&](int page) {

@@ -137,15 +137,16 @@ bool StartDownload(Game& game, DownloadRequest request) {
     if (request.unzips && !isFolder) request.target += '/';
     if (!request.unzips && isFolder) request.target += fileName;
     if (!request.target.empty() && !IsSafeRelativePath(request.target)) {
-        if (game.start.testPlay)
+        if (game.run.start.testPlay)
             ShowErrorBox(Say("[ダウンロード] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
                          OutsideText(), GetErrorLocationText());
         return true;
     }
 
     const auto download = std::make_shared<Download>();
-    std::string proxy = game.ini.proxy;
-    if (!proxy.empty() && proxy != "NO" && !game.ini.proxyPort.empty()) proxy += ":" + game.ini.proxyPort;
+    std::string proxy = game.run.settings.proxy;
+    if (!proxy.empty() && proxy != "NO" && !game.run.settings.proxyPort.empty())
+        proxy += ":" + game.run.settings.proxyPort;
     download->http = {.url = request.url,
                       .form = request.form,
                       .agent = "VARN RPG EDITOR",
@@ -179,7 +180,7 @@ void PollDownload(Game& game) {
     if (!download->succeeded) progress.received = progress.total = -1;  // it may have been the server's error page
     game.state.system.httpStatus = download->httpStatus;
     if (download->succeeded && download->request.text) Variables(game).Put(download->request.text, download->text);
-    game.saves.clear();  // it may have brought some
+    game.now.saves.clear();  // it may have brought some
     const std::string file = GetExeFolderUtf8() + download->request.target;
     if (download->succeeded && file.starts_with(game.data->folder))
         ReloadPictureFile(game, std::string_view(file).substr(game.data->folder.size()));

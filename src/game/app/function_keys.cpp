@@ -23,36 +23,33 @@ namespace {
 
 void SkipMoreFrames(Game& game) { ChooseFrameSkip(game, (game.state.system.frameSkipLevel + 1) % 3); }
 
-void ChangeInformation(Game& game) {
-    int& mode = game.transient.infoDisplayMode;
-    mode = (mode + 1) % 2;
-}
+void ChangeInformation(Game& game) { game.run.titleBar = {.showsRates = !game.run.titleBar.showsRates}; }
 
 void ToggleMouseLock(Game& game) {
-    if (!game.transient.mouseLockAllowed) return;
-    game.transient.mouseLocked = !game.transient.mouseLocked;
-    game.transient.infoDisplayMode = -10;
+    if (!game.run.mouse.allowed) return;
+    game.run.mouse.locked = !game.run.mouse.locked;
+    game.run.titleBar = {};
 }
 
 void ToggleFrame(Game& game) { SetWindowMode(game, GetWindowMode() == Framed ? Frameless : Framed); }
 
 void ResetToTitle(Game& game) {
-    if (!game.ini.f12Reset) return;
+    if (!game.run.settings.f12Reset) return;
     game.state.system.resetHistory = 1;
-    game.transient.outcome = Outcome::ToTitle;
+    game.now.outcome = Outcome::ToTitle;
 }
 
 void TakeScreenshot(Game& game) {
-    if (!game.ini.screenShot) return;
+    if (!game.run.settings.screenShot) return;
     library::SetMainWindowTitle(Say("スクリーンショット撮影中です、しばらくお待ち下さい"));
     const auto now = platform::GetLocalTime();
     const std::string name = library::FormatText("ScreenShot_%d_%02d%02d_%02d_%02d_%02d.png", now.year, now.month,
                                                  now.day, now.hour, now.minute, now.second);
-    if (SaveScreen({0, 0, game.start.screenWidth, game.start.screenHeight}, name))
+    if (SaveScreen({0, 0, game.run.start.screenWidth, game.run.start.screenHeight}, name))
         ShowNotice(game, Say("スクリーンショットを撮影しました") + "\n" + name);
     else
         ShowErrorBox(Say("%sに書き込めませんでした。\r\nアクセス権限などをご確認下さい。", GetExeFolderUtf8() + name));
-    game.transient.infoDisplayMode = -10;
+    game.run.titleBar = {};
 }
 
 struct FunctionKey {
@@ -84,7 +81,7 @@ constexpr FunctionKey FunctionKeys[] = {
 
 void HandleFunctionKeys(Game& game) {
     const Game_InputState& input = game.input;
-    const bool test = game.start.testPlay, shift = input.KeyDown(Key::LeftShift) || input.KeyDown(Key::RightShift);
+    const bool test = game.run.start.testPlay, shift = input.KeyDown(Key::LeftShift) || input.KeyDown(Key::RightShift);
     const bool applies[] = {true, !test, test, test && shift, test && !shift};  // by FunctionKey::When
     for (const FunctionKey& key : FunctionKeys)
         if (input.KeyPressed(key.key) && applies[key.when] &&

@@ -22,25 +22,25 @@ void ForgetScripts(Game& game) {
 }
 
 void CloseWindows(Game& game) {
-    game.transient.dialogue = {};
-    game.transient.screen.mask = {};
+    game.now.dialogue = {};
+    game.now.screen.mask = {};
 }
 
 }  // namespace
 
 void ChooseFrameSkip(Game& game, int level) {
     Game_SystemState& system = game.state.system;
-    game.ini.frameSkip = system.frameSkipLevel = std::clamp(level, 0, 2);
+    game.run.settings.frameSkip = system.frameSkipLevel = std::clamp(level, 0, 2);
     system.drawRate = 1.0f / float(1 << system.frameSkipLevel);
 }
 
-Game_SaveSnapshot NewGameState(const Game& game) {
+SavedGame NewGameState(const Game& game) {
     const GameData& data = *game.data;
-    Game_SaveSnapshot state;
-    state.system = Game_SystemState(game.start, data.basic);
+    SavedGame state;
+    state.system = Game_SystemState(game.run.start, data.basic);
     state.player = Game_Player(data.basic);
     state.player.graphic = data.basic.strings[BasicInfoData::HeroGraphic];
-    state.varDB = *data.loaded[Database::Changeable];
+    state.changeable = *data.loaded[Database::Changeable];
     state.variables.Fit(data);
     return state;
 }
@@ -56,7 +56,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
         loading.Show(20);
         if (!ReadBasicInfo(data) || !ReadDataFiles(data)) return false;  // an author may have changed them
     }
-    if (game.transient.outcome == Outcome::Ends) return false;  // a report has ended the program
+    if (game.now.outcome == Outcome::Ends) return false;  // a report has ended the program
     library::SetRunInBackgroundFlag(data.basic.settings[BasicInfoData::RunInBackground] != 0);
     if (first) ShowStartTitle(data.basic, 2);
     loading.Show(40);
@@ -69,11 +69,11 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     game.state.system.resetHistory = resetHistory;
     game.state.variables.random.state = seed;
     game.state.replay = replay.playing ? std::move(replay) : Game_InputReplay(seed);
-    game.transient = {.mouseInArea = game.transient.mouseInArea};
+    game.now = {};
+    game.run.mouse = {.inArea = game.run.mouse.inArea};
     ForgetScripts(game);
     game.input.StartAnew();
-    game.saves.clear();
-    ChooseFrameSkip(game, game.ini.frameSkip);
+    ChooseFrameSkip(game, game.run.settings.frameSkip);
     loading.Show(60);
 
     SetupFontFaces(game);
@@ -85,8 +85,8 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     library::SetMouseCursorVisible(game.state.system.showMouseCursor);
 
     const auto start = [&](int field) { return GetNumber(data.sysDB, {sys::Start, 0, field}); };
-    game.transient.transferTarget = {.map = start(0), .x = 2 * start(1), .y = 2 * start(2)};
-    game.transient.infoDisplayMode = game.start.testPlay ? 1 : -10;
+    game.now.transfer = {.map = start(0), .x = 2 * start(1), .y = 2 * start(2)};
+    game.run.titleBar = {.showsRates = game.run.start.testPlay};
 
     if (first) ShowStartTitle(data.basic, 4);
     loading.Fade({100, 130, 160, 190});
@@ -94,11 +94,12 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     return true;
 }
 
-void RestoreRunningGame(Game& game, Game_SaveSnapshot saved, MapData map) {
+void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     GameData& data = *game.data;
     CloseWindows(game);
     if (saved.map.id != game.state.map.id) ReleaseGraphicCache(game);
-    if (game.start.testPlay) ReadOrReport(LoadCommonEvents(data), "読み込み失敗");  // as the author has just saved them
+    if (game.run.start.testPlay)
+        ReadOrReport(LoadCommonEvents(data), "読み込み失敗");  // as the author has just saved them
     // What scripts wrote to the databases belongs to the game that ends here.
     data.userDB = *data.loaded[Database::User];
     data.sysDB = *data.loaded[Database::System];
@@ -110,17 +111,14 @@ void RestoreRunningGame(Game& game, Game_SaveSnapshot saved, MapData map) {
     ForgetScripts(game);
     game.state.variables.Fit(data);
     CompileCommonEvents(game);
-    ChooseFrameSkip(game, game.ini.frameSkip);  // belongs to the player
+    ChooseFrameSkip(game, game.run.settings.frameSkip);  // belongs to the player
     game.state.system.mainInterpreter.Setup(game, true);
     game.state.map.Restore(game, std::move(map));
 
     const auto& faces = game.state.system.fontFaces;
     for (size_t slot = 0; slot < faces.size(); ++slot) SetFontSlotFace(game, int(slot), faces[slot]);
-    const Game_TransientState& before = game.transient;
-    game.transient = {.infoDisplayMode = game.start.testPlay ? before.infoDisplayMode : -10,
-                      .mouseLockAllowed = before.mouseLockAllowed,
-                      .mouseLocked = before.mouseLocked,
-                      .mouseInArea = before.mouseInArea};
+    game.now = {};
+    if (!game.run.start.testPlay) game.run.titleBar = {};
     game.state.pictures.LoadImages(game);
     ApplyLoadedSystemState(game);
     game.sound.ResumeAfterLoad(game);

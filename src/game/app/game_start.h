@@ -4,11 +4,11 @@
 namespace varn {
 
 struct Game;
-struct Game_SaveSnapshot;
+struct SavedGame;
 struct MapData;
 class LoadingScreen;
 
-Game_SaveSnapshot NewGameState(const Game& game);
+SavedGame NewGameState(const Game& game);
 void ChooseFrameSkip(Game& game, int level);  // 0 to 2, also for the next start
 
 // Everything that has happened is forgotten, the data are read again, and the hero waits to be put on the first map.
@@ -17,6 +17,6 @@ void ChooseFrameSkip(Game& game, int level);  // 0 to 2, also for the next start
 bool StartTitle(Game& game, LoadingScreen& loading, bool first);
 
 // The game goes on from a proven save. `map` is the file of its map. Not from inside of a script.
-void RestoreRunningGame(Game& game, Game_SaveSnapshot saved, MapData map);
+void RestoreRunningGame(Game& game, SavedGame saved, MapData map);
 
 }  // namespace varn

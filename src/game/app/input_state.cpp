@@ -50,7 +50,7 @@ void Game_InputState::StartAnew() {
     *this = anew;
 }
 
-void Game_InputState::Poll(Game& game) { Poll(game, game.player(game)); }
+void Game_InputState::Poll(Game& game) { Poll(game, game.run.devices(game)); }
 
 void Game_InputState::Poll(Game& game, const InputDevices& devices) {
     Game_InputReplay& replay = game.state.replay;
@@ -161,8 +161,8 @@ void Game_InputState::ResolveHat(bool pad) {
 }
 
 void Game_InputState::ReadMouse(const Game& game, const InputDevices& devices) {
-    const int scale = std::max(game.start.screenScale, 1);
-    const int width = game.start.screenWidth, height = game.start.screenHeight;
+    const int scale = std::max(game.run.start.screenScale, 1);
+    const int width = game.run.start.screenWidth, height = game.run.start.screenHeight;
     const bool mouse = devices.active && allowed.mouse;
     library::Point place = mouse ? devices.mouse : library::Point{mouseX * scale, mouseY * scale};
     if (simulated.mouseX) place.x = *simulated.mouseX;
@@ -236,8 +236,8 @@ void Game_InputState::Play(const Game& game, uint8_t bits) {
     for (int side = Up; side <= Right; ++side)
         if (lastOfAll[size_t(side)]) dir4 = SideRules[side].digit;
 
-    const int delay = std::max(game.state.system.keyRepeatDelay / game.start.frameStep, 1);
-    const int interval = std::max(game.state.system.keyRepeatInterval / game.start.frameStep, 1);
+    const int delay = std::max(game.state.system.keyRepeatDelay / game.run.start.frameStep, 1);
+    const int interval = std::max(game.state.system.keyRepeatInterval / game.run.start.frameStep, 1);
     for (InputButton* button : {&decide, &cancel, &sub, &sides[Up], &sides[Down], &sides[Left], &sides[Right]})
         button->repeats = RepeatsAt(button->frames, delay, interval);
     dir8Frames = dir8 && dir8 == previousDir8 ? dir8Frames + 1 : 0;

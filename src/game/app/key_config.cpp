@@ -56,7 +56,7 @@ void SetKeyConfig(Game& game, Game_SystemState& system, int code, int slot, bool
     if (slot < 0 || slot > 2) return;
     const bool valid = keyboard ? code >= FirstKey && code <= LastKey : code >= FirstPad && code <= LastPad;
     if (!valid) {
-        if (game.start.testPlay)
+        if (game.run.start.testPlay)
             ShowErrorBox(Say(keyboard ? Text("ERROR:キー設定(キーボード)で範囲外(100～355外)の値を与えました")
                                       : Text("ERROR:キー設定(パッド)で範囲外(301～308外)の値を与えました")));
         return;

@@ -32,12 +32,12 @@ int64_t ReplayPeriod(const Game& game) {
 }  // namespace
 
 Outcome Game_MapScene::RunFrameLoop() {
-    Game_TransientState& transient = game.transient;
-    FramePacer pacer(platform::NowNanoseconds(), game.start.frameStep);
-    game.input.hatTrusted = game.player(game).hat == -1;
+    Moment& now = game.now;
+    FramePacer pacer(platform::NowNanoseconds(), game.run.start.frameStep);
+    game.input.hatTrusted = game.run.devices(game).hat == -1;
     bool presentPending = false;
     while (library::PumpMessages() == 0) {
-        if (const int pause = std::exchange(transient.extraWaitMs, 0)) {  // the window answers meanwhile
+        if (const int pause = std::exchange(now.pauseMs, 0)) {  // the window answers meanwhile
             library::WaitMilliseconds(pause);
             if (library::GetLibraryEndRequest()) return Outcome::Ends;
             pacer.Delay(pause * FramePacer::Millisecond);
@@ -48,78 +48,77 @@ Outcome Game_MapScene::RunFrameLoop() {
         if (std::exchange(presentPending, false)) library::PresentFrame();
 
         const int64_t start = library::GetMicrosecondTime();
-        transient.eventCommandCounter = 0;
+        now.commandsRun = 0;
         game.input.Poll(game);
         Game_InputReplay& replay = game.state.replay;
         if (replay.playing && (game.input.liveBits & CancelBit)) replay.stopRequested = true;
         if (replay.playing && replay.stopRequested) {
             replay.playing = replay.stopRequested = false;
-            return transient.outcome = Outcome::ToTitle;
+            return now.outcome = Outcome::ToTitle;
         }
         UpdateFrame();
-        std::ranges::rotate(transient.frameStartTimes, transient.frameStartTimes.end() - 1);
-        transient.frameStartTimes[0] = library::GetMicrosecondTime() - start;
-        if (const bool draws = std::exchange(transient.mustDraw, false) || frame.draws;
-            draws && transient.outcome == Outcome::GoesOn) {
+        std::ranges::rotate(now.frameTimesUs, now.frameTimesUs.end() - 1);
+        now.frameTimesUs[0] = library::GetMicrosecondTime() - start;
+        if (const bool draws = std::exchange(now.mustDraw, false) || frame.draws;
+            draws && now.outcome == Outcome::GoesOn) {
             const int64_t drawStart = library::GetMicrosecondTime();
             Draw();
             presentPending = true;
-            transient.drawTimeUs = library::GetMicrosecondTime() - drawStart;
+            now.drawTimeUs = library::GetMicrosecondTime() - drawStart;
         }
-        if (transient.outcome == Outcome::GoesOn) {
+        if (now.outcome == Outcome::GoesOn) {
             HandleFunctionKeys(game);
-            game.debugWindow.Update(game);
+            game.run.debugWindow.Update(game);
         }
         status.CountUpdate(game);
-        game.iniFile.Follow(game.ini);
-        if (transient.outcome != Outcome::GoesOn) return transient.outcome;
+        game.run.settingsFile.Follow(game.run.settings);
+        if (now.outcome != Outcome::GoesOn) return now.outcome;
     }
     return Outcome::Ends;
 }
 
 void Game_MapScene::UpdateFrame() {
-    Game_SaveSnapshot& state = game.state;
-    Game_TransientState& transient = game.transient;
+    SavedGame& state = game.state;
+    Moment& now = game.now;
     if (state.map.id == -1) EnterMap();
-    if (transient.outcome != Outcome::GoesOn) return;
+    if (now.outcome != Outcome::GoesOn) return;
     state.system.playFrames = (state.system.playFrames + 1) % PlayFrames;
 
     const bool scriptsFirst = game.data->rules.scriptsFirst;
     state.map.Update(game);
     if (!scriptsFirst) {
         state.player.UpdateMovement(game);
-        game.transient.screen.map->UpdateScroll(game);
+        game.now.screen.map->UpdateScroll(game);
     }
     if (!RunScripts()) return;
     state.player.UpdateInput(game);
     if (scriptsFirst) state.player.UpdateMovement(game);
-    if (transient.transferPending) EnterMap();
-    game.transient.dialogue.choiceWindow->Update(game);
-    game.transient.dialogue.messageWindow->Update(game);
+    if (now.transfer) EnterMap();
+    game.now.dialogue.choiceWindow->Update(game);
+    game.now.dialogue.messageWindow->Update(game);
     state.pictures.UpdateAll(game);
     game.sound.UpdateFades(game);
     if (library::IsMainWindowActive()) UpdateMouseLock(game);
     UpdateScreenEffects(game);
-    if (scriptsFirst) game.transient.screen.map->UpdateScroll(game);
+    if (scriptsFirst) game.now.screen.map->UpdateScroll(game);
     PollDownload(game);
 }
 
 bool Game_MapScene::RunScripts() {
     game.state.system.mainInterpreter.RunFrame(game);
     auto& parallel = game.state.map.parallelCommonEvents;
-    for (size_t i = 0; i < parallel.size() && game.transient.outcome == Outcome::GoesOn; ++i)
-        parallel[i].RunFrame(game);
-    const auto load = std::exchange(game.transient.load, {});
-    if (game.transient.outcome != Outcome::GoesOn) return false;
+    for (size_t i = 0; i < parallel.size() && game.now.outcome == Outcome::GoesOn; ++i) parallel[i].RunFrame(game);
+    const auto load = std::exchange(game.now.load, {});
+    if (game.now.outcome != Outcome::GoesOn) return false;
     return !load || !LoadSaveFile(game, load->slot, load->name, load->replay ? LoadMode::Replay : LoadMode::Play);
 }
 
 void Game_MapScene::EnterMap() {
-    const bool transition = game.transient.transferTarget.transition;
+    const bool transition = game.now.transfer && game.now.transfer->transition;
     if (ChangeMap(game)) {
         ReleaseGraphicCache(game);
         game.sound.UnloadIdleSounds();
-        game.transient.screen.map = {};
+        game.now.screen.map = {};
     }
     if (transition) ShowScreen(game);
 }
@@ -130,8 +129,8 @@ void Game_MapScene::Draw() {
         DrawMap();
         FinishMap(game);
         game.state.pictures.DrawLayer(game, 0);
-        game.transient.dialogue.messageWindow->Draw(game);
-        game.transient.dialogue.choiceWindow->Draw(game);
+        game.now.dialogue.messageWindow->Draw(game);
+        game.now.dialogue.choiceWindow->Draw(game);
         game.state.pictures.DrawLayer(game, 1);
         DrawFlash(game);
         DrawTextFields();
@@ -141,7 +140,7 @@ void Game_MapScene::Draw() {
 }
 
 void Game_MapScene::DrawMap() {
-    OwnedHandle& still = game.transient.screen.stillMap;
+    OwnedHandle& still = game.now.screen.stillMap;
     const library::Ink ink = MapInk(game);
     if (game.state.system.display != Game_SystemState::StillMap) {
         still = {};
@@ -158,7 +157,7 @@ void Game_MapScene::DrawMap() {
 
 void Game_MapScene::DrawLivingMap(library::Ink ink) {
     PictureList& pictures = game.state.pictures;
-    MapView& view = *game.transient.screen.map;
+    MapView& view = *game.now.screen.map;
     view.DrawPanorama(game, ink);
     pictures.DrawLayer(game, -2);
     view.DrawGround(game, ink);

@@ -4,7 +4,7 @@
 // A frame: wait for its time, show what was drawn, read the input, update the whole game, draw.
 #pragma once
 #include "app/status_display.h"
-#include "presentation/transient_state.h"
+#include "game.h"
 
 namespace varn {
 

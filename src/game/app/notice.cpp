@@ -48,7 +48,7 @@ std::vector<std::string> BreakLines(std::string_view text, int font, int width) 
 void ShowNotice(Game& game, std::string_view text) {
     // As the game's messages, but so small that a long text fits.
     constexpr int smallest = 12;
-    const int scale = game.start.screenScale, largest = std::max(game.start.ViewHeight() / 20, smallest);
+    const int scale = game.run.start.screenScale, largest = std::max(game.run.start.ViewHeight() / 20, smallest);
     const int size = std::clamp(game.state.system.messageFontSize * 3 / 4, smallest, largest);
     const int font = library::CreateFontToHandle({.face = Say("Meiryo"), .size = size * scale, .type = 2});
     const library::Size screen = library::QueryScreenSize();

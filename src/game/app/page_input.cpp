@@ -14,15 +14,15 @@ static bool Acts(const InputButton& button) {
 }
 
 PageInput::PageInput(Game& game) : input(game.input), game(game) {}
-PageInput::~PageInput() { game.input.ResumeAfterPage(game, game.player(game)); }
+PageInput::~PageInput() { game.input.ResumeAfterPage(game, game.run.devices(game)); }
 
 bool PageInput::Next() {
     constexpr int64_t pause = 16'000'000;
     platform::SleepFor(pause);
     // One pump for each look: a short tap is down for no longer.
-    if (library::PumpMessages() != 0) game.transient.outcome = Outcome::Ends;
-    if (game.transient.outcome == Outcome::Ends) return false;
-    input.PollLive(game, game.player(game));
+    if (library::PumpMessages() != 0) game.now.outcome = Outcome::Ends;
+    if (game.now.outcome == Outcome::Ends) return false;
+    input.PollLive(game, game.run.devices(game));
     return true;
 }
 

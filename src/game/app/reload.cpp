@@ -34,7 +34,7 @@ void DrawReloadNotice(const Game& game) {
     const library::FontSettings font = library::GetDefaultFont();
     const library::DrawOn whole(library::BackScreen);
     library::SetDefaultFontSize(10);
-    library::DrawBox({0, 0, game.start.screenWidth, game.start.screenHeight}, {0, 0, 0}, {.strength = 180});
+    library::DrawBox({0, 0, game.run.start.screenWidth, game.run.start.screenHeight}, {0, 0, 0}, {.strength = 180});
     for (const auto& line : lines) library::DrawText(Say(line.text), {50, line.y}, {.color = {200, 200, 255}});
     library::SetDefaultFont(font);
 }
@@ -49,12 +49,12 @@ void ReloadGameData(Game& game) {
     ReadOrReport(LoadTileSets(data));
     ReleaseGraphicCache(game);
     ClearFontCache(game);
-    game.transient.screen.images = {};
+    game.now.screen.images = {};
     game.sound.Reset();
     game.state.variables.Fit(data);
     CompileCommonEvents(game);
     game.state.system.mainInterpreter.Setup(game, true);
-    game.transient.dialogue = {};
+    game.now.dialogue = {};
     LoadWindowImages(game);
 
     game.state.pictures.LoadImages(game);
@@ -67,9 +67,9 @@ void ReloadGameData(Game& game) {
     map.PlayMapSound(game);
     map.x.display = x;
     map.y.display = y;
-    game.transient.screen.map = {};
+    game.now.screen.map = {};
     ShowScreen(game);  // the script that held it has ended
-    game.transient.reloadToldUntilMs = library::GetMillisecondTime() + ToldMs;
+    game.now.reloadToldUntilMs = library::GetMillisecondTime() + ToldMs;
 }
 
 }  // namespace varn

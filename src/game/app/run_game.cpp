@@ -48,7 +48,7 @@ void TellItRuns() {
 void ApplyBasicData(Game& game) {
     const BasicInfoData& basic = game.data->basic;
     const auto& settings = basic.settings;
-    StartValues& start = game.start;
+    StartValues& start = game.run.start;
     if (const int size = settings[BasicInfoData::TileSize]; size == 16 || size == 32 || size == 40 || size == 48)
         start.tileSize = size;
     const bool doubled =
@@ -68,20 +68,21 @@ void ApplyBasicData(Game& game) {
 
 // The player's settings. After a start that did not end, the next one is as safe as it can be.
 void ApplySettings(Game& game) {
-    game.ini = ReadGameIni();
-    const bool careful = game.ini.start == 1, windowed = careful || game.ini.windowMode == 1;
+    game.run.settings = ReadGameIni();
+    const bool careful = game.run.settings.start == 1, windowed = careful || game.run.settings.windowMode == 1;
     if (careful)
         ShowStartError(Say("起動中です、初期化処理を行っています"),
                        Say("前回の起動が途中で終わったため、今回はグラフィックカードを使わず、\r\nウィンドウで表示しま"
                            "す。\r\n\r\n同じことが続く場合は、「Game.ini」に「SoftModeFlag=1」と書くと、\r\n次からも"
                            "グラフィックカードを使いません。"));
-    const bool wantsDevice = game.ini.oldDirectX == 1;  // whatever there is
-    game.start.softMode = careful || game.ini.softMode == 1 || (!wantsDevice && !platform::HasGraphicsCard());
-    game.start.windowMode = windowed ? 0 : 1;
-    game.start.soundMask = game.ini.soundMask;
-    library::SelectDisplay(game.ini.display > 0 ? game.ini.display - 1 : -1);
+    const bool wantsDevice = game.run.settings.oldDirectX == 1;  // whatever there is
+    game.run.start.softMode =
+        careful || game.run.settings.softMode == 1 || (!wantsDevice && !platform::HasGraphicsCard());
+    game.run.start.windowMode = windowed ? 0 : 1;
+    game.run.start.soundMask = game.run.settings.soundMask;
+    library::SelectDisplay(game.run.settings.display > 0 ? game.run.settings.display - 1 : -1);
     library::ChangeWindowMode(windowed);
-    library::SelectGraphicsApi(game.start.softMode ? 0 : wantsDevice ? 1 : 3);
+    library::SelectGraphicsApi(game.run.start.softMode ? 0 : wantsDevice ? 1 : 3);
 }
 
 // Faces that the game brings along.
@@ -94,8 +95,8 @@ void AddFonts(const std::string& folder) {
 }
 
 void WriteStartMarker(Game& game, int marker) {
-    game.ini.start = marker;
-    game.iniFile.Write(game.ini);
+    game.run.settings.start = marker;
+    game.run.settingsFile.Write(game.run.settings);
 }
 
 // Reports reach the player of this run: in the game's own window once it is there.
@@ -125,10 +126,10 @@ private:
     void Show(const ErrorReport& report) {
         if (report.ends) programEnds = true;
         if (!library::IsLibraryStarted()) return ShowStartError(report.caption, report.text);
-        game.debugWindow.Write(report.text);
-        game.debugWindow.Refresh();
+        game.run.debugWindow.Write(report.text);
+        game.run.debugWindow.Refresh();
         ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
-        if (report.ends) game.transient.outcome = Outcome::Ends;
+        if (report.ends) game.now.outcome = Outcome::Ends;
     }
 };
 
@@ -158,8 +159,8 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
             ShowStartError(Say("エラー"), Say("ウィンドウを開けませんでした。\r\n\r\n%s", fault.reason));
         return false;
     }
-    game.start.softMode = !library::IsGpuRenderingActive();  // the device may have failed
-    LoadingScreen loading(data, game.start.screenScale);
+    game.run.start.softMode = !library::IsGpuRenderingActive();  // the device may have failed
+    LoadingScreen loading(data, game.run.start.screenScale);
     ShowStartTitle(data.basic, 0);
     loading.Open(pictures.get());
     library::SetKeyColorTransferEnabled(false);  // the game's own pictures say themselves what is transparent
@@ -167,7 +168,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     LoadArchivesAhead(data.folder);
     loading.Show(7);
     ShowStartTitle(data.basic, 1);
-    if (withDebugWindow) game.debugWindow.Open();
+    if (withDebugWindow) game.run.debugWindow.Open();
     WriteStartMarker(game, 0);
 
     bool playable = read.get();
@@ -178,7 +179,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
         if (!playable || scene.RunFrameLoop() != Outcome::ToTitle) break;
     }
     loading.Close();
-    game.debugWindow.Close();
+    game.run.debugWindow.Close();
     AbortDownload(game);
     library::LibraryShutDown();
     return playable;
@@ -202,10 +203,10 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     data.folder = home + line.dataFolder;
     const auto game = std::make_unique<Game>();
     game->data = &data;
-    game->start.testPlay = line.testPlay;
-    game->start.dataFolder = data.folder;
-    game->start.posErrorSuppressed = line.testPlay && platform::FileExists(home + "Game_PosErrorStop.txt");
-    if (player) game->player = std::move(player);
+    game->run.start.testPlay = line.testPlay;
+    game->run.start.dataFolder = data.folder;
+    game->run.start.posErrorSuppressed = line.testPlay && platform::FileExists(home + "Game_PosErrorStop.txt");
+    if (player) game->run.devices = std::move(player);
     ReportsToPlayer reports(*game);
     (void)folder.Delete("Game_ErrorLog.txt");
     ClearNetDownloadFolder();
@@ -217,7 +218,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     AddFonts(home);
     AddFonts(data.folder);
     WriteStartMarker(*game, 1);  // found at the next start, this one did not end
-    const bool played = Play(*game, reports, line.debugWindow && game->start.windowMode == 0);
+    const bool played = Play(*game, reports, line.debugWindow && game->run.start.windowMode == 0);
     WriteStartMarker(*game, 0);
     return played && !reports.programEnds ? 0 : 1;
 }

@@ -37,13 +37,13 @@ uint8_t Sum(Bytes bytes) {
                            [](uint8_t sum, std::byte byte) { return uint8_t(sum + uint8_t(byte)); });
 }
 
-std::vector<uint8_t> Pack(const Game& game, const Game_SaveSnapshot& saved) {
+std::vector<uint8_t> Pack(const Game& game, const SavedGame& saved) {
     SaveWriter a;
     a.bytes.resize(HeaderSize);
     a(Marker);
     a.Text16(game.data->basic.strings[BasicInfoData::Title]);
     a(int16_t(FormatVersion), saved.map, saved.system, saved.variables, saved.player, saved.pictures);
-    WriteVarDBSave(a, saved.varDB);
+    WriteVarDBSave(a, saved.changeable);
     a(uint8_t(0), Marker);  // no recording
 
     std::random_device random;
@@ -60,7 +60,7 @@ std::vector<uint8_t> Pack(const Game& game, const Game_SaveSnapshot& saved) {
 struct ReadSave {
     enum Fault { None, Missing, Unreadable, Damaged, Changed, Foreign, Newer } fault = None;
     std::string title;
-    std::shared_ptr<Game_SaveSnapshot> saved;
+    std::shared_ptr<SavedGame> saved;
 
     bool IsUseless() const { return fault >= Damaged; }  // nothing will ever make it a save of this game
 };
@@ -93,9 +93,9 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     a.version = version;
     a.decode = FindTextDecoder(version, isUtf8);
 
-    auto saved = std::make_shared<Game_SaveSnapshot>(NewGameState(game));
+    auto saved = std::make_shared<SavedGame>(NewGameState(game));
     a(saved->map, saved->system, saved->variables, saved->player, saved->pictures);
-    const bool sound = ReadVarDBSave(a, saved->varDB);
+    const bool sound = ReadVarDBSave(a, saved->changeable);
     a(saved->replay, last);
     if (!sound || !a.Ok() || last != Marker || a.Left() >= SpareBytes) return refuse(ReadSave::Damaged);
     if (!unchanged && !sumsUp(body.first(body.size() - a.Left()))) return refuse(ReadSave::Changed);
@@ -166,13 +166,13 @@ bool MaySave(const Game& game, const std::string& file) {
     if (fault == WriteFault::DataFile)
         ShowErrorBox(Say("エラー：セーブデータが保存できませんでした、ファイルのアクセス権限を確認してください"),
                      PathOf(file));
-    else if (game.start.testPlay)
+    else if (game.run.start.testPlay)
         ShowErrorBox(Say("[セーブ処理] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
                      Say("ゲームフォルダ外部にはファイル出力できません。"), GetErrorLocationText());
     return false;
 }
 
-bool WriteSnapshot(Game& game, int slot, const std::string& file, const Game_SaveSnapshot& saved) {
+bool WriteSnapshot(Game& game, int slot, const std::string& file, const SavedGame& saved) {
     const std::vector<uint8_t> bytes = Pack(game, saved);
     const platform::Folder folder = GameFolder();
     if (const auto written = folder.Write(file, std::as_bytes(std::span(bytes))); !written) {
@@ -204,7 +204,7 @@ bool WriteSaveFile(Game& game, int slot, std::string_view name) {
 bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
     if (slot < 0) return false;
     // As the author has just saved them: what is new in them gets its place in the changeable database.
-    if (mode == LoadMode::Play && game.start.testPlay) ReadOrReport(ReadDatabases(*game.data, false));
+    if (mode == LoadMode::Play && game.run.start.testPlay) ReadOrReport(ReadDatabases(*game.data, false));
     const std::string file = FileName(slot, name);
     const ReadSave read = ReadSaveFile(game, file);
     const auto& saved = read.saved;
@@ -215,10 +215,10 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
     if (mode == LoadMode::Replay) {
         game.state.replay = saved->replay;
         game.state.replay.playing = true;
-        game.transient.outcome = Outcome::ToTitle;
+        game.now.outcome = Outcome::ToTitle;
         return true;
     }
-    if (saved->varDB.types.empty()) {
+    if (saved->changeable.types.empty()) {
         ShowErrorBox(Say("可変DB情報が保存されていないセーブデータを読み込みました、ロード処理中断"),
                      GetErrorLocationText());
         return false;
@@ -227,18 +227,17 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
     if (!map) return false;
     RestoreRunningGame(game, std::move(*saved), std::move(*map));
     game.state.system.saveSlot = slot;
-    game.saves.clear();
     return true;
 }
 
 void ForgetSaveFile(Game& game, std::string_view path) {
-    if (const auto entry = game.saves.find(path); entry != game.saves.end()) game.saves.erase(entry);
+    if (const auto entry = game.now.saves.find(path); entry != game.now.saves.end()) game.now.saves.erase(entry);
 }
 
-Game_SaveSnapshot* FindSave(Game& game, int slot, std::string_view name) {
+SavedGame* FindSave(Game& game, int slot, std::string_view name) {
     if (slot < 0) return nullptr;
     const std::string file = FileName(slot, name);
-    const auto [entry, isNew] = game.saves.try_emplace(PathOf(file));
+    const auto [entry, isNew] = game.now.saves.try_emplace(PathOf(file));
     if (isNew) {
         const ReadSave read = ReadSaveFile(game, file);
         Tell(read, file);
@@ -247,11 +246,11 @@ Game_SaveSnapshot* FindSave(Game& game, int slot, std::string_view name) {
     return entry->second.get();
 }
 
-void ChangeSave(Game& game, int slot, std::string_view name, const std::function<void(Game_SaveSnapshot&)>& change) {
+void ChangeSave(Game& game, int slot, std::string_view name, const std::function<void(SavedGame&)>& change) {
     if (slot < 0) return;
     const std::string file = FileName(slot, name), path = PathOf(file);
     if (!game.state.replay.playing && !MaySave(game, file)) return;
-    auto& entry = game.saves[path];
+    auto& entry = game.now.saves[path];
     if (!entry) {
         const ReadSave read = ReadSaveFile(game, file);
         if (read.fault == ReadSave::Unreadable) return Tell(read, file);  // it may be sound: nothing replaces it
@@ -259,7 +258,7 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
         entry = read.saved;
     }
     if (!entry) {
-        entry = std::make_shared<Game_SaveSnapshot>(NewGameState(game));
+        entry = std::make_shared<SavedGame>(NewGameState(game));
         entry->map.tilesSaved = false;  // there is no map
     }
     entry->system.holdsSave = true;

@@ -5,18 +5,16 @@
 // or load.
 //
 // Layout: a header of 20 bytes (seeds at 0, 3 and 9, the check sum of the clear body at 2, 'U' at 6), then the body,
-// scrambled: a byte 25, the game's title, the version, the records of Game_SaveSnapshot, a byte 25.
+// scrambled: a byte 25, the game's title, the version, the records of SavedGame, a byte 25.
 #pragma once
 #include <functional>
-#include <map>
-#include <memory>
 #include <string>
 #include <string_view>
 
 namespace varn {
 
 struct Game;
-struct Game_SaveSnapshot;
+struct SavedGame;
 
 // Saves the running game. False when the player has been told why it could not be written. While a recording plays,
 // nothing is written.
@@ -31,11 +29,8 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode);
 void ForgetSaveFile(Game& game, std::string_view path);  // the file was deleted or replaced
 
 // For scripts that look into a save or change it; `Variables` reads and writes there.
-Game_SaveSnapshot* FindSave(Game& game, int slot, std::string_view name);  // null: there is none
+SavedGame* FindSave(Game& game, int slot, std::string_view name);  // null: there is none
 // Writes its file, too, and makes a save that is missing. While a recording plays, the change stays in memory.
-void ChangeSave(Game& game, int slot, std::string_view name, const std::function<void(Game_SaveSnapshot&)>& change);
-
-// By path; null: there is no such file.
-using Game_SaveFileCache = std::map<std::string, std::shared_ptr<Game_SaveSnapshot>, std::less<>>;
+void ChangeSave(Game& game, int slot, std::string_view name, const std::function<void(SavedGame&)>& change);
 
 }  // namespace varn

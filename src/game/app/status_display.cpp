@@ -41,20 +41,20 @@ std::string TimeBar(int64_t microseconds) {
 std::string AuthorTitle(const Game& game, int mostCommands) {
     constexpr const char* skips[] = {"NoSkip", "Skipx2", "Skipx3"};
     const Game_SystemState& system = game.state.system;
-    const int64_t drawTime = game.transient.drawTimeUs;
+    const int64_t drawTime = game.now.drawTimeUs;
     return Say("FPS[描画%d=%I64d.%I64dms<%s>/内部%d]ﾏｳｽX%d Y%d/ｽﾌﾟﾗｲﾄ%d枚 [(%d.%dk)Ev処理]=%s", system.drawnFps,
                drawTime / Ms, drawTime % Ms / 100, skips[system.frameSkipLevel], system.measuredFps, game.input.mouseX,
                game.input.mouseY, library::GetGraphHandleCount(), mostCommands / 1000, mostCommands % 1000 / 100,
-               TimeBar(*std::ranges::max_element(game.transient.frameStartTimes)));
+               TimeBar(*std::ranges::max_element(game.now.frameTimesUs)));
 }
 
 std::string PlayerTitle(const Game& game) {
     constexpr Text qualities[] = {"高スペック用/なめらか", "中スペック用/ノーマル", "低スペック用/ガクガク"};
     const Game_SystemState& system = game.state.system;
     const std::string quality = Say(qualities[system.frameSkipLevel]);
-    if (game.transient.mouseLockAllowed)
+    if (game.run.mouse.allowed)
         return Say("[描画FPS%d/内部FPS%d] [%s(F5で変更)]　 F8:情報変更 / F9:カーソルロック[%s]", system.drawnFps,
-                   system.measuredFps, quality, game.transient.mouseLocked ? "ON" : "OFF");
+                   system.measuredFps, quality, game.run.mouse.locked ? "ON" : "OFF");
     return Say("[描画FPS%d/内部FPS%d] [%s(F5で変更)]　 F8:情報変更", system.drawnFps, system.measuredFps, quality);
 }
 
@@ -69,7 +69,7 @@ void DrawReplayClock(int frames) {
 void StatusDisplay::CountUpdate(Game& game) {
     Game_SystemState& system = game.state.system;
     const int64_t now = library::GetMillisecondTime();
-    int64_t& second = game.transient.playSecondStartMs;
+    int64_t& second = game.now.playSecondStartMs;
     if (halfSecondStart < 0) halfSecondStart = now;
     if (!second) second = now;
     ++updates;
@@ -96,25 +96,25 @@ void StatusDisplay::DrawFrame(Game& game) {
     }
     if (game.state.replay.playing) DrawReplayClock(game.state.replay.playFrame);
     UpdateTitle(game);
-    if (game.start.testPlay && game.input.KeyDown(Key::F8)) DrawDebugOverlay(game);
-    if (now < game.transient.reloadToldUntilMs) DrawReloadNotice(game);
+    if (game.run.start.testPlay && game.input.KeyDown(Key::F8)) DrawDebugOverlay(game);
+    if (now < game.now.reloadToldUntilMs) DrawReloadNotice(game);
 }
 
 void StatusDisplay::UpdateTitle(Game& game) {
-    enum { Anew = -10, GameTitle = 0, Rates = 1 };
-    int& mode = game.transient.infoDisplayMode;
+    TitleBar& title = game.run.titleBar;
     const Game_SystemState& system = game.state.system;
-    if (mode == Anew || (mode == GameTitle && shown.mode != GameTitle)) {
-        library::SetMainWindowTitle(GameWindowTitle(game.data->basic) + RestoreEscapeCodes(system.titleAddition));
-        mode = GameTitle;
-    } else if (mode == Rates && game.start.testPlay) {
+    if (title.showsRates && game.run.start.testPlay) {
         if (drawn % 5) return;
-        commandCounts[nextCount++ % commandCounts.size()] = game.transient.eventCommandCounter;
-        library::SetMainWindowTitle(AuthorTitle(game, *std::ranges::max_element(commandCounts)));
+        commandCounts[nextCount++ % commandCounts.size()] = game.now.commandsRun;
+        return library::SetMainWindowTitle(AuthorTitle(game, *std::ranges::max_element(commandCounts)));
     }
-    const Shown now = {mode, system.drawnFps, system.measuredFps, system.frameSkipLevel};
-    if (mode == Rates && !game.start.testPlay && now != shown) library::SetMainWindowTitle(PlayerTitle(game));
-    shown = now;
+    const bool written = std::exchange(title.written, true);
+    if (title.showsRates) {
+        const Rates now = {system.drawnFps, system.measuredFps, system.frameSkipLevel};
+        if (std::exchange(shown, now) != now || !written) library::SetMainWindowTitle(PlayerTitle(game));
+    } else if (!written) {
+        library::SetMainWindowTitle(GameWindowTitle(game.data->basic) + RestoreEscapeCodes(system.titleAddition));
+    }
 }
 
 }  // namespace varn

@@ -21,10 +21,10 @@ private:
     size_t half = 0;
     int drawn = 0;  // frames in this second
 
-    // What the title showed last: writing it costs a way to the desktop and back.
-    struct Shown {
-        int mode = -1, drawnFps = 60, updateFps = 60, skipLevel = -1;
-        bool operator==(const Shown&) const = default;
+    // That the title showed last: writing it costs a way to the desktop and back.
+    struct Rates {
+        int drawnFps = 60, updateFps = 60, skipLevel = -1;
+        bool operator==(const Rates&) const = default;
     } shown;
     std::array<int, 5> commandCounts{};  // of the last frames that the title told about
     size_t nextCount = 0;

@@ -32,7 +32,7 @@ void SetWindowMode(Game& game, WindowMode mode) {
     } else {
         library::ChangeWindowMode(false);
     }
-    game.ini.windowMode = mode != FullScreen;
+    game.run.settings.windowMode = mode != FullScreen;
     library::SetMouseCursorVisible(game.state.system.showMouseCursor);
 }
 
@@ -42,7 +42,7 @@ void StepWindowSize(Game& game) {
     if (mode == Frameless) return SetWindowMode(game, Framed);
     const int next = int(library::GetWindowScaleRate() + 0.01) + 1;
     const library::Size largest = library::GetLargestWindowSize();
-    if (game.start.screenWidth * next <= largest.width && game.start.screenHeight * next <= largest.height)
+    if (game.run.start.screenWidth * next <= largest.width && game.run.start.screenHeight * next <= largest.height)
         ShowFramed(next);
     else
         SetWindowMode(game, Frameless);

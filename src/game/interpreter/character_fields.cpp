@@ -53,7 +53,7 @@ void PutCharacter(Game& game, Game_Character& character, int x, int y, bool half
     game.state.map.y.display = display.y;
 }
 
-std::optional<int> ReadCharacterField(Game&, Game_SaveSnapshot& state, int id, int field) {
+std::optional<int> ReadCharacterField(Game&, SavedGame& state, int id, int field) {
     const Game_Character* character = FindCharacter(state, id);
     if (!character) return {};
     switch (field) {
@@ -71,7 +71,7 @@ std::optional<int> ReadCharacterField(Game&, Game_SaveSnapshot& state, int id, i
 }
 
 // A saved game has no map to ask whether the way is free: there the character simply gets its new place.
-bool WriteCharacterField(Game& game, Game_SaveSnapshot& state, int id, int field, int value) {
+bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int value) {
     Game_Character* character = FindCharacter(state, id);
     if (!character) return false;
     const bool live = &state == &game.state;
@@ -105,12 +105,12 @@ bool WriteCharacterField(Game& game, Game_SaveSnapshot& state, int id, int field
     return true;
 }
 
-std::optional<std::string> ReadCharacterImage(Game_SaveSnapshot& state, int id) {
+std::optional<std::string> ReadCharacterImage(SavedGame& state, int id) {
     const Game_Character* character = FindCharacter(state, id);
     return character ? std::optional(character->graphic) : std::nullopt;
 }
 
-bool WriteCharacterImage(Game_SaveSnapshot& state, int id, std::string_view image) {
+bool WriteCharacterImage(SavedGame& state, int id, std::string_view image) {
     Game_Character* character = FindCharacter(state, id);
     if (!character) return false;
     character->graphic = image;

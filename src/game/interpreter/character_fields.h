@@ -9,7 +9,7 @@
 namespace varn {
 
 struct Game;
-struct Game_SaveSnapshot;
+struct SavedGame;
 using VariableId = int;
 
 // The map event whose script runs now; -1 when there is none, or when it stayed behind on another map.
@@ -21,9 +21,9 @@ void ReportMissingCharacter(Game& game, int character);
 void PutCharacter(Game& game, Game_Character& character, int x, int y, bool halfTiles);
 
 // Nothing or false when that character is not on the map.
-std::optional<int> ReadCharacterField(Game& game, Game_SaveSnapshot& state, int character, int field);
-bool WriteCharacterField(Game& game, Game_SaveSnapshot& state, int character, int field, int value);
-std::optional<std::string> ReadCharacterImage(Game_SaveSnapshot& state, int character);
-bool WriteCharacterImage(Game_SaveSnapshot& state, int character, std::string_view image);
+std::optional<int> ReadCharacterField(Game& game, SavedGame& state, int character, int field);
+bool WriteCharacterField(Game& game, SavedGame& state, int character, int field, int value);
+std::optional<std::string> ReadCharacterImage(SavedGame& state, int character);
+bool WriteCharacterImage(SavedGame& state, int character, std::string_view image);
 
 }  // namespace varn

@@ -441,7 +441,7 @@ private:
     static bool IsOperator(int number) { return number >= 0 && number < int(Operator::Count); }
     bool DividesInTestPlay(int assign, int calculate) const {
         const auto divides = [](int what) { return DividesByZero(Operator(what), 0); };
-        return game.start.testPlay && (divides(assign) || divides(calculate));
+        return game.run.start.testPlay && (divides(assign) || divides(calculate));
     }
 
     void WriteSetText(const EventCommand& command) {

@@ -64,7 +64,7 @@ inline bool PushCommonEvent(Game& game, Game_EventInterpreter& interpreter, int 
     return true;
 }
 
-bool MapGoesOn(const Game& game) { return game.transient.outcome == Outcome::GoesOn; }
+bool MapGoesOn(const Game& game) { return game.now.outcome == Outcome::GoesOn; }
 
 // Where the list that runs stands, and all that its steps touch. It stays in registers as long as nobody holds its
 // address: whatever is not worked out in place is handed what it needs.
@@ -112,7 +112,7 @@ class Runner {
 public:
     Runner(Game& game, Game_EventInterpreter& interpreter)
         : game(game), store(game.state.variables), interpreter(interpreter), calls(interpreter.calls) {
-        if (game.transient.eventCommandCounter == 0) game.scripts.answeredMs = startMs;  // the frame begins
+        if (game.now.commandsRun == 0) game.scripts.answeredMs = startMs;  // the frame begins
     }
 
     void Run();
@@ -147,17 +147,17 @@ bool Runner::MayGoOn() {
         library::PumpMessages();
         game.scripts.answeredMs = now;
     }
-    if (now - startMs > MaxFrameMs && game.start.testPlay &&
+    if (now - startMs > MaxFrameMs && game.run.start.testPlay &&
         game.scripts.slow.insert(calls.front().script->commands.get()).second)
         Report(game, "1フレームの処理時間が %d msになっています、1フレームの処理はなるべく%dms以下にしてください",
-               now - startMs, game.start.frameStep * 1000 / 60);
+               now - startMs, game.run.start.frameStep * 1000 / 60);
     return !library::GetLibraryEndRequest();
 }
 
 // How many steps may run until the next look at the clock and the limits. 0: the script rests until the next frame.
 int Runner::StepsToGo() {
     if (!MayGoOn()) return 0;
-    const int rest = std::max(FrameCommands - game.transient.eventCommandCounter, OwnCommands - own);
+    const int rest = std::max(FrameCommands - game.now.commandsRun, OwnCommands - own);
     if (rest <= 0) Report(game, "1フレームあたりの処理が500万回を越えました！ 無限ループに入った疑いがあります");
     return given = std::clamp(rest, 0, StepsPerLook);
 }
@@ -165,7 +165,7 @@ int Runner::StepsToGo() {
 // All of the given steps have run but those that are left.
 void Runner::Count(int left, bool wrote) {
     own += given - left;
-    game.transient.eventCommandCounter += given - left;
+    game.now.commandsRun += given - left;
     given = left;
     if (wrote) game.state.map.refreshRequested = true;  // pages and parallel events look at their conditions again
 }
@@ -414,7 +414,7 @@ void Game_EventInterpreter::Setup(Game& game, bool isMain) {
 
 void Game_EventInterpreter::Clear(Game& game) {
     CloseTextField(game, *this);
-    Dialogue& dialogue = game.transient.dialogue;
+    Dialogue& dialogue = game.now.dialogue;
     const auto asked = [&](WaitFor what, const WindowRequest& request) {
         return wait.kind == int(what) && request.open && request.number == wait.a;
     };
@@ -463,7 +463,7 @@ void Game_EventInterpreter::EndCall(Game& game, int number, std::string_view tex
 
 void Game_EventInterpreter::RunFrame(Game& game) {
     if (wait.frames > 0) {
-        wait.frames -= game.start.frameStep;
+        wait.frames -= game.run.start.frameStep;
         if (wait.frames > 0) return;
     }
     const Game_EventInterpreter* outer = std::exchange(game.running, this);

@@ -37,7 +37,7 @@ void ReportMissingCell(Game& game, const Database& database, Cell cell) {
 }
 
 void WriteDebugLine(Game& game, std::string_view text) {
-    if (game.start.testPlay) game.debugWindow.Write(text);
+    if (game.run.start.testPlay) game.run.debugWindow.Write(text);
 }
 
 }  // namespace varn

@@ -22,7 +22,7 @@ std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& co
     std::vector<ScriptMistake> mistakes;
     const bool common = location.commonEvent >= 0;
     auto script = CompileWithScratch(game, commands, common, &mistakes);
-    if (!game.start.testPlay) return script;
+    if (!game.run.start.testPlay) return script;
     constexpr size_t shown = 10;
     std::string lines;
     for (const ScriptMistake& mistake : std::span(mistakes).first(std::min(shown, mistakes.size()))) {

@@ -26,7 +26,7 @@ namespace varn {
 namespace {
 
 using State = Game_SystemState;
-using Saved = Game_SaveSnapshot;
+using Saved = SavedGame;
 using platform::LocalTime;
 
 // Where a path leads to: a member of the state, then a member or an entry of that.
@@ -77,7 +77,7 @@ constexpr SystemVariable Clock(int number, std::string_view name) {
 }
 template <auto value>
 constexpr SystemVariable OfStart(int number, std::string_view name) {
-    return {number, name, [](Game& game, Saved&) { return int(std::invoke(value, game.start)); }, nullptr};
+    return {number, name, [](Game& game, Saved&) { return int(std::invoke(value, game.run.start)); }, nullptr};
 }
 
 template <auto field>
@@ -119,20 +119,20 @@ constexpr SystemVariable MapScroll(int number, std::string_view name) {
             [](Saved& saved, int pixels) { (saved.map.*axis).display = Saturate(int64_t{pixels} * 4); },
             [](Game& game, int) {
                 MapAxis& view = game.state.map.*axis;
-                view.display = KeepOnMap(view, view.display, game.start.tileSize, (game.start.*viewPixels)());
+                view.display = KeepOnMap(view, view.display, game.run.start.tileSize, (game.run.start.*viewPixels)());
             }};
 }
 
 // -1: where it is at the start of a game.
 template <int16_t State::*place>
 void TakeUsual(Game& game, int chosen) {
-    if (chosen == -1) game.state.system.*place = State(game.start, game.data->basic).*place;
+    if (chosen == -1) game.state.system.*place = State(game.run.start, game.data->basic).*place;
 }
 
 void MoveMouse(Game& game, int x, int y) {
-    x = std::clamp(x, 0, game.start.ViewWidth());
-    y = std::clamp(y, 0, game.start.ViewHeight());
-    const int scale = game.start.screenScale;
+    x = std::clamp(x, 0, game.run.start.ViewWidth());
+    y = std::clamp(y, 0, game.run.start.ViewHeight());
+    const int scale = game.run.start.screenScale;
     library::SetMousePosition(x * scale, y * scale);
     game.input.mouseX = x;
     game.input.mouseY = y;
@@ -153,8 +153,7 @@ constexpr SystemVariable Table[] = {
     Plain<&State::messageSpeed>(9, "message speed"),
     Plain<&State::messageDelay>(10, "frames before a message opens"),
     Plain<&State::pictureTextSpeed>(11, "speed of picture texts"),
-    {12, "message open", [](Game& game, Saved&) { return int(!game.transient.dialogue.message.text.empty()); },
-     nullptr},
+    {12, "message open", [](Game& game, Saved&) { return int(!game.now.dialogue.message.text.empty()); }, nullptr},
     {13, "main script running", [](Game&, Saved& saved) { return int(saved.system.mainInterpreter.Running()); },
      nullptr},
     Plain<&State::choiceFrame>(14, "frame of the choices"),
@@ -163,7 +162,7 @@ constexpr SystemVariable Table[] = {
     Plain<&State::choiceSE, 0>(17, "sound effect of choices: decide"),
     Plain<&State::choiceSE, 1>(18, "sound effect of choices: move"),
     Plain<&State::choiceSE, 2>(19, "sound effect of choices: cancel"),
-    {20, "line of the choice cursor", [](Game& game, Saved&) { return game.transient.dialogue.choices.line; }, nullptr},
+    {20, "line of the choice cursor", [](Game& game, Saved&) { return game.now.dialogue.choices.line; }, nullptr},
     Plain<&State::textShadow>(21, "text shadow").Within(0, LargestLetters),
     Plain<&State::choiceCursorBlend>(22, "choice cursor added").Within(0, 1),
     Plain<&State::rubySize>(23, "ruby size").Within(1, LargestLetters),
@@ -175,7 +174,7 @@ constexpr SystemVariable Table[] = {
     ReadOnly<&State::playSeconds>(29, "play time: seconds"),
     {30, "play time: milliseconds",
      [](Game& game, Saved&) {
-         return int(std::clamp<int64_t>(library::GetMillisecondTime() - game.transient.playSecondStartMs, 0, 1999));
+         return int(std::clamp<int64_t>(library::GetMillisecondTime() - game.now.playSecondStartMs, 0, 1999));
      },
      nullptr},
     ReadOnly<&State::measuredFps>(31, "updates per second"),
@@ -185,7 +184,7 @@ constexpr SystemVariable Table[] = {
          saved.system.frameSkipLevel = std::clamp(value, 0, 2);
          saved.system.drawRate = 1.0f / float(1 << saved.system.frameSkipLevel);
      },
-     [](Game& game, int value) { game.ini.frameSkip = std::clamp(value, 0, 2); }},
+     [](Game& game, int value) { game.run.settings.frameSkip = std::clamp(value, 0, 2); }},
     {34, "hero between two places", [](Game& game, Saved& saved) { return int(saved.player.IsMoving(game)); }, nullptr},
     Plain<&State::heroUnderChip>(36, "hero's under-chip"),
     Plain<&State::followerSpacing>(37, "steps between the followers"),
@@ -238,8 +237,8 @@ constexpr SystemVariable Table[] = {
     {81, "base size",
      [](Game& game, Saved&) {
          constexpr library::Size kinds[] = {{320, 240}, {640, 480}, {800, 600}};
-         const int scale = game.start.screenScale;
-         const library::Size size = {game.start.screenWidth / scale, game.start.screenHeight / scale};
+         const int scale = game.run.start.screenScale;
+         const library::Size size = {game.run.start.screenWidth / scale, game.run.start.screenHeight / scale};
          const auto kind = std::ranges::find(kinds, size);
          return kind == std::end(kinds) ? -1 : int(kind - kinds);
      },
@@ -259,7 +258,7 @@ constexpr SystemVariable Table[] = {
     Plain<&State::masterVolume, 2>(102, "master volume of sound effects"),
     MapScroll<&Game_CurrentMap::x, &StartValues::ViewWidth>(103, "map scroll x"),
     MapScroll<&Game_CurrentMap::y, &StartValues::ViewHeight>(104, "map scroll y"),
-    {105, "commands run in this frame", [](Game& game, Saved&) { return game.transient.eventCommandCounter; }, nullptr},
+    {105, "commands run in this frame", [](Game& game, Saved&) { return game.now.commandsRun; }, nullptr},
     {106, "random state", [](Game&, Saved& saved) { return saved.variables.random.state; },
      [](Saved& saved, int state) { saved.variables.random.state = state; }},
     {107, "window active", [](Game&, Saved&) { return int(library::IsMainWindowActive()); }, nullptr},
@@ -270,7 +269,7 @@ constexpr SystemVariable Table[] = {
     OfStart<&StartValues::tileSize>(112, "tile size"),
     Plain<&State::resetHistory>(113, "last reset"),
     Plain<&State::tilesetImageMode>(121, "map drawn from images",
-                                    [](Game& game, int) { game.transient.screen.reloadTiles = true; }),
+                                    [](Game& game, int) { game.now.screen.reloadTiles = true; }),
     Plain<&State::tileSmoothing>(122, "smooth map when zoomed"),
     Plain<&State::pictureSharp>(123, "next pictures sharp when zoomed"),
     {125, "font thickness", [](Game&, Saved& saved) { return saved.system.fontThickness; },
@@ -296,11 +295,11 @@ constexpr SystemVariable Table[] = {
          ChooseLanguage(language == -1 ? game.data->basic.FirstLanguage() : LanguageOf(language));
      }},
     OfStart<&StartValues::screenScale>(142, "base magnification of the screen"),
-    {143, "mouse can be locked into the window",
-     [](Game& game, Saved&) { return int(game.transient.mouseLockAllowed); }, [](Saved&, int) {},
+    {143, "mouse can be locked into the window", [](Game& game, Saved&) { return int(game.run.mouse.allowed); },
+     [](Saved&, int) {},
      [](Game& game, int allowed) {
-         game.transient.mouseLockAllowed = allowed != 0;
-         game.transient.infoDisplayMode = -10;
+         game.run.mouse.allowed = allowed != 0;
+         game.run.titleBar = {};
      }},
 };
 static_assert(std::ranges::is_sorted(Table, {}, &SystemVariable::number));
@@ -319,7 +318,7 @@ template <size_t line>
 constexpr SystemText ChoiceLine(std::string_view name) {
     return {32 + int(line), name,
             [](Game& game, Saved&) {
-                const auto& lines = game.transient.dialogue.choices.lines;
+                const auto& lines = game.now.dialogue.choices.lines;
                 return line < lines.size() ? lines[line] : std::string();
             },
             nullptr};
@@ -370,7 +369,7 @@ std::string DescribeRunningCalls(const Game& game) {
 // As scripts name files: seen from the program's folder.
 std::string DataFolderName(const Game& game) {
     const std::string home = GetExeFolderUtf8();
-    const std::string& folder = game.start.dataFolder;
+    const std::string& folder = game.run.start.dataFolder;
     return folder.starts_with(home) ? folder.substr(home.size()) : folder;
 }
 
@@ -383,7 +382,7 @@ std::string DateAndTime() {
 // The player is asked once before the game may see the clipboard.
 std::string ReadClipboard(Game& game) {
     auto& consent = game.scripts.clipboardConsent;
-    if (!game.ini.clipboard) return {};
+    if (!game.run.settings.clipboard) return {};
     if (!consent)
         consent =
             platform::AskYesOrNo(Say("確認"), Say("ゲーム側がクリップボード情報を要求しています。\r\n\r\nクリップボード"
@@ -411,10 +410,10 @@ constexpr SystemText Texts[] = {
     {15, "text typed so far", [](Game& game, Saved&) { return library::ReadTextInputString(game.scripts.textField); },
      nullptr},
     {16, "date and time", [](Game&, Saved&) { return DateAndTime(); }, nullptr},
-    {23, "proxy address", [](Game& game, Saved&) { return game.ini.proxy; }, [](Saved&, std::string_view) {},
-     [](Game& game, std::string_view text) { game.ini.proxy = FirstLine(text); }},
-    {24, "proxy port", [](Game& game, Saved&) { return game.ini.proxyPort; }, [](Saved&, std::string_view) {},
-     [](Game& game, std::string_view text) { game.ini.proxyPort = FirstLine(text); }},
+    {23, "proxy address", [](Game& game, Saved&) { return game.run.settings.proxy; }, [](Saved&, std::string_view) {},
+     [](Game& game, std::string_view text) { game.run.settings.proxy = FirstLine(text); }},
+    {24, "proxy port", [](Game& game, Saved&) { return game.run.settings.proxyPort; }, [](Saved&, std::string_view) {},
+     [](Game& game, std::string_view text) { game.run.settings.proxyPort = FirstLine(text); }},
     {25, "last message", [](Game&, Saved& saved) { return saved.system.lastMessage; }, nullptr},
     PlainText<&State::messagePrefix>(26, "text put before every message"),
     PlainText<&State::messageSuffix>(27, "text put after every message"),
@@ -438,7 +437,7 @@ constexpr SystemText Texts[] = {
     {45, "clipboard", [](Game& game, Saved&) { return ReadClipboard(game); }, [](Saved&, std::string_view) {},
      WriteClipboard},
     PlainText<&State::titleAddition>(46, "addition to the window title",
-                                     [](Game& game, std::string_view) { game.transient.infoDisplayMode = -10; }),
+                                     [](Game& game, std::string_view) { game.run.titleBar = {}; }),
     FontFace<0>(47, "face of font slot 0"),
     FontFace<1>(48, "face of font slot 1"),
     FontFace<2>(49, "face of font slot 2"),
@@ -456,12 +455,12 @@ auto* Find(const auto& table, int number) {
 }  // namespace
 
 void WriteClipboard(Game& game, std::string_view text) {
-    if (game.ini.clipboard) library::WriteClipboardText(text);
+    if (game.run.settings.clipboard) library::WriteClipboardText(text);
 }
 
 std::span<const SystemVariable> SystemVariables() { return Table; }
 std::span<const SystemText> SystemTexts() { return Texts; }
-void CutSystemVariables(Game& game, Game_SaveSnapshot& saved) {
+void CutSystemVariables(Game& game, SavedGame& saved) {
     for (const SystemVariable& variable : Table) {
         if (!variable.write) continue;
         const int value = variable.read(game, saved), cut = std::clamp(value, variable.lowest, variable.highest);

@@ -8,15 +8,15 @@
 namespace varn {
 
 struct Game;
-struct Game_SaveSnapshot;
+struct SavedGame;
 
 // One of them. A reader takes the state of the running game or of a saved one; only the running one has effects.
 struct SystemVariable {
     int number;
     std::string_view name;
-    int (*read)(Game&, Game_SaveSnapshot&);
-    void (*write)(Game_SaveSnapshot&, int value);  // null: read only
-    void (*effect)(Game&, int value) = nullptr;    // what a write does to the running game
+    int (*read)(Game&, SavedGame&);
+    void (*write)(SavedGame&, int value);        // null: read only
+    void (*effect)(Game&, int value) = nullptr;  // what a write does to the running game
     int lowest = std::numeric_limits<int>::min(), highest = std::numeric_limits<int>::max();  // what is written is cut
 
     constexpr SystemVariable Within(int least, int most) const {
@@ -29,15 +29,15 @@ struct SystemVariable {
 struct SystemText {
     int number;
     std::string_view name;
-    std::string (*read)(Game&, Game_SaveSnapshot&);
-    void (*write)(Game_SaveSnapshot&, std::string_view text);
+    std::string (*read)(Game&, SavedGame&);
+    void (*write)(SavedGame&, std::string_view text);
     void (*effect)(Game&, std::string_view text) = nullptr;
 };
 
 std::span<const SystemVariable> SystemVariables();
 std::span<const SystemText> SystemTexts();
-void CutSystemVariables(Game& game, Game_SaveSnapshot& saved);  // that no script could have written so
-const SystemVariable* FindSystemVariable(int number);           // null: reads 0, refuses writes
+void CutSystemVariables(Game& game, SavedGame& saved);  // that no script could have written so
+const SystemVariable* FindSystemVariable(int number);   // null: reads 0, refuses writes
 const SystemText* FindSystemText(int number);
 
 void WriteClipboard(Game& game, std::string_view text);  // for scripts and messages, unless the player forbids it

@@ -30,8 +30,8 @@ size_t BytesOf(const PictureRecord& picture) {
     return bytes;
 }
 
-size_t BytesOf(const Game_SaveSnapshot& state) {
-    size_t bytes = BytesOf(state.variables.texts) + BytesOf(state.varDB);
+size_t BytesOf(const SavedGame& state) {
+    size_t bytes = BytesOf(state.variables.texts) + BytesOf(state.changeable);
     for (const auto& texts : state.variables.commonTexts) bytes += BytesOf(texts);
     for (const PictureRecord& picture : state.pictures.pictures) bytes += BytesOf(picture);
     return bytes;
@@ -40,7 +40,7 @@ size_t BytesOf(const Game_SaveSnapshot& state) {
 size_t CountAll(const Game& game) {
     size_t bytes = BytesOf(game.state) + BytesOf(game.data->userDB) + BytesOf(game.data->sysDB);
     for (const CallArguments& arguments : game.scripts.reserved) bytes += BytesOf(arguments.texts);
-    for (const auto& [path, saved] : game.saves)
+    for (const auto& [path, saved] : game.now.saves)
         if (saved) bytes += BytesOf(*saved);
     return bytes;
 }

@@ -15,11 +15,11 @@ namespace {
 // What an id names: in the running game, or in a saved one.
 struct Spot {
     Game& game;
-    Game_SaveSnapshot& state;
+    SavedGame& state;
     VariableId id;
     Place place;
 
-    Spot(Game& game, Game_SaveSnapshot* saved, int map, VariableId id)
+    Spot(Game& game, SavedGame* saved, int map, VariableId id)
         : game(game), state(saved ? *saved : game.state), id(id), place(FindPlace(id)) {
         if (place.kind == Place::EventSelf) place.map = map < 0 ? state.map.id : map;
         if (IsLive() && game.running && !game.running->calls.empty()) FindOwner(game.running->calls.back());
@@ -67,7 +67,7 @@ struct Spot {
                    ? &texts[size_t(place.owner)][size_t(place.index - Game_VariableStore::FirstText)]
                    : nullptr;
     }
-    Database& Cells() const { return *FindDatabase(*game.data, &state.varDB, place.owner); }
+    Database& Cells() const { return *FindDatabase(*game.data, &state.changeable, place.owner); }
     Cell Address() const { return {place.type, place.data, place.index}; }
     bool CellExists() const { return Exists(Cells(), Address()); }
     bool CellIsText() const { return IsDBTextField(Cells(), place.type, place.index); }
@@ -106,7 +106,7 @@ struct Access {
 };
 
 // Nothing that a player must know of.
-bool RefuseQuietly(const Spot& at, int value) { return at.game.start.testPlay && Refuse(at, value); }
+bool RefuseQuietly(const Spot& at, int value) { return at.game.run.start.testPlay && Refuse(at, value); }
 
 std::string Target(const Spot& at) { return Say("格納先 %d", at.id); }
 

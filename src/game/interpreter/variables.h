@@ -13,13 +13,13 @@
 namespace varn {
 
 struct Game;
-struct Game_SaveSnapshot;
+struct SavedGame;
 
 class Variables {  // a view, made where it is needed
 public:
     explicit Variables(Game& game) : game(game) {}  // as the running script sees them
     // Of a saved game, where nothing runs and nothing else is changed.
-    Variables(Game& game, Game_SaveSnapshot& saved) : game(game), saved(&saved) {}
+    Variables(Game& game, SavedGame& saved) : game(game), saved(&saved) {}
 
     // The same, but ids of self variables mean the events of that map; below 0: of the one that the game is on.
     Variables OfMap(int number) const {
@@ -36,7 +36,7 @@ public:
 
 private:
     Game& game;
-    Game_SaveSnapshot* saved = nullptr;  // null: the running game
+    SavedGame* saved = nullptr;  // null: the running game
     int map = -1;
 
     int ReadNumber(VariableId id) const;

@@ -14,7 +14,7 @@ bool IsAnswered(const WindowRequest& request, int number) { return !request.open
 
 // The script goes on in the part for the case that the player chose.
 void TakeChoice(Game& game, Game_EventInterpreter& interpreter) {
-    const WindowRequest& request = game.transient.dialogue.choices.request;
+    const WindowRequest& request = game.now.dialogue.choices.request;
     const int chosen = request.number == interpreter.wait.a ? request.result : -1;
     auto& call = interpreter.calls.back();
     const Step& choices = call.script->steps[size_t(call.position) - 1];
@@ -22,7 +22,7 @@ void TakeChoice(Game& game, Game_EventInterpreter& interpreter) {
     if (const VariableId to = interpreter.wait.b) Variables(game).Put(to, chosen);
 }
 
-bool RouteRuns(Game_SaveSnapshot& state, int character) {
+bool RouteRuns(SavedGame& state, int character) {
     if (character != Keep) {
         const Game_Character* found = FindCharacter(state, character);
         return found && found->forcedRoute;
@@ -49,9 +49,9 @@ bool IsOver(Game& game, WaitFor thing, int a, int b) {
         case WaitFor::Scroll: return !game.state.map.IsScrolling();
         case WaitFor::ScreenColor:
             return (a == FlashColor || system.tone.time.left < 0) && (a == ToneColor || system.flash.time.left <= 0);
-        case WaitFor::Transition: return !game.transient.screen.transition.Running();
+        case WaitFor::Transition: return !game.now.screen.transition.Running();
         case WaitFor::SoundEffects: return sound.CountEffects(a == Keep ? -1 : a) == 0;
-        case WaitFor::Windows: return !game.transient.dialogue.IsOpen();
+        case WaitFor::Windows: return !game.now.dialogue.IsOpen();
         case WaitFor::Download: return !IsDownloading(game);
         case WaitFor::Movie: return !MoviePlays(pictures.Find(a));
         case WaitFor::MusicFade: return !sound.IsFading(SoundManager::Music) && !sound.IsFading(SoundManager::Ambience);
@@ -64,9 +64,9 @@ bool WaitIsOver(Game& game, Game_EventInterpreter& interpreter) {
     const auto [kind, frames, a, b] = interpreter.wait;
     switch (WaitFor(kind)) {
         case WaitFor::Frames: return frames <= 0;
-        case WaitFor::Message: return IsAnswered(game.transient.dialogue.message.request, a);
+        case WaitFor::Message: return IsAnswered(game.now.dialogue.message.request, a);
         case WaitFor::Choice:
-            if (!IsAnswered(game.transient.dialogue.choices.request, a)) return false;
+            if (!IsAnswered(game.now.dialogue.choices.request, a)) return false;
             TakeChoice(game, interpreter);
             return true;
         case WaitFor::Input: return TakeInput(game, a, b);

@@ -60,7 +60,7 @@ void Backdrop::LoadImage(Game& game) {
         settings.image.clear();
         return;
     }
-    const int width = game.start.ViewWidth(), height = game.start.ViewHeight();
+    const int width = game.run.start.ViewWidth(), height = game.run.start.ViewHeight();
     const auto [ownWidth, ownHeight] = image->size;
     if (settings.number == -2 && (ownWidth < width || ownHeight < height))
         ShowErrorBox(
@@ -82,7 +82,7 @@ void Backdrop::UpdateScroll(Game& game) {
     LoadImage(game);
     if (!image) return;
     const BackdropSettings& settings = Settings(game);
-    const int frameStep = game.start.frameStep;
+    const int frameStep = game.run.start.frameStep;
     const auto scroll = [&](int& moved, int& place, int speed, int pixels, const MapAxis& axis) {
         const int size = 8 * pixels;
         moved = Wrap(moved + int((fog ? speed / frameStep : int64_t{speed} * frameStep) % size), size);

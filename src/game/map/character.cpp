@@ -13,7 +13,7 @@ Game_Character::Game_Character(const BasicInfoData& basic) {
     pattern = restPattern = basic.settings[Basic::Patterns] == 5 ? 2 : 1;
 }
 
-Game_Character* FindCharacter(Game_SaveSnapshot& state, int id) {
+Game_Character* FindCharacter(SavedGame& state, int id) {
     if (id >= 0) return state.map.FindEvent(id);
     if (id == Hero) return &state.player;
     return id <= FirstFollower && id >= LastFollower ? &state.player.followers[size_t(FirstFollower - id)] : nullptr;
@@ -34,11 +34,11 @@ static int GoRoundUpright(const Game& game, int row) {
     const MapAxis& axis = game.state.map.y;
     if (!axis.loops) return row;
     const int first = std::min(0, VisibleArea(game).top) + 1;
-    return first + axis.Inside(row - first, game.start.tileSize);
+    return first + axis.Inside(row - first, game.run.start.tileSize);
 }
 
 library::Point Game_Character::DrawPlace(const Game& game) const {
-    const int tileSize = game.start.tileSize;
+    const int tileSize = game.run.start.tileSize;
     const MapAxis& across = game.state.map.x;
     int column = ToScreen(fineX, across) + tileSize / 2;
     if (across.loops) {
@@ -56,7 +56,7 @@ library::Point Game_Character::DrawPlace(const Game& game) const {
 }
 
 int Game_Character::DrawOrderY(const Game& game) const {
-    return GoRoundUpright(game, ToScreen(fineY, game.state.map.y) + game.start.tileSize) + shake.Now(true).y;
+    return GoRoundUpright(game, ToScreen(fineY, game.state.map.y) + game.run.start.tileSize) + shake.Now(true).y;
 }
 
 constexpr int NotDrawn = -(1 << 29);  // far from everything

@@ -18,7 +18,7 @@ namespace varn {
 
 struct Game;
 struct BasicInfoData;
-struct Game_SaveSnapshot;
+struct SavedGame;
 
 using SharedRoute = std::shared_ptr<const MoveRoute>;  // null: no steps
 
@@ -161,6 +161,6 @@ private:
 };
 
 // Null when there is none.
-Game_Character* FindCharacter(Game_SaveSnapshot& state, int id);
+Game_Character* FindCharacter(SavedGame& state, int id);
 
 }  // namespace varn

@@ -118,7 +118,7 @@ void CharacterSprite::FindLayers(Game& game, const Game_Character& character, bo
         add(sheet);
     } else if (const GraphicPtr tiles = LoadGraphic(game, game.state.map.tileImages[0])) {
         constexpr int columns = 8;
-        const int size = game.start.tileSize, row = character.tile / columns;
+        const int size = game.run.start.tileSize, row = character.tile / columns;
         if (row <= (tiles->size.height - 1) / size)
             layers.push_back({tiles, {character.tile % columns * size, row * size}, {size, size}});
     }
@@ -148,7 +148,7 @@ void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScal
     if (strength == 0) return;
 
     const Game_CurrentMap& map = game.state.map;
-    const int tileSize = game.start.tileSize,
+    const int tileSize = game.run.start.tileSize,
               lower = map.y.shakePixels + std::clamp(game.state.system.characterShiftY, -BeyondAnyMap, BeyondAnyMap);
     Point feet = character.DrawPlace(game);
     feet.x += map.x.shakePixels;
@@ -163,7 +163,7 @@ void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScal
                                          library::Blend::Fade};
     ink.blend = blends[std::clamp<int>(character.blend, 0, 3)];
     ink.strength = strength;
-    if (character.masked <= 1) ink.masked = game.transient.screen.masksObjects && character.masked;
+    if (character.masked <= 1) ink.masked = game.now.screen.masksObjects && character.masked;
     const bool sinks = character.height < 1 && !character.IsJumping() && map.IsBushAt(character.x, character.y);
     library::Ink shimmer = ink;
     shimmer.strength = strength / 3;

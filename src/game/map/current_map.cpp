@@ -59,7 +59,7 @@ int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels) {
 
 std::optional<MapData> ReadMapFile(const Game& game, int map) {
     const std::string file = GetText(game.data->sysDB, {sys::Maps, map, 0});
-    auto read = LoadMap(*game.data, file.empty() ? file : game.start.dataFolder + file);
+    auto read = LoadMap(*game.data, file.empty() ? file : game.run.start.dataFolder + file);
     if (!ReadOrReport(read, "マップ移動エラー")) return {};
     return *std::move(read);
 }
@@ -73,7 +73,7 @@ void Game_CurrentMap::TakeTiles(MapData& file) {
 bool Game_CurrentMap::Setup(Game& game, int map) {
     auto file = ReadMapFile(game, map);
     if (!file) {
-        game.transient.outcome = Outcome::Ends;
+        game.now.outcome = Outcome::Ends;
         return false;
     }
     Setup(game, map, std::move(*file));
@@ -142,8 +142,8 @@ void Game_CurrentMap::Restore(Game& game, MapData file) {
                          "くなっています！"),
                      Say("このままイベントを起動させると、IDズレや強制終了エラーが発生する可能性があります"),
                      Say("安全のため、この後、マップを再移動するなどして、マップの再読み込みを行ってください。"));
-    x.display = KeepOnMap(x, x.display, game.start.tileSize, game.start.ViewWidth());
-    y.display = KeepOnMap(y, y.display, game.start.tileSize, game.start.ViewHeight());
+    x.display = KeepOnMap(x, x.display, game.run.start.tileSize, game.run.start.ViewWidth());
+    y.display = KeepOnMap(y, y.display, game.run.start.tileSize, game.run.start.ViewHeight());
     game.state.player.Resume(game);
     for (Game_Character& follower : game.state.player.followers) follower.Resume(game);
     refreshRequested = true;
@@ -173,12 +173,12 @@ void Game_CurrentMap::RefreshEvents(Game& game) {
 }
 
 void Game_CurrentMap::Update(Game& game) {
-    game.transient.eventCommandCounter = 0;
+    game.now.commandsRun = 0;
     if (refreshRequested || refreshAlways) RefreshEvents(game);
-    const int tileSize = game.start.tileSize;
-    for (const auto& [axis, pixels] : {std::pair{&x, game.start.ViewWidth()}, {&y, game.start.ViewHeight()}}) {
+    const int tileSize = game.run.start.tileSize;
+    for (const auto& [axis, pixels] : {std::pair{&x, game.run.start.ViewWidth()}, {&y, game.run.start.ViewHeight()}}) {
         UpdateScroll(*axis, tileSize, pixels);
-        UpdateShake(*axis, game.start.frameStep, tileSize);
+        UpdateShake(*axis, game.run.start.frameStep, tileSize);
     }
     zoom.Update();
     crowd.BeginFrame(2 * x.cells, 2 * y.cells);
@@ -221,7 +221,7 @@ void Game_CurrentMap::StartScroll(int dx, int dy, int speed) {
 void Game_CurrentMap::FollowHero(const Game& game, library::Point before) {
     if (game.state.system.scrollLocked) return;
     const Game_Player& hero = game.state.player;
-    const int tileSize = game.start.tileSize;
+    const int tileSize = game.run.start.tileSize;
     const auto follow = [&](MapAxis& axis, int from, int to, int pixels, int offset) {
         const int before = to / 4 - axis.display / 4, place = std::max(before, axis.Inside(before, tileSize));
         const int offMiddle = 2 * place - (pixels + 2 * offset - tileSize);
@@ -229,8 +229,8 @@ void Game_CurrentMap::FollowHero(const Game& game, library::Point before) {
             axis.display = KeepOnMap(axis, axis.display + to - from, tileSize, pixels);
     };
     const library::Point offset = CameraOffset(game);
-    follow(x, before.x, hero.fineX, game.start.ViewWidth(), offset.x);
-    follow(y, before.y, hero.fineY, game.start.ViewHeight(), offset.y);
+    follow(x, before.x, hero.fineX, game.run.start.ViewWidth(), offset.x);
+    follow(y, before.y, hero.fineY, game.run.start.ViewHeight(), offset.y);
 }
 
 Game_Event* Game_CurrentMap::FindEvent(int event) {
@@ -261,20 +261,19 @@ int Game_CurrentMap::FindEventAt(int column, int row) const {
 }
 
 library::Point DisplayAround(const Game& game, library::Point halfTile) {
-    const int tileSize = game.start.tileSize;
+    const int tileSize = game.run.start.tileSize;
     const auto around = [&](const MapAxis& axis, int place, int pixels, int offset) {
         return KeepOnMap(axis, (2 * place + 2) * tileSize - 2 * pixels - 4 * offset, tileSize, pixels);
     };
     const library::Point offset = CameraOffset(game);
-    return {around(game.state.map.x, halfTile.x, game.start.ViewWidth(), offset.x),
-            around(game.state.map.y, halfTile.y, game.start.ViewHeight(), offset.y)};
+    return {around(game.state.map.x, halfTile.x, game.run.start.ViewWidth(), offset.x),
+            around(game.state.map.y, halfTile.y, game.run.start.ViewHeight(), offset.y)};
 }
 
 bool ChangeMap(Game& game) {
     Game_CurrentMap& map = game.state.map;
     Game_Player& hero = game.state.player;
-    game.transient.transferPending = false;
-    const TransferTarget& target = game.transient.transferTarget;
+    const GoToMap target = std::exchange(game.now.transfer, {}).value_or(GoToMap());
     const bool changes = map.id != target.map;
     if (changes) {
         if (!map.Setup(game, target.map)) return false;

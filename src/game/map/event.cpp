@@ -147,7 +147,7 @@ void Game_Event::Update(Game& game) {
             erased = true;
             Refresh(game);
         }
-        fading->time.left -= game.start.frameStep;
+        fading->time.left -= game.run.start.frameStep;
         opacity = int16_t(fading->Now());
     }
     Game_Character::Update(game);

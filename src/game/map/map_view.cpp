@@ -31,7 +31,7 @@ MapView::MapView() : parts(std::make_unique<Parts>()) {}
 MapView::~MapView() = default;
 
 void MapView::UpdateScroll(Game& game) {
-    if (std::exchange(game.transient.screen.reloadBackdrops, false)) {
+    if (std::exchange(game.now.screen.reloadBackdrops, false)) {
         parts->panorama.Reload(game);
         parts->fog.Reload(game);
     }
@@ -43,8 +43,7 @@ void MapView::DrawPanorama(Game& game, library::Ink ink) { parts->panorama.Draw(
 void MapView::DrawFog(Game& game, library::Ink ink) { parts->fog.Draw(game, ink); }
 
 void MapView::DrawGround(Game& game, library::Ink ink) {
-    if (std::exchange(game.transient.screen.reloadCharacters, false) |
-        std::exchange(game.transient.screen.reloadTiles, false)) {
+    if (std::exchange(game.now.screen.reloadCharacters, false) | std::exchange(game.now.screen.reloadTiles, false)) {
         parts->sprites.clear();
         parts->tiles = {};
     }
@@ -63,7 +62,7 @@ void MapView::DrawCharacters(Game& game, library::Ink ink) {
     };
     if (sprites.size() != events + followers + 1) sprites = std::vector<CharacterSprite>(events + followers + 1);
 
-    const int tileSize = game.start.tileSize, rowHeight = tileSize == 48 ? 12 : 8, display = map.y.display / 4;
+    const int tileSize = game.run.start.tileSize, rowHeight = tileSize == 48 ? 12 : 8, display = map.y.display / 4;
     turns.clear();
     for (size_t i = 0; i < sprites.size(); ++i) {
         const Game_Character& who = character(i);

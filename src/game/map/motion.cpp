@@ -7,10 +7,10 @@ using Basic = BasicInfoData;
 
 // Each division drops the rest, toward 0.
 void Game_Character::Update(Game& game) {
-    const int frameStep = game.start.frameStep;
+    const int frameStep = game.run.start.frameStep;
     if (jumpLeft > 0) {
         jumpLeft = std::max(0, jumpLeft - frameStep);
-        const int halfTile = 2 * game.start.tileSize;
+        const int halfTile = 2 * game.run.start.tileSize;
         const auto glide = [this](int fine, int to) { return int((int64_t{fine} * jumpLeft + to) / (jumpLeft + 1)); };
         fineX = glide(fineX, x * halfTile + shiftX * 4);
         fineY = glide(fineY, y * halfTile + shiftY * 4);
@@ -38,7 +38,7 @@ void Game_Character::Update(Game& game) {
 
 void Game_Character::Glide(const Game& game) {
     const BasicInfoData& basic = game.data->basic;
-    const int frameStep = game.start.frameStep, halfTile = 2 * game.start.tileSize;
+    const int frameStep = game.run.start.frameStep, halfTile = 2 * game.run.start.tileSize;
     const int toX = x * halfTile + shiftX * 4, toY = y * halfTile + shiftY * 4;
     const int step = (id < 0 ? basic.partyStep : basic.eventStep)[size_t(std::clamp<int>(speed, 0, 6))] * frameStep;
     const auto glide = [step](int& fine, int to, bool straight, int percent) {
@@ -66,7 +66,7 @@ void Game_Character::Animate(const Game& game) {
     constexpr int frames[][7] = {{0, 6, 10, 16, 24, 60, 84}, {0, 3, 5, 8, 12, 40, 63}};  // for 3 and 5 patterns
     if (animationTime <= frames[patterns == 5][std::clamp<int>(animationSpeed, 0, 6)]) return;
     animationTime = 0;
-    if (!steps && stopCount > game.start.frameStep) {
+    if (!steps && stopCount > game.run.start.frameStep) {
         pattern = restPattern;
         animationStep = 0;
     } else if (game.data->basic.settings[Basic::LoopPatterns]) {
@@ -81,7 +81,7 @@ void Game_Character::Animate(const Game& game) {
 }
 
 void Game_Character::SlideByPixels(Game& game, int dx, int dy) {
-    const int length = std::exchange(stepLength, 1), half = game.start.tileSize / 2;
+    const int length = std::exchange(stepLength, 1), half = game.run.start.tileSize / 2;
     const library::Point before = {fineX, fineY};
     dx = std::clamp(dx, -BeyondAnyMap, BeyondAnyMap);
     dy = std::clamp(dy, -BeyondAnyMap, BeyondAnyMap);

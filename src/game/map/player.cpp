@@ -20,9 +20,8 @@ constexpr int Touch = Bit(StartCondition::HeroTouch) | Bit(StartCondition::Event
 
 // Whether a script, a message or a change of the screen keeps the hero where he is.
 bool IsHeld(const Game& game) {
-    const Game_TransientState& transient = game.transient;
-    return game.state.system.mainInterpreter.Running() || transient.dialogue.IsOpen() ||
-           transient.screen.transition.held;
+    const Moment& now = game.now;
+    return game.state.system.mainInterpreter.Running() || now.dialogue.IsOpen() || now.screen.transition.held;
 }
 
 }  // namespace

@@ -33,15 +33,15 @@ void Game_Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
 }
 
 void Game_Character::Arrive(const Game& game) {
-    fineX = x * 2 * game.start.tileSize + shiftX * 4;
-    fineY = y * 2 * game.start.tileSize + shiftY * 4;
+    fineX = x * 2 * game.run.start.tileSize + shiftX * 4;
+    fineY = y * 2 * game.run.start.tileSize + shiftY * 4;
 }
 
 // Older saves don't tell where it was drawn.
 void Game_Character::Resume(const Game& game) {
     const library::Point drawn = {fineX, fineY};
     Arrive(game);
-    const int farthest = (jumpLeft ? std::max(2 * jumpHalf, 3) : 3) * 2 * game.start.tileSize;
+    const int farthest = (jumpLeft ? std::max(2 * jumpHalf, 3) : 3) * 2 * game.run.start.tileSize;
     if (std::abs(drawn.x - fineX) <= farthest && std::abs(drawn.y - fineY) <= farthest)
         fineX = drawn.x, fineY = drawn.y;
     else
@@ -49,7 +49,7 @@ void Game_Character::Resume(const Game& game) {
 }
 
 bool Game_Character::IsMoving(const Game& game) const {
-    const int halfTile = 2 * game.start.tileSize;
+    const int halfTile = 2 * game.run.start.tileSize;
     return fineX != x * halfTile + shiftX * 4 || fineY != y * halfTile + shiftY * 4;
 }
 
@@ -57,7 +57,7 @@ bool Game_Character::IsMoving(const Game& game) const {
 void Game_Character::GoRound(const Game& game) {
     const auto go = [&](const MapAxis& axis, int& place, int& fine) {
         const int inside = axis.Inside(place);
-        fine += (inside - place) * 2 * game.start.tileSize;
+        fine += (inside - place) * 2 * game.run.start.tileSize;
         place = inside;
     };
     go(game.state.map.x, x, fineX);
@@ -189,7 +189,7 @@ void Game_Character::StepTowardPlayer(Game& game, bool touches) {
 void Game_Character::StepTowardCharacter(Game& game, int character) {
     const Game_Character* target = FindCharacter(game.state, character);
     if (!target) return;
-    const int offset = target->shiftX >= game.start.tileSize / 4;
+    const int offset = target->shiftX >= game.run.start.tileSize / 4;
     StepToward(game, {target->x + offset, target->y + offset});
 }
 
@@ -268,7 +268,7 @@ library::Point Game_Character::WayFromPlayer(const Game& game) const {
     const Game_Player& hero = game.state.player;
     const auto way = [&](const MapAxis& axis, int from, int to, int shift) {
         const int shortest = axis.Way(from, to);
-        return shortest != to - from ? shortest : to - from - (shift >= game.start.tileSize / 4);
+        return shortest != to - from ? shortest : to - from - (shift >= game.run.start.tileSize / 4);
     };
     return {way(game.state.map.x, hero.x, x, hero.shiftX), way(game.state.map.y, hero.y, y, hero.shiftY)};
 }

@@ -22,7 +22,7 @@ static int Frames(const GraphicPtr& image, int tileSize) {  // of an autotile, s
 void Game_MapTileRenderer::Begin(Game& game) {
     const Game_CurrentMap& map = game.state.map;
     if (names != map.tileImages) LoadImages(game);
-    const int tileSize = game.start.tileSize;
+    const int tileSize = game.run.start.tileSize;
     display = {map.x.display / 4 - map.x.shakePixels, map.y.display / 4 - map.y.shakePixels};
     if (game.state.system.tilesetImageMode) LoadWholes(game);
     const Rect area = VisibleArea(game), around = game.state.system.tilesetImageMode ? reach : Rect{};
@@ -46,7 +46,7 @@ void Game_MapTileRenderer::Begin(Game& game) {
 }
 
 void Game_MapTileRenderer::LoadImages(Game& game) {
-    const int tileSize = game.start.tileSize;
+    const int tileSize = game.run.start.tileSize;
     names = game.state.map.tileImages;
     const auto report = [](const std::string& what) {
         ShowErrorBox(what, Say("「タイルセット設定」で適切なタイル用ファイルを選択してください"),
@@ -85,7 +85,7 @@ static int PassOf(const Game_CurrentMap& map, int tile) {
 
 void Game_MapTileRenderer::DrawCell(Game& game, int pass, int column, int row) {
     const Game_CurrentMap& map = game.state.map;
-    const int tileSize = game.start.tileSize;
+    const int tileSize = game.run.start.tileSize;
     const int baseTiles = images[0] ? BaseColumns * (images[0]->size.height / tileSize) : 0;
     const Point place = {column * tileSize - display.x, row * tileSize - display.y};
     int level = 0;  // the pass that this layer has to wait for
@@ -99,7 +99,7 @@ void Game_MapTileRenderer::DrawCell(Game& game, int pass, int column, int row) {
 }
 
 void Game_MapTileRenderer::DrawTile(Game& game, const ViewScale& scale, int tile, Point place, library::Ink ink) {
-    const int size = game.start.tileSize, half = size / 2;
+    const int size = game.run.start.tileSize, half = size / 2;
     const Rect whole = {place.x, place.y, place.x + size, place.y + size};
     if (tile < MapData::EmptyCell) {
         const Point from = {tile % BaseColumns * size, tile / BaseColumns * size};
@@ -130,7 +130,7 @@ const Game_MapTileRenderer::Whole* Game_MapTileRenderer::FindWhole(int tile) con
 
 void Game_MapTileRenderer::LoadWholes(Game& game) {
     const auto& list = game.state.system.tileImages;
-    const int tileSize = game.start.tileSize;
+    const int tileSize = game.run.start.tileSize;
     if (wholes.size() != list.size()) {
         wholes.clear();
         reach = {};
@@ -155,7 +155,7 @@ void Game_MapTileRenderer::LoadWholes(Game& game) {
 
 void Game_MapTileRenderer::FindCovered(const Game& game) {
     const Game_CurrentMap& map = game.state.map;
-    const int width = map.x.cells, height = map.y.cells, tileSize = game.start.tileSize;
+    const int width = map.x.cells, height = map.y.cells, tileSize = game.run.start.tileSize;
     coveredLayers = map.layers;
     covered.assign(size_t(3 * width * height), false);
     for (int layer = 0; layer < 3; ++layer)
@@ -175,7 +175,7 @@ void Game_MapTileRenderer::FindCovered(const Game& game) {
 void Game_MapTileRenderer::DrawWholes(Game& game, const ViewScale& scale, int pass, int from, int to,
                                       library::Ink ink) {
     const Game_CurrentMap& map = game.state.map;
-    const int tileSize = game.start.tileSize;
+    const int tileSize = game.run.start.tileSize;
     for (int layer = 0; layer < 3; ++layer)
         for (int row = from; row <= to; ++row)
             for (int column = firstColumn; column <= lastColumn; ++column) {
@@ -204,7 +204,7 @@ int DecodeTileParts(Game& game, int kind, int x, int y, int layer, bool quarter)
     const int pattern = tile % MapData::EmptyCell / units[right + 2 * lower] % 10;
     const size_t autoTile = size_t(TileIndex(tile));
     const bool isAuto = autoTile > 0 && autoTile < map.tileImages.size();
-    const int frames = isAuto ? Frames(LoadGraphic(game, map.tileImages[autoTile]), game.start.tileSize) : 1;
+    const int frames = isAuto ? Frames(LoadGraphic(game, map.tileImages[autoTile]), game.run.start.tileSize) : 1;
     const int frame = map.frames / AnimationPeriod % frames;
     switch (kind) {
         case 0: return quarter ? pattern + 1 : tile % 10000 + 1111;

@@ -12,7 +12,7 @@ using library::Rect;
 
 static int Bounded(int64_t value) { return int(std::clamp<int64_t>(value, -1'000'000, 1'000'000)); }
 
-ViewScale::ViewScale(const Game& game) : screen(game.start.screenScale), percent(game.state.map.zoom.current[2]) {
+ViewScale::ViewScale(const Game& game) : screen(game.run.start.screenScale), percent(game.state.map.zoom.current[2]) {
     centre = {game.state.map.zoom.current[0], game.state.map.zoom.current[1]};
 }
 
@@ -44,7 +44,7 @@ void ViewScale::Draw(const Graphic& image, Point from, library::Size size, Rect 
 
 Rect VisibleArea(const Game& game) {
     const auto& [x, y, percent] = game.state.map.zoom.current;
-    const int width = game.start.ViewWidth(), height = game.start.ViewHeight();
+    const int width = game.run.start.ViewWidth(), height = game.run.start.ViewHeight();
     if (percent >= 100 || !game.state.system.drawTopLimit) return {0, 0, width, height};
     const auto reach = [&](int64_t edge, int64_t middle) {
         return Bounded(middle + (edge - middle) * 100 / std::max(1, percent));

@@ -36,9 +36,9 @@ constexpr OldDistances Old[] = {{16, -1, -8, -10, -10, 6, -15, 1, 3},
                                 {40, 0, 13, 8, 2, 16, -3, 0, 3},
                                 {48, 0, 16, 12, 12, 15, 2, 0, 3}};
 const OldDistances& FindOldDistances(const Game& game) {
-    return *std::ranges::find_if(Old, [&](const OldDistances& old) { return old.tileSize >= game.start.tileSize; });
+    return *std::ranges::find_if(Old, [&](const OldDistances& old) { return old.tileSize >= game.run.start.tileSize; });
 }
-int OldMargin(const Game& game) { return game.start.tileSize * 4 / 10; }
+int OldMargin(const Game& game) { return game.run.start.tileSize * 4 / 10; }
 
 // Scripts may write any place: what lies far outside stays there.
 int Near(int place) { return std::clamp(place, -100'000, 100'000); }
@@ -62,7 +62,7 @@ void DrawFrame(const Graphic& sheet, int pictures, int picture, const library::R
 
 void ChoiceWindow::Open(Game& game) {
     Game_SystemState& system = game.state.system;
-    const std::vector<std::string>& choices = game.transient.dialogue.choices.lines;
+    const std::vector<std::string>& choices = game.now.dialogue.choices.lines;
     std::string all;
     for (const std::string& choice : choices) (all += choice) += '\n';
     all.pop_back();
@@ -70,18 +70,18 @@ void ChoiceWindow::Open(Game& game) {
     text.SetText(all, true);
     lines = text.GetLayout(game).lines;
     if (std::ranges::none_of(lines, &TextLine::height)) {  // nothing to choose from; a message above waits for a key
-        game.transient.dialogue.message.held = false;
-        line = game.transient.dialogue.choices.cancel;
+        game.now.dialogue.message.held = false;
+        line = game.now.dialogue.choices.cancel;
         return Close(game);
     }
 
     line = std::clamp(std::exchange(system.choiceStart, 0), 0, int(lines.size()) - 1);
     if (lines[size_t(line)].height == 0) MoveCursor(1);
 
-    const int room = HasOldPlace(game) ? OldRoom : 0, zoom = game.start.screenScale;
+    const int room = HasOldPlace(game) ? OldRoom : 0, zoom = game.run.start.screenScale;
     const library::Size size = text.MeasureText(game);
     const int width = size.width + room, height = size.height + room;
-    area.left = (system.choiceX == -1 ? 10 * game.start.tileSize : Near(system.choiceX)) - width / 2;
+    area.left = (system.choiceX == -1 ? 10 * game.run.start.tileSize : Near(system.choiceX)) - width / 2;
     area.top = system.choiceY == -1 ? std::max(170 / zoom - height / 2, 0) : Near(system.choiceY);
     area.right = area.left + width;
     area.bottom = area.top + height;
@@ -92,7 +92,7 @@ void ChoiceWindow::Open(Game& game) {
 
     open = true;
     frameAlpha = 0;
-    delay = game.transient.dialogue.message.held ? system.messageDelay : OpenDelay;
+    delay = game.now.dialogue.message.held ? system.messageDelay : OpenDelay;
 }
 
 // To the next line with a text.
@@ -105,12 +105,12 @@ void ChoiceWindow::MoveCursor(int step) {
 }
 
 void ChoiceWindow::Update(Game& game) {
-    Dialogue& dialogue = game.transient.dialogue;
+    Dialogue& dialogue = game.now.dialogue;
     pulse = (pulse + 3) % 140;
     cursorTick = (cursorTick + 1) % (game.windowImages.choice.frames * TicksPerFrame);
     dialogue.choices.line = -1;
     // Choices below a message wait until it is there, others until the message before them has gone.
-    if (dialogue.message.held != game.transient.dialogue.messageWindow->IsFullyShown()) return;
+    if (dialogue.message.held != game.now.dialogue.messageWindow->IsFullyShown()) return;
     if (!open) {
         if (!dialogue.choices.lines.empty()) Open(game);
         return;
@@ -127,7 +127,7 @@ void ChoiceWindow::Update(Game& game) {
 }
 
 void ChoiceWindow::Choose(Game& game) {
-    const Dialogue& dialogue = game.transient.dialogue;
+    const Dialogue& dialogue = game.now.dialogue;
     const Game_InputState& input = game.input;
     const int cancel = dialogue.choices.cancel, options = dialogue.choices.options;
     if (dialogue.choices.closes) {
@@ -165,16 +165,16 @@ void ChoiceWindow::Leave(Game& game, int result, int sound) {
 }
 
 void ChoiceWindow::Close(Game& game) {
-    game.transient.dialogue.choices.request.Answer(line);
-    if (game.transient.dialogue.message.held) {  // the message above the choices goes with them
-        game.transient.dialogue.message.held = false;
-        game.transient.dialogue.message.closes = true;
+    game.now.dialogue.choices.request.Answer(line);
+    if (game.now.dialogue.message.held) {  // the message above the choices goes with them
+        game.now.dialogue.message.held = false;
+        game.now.dialogue.message.closes = true;
     }
     Reset(game);
 }
 
 void ChoiceWindow::Reset(Game& game) {
-    Dialogue& dialogue = game.transient.dialogue;
+    Dialogue& dialogue = game.now.dialogue;
     open = false;
     dialogue.choices.lines.clear();
     dialogue.choices.request.open = dialogue.choices.closes = false;
@@ -201,14 +201,14 @@ library::Rect ChoiceWindow::CursorArea(const Game& game, int choice) const {
                 bottom + margin + old.cursorBottom};
     }
     const auto [x, y] = Margin(game);
-    const int zoom = game.start.screenScale, aside = std::min(x, 4) / zoom, above = 3 / zoom;
+    const int zoom = game.run.start.screenScale, aside = std::min(x, 4) / zoom, above = 3 / zoom;
     return {area.left - aside, top + y - above, area.right + aside, bottom + y + above};
 }
 
 void ChoiceWindow::Draw(Game& game) {
     if (!open) return;
     const Game_SystemState& system = game.state.system;
-    const int zoom = game.start.screenScale;
+    const int zoom = game.run.start.screenScale;
     const auto& [wait, frame, cursor] = game.windowImages;
     const library::Ink ink = ScreenInk(game);
     if (frame && system.choiceFrame && frameAlpha) {

@@ -42,11 +42,11 @@ GraphicPtr LoadGraphic(Game& game, std::string_view name) {
     if (name.find(TokenMark) != name.npos) return LoadGraphic(game, RestoreEscapeCodes(name));  // from a text
     auto& images = game.graphics.images;
     if (const auto known = images.find(name); known != images.end()) return known->second;
-    return images[std::string(name)] = ReadGraphic(game.start.dataFolder + std::string(name), name);
+    return images[std::string(name)] = ReadGraphic(game.run.start.dataFolder + std::string(name), name);
 }
 
 static std::string FindTextIcon(const Game& game, int icon) {
-    const std::string &data = game.start.dataFolder, folder = "BasicData/";
+    const std::string &data = game.run.start.dataFolder, folder = "BasicData/";
     if (const auto list = library::LoadWholeFile(data + folder + "EncodedIconList.xxxxx")) {
         const std::string_view text(reinterpret_cast<const char*>(list->data()), list->size());
         std::string file;
@@ -74,8 +74,7 @@ void ReloadGraphicFile(Game& game, std::string_view name) {
     ++game.fonts.changes;  // texts are laid out anew
     const auto isIt = [name](const auto& image) { return IsSameFile(image.first, name); };
     if (!std::erase_if(game.graphics.images, isIt)) return;
-    game.transient.screen.reloadTiles = game.transient.screen.reloadCharacters = game.transient.screen.reloadBackdrops =
-        true;
+    game.now.screen.reloadTiles = game.now.screen.reloadCharacters = game.now.screen.reloadBackdrops = true;
     LoadWindowImages(game);
 }
 

@@ -15,25 +15,25 @@ static int Near(int place) { return std::clamp(place, -100'000, 100'000); }
 
 void MessageWindow::Open(Game& game) {
     const Game_SystemState& system = game.state.system;
-    const StartValues& start = game.start;
+    const StartValues& start = game.run.start;
     open = true;
     delay = system.messageDelay;
     text.speed = system.messageSpeed;
     text.position = {
         float(system.messageX == -1 ? start.screenWidth / 40 : Near(system.messageX) * start.screenScale),
         float(system.messageY == -1 ? start.screenHeight * 19 / 30 : Near(system.messageY) * start.screenScale)};
-    text.SetText(game.transient.dialogue.message.text);
+    text.SetText(game.now.dialogue.message.text);
 }
 
 void MessageWindow::Update(Game& game) {
-    const Dialogue& dialogue = game.transient.dialogue;
+    const Dialogue& dialogue = game.now.dialogue;
     const Game_InputState& input = game.input;
     cursorTick = (cursorTick + 1) % (game.windowImages.wait.frames * TicksPerFrame);
     if (!open) {
         if (!dialogue.message.text.empty()) Open(game);
         return;
     }
-    game.transient.dialogue.hasKeys = true;
+    game.now.dialogue.hasKeys = true;
     if (dialogue.message.closes && !dialogue.message.held) return Reset(game);
     if (delay > 0) {
         --delay;
@@ -54,7 +54,7 @@ void MessageWindow::Update(Game& game) {
 
 void MessageWindow::Draw(Game& game) {
     if (!open || delay > 0) return;
-    if (text.waitsForKey || (text.IsTyped() && !game.transient.dialogue.message.held)) DrawCursor(game);
+    if (text.waitsForKey || (text.IsTyped() && !game.now.dialogue.message.held)) DrawCursor(game);
     text.DrawText(game, ScreenInk(game));
 }
 
@@ -62,7 +62,7 @@ void MessageWindow::DrawCursor(const Game& game) const {
     const auto& [skin, frames] = game.windowImages.wait;
     if (!skin) return;
     const Game_SystemState& system = game.state.system;
-    const int zoom = game.start.screenScale, screenHeight = game.start.screenHeight;
+    const int zoom = game.run.start.screenScale, screenHeight = game.run.start.screenHeight;
     const library::Size size = {skin->size.width, skin->size.height / frames};
     const int left = zoom * (system.waitCursorX - size.width / 2);
     const int top = system.messageY == -1 ? screenHeight * 71 / 75
@@ -73,7 +73,7 @@ void MessageWindow::DrawCursor(const Game& game) const {
 }
 
 void MessageWindow::Reset(Game& game) {
-    Dialogue& dialogue = game.transient.dialogue;
+    Dialogue& dialogue = game.now.dialogue;
     open = false;
     text.SetText({});
     dialogue.message.text.clear();

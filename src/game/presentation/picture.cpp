@@ -87,7 +87,7 @@ bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
         fileName.clear();
         text.Make().SetText(name);
     } else if (show.kind == PictureKind::Image || show.kind == PictureKind::Quad) {
-        if ((columns < 1 || rows < 1) && game.start.testPlay)
+        if ((columns < 1 || rows < 1) && game.run.start.testPlay)
             ReportLines(game,
                         Say("[ﾃｽﾄ時専用ｴﾗｰ] ﾋﾟｸﾁｬ %d が分割数(ｻｲｽﾞ)0以下です！ > 横%d 縦%d", number, columns, rows),
                         Say("ディレイを使用していた場合は↓と位置が変わることがあります"));
@@ -129,8 +129,8 @@ void PictureRecord::LoadImage(Game& game) {
             return MeasureText(game);
         }
         case PictureKind::Shape: return;
-        case PictureKind::Window: image = game.transient.screen.images->Load(game, fileName, {3, 3, {}}); break;
-        default: image = game.transient.screen.images->Load(game, fileName, {columns, rows, cut});
+        case PictureKind::Window: image = game.now.screen.images->Load(game, fileName, {3, 3, {}}); break;
+        default: image = game.now.screen.images->Load(game, fileName, {columns, rows, cut});
     }
     x.size = image ? image->cell.width : 0;
     y.size = image ? image->cell.height : 0;
@@ -254,7 +254,7 @@ void PictureRecord::Show(Game& game, const PictureShow& show) {
     if (appears && look.corners) look.relative = false;  // there are no corners yet
     TieToMap(game.state.map, show.mapLinked, look);
     if (look.corners && !wasQuad) TakeCorners();
-    BeginChange(game.start.frameStep, false);
+    BeginChange(game.run.start.frameStep, false);
 
     erased = erasing = notShown = false;
     sharp = game.state.system.pictureSharp;
@@ -303,7 +303,7 @@ void PictureRecord::Move(Game& game, const PictureMove& move) {
         TakeCorners();
         kind = PictureKind::Quad;
     }
-    BeginChange(game.start.frameStep, kind != PictureKind::Quad);
+    BeginChange(game.run.start.frameStep, kind != PictureKind::Quad);
     SetLook(move);
     if (kind == PictureKind::Text) MeasureText(game);  // fonts may have changed
     StartChange(game, move.frames);
@@ -360,7 +360,7 @@ void PictureRecord::RunFilters(size_t first) {
 
 void PictureRecord::ApplyEffect(Game& game, EffectCode effect, std::array<int, 4> values) {
     const int a = values[0];
-    if (values[3] >= 2) values[3] /= game.start.frameStep;
+    if (values[3] >= 2) values[3] /= game.run.start.frameStep;
     if (effect <= EffectCode::Pulse && effects.Make().Start(effect, values)) return;
     const int graph = image ? int(image->graph) : -1;
     switch (effect) {
@@ -405,7 +405,7 @@ void PictureRecord::Delay(Game& game, Delayed command) {
 void PictureRecord::UpdateDelayed(Game& game) {
     for (size_t i = 0; i < delayed.size();) {
         if (delayed[i].delay > 0) {
-            delayed[i++].delay -= game.start.frameStep;
+            delayed[i++].delay -= game.run.start.frameStep;
             continue;
         }
         auto command = std::move(delayed[i].command);
@@ -450,7 +450,7 @@ void PictureRecord::UpdateMovie(Game& game) {
 void PictureRecord::Update(Game& game) {
     if (!delayed.empty()) UpdateDelayed(game);
     if (kind == PictureKind::Text) {
-        if (game.input.decide.pressed && !game.transient.dialogue.hasKeys) text->waitsForKey = false;
+        if (game.input.decide.pressed && !game.now.dialogue.hasKeys) text->waitsForKey = false;
         text->Type(game);
     }
     if (effects) {
@@ -461,7 +461,7 @@ void PictureRecord::Update(Game& game) {
             pattern = animation.pattern;  // stays when the animation is over
     }
     if (image && image->isMovie) UpdateMovie(game);
-    moveLeft = std::max(moveLeft - game.start.frameStep, -1);
+    moveLeft = std::max(moveLeft - game.run.start.frameStep, -1);
     if (erasing && !erased && moveLeft < 1) EraseNow();
 }
 

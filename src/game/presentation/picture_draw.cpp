@@ -81,7 +81,7 @@ Side Drawing::MakeSide(bool vertical) {
     const auto of = [vertical](Point point) { return vertical ? point.y : point.x; };
     Side side{.axis = vertical ? picture.y : picture.x,
               .map = vertical ? map.y : map.x,
-              .view = vertical ? game.start.ViewHeight() : game.start.ViewWidth(),
+              .view = vertical ? game.run.start.ViewHeight() : game.run.start.ViewWidth(),
               .span = PictureSpan(picture, vertical),
               .shift = of(effects.shift),
               .focus = of(effects.focus),
@@ -98,7 +98,7 @@ Drawing::Drawing(Game& game, PictureRecord& picture)
       picture(picture),
       effects(picture.effects ? picture.effects->Now() : PictureEffects::Sum()),
       motion(picture.Motion()),
-      scale(game.start.screenScale),
+      scale(game.run.start.screenScale),
       x(MakeSide(false)),
       y(MakeSide(true)) {}
 
@@ -115,7 +115,7 @@ void Drawing::AddOrbit(double sine, double cosine) {
 // From the map to the screen. A map that goes round shows the picture where the screen is.
 int Drawing::MapShift(const Side& side, double at) const {
     if (!picture.mapLinked) return 0;
-    const int around = side.map.cells * game.start.tileSize, first = -std::max(0, (side.view - around) / 2);
+    const int around = side.map.cells * game.run.start.tileSize, first = -std::max(0, (side.view - around) / 2);
     const int shift = -(side.map.display / 4);
     int& loop = side.axis.loopShift = 0;
     for (int times = 0; times < 2 && side.map.loops; ++times) {
@@ -341,8 +341,8 @@ void Drawing::Paint() const {
     const size_t blend = size_t(picture.blend);
     Ink ink = {.blend = blends[blend < std::size(blends) ? blend : 0],
                .strength = opacity,
-               .smooth = !picture.sharp && game.start.drawSampling,
-               .masked = game.transient.screen.masksObjects && picture.maskMode == 1};
+               .smooth = !picture.sharp && game.run.start.drawSampling,
+               .masked = game.now.screen.masksObjects && picture.maskMode == 1};
     Ink brighter = ink;
     brighter.blend = Add;
 

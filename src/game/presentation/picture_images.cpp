@@ -50,7 +50,7 @@ bool IsSameFile(std::string_view a, std::string_view b) {
 }
 
 static OwnedHandle LoadFile(Game& game, const std::string& name) {
-    const std::string path = game.start.dataFolder + name;
+    const std::string path = game.run.start.dataFolder + name;
     OwnedHandle graph = library::LoadGraph(path).Or(-1);
     if (graph >= 0 || name.empty()) return graph;
     const bool missing = library::GetFileSizeByPath(path) < 0;
@@ -71,7 +71,7 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     if (name.starts_with('<') && !isCapture) return nullptr;
     if (isCapture) CaptureScreen(game, name == Map);
     const auto fileTime = [&]() -> int64_t {
-        const auto file = isCapture ? std::nullopt : library::FindEntry(game.start.dataFolder + name);
+        const auto file = isCapture ? std::nullopt : library::FindEntry(game.run.start.dataFolder + name);
         return file ? file->modified : 0;
     };
 
@@ -87,8 +87,8 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     }
 
     OwnedHandle graph = !isCapture    ? LoadFile(game, name)
-                        : name == Map ? ShowCapture(game.transient.screen.mapCapture)
-                                      : ShowCapture(game.transient.screen.capture);
+                        : name == Map ? ShowCapture(game.now.screen.mapCapture)
+                                      : ShowCapture(game.now.screen.capture);
     if (graph < 0) return nullptr;
     auto image = std::make_shared<PictureImage>(std::move(graph), layout);
     if (image->layout.columns != columns || image->layout.rows != rows)

@@ -27,7 +27,7 @@ std::span<PictureRecord> PictureList::Range(int first, int last) {
 
 void PictureList::UpdateAll(Game& game) {
     for (PictureRecord& picture : pictures) picture.Update(game);
-    game.transient.dialogue.hasKeys = false;
+    game.now.dialogue.hasKeys = false;
     std::erase_if(pictures, &PictureRecord::IsGone);
 }
 
@@ -120,7 +120,7 @@ std::string GetPictureText(Game& game, int number) {
 
 void ReloadPictureFile(Game& game, std::string_view name) {
     ReloadGraphicFile(game, name);
-    game.transient.screen.images->Forget(name);
+    game.now.screen.images->Forget(name);
     for (PictureRecord& picture : game.state.pictures.pictures)
         if (picture.image && IsSameFile(picture.fileName, name)) picture.LoadImage(game);
 }

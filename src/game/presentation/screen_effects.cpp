@@ -19,13 +19,13 @@ using library::Size;
 static uint8_t Clamped(int value) { return uint8_t(std::clamp(value, 0, 255)); }
 
 static void FillScreen(const Game& game, const Rgb16& color, library::Ink ink) {
-    library::DrawBox({0, 0, game.start.screenWidth, game.start.screenHeight},
+    library::DrawBox({0, 0, game.run.start.screenWidth, game.run.start.screenHeight},
                      {Clamped(color[0]), Clamped(color[1]), Clamped(color[2])}, ink);
 }
 
 void UpdateScreenEffects(Game& game) {
     Game_SystemState& system = game.state.system;
-    const int step = game.start.frameStep;
+    const int step = game.run.start.frameStep;
 
     ScreenTone& tone = system.tone;
     if (tone.time.left >= 0) {
@@ -36,19 +36,19 @@ void UpdateScreenEffects(Game& game) {
     for (ScreenFilter& filter : system.filters)
         for (Progress* time : {&filter.colorTime, &filter.blurTime}) time->Pass();
 
-    int& transition = game.transient.screen.transition.time.left;
+    int& transition = game.now.screen.transition.time.left;
     transition = std::max(-1, transition - step);
-    game.transient.screen.captured = false;
+    game.now.screen.captured = false;
 }
 
 library::Ink MapInk(const Game& game) {
     const Game_SystemState& system = game.state.system;
     library::Ink ink = {.smooth = system.tileSmoothing != 0,
-                        .masked = game.transient.screen.masksObjects && system.mapMask == 1};
+                        .masked = game.now.screen.masksObjects && system.mapMask == 1};
     for (size_t i = 0; i < 3; ++i) ink.bright[i] = 255 + std::min<int>(system.tone.current[i], 0);
     return ink;
 }
-library::Ink ScreenInk(const Game& game) { return {.smooth = game.start.drawSampling != 0}; }
+library::Ink ScreenInk(const Game& game) { return {.smooth = game.run.start.drawSampling != 0}; }
 
 void DrawFlash(Game& game) {
     const ScreenFlash& flash = game.state.system.flash;
@@ -112,20 +112,20 @@ static void CaptureFor(Game& game, OwnedHandle& graph, std::string_view name) {
 }
 
 void CaptureScreen(Game& game, bool map) {
-    Game_TransientState& transient = game.transient;
+    Screen& screen = game.now.screen;
     if (map) {  // taken again in every frame that shows it
-        if (transient.screen.mapCapture < 0) Capture(transient.screen.mapCapture);
-    } else if (!transient.screen.captured) {
-        CaptureFor(game, transient.screen.capture, PictureImages::Screen);
-        transient.screen.captured = true;
+        if (screen.mapCapture < 0) Capture(screen.mapCapture);
+    } else if (!screen.captured) {
+        CaptureFor(game, screen.capture, PictureImages::Screen);
+        screen.captured = true;
     }
 }
 
 // The frame.
 
 bool BeginScreen(Game& game) {
-    const Transition& transition = game.transient.screen.transition;
-    OwnedHandle& filtered = game.transient.screen.filtered;
+    const Transition& transition = game.now.screen.transition;
+    OwnedHandle& filtered = game.now.screen.filtered;
     const bool filters = game.state.system.filtersActive && !transition.held;
     if (filters && filtered < 0)
         filtered =
@@ -141,9 +141,9 @@ void FinishMap(Game& game) {
     const Rgb16& tone = game.state.system.tone.current;
     if (std::ranges::any_of(tone, [](int channel) { return channel > 0; }))
         FillScreen(game, tone, {.blend = library::Blend::Add, .masked = MapInk(game).masked});
-    if (game.state.system.filtersActive) ApplyFilter(game.transient.screen.filtered, game.state.system.filters[0]);
-    if (game.transient.screen.images->Shows(PictureImages::Map))
-        CaptureFor(game, game.transient.screen.mapCapture, PictureImages::Map);
+    if (game.state.system.filtersActive) ApplyFilter(game.now.screen.filtered, game.state.system.filters[0]);
+    if (game.now.screen.images->Shows(PictureImages::Map))
+        CaptureFor(game, game.now.screen.mapCapture, PictureImages::Map);
 }
 
 static void DrawOldPicture(const Transition& transition) {
@@ -155,12 +155,12 @@ static void DrawOldPicture(const Transition& transition) {
 }
 
 void FinishScreen(Game& game) {
-    if (library::GetDrawSettings().screen == game.transient.screen.filtered) {
-        ApplyFilter(game.transient.screen.filtered, game.state.system.filters[1]);
+    if (library::GetDrawSettings().screen == game.now.screen.filtered) {
+        ApplyFilter(game.now.screen.filtered, game.state.system.filters[1]);
         library::SetDrawScreen(library::BackScreen);
-        library::DrawGraph(game.transient.screen.filtered, {0, 0}, {.opaque = true});
+        library::DrawGraph(game.now.screen.filtered, {0, 0}, {.opaque = true});
     }
-    Transition& transition = game.transient.screen.transition;
+    Transition& transition = game.now.screen.transition;
     if (transition.Running()) DrawOldPicture(transition);
     if (!std::exchange(transition.wanted, false)) return;
     Capture(transition.old);
@@ -171,12 +171,12 @@ void FinishScreen(Game& game) {
 // Transitions.
 
 void HoldScreen(Game& game) {
-    Transition& transition = game.transient.screen.transition;
-    if (!transition.held) transition.wanted = game.transient.mustDraw = true;
+    Transition& transition = game.now.screen.transition;
+    if (!transition.held) transition.wanted = game.now.mustDraw = true;
 }
 
 void ShowScreen(Game& game) {
-    Transition& transition = game.transient.screen.transition;
+    Transition& transition = game.now.screen.transition;
     const Game_SystemState& system = game.state.system;
     transition.wanted = false;
     if (!std::exchange(transition.held, false)) return;
@@ -188,15 +188,14 @@ void ShowScreen(Game& game) {
                                : TextOr(game.data->sysDB, {sys::TransitionRules, system.transitionRule, 0}));
     if (file == transition.ruleName) return;
     transition.ruleName = file;
-    transition.rule = file.empty() ? -1 : library::LoadRule(game.start.dataFolder + file).Or(-1);
+    transition.rule = file.empty() ? -1 : library::LoadRule(game.run.start.dataFolder + file).Or(-1);
 }
 
 void UpdateMouseLock(Game& game) {
-    Game_TransientState& transient = game.transient;
-    const bool locked = transient.mouseLockAllowed && transient.mouseLocked && !library::IsWindowedMode() &&
-                        library::IsMainWindowActive();
-    if (locked == transient.mouseInArea) return;
-    transient.mouseInArea = locked;
+    MouseLock& mouse = game.run.mouse;
+    const bool locked = mouse.allowed && mouse.locked && !library::IsWindowedMode() && library::IsMainWindowActive();
+    if (locked == mouse.inArea) return;
+    mouse.inArea = locked;
     library::SetMouseClip(locked ? std::optional(library::GetLetterboxRect()) : std::nullopt);
 }
 

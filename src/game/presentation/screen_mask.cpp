@@ -22,7 +22,7 @@ ScreenMaskLayer::~ScreenMaskLayer() {
 
 void ScreenMaskLayer::MaskObjects(Game& game, bool byObject) {
     Make(game);
-    game.transient.screen.masksObjects = byObject;
+    game.now.screen.masksObjects = byObject;
     library::SetMasked(!byObject);
 }
 
@@ -35,13 +35,13 @@ void ScreenMaskLayer::DrawMaskFile(Game& game, library::Point position, int mode
     Make(game);
     auto known = masks.find(name);
     if (known == masks.end()) {
-        known = masks.emplace(name, library::LoadMask(game.start.dataFolder + std::string(name)).Or(-1)).first;
+        known = masks.emplace(name, library::LoadMask(game.run.start.dataFolder + std::string(name)).Or(-1)).first;
         if (known->second < 0)
             ShowErrorBox(Say("■LoadGraphic error:以下のファイルが見つかりません"), name,
                          Say("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
     }
     if (known->second < 0 || (mode != 0 && mode != 1)) return;
-    position.x *= game.start.screenScale, position.y *= game.start.screenScale;
+    position.x *= game.run.start.screenScale, position.y *= game.run.start.screenScale;
     if (const auto size = library::GetMaskSize(known->second); centred && size)
         position.x -= size->width / 2, position.y -= size->height / 2;
     library::DrawMask(known->second, position, mode ? library::MaskMode::Either : library::MaskMode::Both);

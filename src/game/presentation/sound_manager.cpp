@@ -26,7 +26,7 @@ static PlayingMusic& Playing(Game& game, int kind) {
     return kind == SoundManager::Music ? game.state.system.bgm : game.state.system.bgs;
 }
 static bool IsWanted(const Game& game, int kind) {  // by the player's settings
-    return game.start.soundMask & (kind == SoundManager::Effect ? 1 : 2);
+    return game.run.start.soundMask & (kind == SoundManager::Effect ? 1 : 2);
 }
 // With the master volume. An ambient sound is never quite silent.
 static int Loudness(const Game& game, int kind, int volume) {
@@ -60,7 +60,7 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry&
         ReportLines(game, Say(caption), what);
         return nullptr;
     };
-    const std::string path = game.start.dataFolder + entry.file;
+    const std::string path = game.run.start.dataFolder + entry.file;
     const int type = TypeOf(kind);
     if (entry.file.empty())
         return report(
@@ -171,9 +171,9 @@ void SoundManager::Jump(Sound& sound, int startMs, int key) {
 
 void SoundManager::Begin(const Game& game, const Entry& entry, Sound& sound, int startMs) {
     if (sound.isMidi) {
-        const auto file = library::LoadWholeFile(game.start.dataFolder + entry.file);
-        if (!game.start.midiEnabled || !file) return;
-        if (!midi) midi = std::make_unique<platform::MidiSynth>(game.start.soundFonts);
+        const auto file = library::LoadWholeFile(game.run.start.dataFolder + entry.file);
+        if (!game.run.start.midiEnabled || !file) return;
+        if (!midi) midi = std::make_unique<platform::MidiSynth>(game.run.start.soundFonts);
         midi->Add(MidiItem, *file);
         midiPaused = false;
     }
@@ -326,7 +326,7 @@ void SoundManager::UpdateMusic(Game& game, int kind) {
     if (channel.outgoing && !oneMidi) SetVolume(game, *channel.outgoing, channel.OutgoingNow());
     const double volume = channel.volume.At(fade);
     if (fade.left == 0) Release(kind, channel.outgoing);
-    fade.left = fade.left > 0 ? std::max(fade.left - game.start.frameStep, 0) : -1;
+    fade.left = fade.left > 0 ? std::max(fade.left - game.run.start.frameStep, 0) : -1;
     if (channel.current) SetVolume(game, *channel.current, volume);
 }
 
@@ -368,7 +368,7 @@ void SoundManager::UpdateFades(Game& game) {
     if (!decoders) decoders = LoadDecodersAhead(game);
     UpdateMusic(game, Music);
     UpdateMusic(game, Ambience);
-    UpdateEffects(game.start.frameStep);
+    UpdateEffects(game.run.start.frameStep);
     TellOfSilentMidi();
 }
 

@@ -220,7 +220,7 @@ private:
 
     // Brings the number into its limits. False: it is so wrong that the author shall see it in the text.
     bool CheckNumber(const TextCode& code, int& number) const {
-        const int high = code.high ? code.high : std::max(1, game.start.screenWidth);
+        const int high = code.high ? code.high : std::max(1, game.run.start.screenWidth);
         const int given = std::exchange(number, std::clamp(number, code.low, high));
         if (code.form.token == Token::Speed && given <= 0) number = DefaultSpeed;
         if (code.form.token == Token::Color && given > high) {
@@ -229,7 +229,7 @@ private:
         }
         if (code.form.token == Token::Face && given != number)
             Report(game, "エラー：\\fontの[ ]内の値が0～3の範囲を超えています");
-        if (code.form.token == Token::LetterSpacing && given != number && game.start.testPlay)
+        if (code.form.token == Token::LetterSpacing && given != number && game.run.start.testPlay)
             ReportLines(game, Say("エラー：\\-の数値が-100～100の範囲を超えています"), std::to_string(given));
         return true;
     }
@@ -255,7 +255,7 @@ private:
 
     // "type", "type:entry" or "type:entry:field": the name of the first two, the value of a field.
     std::string GetCell(Database::Kind kind, std::string_view argument) {
-        const Database& database = *FindDatabase(*game.data, &game.state.varDB, kind);
+        const Database& database = *FindDatabase(*game.data, &game.state.changeable, kind);
         int numbers[3] = {}, count = 0;
         for (bool more = true; more && count < 3;) {
             const size_t colon = argument.find(':');

@@ -21,7 +21,7 @@ public:
     LayoutMaker(Game& game, std::string_view text, bool choices, TextLayout& out)
         : game(game), text(text), choices(choices), out(out), rules(game.data->rules) {
         const bool pixelFont = game.fonts.renderPercent == 200;
-        const int zoom = game.start.screenScale;
+        const int zoom = game.run.start.screenScale;
         scale = pixelFont ? zoom : 2 * zoom;
         lineScale = !rules.oldLines ? scale : pixelFont ? 1 : 2;
         look.font.thickness = out.settings.thickness;
@@ -166,9 +166,9 @@ private:
         if (!choices) Line().height = lineHeight = fontSize;
     }
 
-    int LargestFont() const { return 128 / game.start.screenScale; }
+    int LargestFont() const { return 128 / game.run.start.screenScale; }
     void SetFontSize(int size) {
-        fontSize = std::clamp(size, game.start.screenScale >= 2 ? 2 : rules.leastFontSize, LargestFont());
+        fontSize = std::clamp(size, game.run.start.screenScale >= 2 ? 2 : rules.leastFontSize, LargestFont());
     }
     void SetColor(int index) {
         const int last = GetDBDataCount(game.data->sysDB, sys::TextColors) - 1;
@@ -266,7 +266,7 @@ private:
         piece.line = int(lineIndex);
         piece.x = pen.x;
         if (game.fonts.renderPercent == 200)
-            piece.size = {width * lineScale / game.start.screenScale, height};
+            piece.size = {width * lineScale / game.run.start.screenScale, height};
         else
             piece.size = {scale * width / 2, scale * height / 2};
         piece.y = GlyphTop() + scale * fontSize / 2 - piece.size.height;  // it ends where the letters do

@@ -36,9 +36,10 @@ bool TextState::IsTyped() const { return text.empty() || (layout && typed == lay
 void TextState::Type(Game& game) {
     const auto& steps = GetLayout(game).steps;
     if (waitFrames > 0)
-        waitFrames -= game.start.frameStep;
+        waitFrames -= game.run.start.frameStep;
     else if (!waitsForKey)
-        shown = std::min(shown + game.start.frameStep * std::max(speed, 1.0) / 30, AllUnits);  // each comes to its end
+        shown =
+            std::min(shown + game.run.start.frameStep * std::max(speed, 1.0) / 30, AllUnits);  // each comes to its end
 
     while (typed < steps.size() && !waitsForKey && waitFrames <= 0) {
         const TypingStep& step = steps[typed];

@@ -108,7 +108,7 @@ TEST(Input, ScriptsForbidAndSimulate) {
 
 TEST(Input, TheMouseIsReadInPixelsOfTheGame) {
     Player player;
-    player.game.start.screenScale = 2;
+    player.game.run.start.screenScale = 2;
     player.devices.mouse = {101, 5000};
     player.devices.mouseButtons = 1;
     EXPECT_FALSE(player.Hold({}).mouseButtons[0].held);  // pressed outside

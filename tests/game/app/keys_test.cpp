@@ -35,7 +35,7 @@ protected:
         platform::UseHiddenDisplay();
         library::SelectGraphicsApi(0);
         EXPECT_EQ(library::LibraryStartUp(), 0);
-        game.player = [polls = 0](Game&) mutable {  // closes every notice
+        game.run.devices = [polls = 0](Game&) mutable {  // closes every notice
             InputDevices devices;
             devices.active = true;
             devices.keys[Key::Space] = ++polls % 2;
@@ -77,12 +77,12 @@ TEST_F(FunctionKeys, ScreenshotsAreWholeOrThePlayerIsTold) {
     TakeScreenshots();  // the one that ended the loop
     Press(Key::Print);
     EXPECT_EQ(TakeScreenshots().size(), 1u);
-    EXPECT_EQ(game.transient.outcome, Outcome::GoesOn);
+    EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
 }
 
 TEST_F(FunctionKeys, MusicGoesOnWhenTheAuthorsFilesAreReadAgain) {
-    game.start.testPlay = true;
-    game.start.soundMask = 3;
+    game.run.start.testPlay = true;
+    game.run.start.soundMask = 3;
     game.sound.PlayListed(game, SoundManager::Music, 0);
     const int length = game.sound.GetLengthMs(SoundManager::Music);
     EXPECT_GT(length, 0);
@@ -93,7 +93,7 @@ TEST_F(FunctionKeys, MusicGoesOnWhenTheAuthorsFilesAreReadAgain) {
 
 TEST_F(FunctionKeys, PagesTurnAtOnceAndAgainWhileAKeyIsHeld) {
     int looks = 0;
-    game.player = [&](Game&) {
+    game.run.devices = [&](Game&) {
         InputDevices devices;
         devices.active = true;
         devices.keys[Key::Enter] = looks >= 3;
@@ -113,14 +113,14 @@ TEST_F(FunctionKeys, PagesTurnAtOnceAndAgainWhileAKeyIsHeld) {
 
 TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
     library::BaseImage page;
-    game.player = [&](Game&) {  // looks, and closes the page
+    game.run.devices = [&](Game&) {  // looks, and closes the page
         page = *library::ReadGraph(library::BackScreen);
         InputDevices devices;
         devices.active = true;
         devices.keys[Key::Esc] = 1;
         return devices;
     };
-    game.start.testPlay = true;
+    game.run.start.testPlay = true;
     const auto show = [&](int key) {
         library::SetDrawScreen(library::BackScreen);
         library::ClearScreen();
@@ -155,12 +155,12 @@ TEST_F(FunctionKeys, WhatWasLoadedAgainCanBeRead) {
         const library::BaseImage image = *library::ReadGraph(library::BackScreen, library::Rect{2, 2, 3, 3});
         return *image.Row<uint32_t>(0) & 0xFF;
     };
-    game.start.testPlay = true;
+    game.run.start.testPlay = true;
     EXPECT_EQ(corner(), 255u);
     Press(Key::F11);
     Press(0);
     EXPECT_LT(corner(), 100u) << "darkened for its text";
-    game.transient.reloadToldUntilMs = library::GetMillisecondTime();
+    game.now.reloadToldUntilMs = library::GetMillisecondTime();
     EXPECT_EQ(corner(), 255u);
 }
 
@@ -169,7 +169,7 @@ TEST_F(FunctionKeys, TheWindowAnswersWhileAScriptStopsTheGame) {
     library::AddPumpStep([] {
         if (++passes == 10) library::RequestLibraryEnd();
     });
-    game.transient.extraWaitMs = 3000;
+    game.now.pauseMs = 3000;
     const int frames = game.state.system.playFrames;
     Game_MapScene(game).RunFrameLoop();
     EXPECT_EQ(game.state.system.playFrames, frames) << "it closes before the game goes on";
@@ -178,7 +178,7 @@ TEST_F(FunctionKeys, TheWindowAnswersWhileAScriptStopsTheGame) {
 TEST_F(FunctionKeys, NoNumberOfAScriptIsTooLargeForTheWindow) {
     constexpr VariableId mouseX = SystemVariableIds + 71, mouseY = SystemVariableIds + 72;
     constexpr VariableId scale = SystemVariableIds + 137;
-    game.start.screenScale = 2;
+    game.run.start.screenScale = 2;
     for (const int number : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()})
         for (const VariableId id : {mouseX, mouseY, scale}) Variables(game).Put(id, number);
     EXPECT_EQ(game.input.mouseX, 0);
@@ -190,7 +190,7 @@ TEST_F(FunctionKeys, NothingOfAGameReachesAForbiddenClipboard) {
     constexpr VariableId clipboard = SystemTextIds + 45;
     for (const bool allowed : {true, false}) {
         library::WriteClipboardText("the player's");
-        game.ini.clipboard = allowed;
+        game.run.settings.clipboard = allowed;
         Variables(game).Put(clipboard, "the game's");
         EXPECT_EQ(library::ReadClipboardText(), allowed ? "the game's" : "the player's");
     }
@@ -203,7 +203,7 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     for (const int key : {Key::F12, Key::Enter, Key::Down}) devices.keys[size_t(key)] = 1;
     game.input.Poll(game, devices);
     HandleFunctionKeys(game);
-    EXPECT_EQ(game.transient.outcome, Outcome::ToTitle);
+    EXPECT_EQ(game.now.outcome, Outcome::ToTitle);
     const int field = library::CreateTextInputHandle({.maxLength = 8});  // of a script that waits for a text
     LoadingScreen loading(data, 1);
     ASSERT_TRUE(StartTitle(game, loading, false));
@@ -222,17 +222,17 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
 // An author saves in one program while another one plays.
 TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
     std::filesystem::copy(data.folder, reports.home / "Data", std::filesystem::copy_options::recursive);
-    data.folder = game.start.dataFolder = reports.home / "Data/";
+    data.folder = game.run.start.dataFolder = reports.home / "Data/";
     std::filesystem::remove(data.folder + "BasicData/TileSetData.dat");
     ASSERT_GT(data.commonEvents.size(), 2u);
     ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CommonEvent.dat", 'C', CommonEventList(2)));
     game.scripts.reserved.push_back({.commonEvent = 2});
-    game.start.testPlay = true;
+    game.run.start.testPlay = true;
     Press(Key::F11);
     EXPECT_NE(reports.Take(), "");
     EXPECT_EQ(game.scripts.common.size(), 2u);
     game.state.system.mainInterpreter.RunFrame(game);
-    EXPECT_EQ(game.transient.outcome, Outcome::GoesOn);
+    EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
 }
 
 TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
@@ -259,7 +259,7 @@ TEST(DebugWindow, TheWheelGoesBackInItsText) {
     ASSERT_EQ(library::LibraryStartUp(), 0);
     {
         Game game;
-        DebugWindow& window = game.debugWindow;
+        DebugWindow& window = game.run.debugWindow;
         window.Open();
         // It is the only light thing on the screen. Old lines are dark, new ones light: so much ink is in its upper
         // part.

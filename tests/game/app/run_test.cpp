@@ -4,6 +4,7 @@
 #include <random>
 
 #include "app/run_game.h"
+#include "app/save_files.h"
 #include "data/files.h"
 #include "data/mix.h"
 #include "data/paths.h"
@@ -36,7 +37,7 @@ protected:
             InputDevices devices;
             devices.active = true;
             frame(game, devices);
-            if (--left <= 0) game.transient.outcome = Outcome::Ends;
+            if (--left <= 0) game.now.outcome = Outcome::Ends;
             return devices;
         });
     }
@@ -76,7 +77,7 @@ TEST_F(Runs, KeepingSettingsAsTheyChange) {
 
 TEST_F(Runs, InAFolderThatCantBeWrittenAndSaySoOnce) {
     fs::create_directories(reports.home / "Game.ini");  // nobody can write that file
-    EXPECT_EQ(Play(3, [](Game& game, InputDevices&) { game.ini.frameSkip = 1; }), 0);
+    EXPECT_EQ(Play(3, [](Game& game, InputDevices&) { game.run.settings.frameSkip = 1; }), 0);
     const std::string told = Told();
     const size_t first = told.find(reports.home.path);
     ASSERT_NE(first, told.npos);
@@ -135,7 +136,7 @@ TEST_F(Runs, WhateverIsWrongInItsFiles) {
             constexpr int keys[] = {Key::Enter, Key::Left, Key::Up, Key::Enter, Key::Right, Key::Down, Key::Esc};
             ++frame;
             devices.keys[size_t(keys[size_t(frame / 9) % std::size(keys)])] = frame % 3 != 0;
-            if (frame == 200) game.transient.load = {.slot = 1, .name = "Save/Data"};
+            if (frame == 200) game.now.load = {.slot = 1, .name = "Save/Data"};
             played += frame == 400;
         });
         EXPECT_TRUE(code == 0 || code == 1);

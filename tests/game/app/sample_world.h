@@ -9,15 +9,15 @@ namespace varn {
 class SampleWorld : public testing::Test {
 protected:
     SampleWorld() {
-        data.folder = game.start.dataFolder = SAMPLE_GAME "/Data/";
+        data.folder = game.run.start.dataFolder = SAMPLE_GAME "/Data/";
         EXPECT_TRUE(LoadBasicInfo(data, data.folder + "BasicData/Game.dat"));
         ChooseLanguage(Language::Japanese);
-        game.start.soundMask = 0;
+        game.run.start.soundMask = 0;
         EXPECT_TRUE(LoadDatabases(data, false) && LoadCommonEvents(data) && LoadTileSets(data));
         game.data = &data;
         game.state = NewGameState(game);
         CompileCommonEvents(game);
-        game.transient.transferTarget = {.map = 1, .x = 10, .y = 10};
+        game.now.transfer = {.map = 1, .x = 10, .y = 10};
         ChangeMap(game);
         EXPECT_EQ(reports.Take(), "");
     }

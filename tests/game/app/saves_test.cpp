@@ -30,11 +30,11 @@ protected:
     bool Load(int slot) { return LoadSaveFile(game, slot, "Save/Data", LoadMode::Play); }
     // As scripts read and write single variables of a save.
     int ReadSaved(int slot, VariableId id) {
-        Game_SaveSnapshot* save = FindSave(game, slot, "Save/Data");
+        SavedGame* save = FindSave(game, slot, "Save/Data");
         return save ? Variables(game, *save).Number(id) : 0;
     }
     void WriteSaved(int slot, VariableId id, int value) {
-        ChangeSave(game, slot, "Save/Data", [&](Game_SaveSnapshot& save) { Variables(game, save).Put(id, value); });
+        ChangeSave(game, slot, "Save/Data", [&](SavedGame& save) { Variables(game, save).Put(id, value); });
     }
     std::string Path(int slot) { return reports.home / "Save/Data0" + std::to_string(slot) + ".sav"; }
 };
@@ -44,18 +44,18 @@ protected:
 TEST_F(Saves, BringAGameBack) {
     Set(77);
     Variables(game).Put(TextIds, "灯台");
-    Put(game.state.varDB, {0, 0, 0}, 5);
+    Put(game.state.changeable, {0, 0, 0}, 5);
     const int x = game.state.player.x;
     EXPECT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
     EXPECT_EQ(game.state.system.saveSlot, 1);
     Set(78);
     game.state.player.x = 0;
-    game.transient.transferTarget = {.map = 0, .x = 6, .y = 6};
+    game.now.transfer = {.map = 0, .x = 6, .y = 6};
     ChangeMap(game);
-    game.transient.mouseLockAllowed = true;  // of this run, not of the save
+    game.run.mouse.allowed = true;  // of this run, not of the save
 
     EXPECT_TRUE(Load(1));
-    EXPECT_TRUE(game.transient.mouseLockAllowed);
+    EXPECT_TRUE(game.run.mouse.allowed);
     EXPECT_EQ(Get(), 77);
     EXPECT_EQ(Variables(game).Text(TextIds), "灯台");
     EXPECT_EQ(game.state.map.id, 1);
@@ -73,7 +73,7 @@ TEST_F(Saves, GiveAndTakeSingleVariables) {
     EXPECT_EQ(ReadSaved(3, First), 42);
     EXPECT_EQ(ReadSaved(3, holdsSave), 1);
     EXPECT_EQ(Get(), 0);
-    game.saves.clear();  // from the file
+    game.now.saves.clear();  // from the file
     EXPECT_EQ(ReadSaved(3, First), 42);
     EXPECT_EQ(reports.Take(), "");
 }
@@ -96,20 +96,20 @@ TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
     for (int step = 1; step < 80; ++step) {
         SCOPED_TRACE(step);
         support::WriteText(Path(1), saved);
-        game.saves.clear();
+        game.now.saves.clear();
         FailFileStep(step);
         WriteSaved(1, First + 1, 6);
         if (!FailFileStep(0)) break;  // that many steps there are not
         const bool kept = reports.Take().empty();
         failures += !kept;
         EXPECT_EQ(support::ReadText(Path(1)) == saved, !kept);
-        game.saves.clear();
+        game.now.saves.clear();
         EXPECT_EQ(ReadSaved(1, First), 77);
         EXPECT_EQ(ReadSaved(1, First + 1), kept ? 6 : 5);
     }
     EXPECT_GE(failures, 5);
     support::WriteText(Path(1), saved);
-    game.saves.clear();
+    game.now.saves.clear();
     game.state.replay.playing = true;  // what it does to saves was done before
     WriteSaved(1, First + 1, 6);
     EXPECT_EQ(support::ReadText(Path(1)), saved);
@@ -187,7 +187,7 @@ TEST_F(Saves, OfOthersKeepTheirNameUntilTheirPlaceIsNeeded) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.ending);
         support::WriteText(Path(1), c.bytes);
-        game.saves.clear();
+        game.now.saves.clear();
         EXPECT_EQ(ReadSaved(1, First), 0);
         EXPECT_FALSE(FindSave(game, 1, "Save/Data"));
         EXPECT_EQ(reports.all.size(), 1u);
@@ -210,8 +210,8 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
                 support::WriteText(reports.home / "Data/" + file, support::ReadText(data.folder + file));
         }
     std::filesystem::create_directory_symlink(data.folder + "Maps", reports.home / "Data/Maps");
-    data.folder = game.start.dataFolder = reports.home / "Data/";
-    Database& database = game.state.varDB;
+    data.folder = game.run.start.dataFolder = reports.home / "Data/";
+    Database& database = game.state.changeable;
     const int entries = GetDBDataCount(database, 0);
     database.defs[0].Edit().naming = DBTypeDef::OwnNames;
     ASSERT_TRUE(InsertDBData(database, 0, 0, 2));
@@ -231,10 +231,10 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
     changed.defs[0].Edit().fields.push_back({"New", 9});
     ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CDataBase.project", 'P', changed.defs));
     ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CDataBase.dat", 'D', changed.types));
-    game.start.testPlay = false;
+    game.run.start.testPlay = false;
     ASSERT_TRUE(Load(1));
     EXPECT_EQ(Variables(game).Number(own), 0);
-    game.start.testPlay = true;
+    game.run.start.testPlay = true;
     ASSERT_TRUE(Load(1));
     EXPECT_EQ(GetDBDataCount(database, 0), entries + 2);
     EXPECT_EQ(GetNumber(database, {0, 2, FindDBField(database, 0, "New")}), 9);
@@ -252,7 +252,7 @@ TEST_F(Saves, AndOtherFilesSurviveFailures) {
         std::function<bool()> write;
     } files[] = {
         {"save", Path(1), [&] { return WriteSaveFile(game, 1, "Save/Data"); }},
-        {"settings", reports.home / "Game.ini", [&] { return game.iniFile.Write(game.ini); }},
+        {"settings", reports.home / "Game.ini", [&] { return game.run.settingsFile.Write(game.run.settings); }},
         {"picture", reports.home / "Shot.png",
          [&] { return library::WriteBaseImageAsPNG(reports.home / "Shot.png", picture, 6) == 0; }},
     };
@@ -333,8 +333,8 @@ TEST_F(Saves, SurviveTheEndOfTheProgram) {
             kill(writer, SIGKILL);
             waitpid(writer, nullptr, 0);
         }
-        game.saves.clear();
-        Game_SaveSnapshot* save = FindSave(game, 1, "Save/Data");
+        game.now.saves.clear();
+        SavedGame* save = FindSave(game, 1, "Save/Data");
         ASSERT_TRUE(save);
         const Variables saved(game, *save);
         const int value = saved.Number(First);

@@ -136,12 +136,12 @@ protected:
     Databases() {
         DBType items{{DBType::TextField, DBType::NumberField}, {{"", {10}, {"bread"}}, {"", {20}, {"sword"}}}};
         DBTypeDef names{"items", DBTypeDef::FirstText, 0, {}, {{"name", 0}, {"price", 3}}};
-        for (Database* database : {&game.state.varDB, &data.userDB}) {
+        for (Database* database : {&game.state.changeable, &data.userDB}) {
             database->types = {items};
             database->defs = {names};
         }
-        game.state.varDB.kind = Database::Changeable;
-        data.loaded[Database::Changeable] = std::make_shared<const Database>(game.state.varDB);
+        game.state.changeable.kind = Database::Changeable;
+        data.loaded[Database::Changeable] = std::make_shared<const Database>(game.state.changeable);
     }
 };
 
@@ -217,7 +217,7 @@ TEST_F(Databases, EntriesAreInsertedTakenOutAndReset) {
     Run({Line(0, Code::DbCopy, {0, 0, 1, 1, 0, 0, 1}), Line(0, Code::DbExtract, {1, 0, 1, 1})});
     EXPECT_EQ(GetText(1100000000) + GetText(1100000100), "swordsword");
     Run({Line(0, Code::DbResize, {1, 0, 9}), Line(0, Code::DbReset, {1, 0})});
-    EXPECT_EQ(GetDBDataCount(game.state.varDB, 0), 2);
+    EXPECT_EQ(GetDBDataCount(game.state.changeable, 0), 2);
     EXPECT_EQ(GetText(1100000000), "bread");
 }
 
@@ -227,7 +227,7 @@ TEST_F(Databases, TablesGoOutAndComeBack) {
     Run({Line(0, Code::DbCsv, {1, 1, 0}, {"out/items.csv"})});
     EXPECT_EQ(support::ReadText(folder / "out/items.csv"), "\"a \"\"b\"\", c\r\nd\",10\r\nsword,20\r\n");
     Run({Line(0, Code::DbCsv, {0, 1, 0, 1}, {"out/items.csv"})});  // from entry 1 on
-    EXPECT_EQ(GetDBDataCount(game.state.varDB, 0), 3);
+    EXPECT_EQ(GetDBDataCount(game.state.changeable, 0), 3);
     EXPECT_EQ(GetText(1100000100), "a \"b\", c\nd");
     EXPECT_EQ(GetText(1100000200), "sword");
     EXPECT_EQ(Get(1100000201), 20);
@@ -293,14 +293,14 @@ TEST_F(Commands, SavesKeepWhatVariablesHold) {
 class Windows : public ScriptWorld {
 protected:
     void CloseMessage() {
-        game.transient.dialogue.message.text.clear();
-        game.transient.dialogue.message.request.Answer();
+        game.now.dialogue.message.text.clear();
+        game.now.dialogue.message.request.Answer();
     }
     void Choose(int result) {
-        game.transient.dialogue.choices.lines.clear();
-        game.transient.dialogue.choices.request.Answer(result);
-        if (game.transient.dialogue.message.held) CloseMessage();
-        game.transient.dialogue.message.held = false;
+        game.now.dialogue.choices.lines.clear();
+        game.now.dialogue.choices.request.Answer(result);
+        if (game.now.dialogue.message.held) CloseMessage();
+        game.now.dialogue.message.held = false;
     }
 };
 
@@ -308,11 +308,11 @@ TEST_F(Windows, AMessageHoldsItsScriptUntilItCloses) {
     Run({Line(0, Code::Message, {}, {"Hello"}), Line(0, Code::Message, {1}, {"and"}), Line(0, Code::Set, {V + 1, 1}),
          Line(0, Code::Message, {}, {""}), Line(0, Code::Set, {V + 2, 1})},
         5);
-    EXPECT_EQ(game.transient.dialogue.message.text, "Hello");
+    EXPECT_EQ(game.now.dialogue.message.text, "Hello");
     EXPECT_EQ(Get(V + 1), 0);
     CloseMessage();
     RunFrames(3);
-    EXPECT_EQ(game.transient.dialogue.message.text, "and");
+    EXPECT_EQ(game.now.dialogue.message.text, "and");
     EXPECT_EQ(Get(V + 1), 1);  // it goes on, but the next message waits
     EXPECT_EQ(Get(V + 2), 0);
     CloseMessage();
@@ -335,8 +335,8 @@ TEST_F(Windows, EveryChoiceReachesItsCase) {
     };
     for (const int result : {0, 1, 2, 97, 98}) {
         Run(list, 3);
-        EXPECT_TRUE(game.transient.dialogue.message.held);
-        EXPECT_EQ(game.transient.dialogue.choices.lines.size(), 3u);
+        EXPECT_TRUE(game.now.dialogue.message.held);
+        EXPECT_EQ(game.now.dialogue.choices.lines.size(), 3u);
         Choose(result);
         RunFrames(1);
         EXPECT_EQ(Get(V + 1), 100 + result);
@@ -354,7 +354,7 @@ TEST_F(Windows, EveryChoiceReachesItsCase) {
 TEST_F(Windows, AnEndedScriptLeavesNoOpenQuestion) {
     Run({Line(0, Code::Choices, {}, {"a"})}, 2);
     interpreter.Clear(game);
-    EXPECT_TRUE(game.transient.dialogue.choices.closes);
+    EXPECT_TRUE(game.now.dialogue.choices.closes);
     Choose(0);
     Run({Line(0, Code::Choices, {}, {"b"}), Line(1, Code::Set, {V + 1, 1})}, 2);
     EXPECT_EQ(Get(V + 1), 0);
@@ -382,7 +382,7 @@ TEST_F(Commands, ButtonsAreReadSimulatedAndForbidden) {
     EXPECT_EQ(game.input.simulated.keys[57], 1);
     EXPECT_EQ(game.input.allowed.buttons, (std::array{false, true, true, true, true, true, true}));
     EXPECT_EQ(game.input.allowed.hero, (std::array{false, true, true, true, false, true, true}));
-    game.start.screenScale = 2;
+    game.run.start.screenScale = 2;
     Run({Line(0, Code::ReadInput, {V + 1, 20})});
     EXPECT_EQ(Get(V + 1), -1);  // nobody touches the screen
 }
@@ -420,7 +420,7 @@ TEST_F(Files, TextsGoOutAndComeBack) {
     EXPECT_EQ(GetText(S + 3), "B.bin");
     const int expected[] = {1, 1, 1, 1, 1, 0, 2};
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
-    game.start.dataFolder = folder / "Data/";
+    game.run.start.dataFolder = folder / "Data/";
     EXPECT_EQ(GetText(9900042), "Data/");  // as scripts name files
 }
 

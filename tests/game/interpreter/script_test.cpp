@@ -46,7 +46,7 @@ TEST_F(Scripts, GiveTheSameResultByEveryRoad) {
     for (int calculate = 0; calculate <= 21; ++calculate) {
         if (calculate == 13) continue;  // random
         SCOPED_TRACE(calculate);
-        game.start.testPlay = false;
+        game.run.start.testPlay = false;
         Put(V + 1, 1234);
         Put(V + 2, -7);
         Put(V + 9, V + 1);
@@ -313,7 +313,7 @@ TEST_F(Flow, TheFiveHundredFirstLevelDoesNotRun) {
 
 TEST_F(Flow, WaitsCountSixtieths) {
     for (const auto& [step, frames] : {std::pair(1, 10), {2, 5}}) {
-        game.start.frameStep = step;
+        game.run.start.frameStep = step;
         EXPECT_EQ(Trace({Mark(0, "a"), Line(0, Code::Wait, {10}), Mark(0, "b"), Line(0, Code::Wait, {0}), Mark(0, "c")},
                         frames),
                   "a");
@@ -323,7 +323,7 @@ TEST_F(Flow, WaitsCountSixtieths) {
 }
 
 TEST_F(Flow, AnEndlessLoopRestsAndLeavesTheOthersTheirShare) {
-    game.start.testPlay = false;  // on a slow machine test play also tells of the long frame
+    game.run.start.testPlay = false;  // on a slow machine test play also tells of the long frame
     Run({Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), Line(0, Code::End)});
     EXPECT_EQ(reports.size(), 1u);
     EXPECT_NEAR(Get(V + 1), 2500000, 100000);
@@ -355,7 +355,7 @@ TEST_F(Flow, SoDoesOneOfJumpsToANameThatIsWorkedOut) {
                       List({Line(0, Code::Label, {}, {"again"}), Line(0, Code::Set, {V + 1, 1, 1}),
                             Line(0, Code::Jump, {}, {"\\s[1]"})}),
                       1, 3);
-    game.transient.eventCommandCounter = 5000000;
+    game.now.commandsRun = 5000000;
     interpreter.RunFrame(game);
     EXPECT_TRUE(interpreter.Running());
     EXPECT_NEAR(Get(V + 1), 50000, 5000);

@@ -17,7 +17,7 @@ class ScriptWorld : public testing::Test {
 protected:
     ScriptWorld() {
         game.data = &data;
-        game.start.testPlay = true;
+        game.run.start.testPlay = true;
         data.sysDB.kind = Database::System;
         data.sysDB.types.resize(24);
         data.sysDB.defs.resize(24);
@@ -41,7 +41,7 @@ protected:
     }
     void RunFrames(int frames) {
         for (; frames > 0; --frames) {
-            game.transient.eventCommandCounter = 0;
+            game.now.commandsRun = 0;
             interpreter.RunFrame(game);
         }
     }

@@ -10,7 +10,7 @@ namespace {
 class VariablesOf : public ScriptWorld {
 protected:
     VariablesOf() {
-        auto& database = game.state.varDB;
+        auto& database = game.state.changeable;
         database.kind = Database::Changeable;
         database.types.resize(1);
         database.defs.resize(1);
@@ -72,7 +72,7 @@ TEST_F(VariablesOf, OtherMapsAndSavesStayApart) {
     game.state.map.id = 1;
     game.scripts.watchedVariables = {self};
     const Variables variables(game), elsewhere = variables.OfMap(12);
-    Game_SaveSnapshot saved = game.state;
+    SavedGame saved = game.state;
     saved.map.id = 12;
     const Variables ofSave(game, saved);
     variables.Put(self, 1);

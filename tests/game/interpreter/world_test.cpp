@@ -19,16 +19,16 @@ using testing::HasSubstr;
 class World : public ScriptWorld {
 protected:
     World() {
-        game.start.dataFolder = folder.path + "/";
+        game.run.start.dataFolder = folder.path + "/";
         data.tileSets = {std::make_shared<const TileSet>()};
         constexpr int nothingPlays = -2;
         DBType maps{{DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2}, {}};
         for (const char* file : {"0.map", "1.map", "2.map"}) {
             maps.data.push_back({"", {nothingPlays, nothingPlays, 0}, {file}});
-            SaveRecord(game.start.dataFolder + file, 'M', MapData{.name = file});
+            SaveRecord(game.run.start.dataFolder + file, 'M', MapData{.name = file});
         }
         data.sysDB.types[sys::Maps] = maps;
-        Database& changeable = game.state.varDB;
+        Database& changeable = game.state.changeable;
         changeable.kind = Database::Changeable;
         changeable.types.resize(1);
         changeable.defs.resize(1);
@@ -51,25 +51,25 @@ protected:
         for (int id = 0; id < int(events.size()); ++id)
             map.events.push_back(std::make_shared<const MapEvent>(
                 MapEvent{.id = id, .name = "event", .x = 5, .y = 5 + id * 2, .pages = std::move(events[size_t(id)])}));
-        ASSERT_TRUE(SaveRecord(game.start.dataFolder + "1.map", 'M', map));
+        ASSERT_TRUE(SaveRecord(game.run.start.dataFolder + "1.map", 'M', map));
         Enter(2, 6, 5);
         Enter(1, 6, 5);
     }
     void Enter(int map, int x, int y) {
-        game.transient.transferTarget = {.map = map, .x = x * 2, .y = y * 2};
+        game.now.transfer = {.map = map, .x = x * 2, .y = y * 2};
         ChangeMap(game);
     }
 
     void Frame(int frames = 1) {
-        Game_SaveSnapshot& state = game.state;
+        SavedGame& state = game.state;
         for (; frames > 0; --frames) {
-            game.transient.eventCommandCounter = 0;
+            game.now.commandsRun = 0;
             state.map.Update(game);
             state.player.UpdateMovement(game);
             state.system.mainInterpreter.RunFrame(game);
             for (ParallelCommonEvent& parallel : state.map.parallelCommonEvents) parallel.RunFrame(game);
             state.player.UpdateInput(game);
-            if (game.transient.transferPending) ChangeMap(game);
+            if (game.now.transfer) ChangeMap(game);
             game.input.decide = {};
         }
     }
@@ -136,7 +136,7 @@ TEST_F(World, AnEndlessParallelEventLeavesTheOthersAlone) {
                {Page(StartCondition::Parallel,
                      {Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), Line(0, Code::End)})}});
     Frame(2);
-    EXPECT_EQ(game.transient.dialogue.message.text, "Hello");
+    EXPECT_EQ(game.now.dialogue.message.text, "Hello");
     EXPECT_GT(Get(V + 1), 1000000);
     EXPECT_FALSE(reports.empty());
 }
@@ -199,7 +199,7 @@ TEST_F(World, WhatAScriptMayTakeHasALimit) {
     }
     EXPECT_EQ(game.scripts.reserved.size(), 10000u);
     EXPECT_EQ(game.state.pictures.pictures[0].delayed.size(), 1000u);
-    game.start.testPlay = false;
+    game.run.start.testPlay = false;
     RunAsEvent(
         {Line(0, Code::Fill, {least, V + 8, 1}), Line(0, Code::Set, {V + 1, 1})});  // writes that nobody is told of
     EXPECT_EQ(Get(V + 1), 1);
@@ -407,8 +407,8 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     EXPECT_FALSE(platform::FileExists(folder / "Save/SaveData05.sav"));
     EXPECT_TRUE(GetText(S + 1).starts_with("ERROR"));
 
-    game.start.testPlay = false;
-    auto request = std::exchange(game.transient.load, {});
+    game.run.start.testPlay = false;
+    auto request = std::exchange(game.now.load, {});
     ASSERT_TRUE(request);
     EXPECT_TRUE(LoadSaveFile(game, request->slot, request->name, LoadMode::Play));
     EXPECT_EQ(Get(V + 1), 5);
@@ -421,7 +421,7 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     // One that fails: the script goes on.
     Put(V + 8, 1);
     RunAsEvent({Line(0, Code::Load, {4, 0, V + 8}), Line(0, Code::Set, {V + 9, 1})});
-    request = std::exchange(game.transient.load, {});
+    request = std::exchange(game.now.load, {});
     EXPECT_FALSE(LoadSaveFile(game, request->slot, request->name, LoadMode::Play));
     RunFrames(1);
     EXPECT_EQ(Get(V + 8) * 10 + Get(V + 9), 1);
@@ -433,7 +433,7 @@ TEST_F(World, SystemVariablesActAtOnce) {
     EXPECT_EQ(Get(9000103), 0);
     Put(9000033, 9);
     EXPECT_EQ(Get(9000033), 2);
-    EXPECT_EQ(game.ini.frameSkip, 2);
+    EXPECT_EQ(game.run.settings.frameSkip, 2);
     Put(9000036, 3);
     EXPECT_EQ(Get(9099985), 3);
     EXPECT_EQ(Get(9000047), -1);  // without a download

@@ -85,7 +85,7 @@ TEST_F(Maps, AutotilesJoinTheirNeighbours) {
 }
 
 TEST_F(Maps, TheViewFollowsTheHeroWithinTheMap) {
-    game.start.screenWidth = 160, game.start.screenHeight = 96;  // 5 x 3 cells
+    game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;  // 5 x 3 cells
     Draw(Sketch(3, "@.........."));
     Hero().MoveTo(game, 0, 0, Game_Character::Cells);
     EXPECT_EQ(DisplayAround(game, {0, 0}), (Point{0, 0}));
@@ -103,7 +103,7 @@ TEST_F(Maps, TheViewFollowsTheHeroWithinTheMap) {
 }
 
 TEST_F(Maps, ScrollInAStraightLine) {
-    game.start.screenWidth = 160, game.start.screenHeight = 96;
+    game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;
     Draw(Sketch(20, "@..................."));
     Map().StartScroll(512, 0, 4);
     int frames = 0;
@@ -189,7 +189,7 @@ TEST_F(Maps, BackdropsComeFromTheDatabaseOrAText) {
 
 class MapSaves : public Maps {
 protected:
-    std::vector<uint8_t> Save(Game_SaveSnapshot& state) {
+    std::vector<uint8_t> Save(SavedGame& state) {
         SaveWriter writer;
         writer(state.map, state.player);
         return writer.bytes;
@@ -205,7 +205,7 @@ protected:
 };
 
 TEST_F(MapSaves, BringBackWhatHappened) {
-    game.start.screenWidth = game.start.screenHeight = 64;
+    game.run.start.screenWidth = game.run.start.screenHeight = 64;
     EventPage second = Person();
     second.start.all = {{V + 7, Compare::Equal, 1}};
     Draw({"@.....", "..a...", "....b."}, {{Person(), second}});
@@ -321,7 +321,7 @@ TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
 
 // Saved while the hero jumps, and the view follows him, scrolls and shakes.
 TEST_F(MapSaves, GoOnInTheMiddleOfAMove) {
-    game.start.screenWidth = game.start.screenHeight = 64;
+    game.run.start.screenWidth = game.run.start.screenHeight = 64;
     Draw({"@.........", "..........", "..........", ".........."});
     Run({Line(0, Code::Shake, {2, 1, 1, 100000}), Line(0, Code::Scroll, {0, 0, 2, 1})});
     Hero().Jump(game, 12, 0);

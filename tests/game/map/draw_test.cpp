@@ -24,7 +24,7 @@ protected:
         library::SelectGraphicsApi(0);
         ASSERT_EQ(library::LibraryStartUp(), 0);
         library::SetDrawScreen(library::BackScreen);
-        game.start.screenWidth = 160, game.start.screenHeight = 96;
+        game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;
         AddImage("Tiles.png", 8, 1, {Tile, Tile}, [](int column, int) { return 0xFF000010u + uint32_t(column); });
         AddImage("Lake.png", 6, 10, {Tile / 2, Tile / 2},
                  [](int column, int row) { return 0xFF200000u + uint32_t(column * 16 + row); });
@@ -37,7 +37,7 @@ protected:
         data.tileSets[0] = std::make_shared<const TileSet>(tiles);
     }
     void TearDown() override {
-        game.transient.screen.map = {};
+        game.now.screen.map = {};
         ReleaseGraphicCache(game);
         library::LibraryShutDown();
         platform::UseHiddenDisplay(false);
@@ -52,11 +52,11 @@ protected:
     }
     void Show() {
         library::ClearScreen();
-        game.transient.screen.map->UpdateScroll(game);
-        game.transient.screen.map->DrawPanorama(game, MapInk(game));
-        game.transient.screen.map->DrawGround(game, MapInk(game));
-        game.transient.screen.map->DrawCharacters(game, MapInk(game));
-        game.transient.screen.map->DrawFog(game, MapInk(game));
+        game.now.screen.map->UpdateScroll(game);
+        game.now.screen.map->DrawPanorama(game, MapInk(game));
+        game.now.screen.map->DrawGround(game, MapInk(game));
+        game.now.screen.map->DrawCharacters(game, MapInk(game));
+        game.now.screen.map->DrawFog(game, MapInk(game));
         screen = *library::ReadGraph(library::BackScreen);
     }
     uint32_t At(int x, int y) { return screen.Row<uint32_t>(y)[x] & 0xFFFFFF; }
@@ -274,7 +274,7 @@ TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
         reports.clear();
     }
     AddImage("Mist.png", 1, 1, {160, 96}, [](int, int) { return 0xFF00FF00u; });
-    game.transient.screen.reloadBackdrops = true;
+    game.now.screen.reloadBackdrops = true;
     game.state.system.fog.opacity = 255;
     Show();
     EXPECT_EQ(At(5, 5), 0x00FF00u);

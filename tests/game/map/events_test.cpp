@@ -73,7 +73,7 @@ TEST_F(Triggers, NotWhereTheHeroIsPut) {
 TEST_F(Triggers, NotWhereTheHeroWasBeforeHeCame) {
     Draw({"a..@b"}, {{Plate(Start::EventTouch)}, {Person(Start::Auto)}});
     ASSERT_TRUE(Event(0).startRequested);
-    game.transient.transferTarget = {.map = 1, .x = 6, .y = 0};
+    game.now.transfer = {.map = 1, .x = 6, .y = 0};
     EXPECT_FALSE(ChangeMap(game));
     EXPECT_EQ(Started(), "b");
 }

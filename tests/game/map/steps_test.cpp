@@ -184,7 +184,7 @@ TEST_F(Steps, GlideAtTheSpeedOfTheTable) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.speed << ' ' << c.frameStep << ' ' << c.direction << ' ' << c.percent);
         Draw({"@..", "...", "..."});
-        game.start.frameStep = c.frameStep;
+        game.run.start.frameStep = c.frameStep;
         game.state.system.diagonalSpeed = {c.percent, c.percent};
         Hero().speed = int16_t(c.speed);
         Hero().Step(game, c.direction);

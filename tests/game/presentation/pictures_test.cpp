@@ -41,7 +41,7 @@ protected:
     }
     void TearDown() override {
         game.state.pictures = {};
-        game.transient = {};
+        game.now = {};
         TextWorld::TearDown();
     }
     void SavePlain(std::string_view name, library::Size size, uint32_t color) {
@@ -286,7 +286,7 @@ TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
     EXPECT_EQ(picture.movie.playing, 1);
     EXPECT_EQ(picture.movie.speed, 50);
 
-    game.transient.screen.images = {};  // all files are read again
+    game.now.screen.images = {};  // all files are read again
     game.state.pictures.LoadImages(game);
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 1);

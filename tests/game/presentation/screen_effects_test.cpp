@@ -12,7 +12,7 @@ namespace {
 class Screen : public TextWorld {
 protected:
     void TearDown() override {
-        game.transient = {};
+        game.now = {};
         game.state.pictures = {};
         TextWorld::TearDown();
     }
@@ -83,11 +83,11 @@ TEST_F(Screen, TheOldPictureGivesWayToTheNewOne) {
     EXPECT_EQ(After(3), (Colors{0x808080, 0x808080}));
     game.state.system.transitionFrames = 10;
     ShowScreen(game);
-    EXPECT_TRUE(game.transient.screen.transition.Running());
+    EXPECT_TRUE(game.now.screen.transition.Running());
     EXPECT_EQ(After(5), (Colors{0x404040, 0x808080}));
     EXPECT_EQ(After(5), (Colors{0, 0x808080}));
     After(1);
-    EXPECT_FALSE(game.transient.screen.transition.Running());
+    EXPECT_FALSE(game.now.screen.transition.Running());
 }
 
 TEST_F(Screen, ATransitionMayTakeForEver) {

@@ -25,35 +25,35 @@ protected:
 
 TEST_F(ScreenMask, HidesWhatAsksForIt) {
     SaveImage("Mask.png", {40, 20}, 0xFFFFFFFF);
-    game.transient.screen.mask->Clear();
+    game.now.screen.mask->Clear();
     EXPECT_EQ(HiddenAt(110, 60), nobody);
 
-    game.transient.screen.mask->DrawMaskFile(game, {100, 50}, 1, false, "Mask.png");
+    game.now.screen.mask->DrawMaskFile(game, {100, 50}, 1, false, "Mask.png");
     EXPECT_EQ(HiddenAt(110, 60), whoAsks);
     EXPECT_EQ(HiddenAt(90, 60), nobody);
-    game.transient.screen.mask->DrawMaskFile(game, {200, 100}, 1, true, "Mask.png");
+    game.now.screen.mask->DrawMaskFile(game, {200, 100}, 1, true, "Mask.png");
     EXPECT_EQ(HiddenAt(185, 95), whoAsks);
 
-    game.transient.screen.mask->MaskObjects(game, false);
+    game.now.screen.mask->MaskObjects(game, false);
     EXPECT_EQ(HiddenAt(110, 60), everybody);
-    game.transient.screen.mask->MaskObjects(game, true);
-    game.transient.screen.mask->Clear();
+    game.now.screen.mask->MaskObjects(game, true);
+    game.now.screen.mask->Clear();
     EXPECT_EQ(HiddenAt(110, 60), nobody);
-    game.transient.screen.mask->Fill(game, 255);
+    game.now.screen.mask->Fill(game, 255);
     EXPECT_EQ(HiddenAt(90, 60), whoAsks);
 
-    game.transient.screen.mask->DrawMaskFile(game, {}, 1, false, "Missing.png");
-    game.transient.screen.mask->DrawMaskFile(game, {}, 1, false, "Missing.png");
+    game.now.screen.mask->DrawMaskFile(game, {}, 1, false, "Missing.png");
+    game.now.screen.mask->DrawMaskFile(game, {}, 1, false, "Missing.png");
     EXPECT_EQ(reports.size(), 1u);
 
-    game.transient.screen.mask = {};  // as when a save is loaded
-    game.transient = {};
+    game.now.screen.mask = {};  // as when a save is loaded
+    game.now = {};
     EXPECT_EQ(HiddenAt(110, 60), nobody);
-    game.transient.screen.mask->Fill(game, 255);
+    game.now.screen.mask->Fill(game, 255);
     EXPECT_EQ(HiddenAt(110, 60), whoAsks);
-    game.transient.screen.mask = {};
-    game.transient.screen.mask->MaskObjects(game, false);  // chosen before there is a mask
-    game.transient.screen.mask->Fill(game, 255);
+    game.now.screen.mask = {};
+    game.now.screen.mask->MaskObjects(game, false);  // chosen before there is a mask
+    game.now.screen.mask->Fill(game, 255);
     EXPECT_EQ(HiddenAt(110, 60), everybody);
 }
 

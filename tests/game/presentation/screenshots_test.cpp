@@ -53,21 +53,21 @@ protected:
         system.waitCursorY = 120;
         system.choiceX = Width / 2;
         system.choiceY = 20;
-        game.transient.dialogue.message.text = ExpandEscapeCodes(game, scene.message, {.message = true});
-        game.transient.dialogue.message.request.Ask();
+        game.now.dialogue.message.text = ExpandEscapeCodes(game, scene.message, {.message = true});
+        game.now.dialogue.message.request.Ask();
         if (!scene.choices.empty()) {
-            game.transient.dialogue.message.held = true;
-            game.transient.dialogue.choices.lines = scene.choices;
-            for (std::string& choice : game.transient.dialogue.choices.lines) choice = ExpandEscapeCodes(game, choice);
+            game.now.dialogue.message.held = true;
+            game.now.dialogue.choices.lines = scene.choices;
+            for (std::string& choice : game.now.dialogue.choices.lines) choice = ExpandEscapeCodes(game, choice);
         }
         for (int frame = 0; frame < scene.frames; ++frame) {
-            game.transient.dialogue.choiceWindow->Update(game);
-            game.transient.dialogue.messageWindow->Update(game);
+            game.now.dialogue.choiceWindow->Update(game);
+            game.now.dialogue.messageWindow->Update(game);
         }
         library::ClearScreen();
         library::DrawBox({0, 0, Width, Height}, {50, 70, 90});
-        game.transient.dialogue.messageWindow->Draw(game);
-        game.transient.dialogue.choiceWindow->Draw(game);
+        game.now.dialogue.messageWindow->Draw(game);
+        game.now.dialogue.choiceWindow->Draw(game);
     }
 };
 

@@ -195,7 +195,7 @@ TEST_F(Sounds, MidiFilesAreMusicToo) {
     const std::string notes = "\x00\x90\x3C\x40\x60\x80\x3C\x40\x00\xFF\x2F\x00"s;  // one beat
     support::WriteText(folder / "Song.mid", "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\f"s + notes);
     varn::Put(data.sysDB, {sys::Music, 0, 0}, "Song.mid");
-    game.start.midiEnabled = true;
+    game.run.start.midiEnabled = true;
     game.sound.PlayListed(game, Music, 0);
     Frames(2);
     EXPECT_EQ(game.sound.GetLengthMs(Music), 500);
@@ -210,8 +210,8 @@ TEST_F(Sounds, TellOnceWhyMidiIsSilent) {
     support::WriteText(folder / "Song.mid", "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\4\x60\xFF\x2F\x00"s);
     varn::Put(data.sysDB, {sys::Music, 0, 0}, "Song.mid");
     varn::Put(data.sysDB, {sys::Music, 1, 0}, "Song.mid");
-    game.start.midiEnabled = true;
-    game.start.soundFonts = {folder / "none.sf2"};
+    game.run.start.midiEnabled = true;
+    game.run.start.soundFonts = {folder / "none.sf2"};
     game.sound.PlayListed(game, Music, 0);
     EXPECT_TRUE(support::Eventually([&] { return Frames(1), !reports.empty(); }));
     game.sound.PlayListed(game, Music, 1);
@@ -245,7 +245,7 @@ TEST_F(Sounds, SameEffectsGiveWayToTheLastThree) {
 }
 
 TEST_F(Sounds, AreRememberedWhileThePlayerWantsNone) {
-    game.start.soundMask = 1;
+    game.run.start.soundMask = 1;
     game.sound.PlayListed(game, Music, 1);
     game.sound.PlayListed(game, Effect, 0);
     Frames(1);

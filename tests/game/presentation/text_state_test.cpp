@@ -89,7 +89,7 @@ TEST_F(TextStates, ShowOnlyCharactersInRuby) {
 TEST_F(TextStates, GiveIconsTheirRoomInPixelFonts) {
     game.fonts.renderPercent = 200;
     for (const int scale : {1, 2, 3}) {
-        game.start.screenScale = scale;
+        game.run.start.screenScale = scale;
         const auto& pieces = Layout("\\i[12]a").pieces;
         EXPECT_EQ(pieces[1].x, pieces[0].size.width) << scale;
     }
@@ -102,7 +102,7 @@ TEST_F(TextStates, LetIconsEndWhereTheLettersDo) {
                 for (const int version : {200, 300}) {
                     SCOPED_TRACE(testing::Message() << written << ' ' << percent << ' ' << scale << ' ' << version);
                     game.fonts.renderPercent = percent;
-                    game.start.screenScale = scale;
+                    game.run.start.screenScale = scale;
                     data.basic.dataVersion = version;
                     data.rules = DataRules(data.basic);
                     const auto& pieces = Layout(written).pieces;

@@ -30,10 +30,10 @@ protected:
         library::SetRunInBackgroundFlag(true);
         library::SetDrawScreen(library::BackScreen);
 
-        game.start.screenWidth = Width;
-        game.start.screenHeight = Height;
-        game.start.softMode = graphicsApi == 0;
-        game.start.dataFolder = folder / "";
+        game.run.start.screenWidth = Width;
+        game.run.start.screenHeight = Height;
+        game.run.start.softMode = graphicsApi == 0;
+        game.run.start.dataFolder = folder / "";
         game.state.system.messageFontSize = 20;
         game.state.system.messageDelay = 0;
         const int colors[][3] = {{255, 255, 255}, {255, 80, 80},  {80, 255, 80},
@@ -49,7 +49,7 @@ protected:
     void TearDown() override {
         ReleaseGraphicCache(game);
         ClearFontCache(game);
-        game.transient.dialogue = {};
+        game.now.dialogue = {};
         game.windowImages = {};
         library::LibraryShutDown();
         platform::UseHiddenDisplay(false);

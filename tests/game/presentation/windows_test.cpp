@@ -13,8 +13,8 @@ protected:
     // Frames of the game, the keys held down in the first one only.
     void Frames(int count) {
         for (; count > 0; --count) {
-            game.transient.dialogue.choiceWindow->Update(game);
-            game.transient.dialogue.messageWindow->Update(game);
+            game.now.dialogue.choiceWindow->Update(game);
+            game.now.dialogue.messageWindow->Update(game);
             game.state.pictures.UpdateAll(game);
             game.input = {};
         }
@@ -24,16 +24,16 @@ protected:
         Frames(1);
     }
     void Ask(std::vector<std::string> choices) {
-        game.transient.dialogue.choices.lines = std::move(choices);
-        game.transient.dialogue.choices.request.Ask();
+        game.now.dialogue.choices.lines = std::move(choices);
+        game.now.dialogue.choices.request.Ask();
     }
     void Say(std::string_view text) {
-        game.transient.dialogue.message.text = ExpandEscapeCodes(game, text);
-        game.transient.dialogue.message.request.Ask();
+        game.now.dialogue.message.text = ExpandEscapeCodes(game, text);
+        game.now.dialogue.message.request.Ask();
     }
-    bool MessageOpen() const { return game.transient.dialogue.message.request.open; }
-    bool ChoiceOpen() const { return game.transient.dialogue.choices.request.open; }
-    int Result() const { return game.transient.dialogue.choices.request.result; }
+    bool MessageOpen() const { return game.now.dialogue.message.request.open; }
+    bool ChoiceOpen() const { return game.now.dialogue.choices.request.open; }
+    int Result() const { return game.now.dialogue.choices.request.result; }
 };
 
 TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
@@ -45,7 +45,7 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
     Frames(60);
     Press(game.input.cancel);
     EXPECT_FALSE(MessageOpen());
-    EXPECT_EQ(game.transient.dialogue.message.text, "");
+    EXPECT_EQ(game.now.dialogue.message.text, "");
 
     Say("Bye\\^");
     Frames(60);
@@ -68,7 +68,7 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
 
     Say("Closed by a script");
     Frames(2);
-    game.transient.dialogue.message.closes = true;
+    game.now.dialogue.message.closes = true;
     Frames(1);
     EXPECT_FALSE(MessageOpen());
 }
@@ -101,11 +101,11 @@ TEST_F(Windows, MayLieAnywhere) {
         system.choiceMargin = {place, place};
         Say("Hello");
         Ask({"Yes", "No"});
-        game.transient.dialogue.message.held = true;
+        game.now.dialogue.message.held = true;
         for (int i = 0; i < 60; ++i) {
             Frames(1);
-            game.transient.dialogue.messageWindow->Draw(game);
-            game.transient.dialogue.choiceWindow->Draw(game);
+            game.now.dialogue.messageWindow->Draw(game);
+            game.now.dialogue.choiceWindow->Draw(game);
         }
         Press(game.input.decide);
         EXPECT_FALSE(ChoiceOpen());
@@ -113,7 +113,7 @@ TEST_F(Windows, MayLieAnywhere) {
 }
 
 TEST_F(Windows, PutTheWaitCursorToItsUsualPlace) {
-    const Game_SystemState usual(game.start, data.basic);
+    const Game_SystemState usual(game.run.start, data.basic);
     for (const int variable : {9000005, 9000006}) {
         Put(variable, 7);
         EXPECT_EQ(Get(variable), 7);
@@ -143,11 +143,11 @@ TEST_F(Windows, LetChooseALine) {
             game.input.dirVerticalRepeat = move;
             Frames(1);
         }
-        EXPECT_EQ(game.transient.dialogue.choices.line, c.result);
+        EXPECT_EQ(game.now.dialogue.choices.line, c.result);
         Press(game.input.decide);
         EXPECT_FALSE(ChoiceOpen());
         EXPECT_EQ(Result(), c.result);
-        EXPECT_EQ(game.transient.dialogue.choices.line, -1);
+        EXPECT_EQ(game.now.dialogue.choices.line, -1);
     }
 }
 
@@ -162,13 +162,13 @@ TEST_F(Windows, LeaveChoicesAsTheScriptAllows) {
         {-1, 0, [](Game& game) { game.input.sides[game.input.Left].pressed = true; }, -1},
         {-1, 1, [](Game& game) { game.input.sides[game.input.Left].pressed = true; }, 98},
         {-1, 2, [](Game& game) { game.input.sides[game.input.Right].pressed = true; }, 99},
-        {-1, 0, [](Game& game) { game.transient.dialogue.choices.closes = true; }, 0},
-        {-1, 4, [](Game& game) { game.transient.dialogue.choices.closes = true; }, 100},
+        {-1, 0, [](Game& game) { game.now.dialogue.choices.closes = true; }, 0},
+        {-1, 4, [](Game& game) { game.now.dialogue.choices.closes = true; }, 100},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.result);
-        game.transient.dialogue.choices.cancel = c.cancel;
-        game.transient.dialogue.choices.options = c.options;
+        game.now.dialogue.choices.cancel = c.cancel;
+        game.now.dialogue.choices.options = c.options;
         Ask({"a", "b"});
         Frames(10);
         c.press(game);
@@ -177,18 +177,18 @@ TEST_F(Windows, LeaveChoicesAsTheScriptAllows) {
         if (c.result != -1) {
             EXPECT_EQ(Result(), c.result);
         }
-        game.transient.dialogue.choiceWindow->Reset(game);
+        game.now.dialogue.choiceWindow->Reset(game);
     }
 }
 
 TEST_F(Windows, HoldAMessageForItsChoices) {
     Say("Well\\.\\.?");
-    game.transient.dialogue.message.held = true;
+    game.now.dialogue.message.held = true;
     Ask({"Yes", "No"});
     Frames(20);
-    EXPECT_EQ(game.transient.dialogue.choices.line, -1);  // the message is still being typed
+    EXPECT_EQ(game.now.dialogue.choices.line, -1);  // the message is still being typed
     Frames(60);
-    EXPECT_EQ(game.transient.dialogue.choices.line, 0);
+    EXPECT_EQ(game.now.dialogue.choices.line, 0);
     Press(game.input.decide);
     EXPECT_FALSE(ChoiceOpen());
     EXPECT_FALSE(MessageOpen());
@@ -196,8 +196,8 @@ TEST_F(Windows, HoldAMessageForItsChoices) {
 
 TEST_F(Windows, CancelChoicesWithoutLetters) {
     Say("Well?");
-    game.transient.dialogue.message.held = true;
-    game.transient.dialogue.choices.cancel = 97;
+    game.now.dialogue.message.held = true;
+    game.now.dialogue.choices.cancel = 97;
     Ask({ExpandEscapeCodes(game, "\\c[1]"), ""});
     Frames(60);
     EXPECT_FALSE(ChoiceOpen());
@@ -220,9 +220,9 @@ TEST_F(Windows, FollowTheMouse) {
         Frames(1);
     };
     point(0);
-    EXPECT_EQ(game.transient.dialogue.choices.line, 0);  // a mouse that rests leaves the cursor to the keys
+    EXPECT_EQ(game.now.dialogue.choices.line, 0);  // a mouse that rests leaves the cursor to the keys
     point(1);
-    EXPECT_EQ(game.transient.dialogue.choices.line, 1);
+    EXPECT_EQ(game.now.dialogue.choices.line, 1);
     game.input.mouseButtons[0].pressed = true;
     Frames(1);
     EXPECT_EQ(Result(), 1);
@@ -236,8 +236,8 @@ TEST_F(Windows, ShowWhatTheirImagesHoldNow) {
     game.state.system.choiceMargin = {20, 20};
     const auto shows = [this](uint32_t color) {
         library::ClearScreen();
-        game.transient.dialogue.messageWindow->Draw(game);
-        game.transient.dialogue.choiceWindow->Draw(game);
+        game.now.dialogue.messageWindow->Draw(game);
+        game.now.dialogue.choiceWindow->Draw(game);
         const library::BaseImage screen = *library::ReadGraph(library::BackScreen);
         for (int y = 0; y < Height; ++y)
             if (std::ranges::any_of(std::span(screen.Row<uint32_t>(y), Width),

@@ -91,12 +91,12 @@ Player Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Place& nex
         trying = each.name + ", then a save and a load";
         Run(game, {Line(0, Code::Save, {3}), Line(0, Code::Load, {3})});
         for (int frame = 0; frame < 2; ++frame) co_yield 0;
-        EXPECT_EQ(game.transient.outcome, Outcome::GoesOn) << trying;
-        game.transient.outcome = Outcome::GoesOn;
-        game.transient.load = {0, Clean, false};
+        EXPECT_EQ(game.now.outcome, Outcome::GoesOn) << trying;
+        game.now.outcome = Outcome::GoesOn;
+        game.now.load = {0, Clean, false};
         co_yield 0;
     }
-    game.transient.outcome = Outcome::Ends;
+    game.now.outcome = Outcome::Ends;
 }
 
 void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {

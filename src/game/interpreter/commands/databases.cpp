@@ -14,7 +14,7 @@
 namespace varn {
 namespace {
 
-Database* FindDatabase(Game& game, int kind) { return FindDatabase(*game.data, &game.state.varDB, kind); }
+Database* FindDatabase(Game& game, int kind) { return FindDatabase(*game.data, &game.state.changeable, kind); }
 
 // What a command names by numbers and, in front of them, by names. -1 and reported when a name is unknown.
 int FindType(Game& game, const Database& database, int number, const std::string& name) {
@@ -116,7 +116,7 @@ int FindChangeableType(const CommandRun& run) {
         Report(game, "DB操作：データの挿入/抜き取り　CDB以外のデータベース操作はできません");
         return -1;
     }
-    return FindExistingType(game, game.state.varDB, type, run.Text(0));
+    return FindExistingType(game, game.state.changeable, type, run.Text(0));
 }
 
 }  // namespace
@@ -198,14 +198,14 @@ static void DbInfo(CommandRun& run) {
 
 static void DbResize(CommandRun& run) {
     const int type = FindChangeableType(run), count = run.Int(2);
-    if (type >= 0) ResizeDBData(run.game.state.varDB, type, std::clamp(count, 0, Database::MaxData));
+    if (type >= 0) ResizeDBData(run.game.state.changeable, type, std::clamp(count, 0, Database::MaxData));
     run.game.state.map.refreshRequested = true;
 }
 
 static void MoveEntries(CommandRun& run, bool (*move)(Database&, int type, int data, int count)) {
     const int type = FindChangeableType(run);
     const auto [at, count] = run.Ints<2>(2);
-    Database& database = run.game.state.varDB;
+    Database& database = run.game.state.changeable;
     if (type >= 0 && !IsNegative(run.game, at, NegativeData) && !move(database, type, at, count))
         TellMissingEntry(run.game, database, type, at);
     run.game.state.map.refreshRequested = true;

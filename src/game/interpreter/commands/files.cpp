@@ -48,7 +48,7 @@ std::optional<std::string> WriteForm(const Game& game, const std::string& text, 
 void ShowNewContents(Game& game, const std::string& file) { ReloadPictureFile(game, "../" + file); }
 
 bool IsInDataFolder(const Game& game, std::string_view name) {
-    std::string_view folder = game.start.dataFolder;
+    std::string_view folder = game.run.start.dataFolder;
     folder.remove_suffix(folder.ends_with('/'));
     return MatchesPattern(ReplaceAll(name, "\\", "/"), std::string(folder.substr(folder.rfind('/') + 1)) + "/*");
 }
@@ -76,7 +76,7 @@ bool MatchesPattern(std::string_view name, std::string_view pattern) {
 
 bool MayUseFile(Game& game, std::string_view name, bool write) {
     if (name.empty()) {
-        if (game.start.testPlay)
+        if (game.run.start.testPlay)
             Report(game, "[文字列操作] テスト専用エラー:書き込み先が空欄です。ファイル出力しませんでした。");
         return false;
     }
@@ -84,7 +84,7 @@ bool MayUseFile(Game& game, std::string_view name, bool write) {
         case WriteFault::None: return true;
         case WriteFault::Outside: {
             constexpr Text reason = "エラー：ゲームフォルダ外部にはファイル出力/読込はできません([./]も使えません)";
-            if (game.start.testPlay)
+            if (game.run.start.testPlay)
                 ReportLines(game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
                             Say(reason));
             else
@@ -152,7 +152,7 @@ static void ListFiles(CommandRun& run) {
     const auto [to, folders, count] = run.Ints<3>();
     const std::string path = run.Text(0);
     run.Store(count, 0);  // also when the folder can't be read
-    if (path.starts_with('/') && run.game.start.testPlay)
+    if (path.starts_with('/') && run.game.run.start.testPlay)
         ReportLines(run.game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:フォルダのファイルリスト取得では"),
                     Say("先頭に「/」を入れても機能しません。"));
     if (path.starts_with('/') || !MayUseFile(run.game, path, false)) return;
@@ -228,7 +228,7 @@ static void FileInfo(CommandRun& run) {
 static void Screenshot(CommandRun& run) {
     const auto [ok, x, y, width, height] = run.Ints<5>();
     const std::string file = run.Text(0);
-    const StartValues& start = run.game.start;
+    const StartValues& start = run.game.run.start;
     const int scale = start.screenScale;
     const auto pixels = [scale](int64_t place) { return Saturate(place * scale); };
     const library::Rect screen{0, 0, start.screenWidth, start.screenHeight};

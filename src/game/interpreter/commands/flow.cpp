@@ -12,7 +12,7 @@
 namespace varn {
 
 static void DebugText(CommandRun& run) {
-    if (run.game.start.testPlay)
+    if (run.game.run.start.testPlay)
         WriteDebugLine(run.game, run.Text(0) + " " + DescribeLocation(run.interpreter.Location()));
 }
 
@@ -23,7 +23,7 @@ static void Watch(std::vector<int>& watched, bool on, int number) {
 
 static void WatchVariable(CommandRun& run) {
     const auto [on, variable] = run.Ints<2>();
-    if (!run.game.start.testPlay) return;
+    if (!run.game.run.start.testPlay) return;
     Watch(run.game.scripts.watchedVariables, on, variable);
     CompileCommonEvents(run.game);  // steps don't tell of what they write: watched places need commands
     WriteDebugLine(run.game, Say(on ? Text("# 開始 変数監視=> %d") : Text("# 停止 変数監視=> %d"), variable));
@@ -31,7 +31,7 @@ static void WatchVariable(CommandRun& run) {
 
 static void WatchPicture(CommandRun& run) {
     const auto [on, picture] = run.Ints<2>();
-    if (!run.game.start.testPlay) return;
+    if (!run.game.run.start.testPlay) return;
     Watch(run.game.scripts.watchedPictures, on, picture);
     WriteDebugLine(run.game, Say(on ? Text("# 開始 ﾋﾟｸﾁｬ番号監視 %d") : Text("# 終了 ﾋﾟｸﾁｬ番号監視 %d"), picture));
 }
@@ -50,7 +50,7 @@ static void Jump(CommandRun& run) {
     const auto& labels = run.Call().script->labels;
     if (const auto label = labels.find(name); label != labels.end())
         run.Call().position = int(label->second);
-    else if (run.game.start.testPlay)
+    else if (run.game.run.start.testPlay)
         ReportLines(run.game, Say("【スクリプト　テストプレイ専用エラー】"), name);
 }
 
@@ -76,7 +76,7 @@ static int FindCalledEvent(const CommandRun& run) {
     int event = run.Int(0);
     if (const std::string name = run.Text(0); !name.empty()) event = FindCommonEvent(*run.game.data, name);
     if (event >= 0 && event < run.game.state.variables.CommonEvents()) return event;
-    if (run.game.start.testPlay)
+    if (run.game.run.start.testPlay)
         ReportLines(run.game, Say("【テストプレイ専用エラー】"),
                     Say("存在しないコモンEv%dを呼び出そうとしました", event));
     return -1;
@@ -95,7 +95,7 @@ static void CallPage(CommandRun& run) {
     const int page = !hasPages || number < 0 ? -1 : number ? number - 1 : event->page;
     if (page >= 0 && size_t(page) < event->source->pages.size())
         run.interpreter.CallPage(run.game, event->source->pages[size_t(page)].commands, event->id);
-    else if (run.game.start.testPlay)
+    else if (run.game.run.start.testPlay)
         ReportLines(run.game, Say("【テストプレイ専用エラー】"),
                     Say("存在しないマップEv%d,ページ%dを呼び出そうとしました", id, number));
 }

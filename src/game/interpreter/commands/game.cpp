@@ -8,13 +8,13 @@ namespace varn {
 
 static void Title(CommandRun& run) {
     run.game.state.system.resetHistory = 2;
-    run.game.transient.outcome = Outcome::ToTitle;
+    run.game.now.outcome = Outcome::ToTitle;
 }
 
-static void EndGame(CommandRun& run) { run.game.transient.outcome = Outcome::Ends; }
+static void EndGame(CommandRun& run) { run.game.now.outcome = Outcome::Ends; }
 
 static void Pause(CommandRun& run) {
-    int& wait = run.game.transient.extraWaitMs;
+    int& wait = run.game.now.pauseMs;
     wait = Saturate(int64_t{wait} + std::max(run.Int(0), 0));
 }
 

@@ -105,8 +105,8 @@ int ReadDevice(Game& game, Game_EventInterpreter& interpreter, int what, int whe
         case RightTrigger: return input.rightTrigger;
         case Hat: return input.hat;
         case TouchPoints: return library::GetTouchPointCount();
-        case TouchX: return touch(&library::TouchPoint::x, game.start.screenScale);
-        case TouchY: return touch(&library::TouchPoint::y, game.start.screenScale);
+        case TouchX: return touch(&library::TouchPoint::x, game.run.start.screenScale);
+        case TouchY: return touch(&library::TouchPoint::y, game.run.start.screenScale);
         case TouchId: return touch(&library::TouchPoint::id);
         case HatDirection: return input.hatDirection;
         default: return 0;
@@ -228,7 +228,7 @@ void Game_EventInterpreter::UpdateTextInputColors(Game& game) {
     enum Look { Smooth = 1, Edged = 2 };
     constexpr int smoothType = 0x22;
     const Game_SystemState& system = game.state.system;
-    const int scale = game.start.screenScale;
+    const int scale = game.run.start.screenScale;
     const library::FontSettings usual = library::GetDefaultFont();
     library::FontSettings font = usual;
     font.size = std::clamp(system.messageFontSize, 4, 128 / scale) * scale;

@@ -19,20 +19,19 @@ using limits::Cut;
 // Done after the scripts of this frame; the next command runs on the new map.
 static void Transfer(CommandRun& run) {
     enum Flag { HalfTiles = 1, WithTransition = 2 };
-    Game_TransientState& transient = run.game.transient;
-    if (run.Int(3) & WithTransition && !transient.screen.transition.held && !transient.screen.transition.wanted) {
+    Moment& now = run.game.now;
+    if (run.Int(3) & WithTransition && !now.screen.transition.held && !now.screen.transition.wanted) {
         varn::HoldScreen(run.game);
         return run.TryAgain();
     }
     const auto [map, x, y, flags, direction] = run.Ints<5>();
     const int unit = flags & HalfTiles ? 1 : 2;
-    transient.transferTarget = {.map = map < 0 ? run.game.state.map.id : map,
-                                .x = Saturate(int64_t{x} * unit),
-                                .y = Saturate(int64_t{y} * unit),
-                                .direction = direction,
-                                .transition = (flags & WithTransition) != 0};
-    transient.transferPending = true;
-    const bool waits = transient.transferTarget.transition && run.game.state.system.transitionWaits;
+    now.transfer = {.map = map < 0 ? run.game.state.map.id : map,
+                    .x = Saturate(int64_t{x} * unit),
+                    .y = Saturate(int64_t{y} * unit),
+                    .direction = direction,
+                    .transition = (flags & WithTransition) != 0};
+    const bool waits = flags & WithTransition && run.game.state.system.transitionWaits;
     waits ? run.Wait(WaitFor::Transition) : run.WaitFrames(1);
 }
 
@@ -41,7 +40,7 @@ static void Scroll(CommandRun& run) {
     const auto [mode, x, y, speed, wait] = run.Ints<5>();
     const Game& game = run.game;
     Game_CurrentMap& map = run.game.state.map;
-    const int perPixel = 4, perCell = game.start.tileSize * perPixel;
+    const int perPixel = 4, perCell = game.run.start.tileSize * perPixel;
     if (mode == ByCells || mode == ByPixels) {
         const int unit = mode == ByCells ? perCell : perPixel;
         map.StartScroll(Saturate(int64_t{x} * unit), Saturate(int64_t{y} * unit), speed);
@@ -107,7 +106,7 @@ static void TileFlags(CommandRun& run) {
         }
         default: break;
     }
-    game.transient.screen.reloadTiles = true;
+    game.now.screen.reloadTiles = true;
 }
 
 static void TileSet(CommandRun& run) {
@@ -121,7 +120,7 @@ static void TileSet(CommandRun& run) {
         map.tileImages[0] = image;
     else if (what == AutotileImage && number > 0 && size_t(number) < map.tileImages.size())
         map.tileImages[size_t(number)] = image;
-    run.game.transient.screen.reloadTiles = true;
+    run.game.now.screen.reloadTiles = true;
 }
 
 static void TileImage(CommandRun& run) {
@@ -136,7 +135,7 @@ static void TileImage(CommandRun& run) {
                              .period = std::clamp(period, 1, limits::Frames),
                              .x = Cut(x, limits::Pixels),
                              .y = Cut(y, limits::Pixels)};
-    run.game.transient.screen.reloadTiles = true;
+    run.game.now.screen.reloadTiles = true;
 }
 
 // A listed image has its own drift and follow rate, unless the command gives them.
@@ -163,7 +162,7 @@ static void Backdrop(CommandRun& run) {
 
 static void Zoom(CommandRun& run) {
     const auto [percent, x, y, frames, wait] = run.Ints<5>();
-    const StartValues& start = run.game.start;
+    const StartValues& start = run.game.run.start;
     const library::Point centre = {x == Keep ? start.ViewWidth() / 2 : Cut(x, limits::Pixels),
                                    y == Keep ? start.ViewHeight() / 2 : Cut(y, limits::Pixels)};
     run.game.state.map.zoom.GoTo(centre, std::clamp(percent, 1, limits::Percent),

@@ -15,14 +15,14 @@ bool ChoicesFollow(const Game_EventInterpreter::Call& call) {
 }  // namespace
 
 static void Message(CommandRun& run) {
-    Dialogue& dialogue = run.game.transient.dialogue;
+    Dialogue& dialogue = run.game.now.dialogue;
     Game_SystemState& system = run.game.state.system;
     if (!IsOver(run.game, WaitFor::Windows, 0, 0)) return run.TryAgain();
     const bool goesOn = run.Int(0);
     const std::string text = ExpandMessage(run.game, run.Call(), run.command.Text(0));
     system.lastMessage = text;
     if (text == ExpandMessage(run.game, run.Call(), "")) return;  // only the texts around every message
-    if (run.game.ini.messagesToClipboard) WriteClipboard(run.game, StripTextTokens(text));
+    if (run.game.run.settings.messagesToClipboard) WriteClipboard(run.game, StripTextTokens(text));
     dialogue.message.text = text;
     dialogue.message.closes = false;
     dialogue.message.held = ChoicesFollow(run.Call());
@@ -35,7 +35,7 @@ static void Message(CommandRun& run) {
 }
 
 static void Choices(CommandRun& run) {
-    Dialogue& dialogue = run.game.transient.dialogue;
+    Dialogue& dialogue = run.game.now.dialogue;
     const bool holdsMessage = dialogue.message.held && dialogue.message.request.number == run.interpreter.heldMessage;
     if (!dialogue.choices.lines.empty() || (!dialogue.message.text.empty() && !holdsMessage)) return run.TryAgain();
     const auto [cancel, options, start, result] = run.Ints<4>();
@@ -57,7 +57,7 @@ static void Choices(CommandRun& run) {
 }
 
 static void CloseWindow(CommandRun& run) {
-    Dialogue& dialogue = run.game.transient.dialogue;
+    Dialogue& dialogue = run.game.now.dialogue;
     if (run.Int(0) == 0)
         dialogue.message.closes = !dialogue.message.text.empty();
     else

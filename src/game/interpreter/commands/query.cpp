@@ -27,8 +27,8 @@ void TellOffMap(const Question& ask) {
     const Game_CurrentMap& map = ask.game.state.map;
     const int width = map.x.cells * 2, height = map.y.cells * 2;
     const bool onMap = ask.a >= 0 && ask.a < width && ask.b >= 0 && ask.b < height;
-    if (onMap || ask.game.start.posErrorSuppressed || std::exchange(ask.game.scripts.reportedOffMap, true)) return;
-    if (ask.game.start.testPlay)
+    if (onMap || ask.game.run.start.posErrorSuppressed || std::exchange(ask.game.scripts.reportedOffMap, true)) return;
+    if (ask.game.run.start.testPlay)
         ReportLines(
             ask.game,
             Say("【変数操作+】ﾃｽﾄﾌﾟﾚｲ専用ｴﾗｰ：指定した「位置」は画面外です (動作は可、このｴﾗｰは1度だけ表示されます)"),

@@ -26,7 +26,7 @@ static void Save(CommandRun& run) {
 static void Load(CommandRun& run) {
     const auto [slot, replay, ok] = run.Ints<3>();
     const std::string name = SaveName(run);
-    if (!name.empty()) run.game.transient.load = {slot, name, replay != 0};
+    if (!name.empty()) run.game.now.load = {slot, name, replay != 0};
     run.Wait(WaitFor::FailedLoad, ok);
 }
 
@@ -36,7 +36,7 @@ static void ReadSave(CommandRun& run) {
     const std::string name = SaveName(run);
     if (!to || name.empty()) return;
     Game& game = run.game;
-    Game_SaveSnapshot* save = NamesOwnVariable(variable) ? nullptr : FindSave(game, slot, name);
+    SavedGame* save = NamesOwnVariable(variable) ? nullptr : FindSave(game, slot, name);
     const Variables saved = save ? Variables(game, *save) : Variables(game);
     if (!saved.HoldsText(variable))
         StoreText(game, to, std::to_string(save ? saved.Number(variable) : 0));
@@ -50,7 +50,7 @@ static void WriteSave(CommandRun& run) {
     const auto [slot, variable, value] = run.Ints<3>();
     const std::string name = SaveName(run), text = run.Text(1);
     if (name.empty() || NamesOwnVariable(variable)) return;
-    ChangeSave(run.game, slot, name, [&](Game_SaveSnapshot& save) {
+    ChangeSave(run.game, slot, name, [&](SavedGame& save) {
         const Variables variables(run.game, save);
         if (variables.HoldsText(variable))
             variables.Put(variable, text);

@@ -66,10 +66,10 @@ static void Mask(CommandRun& run) {
     const auto [what, a, b, mode, centred] = run.Ints<5>();
     Game& game = run.game;
     switch (what) {
-        case Clear: game.transient.screen.mask->Clear(); break;
-        case Fill: game.transient.screen.mask->Fill(game, a); break;
-        case DrawFile: game.transient.screen.mask->DrawMaskFile(game, {a, b}, mode, centred, run.Text(0)); break;
-        case ByObject: game.transient.screen.mask->MaskObjects(game, a); break;
+        case Clear: game.now.screen.mask->Clear(); break;
+        case Fill: game.now.screen.mask->Fill(game, a); break;
+        case DrawFile: game.now.screen.mask->DrawMaskFile(game, {a, b}, mode, centred, run.Text(0)); break;
+        case ByObject: game.now.screen.mask->MaskObjects(game, a); break;
         case MapItself: game.state.system.mapMask = std::clamp(a, -1, 1); break;
         default: break;
     }
@@ -79,7 +79,7 @@ static void Display(CommandRun& run) {
     int& display = run.game.state.system.display;
     display = std::clamp(run.Int(0), 0, 2);
     if (display != Game_SystemState::StillMap) return;
-    run.game.transient.mustDraw = true;
+    run.game.now.mustDraw = true;
     run.WaitFrames(1);
 }
 
