@@ -8,6 +8,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "app/debug_window.h"
@@ -16,7 +17,6 @@
 #include "app/input_replay.h"
 #include "app/input_state.h"
 #include "data/game_data.h"
-#include "interpreter/script_state.h"
 #include "interpreter/variable_store.h"
 #include "map/current_map.h"
 #include "map/player.h"
@@ -30,6 +30,8 @@
 #include "presentation/window_images.h"
 
 namespace varn {
+
+struct Scripts;
 
 // What is settled at the start and stays so while the program runs.
 struct StartValues {
@@ -97,6 +99,7 @@ struct SavedGame {
 struct Moment {
     Dialogue dialogue;
     Screen screen;
+    Part<Scripts> scripts;
     std::optional<GoToMap> transfer;
     std::optional<LoadGame> load;
     Outcome outcome = Outcome::GoesOn;
@@ -122,6 +125,8 @@ struct Run {
     MouseLock mouse;
     TitleBar titleBar;
     DebugWindow debugWindow;
+    std::optional<bool> clipboardConsent;                       // the player's answer, once it was asked
+    std::unordered_map<std::string, std::string> toldMistakes;  // of scripts in test play, until their lists change
 };
 
 struct Game {
@@ -137,8 +142,6 @@ struct Game {
     GameFonts fonts;
     SoundManager sound;
     Downloads downloads;
-    ScriptState scripts;                             // compiled lists and what else all scripts share
-    const Game_EventInterpreter* running = nullptr;  // set and restored by RunFrame
 };
 
 }  // namespace varn

@@ -26,6 +26,7 @@
 #include "data/records.h"
 #include "game.h"
 #include "game/sweep/odd_commands.h"
+#include "interpreter/script_state.h"
 #include "interpreter/variables.h"
 #include "platform/clock.h"
 #include "platform/system.h"
@@ -159,10 +160,10 @@ static int Play(unsigned seed, const std::string& home) {
         if (frame > Frames) game.now.outcome = Outcome::Ends;
         if (game.now.outcome != Outcome::GoesOn || game.state.map.id < 0) return devices;
         SetErrorPresenter([](const ErrorReport&) {});
-        const auto& mainScript = game.state.system.mainInterpreter;
+        const auto& mainScript = game.now.scripts->main;
         Variables(game).Put(HoldsMost, std::numeric_limits<int>::max());
-        if (frame % 20 == 0 && &mainScript != game.running)
-            game.state.system.mainInterpreter.Start(game, damage.Script(), game.state.map.id, damage.UpTo(5));
+        if (frame % 20 == 0 && &mainScript != game.now.scripts->running)
+            game.now.scripts->main.Start(game, damage.Script(), game.state.map.id, damage.UpTo(5));
         if (frame % 500 == 200) WriteSaveFile(game, 0, "Save/Fuzz");
         if (frame % 500 == 300 || frame % 500 == 400) {
             damage.Save(home + "/Save/Fuzz");

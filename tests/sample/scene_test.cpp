@@ -6,6 +6,7 @@
 #include "game.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
+#include "interpreter/script_state.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "presentation/screen_effects.h"
@@ -71,7 +72,7 @@ TEST_F(Scene, StandsStillWhileAScriptWantsIt) {
         switch (frame++) {
             case 0:  // nobody there to show anything else
                 state.map.events.clear();
-                state.system.mainInterpreter.Clear(game);
+                game.now.scripts->main.Clear(game);
                 state.pictures = {};
                 state.system.scrollLocked = true;
                 look(house);

@@ -12,6 +12,7 @@
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "interpreter/report.h"
+#include "interpreter/script_state.h"
 #include "interpreter/variables.h"
 #include "presentation/picture_images.h"
 
@@ -144,7 +145,7 @@ void DrawDebugOverlay(Game& game) {
 
     int x = 120, y = 22;
     sheet.Text(0, y, Say("[実行中並列コモン]"), Red);
-    for (const ParallelCommonEvent& event : game.state.map.parallelCommonEvents) {
+    for (const ParallelCommonEvent& event : game.now.scripts->parallel) {
         if (!event.interpreter || !event.interpreter->Running()) continue;
         sheet.Text(x, y, library::FormatText("%d(%d),", event.commonEvent, event.interpreter->Location().line));
         if ((x += 60) > sheet.width - 50) x = 0, y += line;
@@ -152,7 +153,7 @@ void DrawDebugOverlay(Game& game) {
 
     y += 15;
     sheet.Text(0, y, Say("[実行中イベント]"), Red);
-    const auto calls = DescribeCalls(game.state.system.mainInterpreter);
+    const auto calls = DescribeCalls(game.now.scripts->main);
     for (size_t first = 0; first < calls.size(); first += 4, y += line) {
         std::string text;
         for (size_t i = first; i < std::min(first + 4, calls.size()); ++i)
@@ -231,7 +232,7 @@ void ShowSystemVariablePage(Game& game) {
     };
     std::vector<Entry> entries;
     // The page must not ask the player for the clipboard.
-    const auto consent = std::exchange(game.scripts.clipboardConsent, false);
+    const auto consent = std::exchange(game.run.clipboardConsent, false);
     const auto name = [&](int type, int entry) { return GetDBDataName(*game.data, database, type, entry); };
     const Variables variables(game);
     const auto number = [&](VariableId id) { return variables.Number(id); };
@@ -257,12 +258,12 @@ void ShowSystemVariablePage(Game& game) {
         return Say("※SysS%.2i:%s(%s)", i, text(SystemTextIds + i), name(sys::SystemStringNames, i));
     });
 
-    game.scripts.clipboardConsent = consent;
+    game.run.clipboardConsent = consent;
 
     PageInput keys(game);
     Sheet sheet(game);
     const int right = std::max((sheet.width + 20) / column * column, column), bottom = sheet.height - 28;
-    const ScriptLocation location = game.state.system.mainInterpreter.Location();
+    const ScriptLocation location = game.now.scripts->main.Location();
     const int count = int(entries.size());
     for (int first = 0; first < count;) {
         sheet.Begin();

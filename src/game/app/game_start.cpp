@@ -6,28 +6,13 @@
 #include "app/data_source.h"
 #include "app/download.h"
 #include "app/loading_screen.h"
-#include "core/handles.h"
 #include "data/error_report.h"
 #include "game.h"
+#include "interpreter/script_state.h"
 #include "presentation/screen_effects.h"
 #include "window/window.h"
 
 namespace varn {
-namespace {
-
-void ForgetScripts(Game& game) {
-    library::DeleteHandlesOfType(library::HandleType::TextInput);  // fields that they have open
-    // What was asked and told holds for as long as the program runs.
-    game.scripts = {.mistakes = std::move(game.scripts.mistakes), .clipboardConsent = game.scripts.clipboardConsent};
-}
-
-void CloseWindows(Game& game) {
-    game.now.dialogue = {};
-    game.now.screen.mask = {};
-}
-
-}  // namespace
-
 void ChooseFrameSkip(Game& game, int level) {
     Game_SystemState& system = game.state.system;
     game.run.settings.frameSkip = system.frameSkipLevel = std::clamp(level, 0, 2);
@@ -49,7 +34,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     GameData& data = *game.data;
     if (!first) {
         AbortDownload(game);
-        CloseWindows(game);
+        game.now.screen = {};  // no mask lies over the loading screen
         ReleaseGraphicCache(game);
         loading.Open(LoadingPictures(data));
         loading.Fade({-100, -67, -34, -1});
@@ -61,7 +46,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     if (first) ShowStartTitle(data.basic, 2);
     loading.Show(40);
 
-    game.sound.Reset();
+    // Over a title last: how the game was reset, and a recording that plays, with its seed.
     const int resetHistory = game.state.system.resetHistory;
     Game_InputReplay replay = std::move(game.state.replay);
     const int seed = replay.playing ? replay.Seed() : int(std::random_device()() >> 1);
@@ -70,9 +55,11 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     game.state.variables.random.state = seed;
     game.state.replay = replay.playing ? std::move(replay) : Game_InputReplay(seed);
     game.now = {};
-    game.run.mouse = {.inArea = game.run.mouse.inArea};
-    ForgetScripts(game);
     game.input.StartAnew();
+    // What scripts have asked of the program ends with their game.
+    game.sound.Reset();
+    game.run.mouse = {.inArea = game.run.mouse.inArea};
+    game.run.titleBar = {.showsRates = game.run.start.testPlay};
     ChooseFrameSkip(game, game.run.settings.frameSkip);
     loading.Show(60);
 
@@ -81,12 +68,11 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     loading.Show(80);
     if (first) ShowStartTitle(data.basic, 3);
     CompileCommonEvents(game);
-    game.state.system.mainInterpreter.Setup(game, true);
+    RestartScripts(game);
     library::SetMouseCursorVisible(game.state.system.showMouseCursor);
 
     const auto start = [&](int field) { return GetNumber(data.sysDB, {sys::Start, 0, field}); };
     game.now.transfer = {.map = start(0), .x = 2 * start(1), .y = 2 * start(2)};
-    game.run.titleBar = {.showsRates = game.run.start.testPlay};
 
     if (first) ShowStartTitle(data.basic, 4);
     loading.Fade({100, 130, 160, 190});
@@ -96,7 +82,6 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
 
 void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     GameData& data = *game.data;
-    CloseWindows(game);
     if (saved.map.id != game.state.map.id) ReleaseGraphicCache(game);
     if (game.run.start.testPlay)
         ReadOrReport(LoadCommonEvents(data), "読み込み失敗");  // as the author has just saved them
@@ -104,21 +89,21 @@ void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     data.userDB = *data.loaded[Database::User];
     data.sysDB = *data.loaded[Database::System];
 
+    // Over a load last the recording and the player's frame skip.
     Game_InputReplay recording = std::move(game.state.replay);
     game.state = std::move(saved);
     game.state.replay = std::move(recording);
     game.state.system.holdsSave = false;
-    ForgetScripts(game);
+    game.now = {};
+    ChooseFrameSkip(game, game.run.settings.frameSkip);
+    if (!game.run.start.testPlay) game.run.titleBar = {};
+
     game.state.variables.Fit(data);
     CompileCommonEvents(game);
-    ChooseFrameSkip(game, game.run.settings.frameSkip);  // belongs to the player
-    game.state.system.mainInterpreter.Setup(game, true);
+    RestartScripts(game);
     game.state.map.Restore(game, std::move(map));
-
     const auto& faces = game.state.system.fontFaces;
     for (size_t slot = 0; slot < faces.size(); ++slot) SetFontSlotFace(game, int(slot), faces[slot]);
-    game.now = {};
-    if (!game.run.start.testPlay) game.run.titleBar = {};
     game.state.pictures.LoadImages(game);
     ApplyLoadedSystemState(game);
     game.sound.ResumeAfterLoad(game);

@@ -10,6 +10,7 @@
 #include "game.h"
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
+#include "interpreter/script_state.h"
 #include "map/map_view.h"
 #include "platform/clock.h"
 #include "presentation/choice_window.h"
@@ -105,8 +106,8 @@ void Game_MapScene::UpdateFrame() {
 }
 
 bool Game_MapScene::RunScripts() {
-    game.state.system.mainInterpreter.RunFrame(game);
-    auto& parallel = game.state.map.parallelCommonEvents;
+    game.now.scripts->main.RunFrame(game);
+    auto& parallel = game.now.scripts->parallel;
     for (size_t i = 0; i < parallel.size() && game.now.outcome == Outcome::GoesOn; ++i) parallel[i].RunFrame(game);
     const auto load = std::exchange(game.now.load, {});
     if (game.now.outcome != Outcome::GoesOn) return false;
@@ -168,10 +169,10 @@ void Game_MapScene::DrawLivingMap(library::Ink ink) {
 
 // Typed text lies over everything, whichever script has asked for it.
 void Game_MapScene::DrawTextFields() {
-    game.state.system.mainInterpreter.UpdateTextInputColors(game);
+    game.now.scripts->main.UpdateTextInputColors(game);
     for (Game_Event& event : game.state.map.events)
         if (event.parallel) event.parallel->UpdateTextInputColors(game);
-    for (ParallelCommonEvent& event : game.state.map.parallelCommonEvents)
+    for (ParallelCommonEvent& event : game.now.scripts->parallel)
         if (event.interpreter) event.interpreter->UpdateTextInputColors(game);
 }
 

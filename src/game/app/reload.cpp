@@ -7,6 +7,7 @@
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
 #include "interpreter/report.h"
+#include "interpreter/script_state.h"
 #include "presentation/screen_effects.h"
 
 namespace varn {
@@ -53,7 +54,7 @@ void ReloadGameData(Game& game) {
     game.sound.Reset();
     game.state.variables.Fit(data);
     CompileCommonEvents(game);
-    game.state.system.mainInterpreter.Setup(game, true);
+    RestartScripts(game);
     game.now.dialogue = {};
     LoadWindowImages(game);
 
@@ -62,7 +63,7 @@ void ReloadGameData(Game& game) {
 
     Game_CurrentMap& map = game.state.map;
     const int x = map.x.display, y = map.y.display;
-    map.parallelCommonEvents.clear();
+    game.now.scripts->parallel.clear();
     if (!map.Setup(game, map.id)) return;
     map.PlayMapSound(game);
     map.x.display = x;

@@ -5,6 +5,7 @@
 #include "game.h"
 #include "interpreter/places.h"
 #include "interpreter/report.h"
+#include "interpreter/script_state.h"
 
 namespace varn {
 namespace {
@@ -33,8 +34,8 @@ void WriteUnderChip(Game_SystemState& system, Game_Character& character, int val
 }  // namespace
 
 int RunningEvent(const Game& game) {
-    if (!game.running || game.running->calls.empty()) return -1;
-    const auto& call = game.running->calls.back();
+    if (!game.now.scripts->running || game.now.scripts->running->calls.empty()) return -1;
+    const auto& call = game.now.scripts->running->calls.back();
     return call.mapId == game.state.map.id ? call.eventId : -1;
 }
 

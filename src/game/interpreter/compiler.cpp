@@ -9,6 +9,7 @@
 #include "interpreter/places.h"
 #include "interpreter/report.h"
 #include "interpreter/script.h"
+#include "interpreter/script_state.h"
 #include "interpreter/script_text.h"
 
 namespace varn {
@@ -164,7 +165,7 @@ private:
             if (self.kind == Place::CommonSelf) self = {Place::OwnCommonSelf, 0, self.index};
             return self;
         };
-        return std::ranges::any_of(game.scripts.watchedVariables,
+        return std::ranges::any_of(game.now.scripts->watchedVariables,
                                    [&](VariableId watched) { return ofAnyone(FindPlace(watched)) == ofAnyone(place); });
     }
 
@@ -395,7 +396,7 @@ private:
             if (const auto number = ReachValue(command.args[i + 1])) call.numbers.push_back(*number);
         const bool reached = call.numbers.size() + 3 == std::clamp<size_t>(command.args.size(), 3, 8);
         const bool texts = command.texts.size() > 1 || !command.Text(0).empty();
-        const bool watched = !game.scripts.watchedVariables.empty();
+        const bool watched = !game.now.scripts->watchedVariables.empty();
         if (!known || !reached || texts || watched || ReadsWhatItWrites(call)) return void(WriteCommand());
         script->calls.push_back(std::move(call));
         Add({.what = Do::Call, .target = uint32_t(script->calls.size()) - 1});

@@ -12,6 +12,7 @@
 #include "interpreter/parallel_common_event.h"
 #include "interpreter/report.h"
 #include "interpreter/script.h"
+#include "interpreter/script_state.h"
 #include "interpreter/script_text.h"
 #include "interpreter/text_room.h"
 #include "window/window.h"
@@ -60,7 +61,7 @@ void Push(Game_EventInterpreter& interpreter, const std::shared_ptr<const Script
 inline bool PushCommonEvent(Game& game, Game_EventInterpreter& interpreter, int commonEvent, VariableId result) {
     if (interpreter.calls.size() >= limits::CallLevels) return TellTooDeep(game, commonEvent);
     const auto [map, event] = std::pair(interpreter.calls.back().mapId, interpreter.calls.back().eventId);
-    Push(interpreter, game.scripts.common[size_t(commonEvent)], map, event, commonEvent, result);
+    Push(interpreter, game.now.scripts->common[size_t(commonEvent)], map, event, commonEvent, result);
     return true;
 }
 
@@ -112,7 +113,7 @@ class Runner {
 public:
     Runner(Game& game, Game_EventInterpreter& interpreter)
         : game(game), store(game.state.variables), interpreter(interpreter), calls(interpreter.calls) {
-        if (game.now.commandsRun == 0) game.scripts.answeredMs = startMs;  // the frame begins
+        if (game.now.commandsRun == 0) game.now.scripts->answeredMs = startMs;  // the frame begins
     }
 
     void Run();
@@ -143,12 +144,12 @@ private:
 bool Runner::MayGoOn() {
     const int64_t now = library::GetMillisecondTime();
     if (std::exchange(reports, CountReports()) != CountReports()) startMs = now;
-    if (now - game.scripts.answeredMs > AnswerMs) {
+    if (now - game.now.scripts->answeredMs > AnswerMs) {
         library::PumpMessages();
-        game.scripts.answeredMs = now;
+        game.now.scripts->answeredMs = now;
     }
     if (now - startMs > MaxFrameMs && game.run.start.testPlay &&
-        game.scripts.slow.insert(calls.front().script->commands.get()).second)
+        game.now.scripts->slow.insert(calls.front().script->commands.get()).second)
         Report(game, "1フレームの処理時間が %d msになっています、1フレームの処理はなるべく%dms以下にしてください",
                now - startMs, game.run.start.frameStep * 1000 / 60);
     return !library::GetLibraryEndRequest();
@@ -211,7 +212,7 @@ bool Runner::RunCommand(const Step& step) {
 void Runner::Run() {
     if (!StepsToGo()) return;
     int* block[5];
-    Cursor cursor{store, interpreter, game.scripts.scratch, block, given};
+    Cursor cursor{store, interpreter, game.now.scripts->scratch, block, given};
     cursor.Enter();
     for (;;) {
         const Step& step = *cursor.at++;
@@ -289,15 +290,16 @@ void Runner::Run() {
                 break;
             case Do::IfText:
             case Do::IfNotText: {
-                const std::string_view a = Text(cursor, step.a, game.scripts.leftText);
-                const std::string_view b = Text(cursor, step.b, game.scripts.rightText);
+                const std::string_view a = Text(cursor, step.a, game.now.scripts->leftText);
+                const std::string_view b = Text(cursor, step.b, game.now.scripts->rightText);
                 if (Holds(a, TextCompare(step.extra), b) != (step.what == Do::IfText)) cursor.Jump(step.target);
                 Look(cursor);
                 break;
             }
             case Do::Switch: cursor.Jump(cursor.script->cases[step.target].Find(cursor.Value(step.a))); break;
             case Do::SwitchText:
-                cursor.Jump(cursor.script->textCases[step.target].Find(Text(cursor, step.a, game.scripts.leftText)));
+                cursor.Jump(
+                    cursor.script->textCases[step.target].Find(Text(cursor, step.a, game.now.scripts->leftText)));
                 break;
 
             case Do::Jump:
@@ -325,7 +327,7 @@ void Runner::Run() {
 
             case Do::SetText: {
                 if (size_t(step.more) >= store.texts.size()) store.texts.resize(size_t(step.more) + 1);
-                const std::string_view from = Text(cursor, step.b, game.scripts.rightText);
+                const std::string_view from = Text(cursor, step.b, game.now.scripts->rightText);
                 cursor.Leave();
                 if (FindRoomForText(game, from.size()))
                     PutText(store.texts[size_t(step.more)], TextPlacement(step.extra), from);
@@ -404,14 +406,6 @@ static std::string DescribePlace(const Game_EventInterpreter& interpreter) {
     return text;
 }
 
-void Game_EventInterpreter::Setup(Game& game, bool isMain) {
-    Clear(game);
-    main = isMain;
-    if (!main) return;
-    game.scripts.reserved.clear();  // such events may be gone
-    CollectParallelEvents(game);
-}
-
 void Game_EventInterpreter::Clear(Game& game) {
     CloseTextField(game, *this);
     Dialogue& dialogue = game.now.dialogue;
@@ -466,14 +460,14 @@ void Game_EventInterpreter::RunFrame(Game& game) {
         wait.frames -= game.run.start.frameStep;
         if (wait.frames > 0) return;
     }
-    const Game_EventInterpreter* outer = std::exchange(game.running, this);
+    const Game_EventInterpreter* outer = std::exchange(game.now.scripts->running, this);
     SetErrorLocator([this] { return DescribePlace(*this); });
     if (wait.kind < 0 || WaitIsOver(game, *this)) {
         wait = {};
         if (!calls.empty() && calls.back().script->layout != game.state.variables.layout) TakeNewLayout(game, calls);
         Runner runner(game, *this);
         int left = main ? CountStarts(game) : 0;
-        if (main) game.scripts.reservedRan.clear();
+        if (main) game.now.scripts->reservedRan.clear();
         while (!calls.empty() || (main && StartNext(game, left))) {
             runner.Run();
             if (!calls.empty() || !MapGoesOn(game)) break;
@@ -481,7 +475,7 @@ void Game_EventInterpreter::RunFrame(Game& game) {
         }
     }
     SetErrorLocator({});
-    game.running = outer;
+    game.now.scripts->running = outer;
 }
 
 }  // namespace varn

@@ -51,8 +51,6 @@ struct Game_EventInterpreter {
     bool Running() const { return !calls.empty(); }
     ScriptLocation Location() const;  // of the command that runs or ran last
 
-    // Ready for the first script. The main interpreter also makes the parallel common events anew.
-    void Setup(Game& game, bool main);
     // Ends the script; its open windows and text field close.
     void Clear(Game& game);
     // Begins a script. `event` is the map event that runs it, `commonEvent` the common event whose list it is, or -1.

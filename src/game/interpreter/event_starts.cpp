@@ -6,19 +6,20 @@
 #include "game.h"
 #include "interpreter/event_interpreter.h"
 #include "interpreter/parallel_common_event.h"
+#include "interpreter/script_state.h"
 
 namespace varn {
 
 int Game_EventInterpreter::CountStarts(const Game& game) const {
-    return int(game.scripts.automatic.size() + game.state.map.events.size());
+    return int(game.now.scripts->automatic.size() + game.state.map.events.size());
 }
 
 bool Game_EventInterpreter::StartNext(Game& game, int& left) {
     const auto startCommon = [&](int id) {
         Start(game, game.data->commonEvents[size_t(id)].commands, game.state.map.id, -1, id);
     };
-    auto& reserved = game.scripts.reserved;
-    auto& ran = game.scripts.reservedRan;
+    auto& reserved = game.now.scripts->reserved;
+    auto& ran = game.now.scripts->reservedRan;
     if (!reserved.empty() && std::ranges::find(ran, reserved.front().commonEvent) == ran.end()) {
         const CallArguments arguments = std::move(reserved.front());
         reserved.pop_front();
@@ -27,7 +28,7 @@ bool Game_EventInterpreter::StartNext(Game& game, int& left) {
         arguments.Give(game);
         return true;
     }
-    const auto& automatic = game.scripts.automatic;
+    const auto& automatic = game.now.scripts->automatic;
     auto& events = game.state.map.events;
     while (left > 0 && automatic.size() + events.size() > 0) {
         --left;

@@ -1,6 +1,7 @@
 #include "interpreter/parallel_common_event.h"
 
 #include "game.h"
+#include "interpreter/script_state.h"
 #include "interpreter/variables.h"
 
 namespace varn {
@@ -28,7 +29,7 @@ void ParallelCommonEvent::RunFrame(Game& game) {
 }
 
 void CollectParallelEvents(Game& game) {
-    auto& parallel = game.state.map.parallelCommonEvents;
+    auto& parallel = game.now.scripts->parallel;
     for (ParallelCommonEvent& event : parallel) event.Stop(game);
     parallel.clear();
     const auto& events = game.data->commonEvents;

@@ -1,5 +1,5 @@
-// A common event that runs beside the game, for as long as its condition holds. The current map has one record for each
-// of them; they go on when the hero changes the map.
+// A common event that runs beside the game, for as long as its condition holds. They go on when the hero changes the
+// map.
 #pragma once
 #include <optional>
 
@@ -16,7 +16,7 @@ struct ParallelCommonEvent {
     void RunFrame(Game& game);  // one frame; a list that has ended begins again
 };
 
-// The current map's records, made anew for the common events that the game has now.
+// Their records, made anew for the common events that the game has now.
 void CollectParallelEvents(Game& game);
 
 // Whether a page of this map event may start, or, with event -1, a common event.

@@ -4,6 +4,7 @@
 #include "data/error_report.h"
 #include "game.h"
 #include "interpreter/event_interpreter.h"
+#include "interpreter/script_state.h"
 
 namespace varn {
 
@@ -15,12 +16,12 @@ std::string DescribeLocation(const ScriptLocation& location) {
 
 void ReportLines(Game& game, std::string_view line1, std::string_view line2) {
     constexpr int shown = 3;
-    ++game.scripts.reported;
+    ++game.now.scripts->reported;
     const std::string lines = std::string(line1) + '\n' + std::string(line2) + '\n', location = GetErrorLocationText();
     const std::string report = lines + location;
     std::string kind = lines;  // without its numbers, which may be others each time
     std::erase_if(kind, [](char letter) { return letter >= '0' && letter <= '9'; });
-    const int times = ++game.scripts.reports[kind + location];
+    const int times = ++game.now.scripts->reports[kind + location];
     const bool doubled = (times & (times - 1)) == 0;  // a loop could fill the disk
     if (times > shown && doubled) library::LogFormat("%s\n(%d times)", report, times);
     if (times > shown) return;

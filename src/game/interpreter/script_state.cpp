@@ -2,9 +2,11 @@
 
 #include "data/error_report.h"
 #include "game.h"
+#include "interpreter/parallel_common_event.h"
 #include "interpreter/report.h"
 #include "interpreter/script.h"
 #include "interpreter/variables.h"
+#include "text_input/text_input.h"
 
 namespace varn {
 namespace {
@@ -12,7 +14,7 @@ namespace {
 std::shared_ptr<const Script> CompileWithScratch(Game& game, const CommandList& commands, bool common,
                                                  std::vector<ScriptMistake>* mistakes = nullptr) {
     auto script = Compile(game, commands, common, mistakes);
-    auto& scratch = game.scripts.scratch;
+    auto& scratch = game.now.scripts->scratch;
     scratch.resize(std::max(scratch.size(), script->scratch));
     return script;
 }
@@ -32,14 +34,24 @@ std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& co
     }
     // An event of a map has several lists, each known by its mistakes.
     std::string& told =
-        game.scripts
-            .mistakes[common ? std::to_string(location.commonEvent) : std::to_string(location.map) + " " + lines];
+        game.run
+            .toldMistakes[common ? std::to_string(location.commonEvent) : std::to_string(location.map) + " " + lines];
     if (std::exchange(told, lines) != lines && !lines.empty())
         ShowErrorBox(Say("【スクリプト　テストプレイ専用エラー】"), lines);
     return script;
 }
 
 }  // namespace
+
+Scripts::~Scripts() {
+    for (const int field : textFields) library::DeleteTextInputHandle(field);
+}
+
+void RestartScripts(Game& game) {
+    game.now.scripts->main.Clear(game);
+    game.now.scripts->reserved.clear();  // such events may be gone
+    CollectParallelEvents(game);
+}
 
 void CallArguments::Give(Game& game) const {
     const Variables variables(game);
@@ -54,15 +66,15 @@ std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands
     if (common >= 0) {
         const auto& events = game.data->commonEvents;
         if (size_t(common) < events.size() && events[size_t(common)].commands == commands)
-            return game.scripts.common[size_t(common)];
+            return game.now.scripts->common[size_t(common)];
         return CompileWithScratch(game, commands, true);  // an older list that still runs
     }
-    auto& pages = game.scripts.pages;
+    auto& pages = game.now.scripts->pages;
     const auto found = pages.find(commands.get());
     if (found != pages.end() && found->second->layout == game.state.variables.layout) return found->second;
-    if (pages.size() >= game.scripts.pagesKept) {
+    if (pages.size() >= game.now.scripts->pagesKept) {
         std::erase_if(pages, [](const auto& page) { return page.second->commands.use_count() == 1; });
-        game.scripts.pagesKept = std::max<size_t>(64, pages.size() * 2);
+        game.now.scripts->pagesKept = std::max<size_t>(64, pages.size() * 2);
     }
     return pages[commands.get()] = CompileAndReport(game, commands, location);
 }
@@ -70,12 +82,13 @@ std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands
 void CompileCommonEvents(Game& game) {
     const CommonEventList& events = game.data->commonEvents;
     game.state.variables.Fit(*game.data);
-    game.state.variables.layout = ++game.scripts.lastLayout;
-    game.scripts.common.clear();
-    game.scripts.automatic.clear();
+    game.state.variables.layout = ++game.now.scripts->lastLayout;
+    game.now.scripts->common.clear();
+    game.now.scripts->automatic.clear();
     for (int id = 0; id < int(events.size()); ++id) {
-        game.scripts.common.push_back(CompileAndReport(game, events[size_t(id)].commands, {-1, -1, id, 0}));
-        if (events[size_t(id)].start.OfCommonEvent() == StartCondition::Automatic) game.scripts.automatic.push_back(id);
+        game.now.scripts->common.push_back(CompileAndReport(game, events[size_t(id)].commands, {-1, -1, id, 0}));
+        if (events[size_t(id)].start.OfCommonEvent() == StartCondition::Automatic)
+            game.now.scripts->automatic.push_back(id);
     }
 }
 

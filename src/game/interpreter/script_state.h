@@ -1,8 +1,8 @@
-// What all interpreters of the running game share: the compiled lists, what test play watches, what has been reported.
+// All scripts of the running game but those of map events: who runs, the compiled lists, what test play watches, what
+// has been reported.
 #pragma once
 #include <deque>
 #include <memory>
-#include <optional>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -10,6 +10,7 @@
 
 #include "data/records.h"
 #include "interpreter/event_interpreter.h"
+#include "interpreter/parallel_common_event.h"
 
 namespace varn {
 
@@ -25,7 +26,15 @@ struct CallArguments {
     void Give(Game& game) const;
 };
 
-struct ScriptState {
+struct Scripts {
+    Scripts() = default;
+    Scripts(const Scripts&) = delete;
+    ~Scripts();  // the text fields that are open close
+
+    Game_EventInterpreter main = {.main = true};     // stops the hero while it runs
+    std::vector<ParallelCommonEvent> parallel;       // they go on when the hero changes the map
+    const Game_EventInterpreter* running = nullptr;  // that runs now; null between the scripts
+
     std::vector<std::shared_ptr<const Script>> common;  // of all common events, always up to date
     std::vector<int> automatic;                         // common events that start by themselves and stop the hero
     std::unordered_map<const void*, std::shared_ptr<const Script>> pages;  // of map events, by their command list
@@ -33,17 +42,16 @@ struct ScriptState {
 
     int lastLayout = 0;  // given to the variable store when its places move
     std::vector<int> watchedVariables, watchedPictures;
-    std::unordered_map<std::string, int> reports;           // how often each one was made
-    std::unordered_map<std::string, std::string> mistakes;  // told of lists in test play, until the lists change
-    std::unordered_set<const void*> slow;                   // lists that were told to take too long
-    int64_t answeredMs = 0;                                 // when the window was last looked after
-    int reported = 0;                                       // reports in all
-    std::deque<CallArguments> reserved;  // common events that the main interpreter runs as soon as it is idle
-    std::vector<int> reservedRan;        // those of them that began in this frame; each may do so once
+    std::unordered_map<std::string, int> reports;  // how often each one was made
+    std::unordered_set<const void*> slow;          // lists that were told to take too long
+    int64_t answeredMs = 0;                        // when the window was last looked after
+    int reported = 0;                              // reports in all
+    std::deque<CallArguments> reserved;            // common events that the main interpreter runs as soon as it is idle
+    std::vector<int> reservedRan;                  // those of them that began in this frame; each may do so once
 
-    int textField = -1;                    // that was opened last, by any script
-    std::optional<bool> clipboardConsent;  // the player's answer, once it was asked
-    bool reportedOffMap = false;           // a question about a place beyond the map
+    std::vector<int> textFields;  // that scripts have open
+    int lastTextField = -1;       // that was opened last
+    bool reportedOffMap = false;  // a question about a place beyond the map
     int reportedCell = 0;  // id of a missing database cell that was just reported: the next read of it keeps silent
 
     size_t textRoom = 0;              // bytes that texts may still take before all of them are counted again
@@ -53,5 +61,8 @@ struct ScriptState {
 
 // The compiled form of a list. What is wrong in it is reported in test play when it is compiled.
 std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands, const ScriptLocation& location);
+
+// The main script ends, and the parallel common events begin anew.
+void RestartScripts(Game& game);
 
 }  // namespace varn

@@ -15,6 +15,7 @@
 #include "interpreter/arithmetic.h"
 #include "interpreter/character_fields.h"
 #include "interpreter/report.h"
+#include "interpreter/script_state.h"
 #include "map/map_view.h"
 #include "platform/clock.h"
 #include "platform/system.h"
@@ -154,8 +155,8 @@ constexpr SystemVariable Table[] = {
     Plain<&State::messageDelay>(10, "frames before a message opens"),
     Plain<&State::pictureTextSpeed>(11, "speed of picture texts"),
     {12, "message open", [](Game& game, Saved&) { return int(!game.now.dialogue.message.text.empty()); }, nullptr},
-    {13, "main script running", [](Game&, Saved& saved) { return int(saved.system.mainInterpreter.Running()); },
-     nullptr},
+    {13, "main script running",
+     [](Game& game, Saved& saved) { return int(&saved == &game.state && game.now.scripts->main.Running()); }, nullptr},
     Plain<&State::choiceFrame>(14, "frame of the choices"),
     Plain<&State::keyRepeatDelay>(15, "key repeat: first frames"),
     Plain<&State::keyRepeatInterval>(16, "key repeat: next frames"),
@@ -342,8 +343,8 @@ constexpr SystemText FontFace(int number, std::string_view name) {
 }
 
 std::string NameOfRunningEvent(const Game& game) {
-    if (!game.running || game.running->calls.empty()) return {};
-    const auto& call = game.running->calls.back();
+    if (!game.now.scripts->running || game.now.scripts->running->calls.empty()) return {};
+    const auto& call = game.now.scripts->running->calls.back();
     if (call.commonEventId >= 0) return game.data->commonEvents[size_t(call.commonEventId)].name;
     const Game_Event* event = game.state.map.FindEvent(RunningEvent(game));
     return event ? event->source->name : std::string();
@@ -361,8 +362,9 @@ std::string FirstLine(std::string_view text) { return std::string(text.substr(0,
 
 std::string DescribeRunningCalls(const Game& game) {
     std::string text;
-    if (!game.running) return text;
-    for (const std::string& call : DescribeCalls(*game.running)) text += (text.empty() ? "" : " -> ") + call;
+    if (!game.now.scripts->running) return text;
+    for (const std::string& call : DescribeCalls(*game.now.scripts->running))
+        text += (text.empty() ? "" : " -> ") + call;
     return text;
 }
 
@@ -381,7 +383,7 @@ std::string DateAndTime() {
 
 // The player is asked once before the game may see the clipboard.
 std::string ReadClipboard(Game& game) {
-    auto& consent = game.scripts.clipboardConsent;
+    auto& consent = game.run.clipboardConsent;
     if (!game.run.settings.clipboard) return {};
     if (!consent)
         consent =
@@ -407,8 +409,8 @@ constexpr SystemText Texts[] = {
     {12, "game title", [](Game& game, Saved&) { return game.data->basic.strings[BasicInfoData::Title]; }, nullptr},
     {13, "map name", NameOfMap, nullptr},
     {14, "name of the running event", [](Game& game, Saved&) { return NameOfRunningEvent(game); }, nullptr},
-    {15, "text typed so far", [](Game& game, Saved&) { return library::ReadTextInputString(game.scripts.textField); },
-     nullptr},
+    {15, "text typed so far",
+     [](Game& game, Saved&) { return library::ReadTextInputString(game.now.scripts->lastTextField); }, nullptr},
     {16, "date and time", [](Game&, Saved&) { return DateAndTime(); }, nullptr},
     {23, "proxy address", [](Game& game, Saved&) { return game.run.settings.proxy; }, [](Saved&, std::string_view) {},
      [](Game& game, std::string_view text) { game.run.settings.proxy = FirstLine(text); }},

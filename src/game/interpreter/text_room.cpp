@@ -6,6 +6,7 @@
 #include "data/limits.h"
 #include "game.h"
 #include "interpreter/report.h"
+#include "interpreter/script_state.h"
 
 namespace varn {
 namespace {
@@ -39,7 +40,7 @@ size_t BytesOf(const SavedGame& state) {
 
 size_t CountAll(const Game& game) {
     size_t bytes = BytesOf(game.state) + BytesOf(game.data->userDB) + BytesOf(game.data->sysDB);
-    for (const CallArguments& arguments : game.scripts.reserved) bytes += BytesOf(arguments.texts);
+    for (const CallArguments& arguments : game.now.scripts->reserved) bytes += BytesOf(arguments.texts);
     for (const auto& [path, saved] : game.now.saves)
         if (saved) bytes += BytesOf(*saved);
     return bytes;
@@ -48,7 +49,7 @@ size_t CountAll(const Game& game) {
 }  // namespace
 
 bool FindRoomForText(Game& game, size_t bytes) {
-    size_t& room = game.scripts.textRoom;
+    size_t& room = game.now.scripts->textRoom;
     if (bytes > room) room = limits::AllTexts - std::min(CountAll(game), limits::AllTexts);
     if (bytes <= room) {
         room -= bytes;

@@ -6,6 +6,7 @@
 #include "game.h"
 #include "interpreter/character_fields.h"
 #include "interpreter/report.h"
+#include "interpreter/script_state.h"
 #include "interpreter/system_variables.h"
 #include "interpreter/text_room.h"
 
@@ -22,7 +23,8 @@ struct Spot {
     Spot(Game& game, SavedGame* saved, int map, VariableId id)
         : game(game), state(saved ? *saved : game.state), id(id), place(FindPlace(id)) {
         if (place.kind == Place::EventSelf) place.map = map < 0 ? state.map.id : map;
-        if (IsLive() && game.running && !game.running->calls.empty()) FindOwner(game.running->calls.back());
+        if (IsLive() && game.now.scripts->running && !game.now.scripts->running->calls.empty())
+            FindOwner(game.now.scripts->running->calls.back());
     }
 
     // "This event" and "this common event" are the ones that run.
@@ -249,13 +251,13 @@ bool PutImage(const Spot& at, std::string_view image) {
 }
 
 int ReadCell(const Spot& at) {
-    const bool reported = std::exchange(at.game.scripts.reportedCell, 0) == at.id;
+    const bool reported = std::exchange(at.game.now.scripts->reportedCell, 0) == at.id;
     if (!reported && !at.CellExists()) at.ReportMissing();
     return NumberOr(at.Cells(), at.Address(), 0);
 }
 std::string ReadCellText(const Spot& at) {
     if (!at.CellExists()) {
-        at.game.scripts.reportedCell = at.id;
+        at.game.now.scripts->reportedCell = at.id;
         at.ReportMissing();
     }
     return std::string(TextOr(at.Cells(), at.Address(), "<<ERROR>>"));
@@ -325,7 +327,7 @@ const Access& AccessOf(const Spot& at) { return Table[at.place.kind]; }
 void Written(const Spot& at) {
     if (!at.IsLive()) return;
     at.game.state.map.refreshRequested = true;
-    for (const VariableId id : at.game.scripts.watchedVariables) {
+    for (const VariableId id : at.game.now.scripts->watchedVariables) {
         const Spot watched(at.game, nullptr, -1, id);
         if (watched.place != at.place) continue;
         const Variables variables(at.game);

@@ -4,6 +4,8 @@
 
 #include "data/error_report.h"
 #include "game.h"
+#include "interpreter/parallel_common_event.h"
+#include "interpreter/script_state.h"
 #include "map/map_view.h"
 #include "messages/messages.h"
 
@@ -87,7 +89,7 @@ void Game_CurrentMap::Setup(Game& game, int map, MapData file) {
     for (MapAxis* axis : {&x, &y}) axis->display = axis->scrollLeft = 0;
     ChoosePanorama(game, map, game.state.system.panorama);
     MakeEvents(game, file);
-    if (parallelCommonEvents.empty()) CollectParallelEvents(game);  // else they go on
+    if (game.now.scripts->parallel.empty()) CollectParallelEvents(game);  // else they go on
 }
 
 void Game_CurrentMap::UseTileSet(const Game& game, int number) {
@@ -169,7 +171,7 @@ void Game_CurrentMap::RefreshEvents(Game& game) {
     refreshRequested = false;
     if (id < 0) return;
     for (Game_Event& event : events) event.Refresh(game);
-    for (ParallelCommonEvent& common : parallelCommonEvents) common.RefreshStart(game);
+    for (ParallelCommonEvent& common : game.now.scripts->parallel) common.RefreshStart(game);
 }
 
 void Game_CurrentMap::Update(Game& game) {

@@ -8,7 +8,6 @@
 
 #include "data/records.h"
 #include "data/shared.h"
-#include "interpreter/parallel_common_event.h"
 #include "map/crowd.h"
 #include "map/event.h"
 
@@ -34,10 +33,9 @@ struct Game_CurrentMap {
     int tileset = 0;
     std::vector<Game_Event> events;  // ids ascend
     Crowd crowd;                     // of the events
-    std::vector<ParallelCommonEvent> parallelCommonEvents;
-    bool refreshRequested = false;  // something changed that pages depend on
-    int frames = 0;                 // modulo 2400000; the tiles' animation follows it
-    bool tilesSaved = true;         // false: a save leaves them out and takes them from the map file
+    bool refreshRequested = false;   // something changed that pages depend on
+    int frames = 0;                  // modulo 2400000; the tiles' animation follows it
+    bool tilesSaved = true;          // false: a save leaves them out and takes them from the map file
 
     struct Zoom {  // its centre's x and y in pixels, and percent
         std::array<int, 3> current = {0, 0, 100};

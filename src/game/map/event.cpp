@@ -2,6 +2,7 @@
 
 #include "game.h"
 #include "interpreter/parallel_common_event.h"
+#include "interpreter/script_state.h"
 
 namespace varn {
 
@@ -123,7 +124,7 @@ bool Game_Event::MeetsHero(const Game& game, library::Point place, int reachDown
 }
 
 void Game_Event::TouchHeroAt(const Game& game, library::Point place) {
-    if (trigger == StartCondition::EventTouch && !game.state.system.mainInterpreter.Running() &&
+    if (trigger == StartCondition::EventTouch && !game.now.scripts->main.Running() &&
         MeetsHero(game, place, game.state.player.tall) && !IsWalkOver(game))
         RequestStart();
 }
@@ -136,7 +137,7 @@ void Game_Event::TouchOnStep(const Game& game, int toward) {
 
 void Game_Event::StartByItself(const Game& game) {
     if (trigger == StartCondition::Auto) RequestStart();
-    if (trigger == StartCondition::EventTouch && !game.state.system.mainInterpreter.Running() &&
+    if (trigger == StartCondition::EventTouch && !game.now.scripts->main.Running() &&
         MeetsHero(game, {x, y}, tall ? 0 : game.state.player.tall) && IsWalkOver(game))
         RequestStart();
 }
@@ -152,7 +153,7 @@ void Game_Event::Update(Game& game) {
     }
     Game_Character::Update(game);
     const Game_SystemState& system = game.state.system;
-    const bool free = system.eventsMove || !system.mainInterpreter.Running();
+    const bool free = system.eventsMove || !game.now.scripts->main.Running();
     if (free && !forcedRoute && IsRested()) MoveByItself(game);
     if (slide.x && slide.y) TouchHeroAt(game, SlideFront().first);
     GoRound(game);

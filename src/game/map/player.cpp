@@ -1,6 +1,7 @@
 #include "map/player.h"
 
 #include "game.h"
+#include "interpreter/script_state.h"
 
 namespace varn {
 namespace {
@@ -21,7 +22,7 @@ constexpr int Touch = Bit(StartCondition::HeroTouch) | Bit(StartCondition::Event
 // Whether a script, a message or a change of the screen keeps the hero where he is.
 bool IsHeld(const Game& game) {
     const Moment& now = game.now;
-    return game.state.system.mainInterpreter.Running() || now.dialogue.IsOpen() || now.screen.transition.held;
+    return game.now.scripts->main.Running() || now.dialogue.IsOpen() || now.screen.transition.held;
 }
 
 }  // namespace
@@ -69,7 +70,7 @@ void Game_Player::UpdateMovement(Game& game) {
     game.state.map.FollowHero(game, before);
 
     GoRound(game);
-    const bool free = system.eventsMove || !system.mainInterpreter.Running();
+    const bool free = system.eventsMove || !game.now.scripts->main.Running();
     if (forcedRoute || (free && moveKind == MoveRoute::Own && IsRested())) RunMoveRoute(game);
 
     if (slide.x || slide.y) {
@@ -85,7 +86,7 @@ void Game_Player::UpdateMovement(Game& game) {
 }
 
 void Game_Player::StartHere(Game& game, int triggers) {
-    if (game.state.system.mainInterpreter.Running()) return;
+    if (game.now.scripts->main.Running()) return;
     for (Game_Event& event : game.state.map.events) {
         const int beside = event.trigger == StartCondition::EventTouch;
         if (triggers & Bit(event.trigger) && Touches(event, {x, y}, {beside, beside, tall, 0})) event.RequestStart();
@@ -93,7 +94,7 @@ void Game_Player::StartHere(Game& game, int triggers) {
 }
 
 void Game_Player::StartTouched(Game& game, library::Point point, int toward) {
-    if (game.state.system.mainInterpreter.Running()) return;
+    if (game.now.scripts->main.Running()) return;
     const int right = (toward == Down || toward == Up) && shiftX > 0,
               down = (toward == Left || toward == Right) && shiftY > 0;
     for (Game_Event& event : game.state.map.events)
@@ -103,7 +104,7 @@ void Game_Player::StartTouched(Game& game, library::Point point, int toward) {
 
 // The event that he faces, also across a counter.
 void Game_Player::StartInFront(Game& game) {
-    if (game.state.system.mainInterpreter.Running()) return;
+    if (game.now.scripts->main.Running()) return;
     Game_CurrentMap& map = game.state.map;
     const Direction& way = Directions[direction];
     const bool sideways = !way.dy, upright = !way.dx;

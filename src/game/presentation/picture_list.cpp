@@ -7,6 +7,7 @@
 #include "graphics/drawing.h"
 #include "graphics/masks.h"
 #include "interpreter/report.h"
+#include "interpreter/script_state.h"
 #include "presentation/picture_images.h"
 
 namespace varn {
@@ -70,7 +71,7 @@ static std::span<PictureRecord> Need(Game& game, int first, int last) {
 }
 
 static ScriptLocation RunningLocation(const Game& game) {
-    return game.running ? game.running->Location() : ScriptLocation();
+    return game.now.scripts->running ? game.now.scripts->running->Location() : ScriptLocation();
 }
 
 void ShowPictureCommand(Game& game, int first, int last, const PictureShow& show) {

@@ -8,7 +8,6 @@
 
 #include "core/geometry.h"
 #include "data/archive.h"
-#include "interpreter/event_interpreter.h"
 #include "presentation/tween.h"
 
 namespace varn {
@@ -73,7 +72,6 @@ struct Game_SystemState {
     bool holdsSave = false;  // (24) set in every snapshot that holds a save; not saved itself
     int resetHistory = 0;    // (113) 0 none, 1 by F12, 2 by a command; survives the title
     int httpStatus = -1;     // (140)
-    Game_EventInterpreter mainInterpreter;
 
     int faceNumber = 0;                                        // (0)
     int messageX = -1, messageY = -1;                          // (1, 2) -1 automatic

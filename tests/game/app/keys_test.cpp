@@ -15,6 +15,7 @@
 #include "graphics/drawing.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
+#include "interpreter/script_state.h"
 #include "interpreter/variables.h"
 #include "library.h"
 #include "platform/files.h"
@@ -205,6 +206,7 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     HandleFunctionKeys(game);
     EXPECT_EQ(game.now.outcome, Outcome::ToTitle);
     const int field = library::CreateTextInputHandle({.maxLength = 8});  // of a script that waits for a text
+    game.now.scripts->textFields.push_back(field);
     LoadingScreen loading(data, 1);
     ASSERT_TRUE(StartTitle(game, loading, false));
     EXPECT_EQ(library::QueryTextInputState(field), -1);
@@ -226,12 +228,12 @@ TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
     std::filesystem::remove(data.folder + "BasicData/TileSetData.dat");
     ASSERT_GT(data.commonEvents.size(), 2u);
     ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CommonEvent.dat", 'C', CommonEventList(2)));
-    game.scripts.reserved.push_back({.commonEvent = 2});
+    game.now.scripts->reserved.push_back({.commonEvent = 2});
     game.run.start.testPlay = true;
     Press(Key::F11);
     EXPECT_NE(reports.Take(), "");
-    EXPECT_EQ(game.scripts.common.size(), 2u);
-    game.state.system.mainInterpreter.RunFrame(game);
+    EXPECT_EQ(game.now.scripts->common.size(), 2u);
+    game.now.scripts->main.RunFrame(game);
     EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
 }
 

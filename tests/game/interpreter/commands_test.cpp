@@ -5,6 +5,7 @@
 #include "files/archive.h"
 #include "interpreter/command_table.h"
 #include "interpreter/parallel_common_event.h"
+#include "interpreter/script_state.h"
 #include "platform/system.h"
 #include "script_world.h"
 #include "text_input/text_input.h"
@@ -461,7 +462,7 @@ TEST_F(Files, ScriptsStayInTheirFolder) {
     for (const auto& command : refused) {
         SCOPED_TRACE(testing::PrintToString(command.texts));
         reports.clear();
-        game.scripts.reports.clear();  // else the fourth of a kind is only logged
+        game.now.scripts->reports.clear();  // else the fourth of a kind is only logged
         Put(V + 1, 5);
         Run({command});
         EXPECT_EQ(reports.size(), 1u);
@@ -520,7 +521,7 @@ TEST_F(Commands, AutomaticAndReservedEventsTakeTurns) {
         Common(id, {Line(0, Code::SetText, {S, 1}, {std::to_string(id)}), Line(0, Code::Wait, {1})});
     }
     Common(3, {Line(0, Code::SetText, {S, 1}, {"r\\cself[0]"})});
-    interpreter.Setup(game, true);
+    interpreter.main = true;
     RunFrames(2);
     EXPECT_EQ(GetText(S), "");
     Put(V + 50, 1);
@@ -536,7 +537,8 @@ TEST_F(Commands, AutomaticAndReservedEventsTakeTurns) {
     other.RunFrame(game);
     RunFrames(4);
     EXPECT_EQ(Get(V + 1), 4);  // once a frame
-    interpreter.Setup(game, true);
+    interpreter.Clear(game);
+    game.now.scripts->reserved.clear();
     RunFrames(1);
     EXPECT_EQ(Get(V + 1), 4);
 }

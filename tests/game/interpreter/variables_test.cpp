@@ -1,6 +1,7 @@
 // The one door to all that ids name.
 #include "interpreter/variables.h"
 
+#include "interpreter/script_state.h"
 #include "script_world.h"
 
 using namespace varn;
@@ -57,20 +58,20 @@ TEST_F(VariablesOf, EachKindTakeWhatTheyHold) {
     const Variables variables(game);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        const int before = game.scripts.reported;
+        const int before = game.now.scripts->reported;
         variables.Put(c.id, 7);
         variables.Put(c.id, "a");
         EXPECT_EQ(variables.HoldsText(c.id), c.holdsText);
         EXPECT_EQ(variables.Number(c.id), c.number);
         EXPECT_EQ(variables.Text(c.id), c.text);
-        EXPECT_EQ(game.scripts.reported - before, c.reports);
+        EXPECT_EQ(game.now.scripts->reported - before, c.reports);
     }
 }
 
 TEST_F(VariablesOf, OtherMapsAndSavesStayApart) {
     constexpr VariableId self = 1000034;
     game.state.map.id = 1;
-    game.scripts.watchedVariables = {self};
+    game.now.scripts->watchedVariables = {self};
     const Variables variables(game), elsewhere = variables.OfMap(12);
     SavedGame saved = game.state;
     saved.map.id = 12;

@@ -5,6 +5,7 @@
 #include "data/files.h"
 #include "interpreter/character_fields.h"
 #include "interpreter/command_table.h"
+#include "interpreter/script_state.h"
 #include "platform/files.h"
 #include "platform/system.h"
 #include "presentation/screen_effects.h"
@@ -35,7 +36,7 @@ protected:
         data.loaded = {std::make_shared<const Database>(data.userDB), std::make_shared<const Database>(changeable),
                        std::make_shared<const Database>(data.sysDB)};
         game.state.player = Game_Player(data.basic);
-        game.state.system.mainInterpreter.Setup(game, true);
+        RestartScripts(game);
         Enter(1, 6, 5);
     }
 
@@ -66,8 +67,8 @@ protected:
             game.now.commandsRun = 0;
             state.map.Update(game);
             state.player.UpdateMovement(game);
-            state.system.mainInterpreter.RunFrame(game);
-            for (ParallelCommonEvent& parallel : state.map.parallelCommonEvents) parallel.RunFrame(game);
+            game.now.scripts->main.RunFrame(game);
+            for (ParallelCommonEvent& parallel : game.now.scripts->parallel) parallel.RunFrame(game);
             state.player.UpdateInput(game);
             if (game.now.transfer) ChangeMap(game);
             game.input.decide = {};
@@ -93,10 +94,10 @@ TEST_F(World, WhoIsSpokenToTurnsTowardTheHeroAndBack) {
     Speak();
     EXPECT_EQ(Get(V + 1), 6);
     EXPECT_EQ(Event(0).direction, 6);
-    EXPECT_TRUE(game.state.system.mainInterpreter.Running());
+    EXPECT_TRUE(game.now.scripts->main.Running());
     Frame(3);
     EXPECT_EQ(Event(0).direction, 2);
-    EXPECT_FALSE(game.state.system.mainInterpreter.Running());
+    EXPECT_FALSE(game.now.scripts->main.Running());
 }
 
 TEST_F(World, ATransferLeavesThisEventBehind) {
@@ -158,7 +159,7 @@ TEST_F(World, AScriptThatEndsItsOwnPageRunsOnce) {
                      {{V + 1, Compare::Equal, 0}})}});
     Frame(6);
     EXPECT_EQ(Get(V + 2), 1);
-    EXPECT_FALSE(game.state.system.mainInterpreter.Running());
+    EXPECT_FALSE(game.now.scripts->main.Running());
 }
 
 // The start byte of a common event has its kind in the low four bits.
@@ -169,7 +170,7 @@ TEST_F(World, CommonEventsStartByTheirKindAlone) {
         data.commonEvents[size_t(id)].start = {kinds[id], {{V + 9, Compare::Equal, 1}}};
         Common(id, {Line(0, Code::Set, {V + 1 + id, 1, 1})});
     }
-    game.state.system.mainInterpreter.Setup(game, true);
+    RestartScripts(game);
     Frame(2);
     EXPECT_EQ(Get(V + 1) * 100 + Get(V + 2) * 10 + Get(V + 3), 20);
 }
@@ -197,7 +198,7 @@ TEST_F(World, WhatAScriptMayTakeHasALimit) {
         EXPECT_LE(game.state.pictures.pictures.size(), 1u);
         EXPECT_FALSE(interpreter.Running());
     }
-    EXPECT_EQ(game.scripts.reserved.size(), 10000u);
+    EXPECT_EQ(game.now.scripts->reserved.size(), 10000u);
     EXPECT_EQ(game.state.pictures.pictures[0].delayed.size(), 1000u);
     game.run.start.testPlay = false;
     RunAsEvent(
@@ -414,9 +415,9 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     EXPECT_EQ(Get(V + 1), 5);
     EXPECT_EQ(Get(V + 4), 77);
     EXPECT_EQ(Get(9000033), 1);  // the player's choice
-    EXPECT_FALSE(game.state.system.mainInterpreter.Running());
-    ASSERT_EQ(game.state.map.parallelCommonEvents.size(), 1u);  // begins anew
-    EXPECT_TRUE(game.state.map.parallelCommonEvents[0].interpreter);
+    EXPECT_FALSE(game.now.scripts->main.Running());
+    ASSERT_EQ(game.now.scripts->parallel.size(), 1u);  // begins anew
+    EXPECT_TRUE(game.now.scripts->parallel[0].interpreter);
 
     // One that fails: the script goes on.
     Put(V + 8, 1);

@@ -1,4 +1,5 @@
 // The map itself: its tiles, its view, and what a save keeps of it.
+#include "interpreter/script_state.h"
 #include "map/map_view.h"
 #include "map_world.h"
 
@@ -283,8 +284,8 @@ TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
     Frames(3);
     Hero().Face(6);
     Decide();
-    game.state.system.mainInterpreter.Setup(game, true);
-    game.state.system.mainInterpreter.RunFrame(game);
+    RestartScripts(game);
+    game.now.scripts->main.RunFrame(game);
     EXPECT_EQ(Event(0).direction, 4);
     ASSERT_TRUE(Load(Save(game.state)));
     EXPECT_EQ(Event(0).direction, 2) << "it had turned to answer the hero";

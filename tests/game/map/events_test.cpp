@@ -1,4 +1,5 @@
 // What starts events, which page they show, how they move by themselves, and who follows the hero.
+#include "interpreter/script_state.h"
 #include "map_world.h"
 
 namespace varn {
@@ -89,8 +90,8 @@ TEST_F(Triggers, WholeStepsReachOnlyStraightAcrossCounters) {
 
 TEST_F(Triggers, NothingStartsWhileAScriptRuns) {
     Draw({"@a", ".."}, {{Person(Start::HeroTouch)}});
-    game.state.system.mainInterpreter.Start(game, List({Line(0, Code::Wait, {100}), Line(0, Code::Blank)}), 1, 0);
-    ASSERT_TRUE(game.state.system.mainInterpreter.Running());
+    game.now.scripts->main.Start(game, List({Line(0, Code::Wait, {100}), Line(0, Code::Blank)}), 1, 0);
+    ASSERT_TRUE(game.now.scripts->main.Running());
     Frames(3, 6);
     Decide();
     EXPECT_EQ(Started(), "");

@@ -10,6 +10,7 @@
 #include "data/error_report.h"
 #include "data/script_writer.h"
 #include "game.h"
+#include "interpreter/script_state.h"
 #include "interpreter/system_variables.h"
 #include "interpreter/variables.h"
 #include "odd_commands.h"
@@ -30,7 +31,7 @@ struct Case {
 };
 
 void Run(Game& game, std::vector<EventCommand> commands) {
-    game.state.system.mainInterpreter.Start(game, List(std::move(commands)), game.state.map.id, 1);
+    game.now.scripts->main.Start(game, List(std::move(commands)), game.state.map.id, 1);
 }
 
 std::vector<Case> SystemVariableCases() {

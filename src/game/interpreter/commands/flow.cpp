@@ -6,6 +6,7 @@
 #include "interpreter/commands/characters.h"
 #include "interpreter/commands/files.h"
 #include "interpreter/places.h"
+#include "interpreter/script_state.h"
 #include "interpreter/script_text.h"
 #include "interpreter/text_room.h"
 
@@ -24,7 +25,7 @@ static void Watch(std::vector<int>& watched, bool on, int number) {
 static void WatchVariable(CommandRun& run) {
     const auto [on, variable] = run.Ints<2>();
     if (!run.game.run.start.testPlay) return;
-    Watch(run.game.scripts.watchedVariables, on, variable);
+    Watch(run.game.now.scripts->watchedVariables, on, variable);
     CompileCommonEvents(run.game);  // steps don't tell of what they write: watched places need commands
     WriteDebugLine(run.game, Say(on ? Text("# 開始 変数監視=> %d") : Text("# 停止 変数監視=> %d"), variable));
 }
@@ -32,7 +33,7 @@ static void WatchVariable(CommandRun& run) {
 static void WatchPicture(CommandRun& run) {
     const auto [on, picture] = run.Ints<2>();
     if (!run.game.run.start.testPlay) return;
-    Watch(run.game.scripts.watchedPictures, on, picture);
+    Watch(run.game.now.scripts->watchedPictures, on, picture);
     WriteDebugLine(run.game, Say(on ? Text("# 開始 ﾋﾟｸﾁｬ番号監視 %d") : Text("# 終了 ﾋﾟｸﾁｬ番号監視 %d"), picture));
 }
 
@@ -105,7 +106,7 @@ static void Reserve(CommandRun& run) {
     if (arguments.commonEvent < 0) return;
     for (const std::string& text : arguments.texts)
         if (!FindRoomForText(run.game, text.size())) return;
-    auto& reserved = run.game.scripts.reserved;
+    auto& reserved = run.game.now.scripts->reserved;
     if (reserved.size() < limits::Reserved)
         reserved.push_back(std::move(arguments));
     else

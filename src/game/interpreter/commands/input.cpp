@@ -8,6 +8,7 @@
 #include "input/input.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/values.h"
+#include "interpreter/script_state.h"
 #include "text_input/text_input.h"
 
 namespace varn {
@@ -191,7 +192,8 @@ static void InputText(CommandRun& run) {
     if (field < 0) return;
     library::SetTextInputString(start, field);
     library::ActivateTextInputHandle(field);
-    run.interpreter.textInput = run.game.scripts.textField = field;
+    run.interpreter.textInput = run.game.now.scripts->lastTextField = field;
+    run.game.now.scripts->textFields.push_back(field);
     run.game.state.system.textInputState = 1;
     run.Wait(WaitFor::TextInput, to);
 }
@@ -209,6 +211,7 @@ bool TakeTypedText(Game& game, Game_EventInterpreter& interpreter, VariableId to
 
 void CloseTextField(Game& game, Game_EventInterpreter& interpreter) {
     if (interpreter.textInput < 0) return;
+    std::erase(game.now.scripts->textFields, interpreter.textInput);
     library::DeleteTextInputHandle(std::exchange(interpreter.textInput, -1));
     game.state.system.textInputState = -1;
 }

@@ -4,6 +4,7 @@
 
 #include "data/limits.h"
 #include "interpreter/command_run.h"
+#include "interpreter/script_state.h"
 #include "interpreter/text_room.h"
 
 namespace varn {
@@ -56,7 +57,7 @@ void ReadCorners(const CommandRun& run, size_t first, PictureMove& look) {
 
 // Test play watches some pictures.
 void Tell(Game& game, Numbers numbers, Text what) {
-    for (const int watched : game.scripts.watchedPictures)
+    for (const int watched : game.now.scripts->watchedPictures)
         if (watched >= numbers.first && watched <= numbers.last)
             WriteDebugLine(game, Say("# PictureWatch=> %d <%s>", watched, Say(what)));
 }

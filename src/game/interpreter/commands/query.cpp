@@ -7,6 +7,7 @@
 #include "interpreter/command_run.h"
 #include "interpreter/commands/characters.h"
 #include "interpreter/commands/values.h"
+#include "interpreter/script_state.h"
 #include "interpreter/script_text.h"
 #include "map/grid.h"
 #include "map/map_view.h"
@@ -27,7 +28,8 @@ void TellOffMap(const Question& ask) {
     const Game_CurrentMap& map = ask.game.state.map;
     const int width = map.x.cells * 2, height = map.y.cells * 2;
     const bool onMap = ask.a >= 0 && ask.a < width && ask.b >= 0 && ask.b < height;
-    if (onMap || ask.game.run.start.posErrorSuppressed || std::exchange(ask.game.scripts.reportedOffMap, true)) return;
+    if (onMap || ask.game.run.start.posErrorSuppressed || std::exchange(ask.game.now.scripts->reportedOffMap, true))
+        return;
     if (ask.game.run.start.testPlay)
         ReportLines(
             ask.game,

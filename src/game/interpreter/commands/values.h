@@ -7,6 +7,7 @@
 #include "data/limits.h"
 #include "game.h"
 #include "interpreter/arithmetic.h"
+#include "interpreter/script_state.h"
 
 namespace varn {
 
@@ -22,9 +23,9 @@ constexpr VariableId Neighbour(VariableId first, int i) { return Saturate(int64_
 
 // Calls `write` (i) for 0 to count - 1 and ends at the first one that had to be reported.
 void ForRange(Game& game, int count, auto write) {
-    const int reported = game.scripts.reported;
+    const int reported = game.now.scripts->reported;
     count = std::min(count, limits::Places);
-    for (int i = 0; i < count && game.scripts.reported == reported; ++i) write(i);
+    for (int i = 0; i < count && game.now.scripts->reported == reported; ++i) write(i);
 }
 
 }  // namespace varn
