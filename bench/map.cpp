@@ -16,6 +16,7 @@
 #include "graphics/hardware/frame.h"
 #include "graphics/screens.h"
 #include "map/map_view.h"
+#include "presentation/graphic_cache.h"
 #include "presentation/screen_effects.h"
 #include "window/window.h"
 
@@ -85,7 +86,7 @@ struct World {
     void AddImage(const char* name, int width, int height) {
         auto pixels = Pixels(width, height);
         library::ImageView image{library::ARGB32, width, height, width * 4, reinterpret_cast<uint8_t*>(pixels.data())};
-        game.graphics.images[name] =
+        game.graphics->images[name] =
             std::make_shared<const Graphic>(Graphic{OwnedHandle(library::MakeGraph(image).Or(-1)), {width, height}});
     }
     void Update() {

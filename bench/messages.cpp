@@ -18,6 +18,7 @@
 #include "graphics/screens.h"
 #include "library.h"
 #include "platform/window.h"
+#include "presentation/game_fonts.h"
 #include "presentation/text_codes.h"
 #include "window/window.h"
 

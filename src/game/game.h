@@ -11,8 +11,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "app/debug_window.h"
-#include "app/download.h"
 #include "app/game_ini.h"
 #include "app/input_replay.h"
 #include "app/input_state.h"
@@ -20,18 +18,21 @@
 #include "interpreter/variable_store.h"
 #include "map/current_map.h"
 #include "map/player.h"
+#include "platform/midi_synth.h"
 #include "presentation/dialogue.h"
-#include "presentation/game_fonts.h"
-#include "presentation/graphic_cache.h"
 #include "presentation/picture_list.h"
 #include "presentation/screen.h"
-#include "presentation/sound_manager.h"
 #include "presentation/system_state.h"
-#include "presentation/window_images.h"
 
 namespace varn {
 
+class DebugWindow;
+class SoundManager;
+struct Downloads;
+struct GameFonts;
+struct GraphicCache;
 struct Scripts;
+struct WindowImages;
 
 // What is settled at the start and stays so while the program runs.
 struct StartValues {
@@ -124,7 +125,7 @@ struct Run {
     std::function<InputDevices(Game&)> devices = [](Game&) { return ReadInputDevices(); };
     MouseLock mouse;
     TitleBar titleBar;
-    DebugWindow debugWindow;
+    Part<DebugWindow> debugWindow;
     std::optional<bool> clipboardConsent;                       // the player's answer, once it was asked
     std::unordered_map<std::string, std::string> toldMistakes;  // of scripts in test play, until their lists change
 };
@@ -137,11 +138,11 @@ struct Game {
 
     // These last over titles and loads, too.
     Game_InputState input;  // keys stay held
-    GraphicCache graphics;
-    WindowImages windowImages;
-    GameFonts fonts;
-    SoundManager sound;
-    Downloads downloads;
+    Part<GraphicCache> graphics;
+    Part<WindowImages> windowImages;
+    Part<GameFonts> fonts;
+    Part<SoundManager> sound;
+    Part<Downloads> downloads;
 };
 
 }  // namespace varn

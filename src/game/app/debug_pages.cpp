@@ -14,7 +14,9 @@
 #include "interpreter/report.h"
 #include "interpreter/script_state.h"
 #include "interpreter/variables.h"
+#include "presentation/graphic_cache.h"
 #include "presentation/picture_images.h"
+#include "presentation/sound_manager.h"
 
 namespace varn {
 namespace {
@@ -138,7 +140,7 @@ void DrawDebugOverlay(Game& game) {
     const auto images = game.now.screen.images->Names();
     std::vector<std::string> sounds;
     for (int kind = SoundManager::Music; kind <= SoundManager::Effect; ++kind)
-        for (std::string& name : game.sound.LoadedNames(kind)) sounds.push_back(std::move(name));
+        for (std::string& name : game.sound->LoadedNames(kind)) sounds.push_back(std::move(name));
     sheet.Text(0, 0,
                Say("[デバッグデータ]　　[ピクチャ %d(画像数%d)] ｽﾌﾟﾗｲﾄ数 %d / [音声数 %d]", pictures.size(),
                    images.size(), library::GetGraphHandleCount(), sounds.size()));
@@ -169,7 +171,7 @@ void DrawDebugOverlay(Game& game) {
     y = list("[読込ピクチャ]", images, 0, y + 22);
     list("[読込サウンド]", sounds, 0, y + 2 * line);
     std::vector<std::string> sprites;
-    for (const auto& [name, graphic] : game.graphics.images) sprites.push_back(name);
+    for (const auto& [name, graphic] : game.graphics->images) sprites.push_back(name);
     list("[読込スプライト]", sprites, 320, 62);
 
     sheet.Darken(120, 300);

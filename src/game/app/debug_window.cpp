@@ -134,7 +134,7 @@ void DebugWindow::SaveLog(Game& game) {
 }
 
 void ToggleDebugWindow(Game& game) {
-    DebugWindow& window = game.run.debugWindow;
+    DebugWindow& window = *game.run.debugWindow;
     window.IsOpen() ? window.Close() : window.Open();
 }
 

@@ -122,7 +122,7 @@ bool Download::Unzip(std::stop_token stop, std::span<const std::byte> file) {
 }
 
 bool StartDownload(Game& game, DownloadRequest request) {
-    Downloads& downloads = game.downloads;
+    Downloads& downloads = *game.downloads;
     if (downloads.running) return false;
     downloads = {};
     game.state.system.httpStatus = -1;
@@ -162,7 +162,7 @@ bool StartDownload(Game& game, DownloadRequest request) {
 }
 
 void PollDownload(Game& game) {
-    Downloads& downloads = game.downloads;
+    Downloads& downloads = *game.downloads;
     if (!downloads.running) return;
     const auto download = downloads.running;
     const bool ended = download->ended;
@@ -188,9 +188,9 @@ void PollDownload(Game& game) {
 }
 
 void AbortDownload(Game& game) {
-    if (game.downloads.running) game.downloads = {};  // its thread is stopped and waited for
+    if (game.downloads->running) game.downloads = {};  // its thread is stopped and waited for
 }
 
-bool IsDownloading(const Game& game) { return game.downloads.running != nullptr; }
+bool IsDownloading(const Game& game) { return game.downloads->running != nullptr; }
 
 }  // namespace varn

@@ -9,7 +9,11 @@
 #include "data/error_report.h"
 #include "game.h"
 #include "interpreter/script_state.h"
+#include "presentation/game_fonts.h"
+#include "presentation/graphic_cache.h"
 #include "presentation/screen_effects.h"
+#include "presentation/sound_manager.h"
+#include "presentation/window_images.h"
 #include "window/window.h"
 
 namespace varn {
@@ -57,7 +61,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     game.now = {};
     game.input.StartAnew();
     // What scripts have asked of the program ends with their game.
-    game.sound.Reset();
+    game.sound->Reset();
     game.run.mouse = {.inArea = game.run.mouse.inArea};
     game.run.titleBar = {.showsRates = game.run.start.testPlay};
     ChooseFrameSkip(game, game.run.settings.frameSkip);
@@ -106,7 +110,7 @@ void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     for (size_t slot = 0; slot < faces.size(); ++slot) SetFontSlotFace(game, int(slot), faces[slot]);
     game.state.pictures.LoadImages(game);
     ApplyLoadedSystemState(game);
-    game.sound.ResumeAfterLoad(game);
+    game.sound->ResumeAfterLoad(game);
 }
 
 }  // namespace varn

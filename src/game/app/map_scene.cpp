@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/debug_window.h"
 #include "app/download.h"
 #include "app/frame_pacer.h"
 #include "app/function_keys.h"
@@ -14,8 +15,10 @@
 #include "map/map_view.h"
 #include "platform/clock.h"
 #include "presentation/choice_window.h"
+#include "presentation/graphic_cache.h"
 #include "presentation/message_window.h"
 #include "presentation/screen_effects.h"
+#include "presentation/sound_manager.h"
 #include "window/window.h"
 
 namespace varn {
@@ -69,7 +72,7 @@ Outcome Game_MapScene::RunFrameLoop() {
         }
         if (now.outcome == Outcome::GoesOn) {
             HandleFunctionKeys(game);
-            game.run.debugWindow.Update(game);
+            game.run.debugWindow->Update(game);
         }
         status.CountUpdate(game);
         game.run.settingsFile.Follow(game.run.settings);
@@ -98,7 +101,7 @@ void Game_MapScene::UpdateFrame() {
     game.now.dialogue.choiceWindow->Update(game);
     game.now.dialogue.messageWindow->Update(game);
     state.pictures.UpdateAll(game);
-    game.sound.UpdateFades(game);
+    game.sound->UpdateFades(game);
     if (library::IsMainWindowActive()) UpdateMouseLock(game);
     UpdateScreenEffects(game);
     if (scriptsFirst) game.now.screen.map->UpdateScroll(game);
@@ -118,7 +121,7 @@ void Game_MapScene::EnterMap() {
     const bool transition = game.now.transfer && game.now.transfer->transition;
     if (ChangeMap(game)) {
         ReleaseGraphicCache(game);
-        game.sound.UnloadIdleSounds();
+        game.sound->UnloadIdleSounds();
         game.now.screen.map = {};
     }
     if (transition) ShowScreen(game);

@@ -8,7 +8,11 @@
 #include "graphics/screens.h"
 #include "interpreter/report.h"
 #include "interpreter/script_state.h"
+#include "presentation/game_fonts.h"
+#include "presentation/graphic_cache.h"
 #include "presentation/screen_effects.h"
+#include "presentation/sound_manager.h"
+#include "presentation/window_images.h"
 
 namespace varn {
 namespace {
@@ -51,7 +55,7 @@ void ReloadGameData(Game& game) {
     ReleaseGraphicCache(game);
     ClearFontCache(game);
     game.now.screen.images = {};
-    game.sound.Reset();
+    game.sound->Reset();
     game.state.variables.Fit(data);
     CompileCommonEvents(game);
     RestartScripts(game);
@@ -59,7 +63,7 @@ void ReloadGameData(Game& game) {
     LoadWindowImages(game);
 
     game.state.pictures.LoadImages(game);
-    game.sound.ResumeAfterLoad(game);
+    game.sound->ResumeAfterLoad(game);
 
     Game_CurrentMap& map = game.state.map;
     const int x = map.x.display, y = map.y.display;

@@ -8,6 +8,7 @@
 
 #include "app/command_line.h"
 #include "app/data_source.h"
+#include "app/debug_window.h"
 #include "app/download.h"
 #include "app/game_start.h"
 #include "app/loading_screen.h"
@@ -126,8 +127,8 @@ private:
     void Show(const ErrorReport& report) {
         if (report.ends) programEnds = true;
         if (!library::IsLibraryStarted()) return ShowStartError(report.caption, report.text);
-        game.run.debugWindow.Write(report.text);
-        game.run.debugWindow.Refresh();
+        game.run.debugWindow->Write(report.text);
+        game.run.debugWindow->Refresh();
         ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
         if (report.ends) game.now.outcome = Outcome::Ends;
     }
@@ -168,7 +169,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     LoadArchivesAhead(data.folder);
     loading.Show(7);
     ShowStartTitle(data.basic, 1);
-    if (withDebugWindow) game.run.debugWindow.Open();
+    if (withDebugWindow) game.run.debugWindow->Open();
     WriteStartMarker(game, 0);
 
     bool playable = read.get();
@@ -179,7 +180,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
         if (!playable || scene.RunFrameLoop() != Outcome::ToTitle) break;
     }
     loading.Close();
-    game.run.debugWindow.Close();
+    game.run.debugWindow->Close();
     AbortDownload(game);
     library::LibraryShutDown();
     return playable;

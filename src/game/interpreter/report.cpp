@@ -1,5 +1,6 @@
 #include "interpreter/report.h"
 
+#include "app/debug_window.h"
 #include "core/log.h"
 #include "data/error_report.h"
 #include "game.h"
@@ -38,7 +39,7 @@ void ReportMissingCell(Game& game, const Database& database, Cell cell) {
 }
 
 void WriteDebugLine(Game& game, std::string_view text) {
-    if (game.run.start.testPlay) game.run.debugWindow.Write(text);
+    if (game.run.start.testPlay) game.run.debugWindow->Write(text);
 }
 
 }  // namespace varn

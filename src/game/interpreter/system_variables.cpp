@@ -20,6 +20,8 @@
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "platform/window.h"
+#include "presentation/game_fonts.h"
+#include "presentation/sound_manager.h"
 #include "text_input/text_input.h"
 #include "window/window.h"
 
@@ -83,7 +85,7 @@ constexpr SystemVariable OfStart(int number, std::string_view name) {
 
 template <auto field>
 constexpr SystemVariable OfDownload(int number, std::string_view name) {
-    return {number, name, [](Game& game, Saved&) { return game.downloads.progress.*field; }, nullptr};
+    return {number, name, [](Game& game, Saved&) { return game.downloads->progress.*field; }, nullptr};
 }
 
 // Of what plays now, in percent.
@@ -93,13 +95,13 @@ constexpr SystemVariable OfMusic(int number, std::string_view name) {
             [](Saved& saved, int percent) { saved.system.*playing.*value = percent; },
             [](Game& game, int) {
                 const PlayingMusic& music = game.state.system.*playing;
-                game.sound.Change(game, kind, music.volume, music.tempo, 0);
+                game.sound->Change(game, kind, music.volume, music.tempo, 0);
             }};
 }
 template <int kind>
 constexpr SystemVariable MasterVolume(int number, std::string_view name) {
     return Plain<&State::masterVolume, kind>(number, name,
-                                             [](Game& game, int) { game.sound.Change(game, kind, {}, {}, 0); });
+                                             [](Game& game, int) { game.sound->Change(game, kind, {}, {}, 0); });
 }
 
 // Its image comes from the database: at once, or when a saved game is shown.
@@ -198,7 +200,7 @@ constexpr SystemVariable Table[] = {
     OfDownload<&DownloadProgress::bytesPerSecond>(45, "download: bytes per second"),
     OfDownload<&DownloadProgress::elapsed>(46, "download: seconds"),
     OfDownload<&DownloadProgress::remaining>(47, "download: seconds left"),
-    {48, "download: state", [](Game& game, Saved&) { return int(game.downloads.progress.status); }, [](Saved&, int) {},
+    {48, "download: state", [](Game& game, Saved&) { return int(game.downloads->progress.status); }, [](Saved&, int) {},
      [](Game& game, int state) {
          if (state == -1) AbortDownload(game);
      }},

@@ -5,6 +5,7 @@
 #include "interpreter/command_run.h"
 #include "interpreter/commands/input.h"
 #include "movie/movie.h"
+#include "presentation/sound_manager.h"
 #include "text_input/text_input.h"
 
 namespace varn {
@@ -40,7 +41,7 @@ bool MoviePlays(const PictureRecord* picture) {
 bool IsOver(Game& game, WaitFor thing, int a, int b) {
     const Game_SystemState& system = game.state.system;
     PictureList& pictures = game.state.pictures;
-    const SoundManager& sound = game.sound;
+    const SoundManager& sound = *game.sound;
     switch (thing) {
         case WaitFor::Route: return !RouteRuns(game.state, a);
         case WaitFor::Pictures:

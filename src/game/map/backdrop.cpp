@@ -7,6 +7,7 @@
 #include "graphics/drawing.h"
 #include "map/map_view.h"
 #include "messages/messages.h"
+#include "presentation/graphic_cache.h"
 
 namespace varn {
 

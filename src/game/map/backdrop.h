@@ -3,6 +3,7 @@
 #include <string>
 
 #include "map/view_scale.h"
+#include "presentation/graphic_cache.h"
 
 namespace varn {
 

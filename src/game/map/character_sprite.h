@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "map/view_scale.h"
+#include "presentation/graphic_cache.h"
 
 namespace varn {
 

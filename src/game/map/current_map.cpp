@@ -8,6 +8,7 @@
 #include "interpreter/script_state.h"
 #include "map/map_view.h"
 #include "messages/messages.h"
+#include "presentation/sound_manager.h"
 
 namespace varn {
 namespace {
@@ -161,9 +162,9 @@ void Game_CurrentMap::PlayMapSound(Game& game) {
         int entry = GetNumber(sysDB, {sys::Maps, id, entryField});
         if (entry == byFile && GetDBFieldCount(sysDB, sys::Maps) > fileField) {
             const std::string file = GetText(sysDB, {sys::Maps, id, fileField});
-            entry = game.sound.PlayFile(game, {.kind = kind, .text = file, .frames = fadeFrames});
+            entry = game.sound->PlayFile(game, {.kind = kind, .text = file, .frames = fadeFrames});
         }
-        if (entry >= -1) game.sound.PlayListed(game, kind, entry, fadeFrames);
+        if (entry >= -1) game.sound->PlayListed(game, kind, entry, fadeFrames);
     }
 }
 

@@ -4,6 +4,8 @@
 #include "interpreter/arithmetic.h"
 #include "interpreter/report.h"
 #include "interpreter/variables.h"
+#include "presentation/graphic_cache.h"
+#include "presentation/sound_manager.h"
 
 namespace varn {
 namespace {
@@ -59,7 +61,7 @@ void StepTowardCharacter(Game& game, Game_Character& c, int character, int) { c.
 void StepTowardCell(Game& game, Game_Character& c, int x, int y) { c.StepTowardCell(game, x, y); }
 
 void PlayEffect(Game& game, Game_Character&, int entry, int) {
-    game.sound.PlayListed(game, SoundManager::Effect, entry);
+    game.sound->PlayListed(game, SoundManager::Effect, entry);
 }
 
 void ShowListedImage(Game& game, Game_Character& c, int entry, int) {

@@ -11,6 +11,7 @@
 
 #include "map/current_map.h"
 #include "map/view_scale.h"
+#include "presentation/graphic_cache.h"
 
 namespace varn {
 

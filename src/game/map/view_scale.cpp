@@ -4,6 +4,7 @@
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
 #include "map/map_view.h"
+#include "presentation/graphic_cache.h"
 
 namespace varn {
 

@@ -7,9 +7,12 @@
 #include "game.h"
 #include "graphics/drawing.h"
 #include "messages/messages.h"
+#include "presentation/graphic_cache.h"
 #include "presentation/message_window.h"
 #include "presentation/nine_parts.h"
 #include "presentation/screen_effects.h"
+#include "presentation/sound_manager.h"
+#include "presentation/window_images.h"
 
 namespace varn {
 namespace {
@@ -107,7 +110,7 @@ void ChoiceWindow::MoveCursor(int step) {
 void ChoiceWindow::Update(Game& game) {
     Dialogue& dialogue = game.now.dialogue;
     pulse = (pulse + 3) % 140;
-    cursorTick = (cursorTick + 1) % (game.windowImages.choice.frames * TicksPerFrame);
+    cursorTick = (cursorTick + 1) % (game.windowImages->choice.frames * TicksPerFrame);
     dialogue.choices.line = -1;
     // Choices below a message wait until it is there, others until the message before them has gone.
     if (dialogue.message.held != game.now.dialogue.messageWindow->IsFullyShown()) return;
@@ -136,7 +139,7 @@ void ChoiceWindow::Choose(Game& game) {
     }
     if (const int direction = input.dirVerticalRepeat) {
         MoveCursor(direction == 8 ? -1 : 1);
-        game.sound.PlaySystemSE(game, game.state.system.choiceSE[Move]);
+        game.sound->PlaySystemSE(game, game.state.system.choiceSE[Move]);
     }
     if (input.decide.pressed) return Leave(game, line, Decide);
     if (input.cancel.pressed && cancel != -1) return Leave(game, cancel, Cancel);
@@ -161,7 +164,7 @@ void ChoiceWindow::Choose(Game& game) {
 void ChoiceWindow::Leave(Game& game, int result, int sound) {
     line = result;
     Close(game);
-    game.sound.PlaySystemSE(game, game.state.system.choiceSE[size_t(sound)]);
+    game.sound->PlaySystemSE(game, game.state.system.choiceSE[size_t(sound)]);
 }
 
 void ChoiceWindow::Close(Game& game) {
@@ -209,7 +212,7 @@ void ChoiceWindow::Draw(Game& game) {
     if (!open) return;
     const Game_SystemState& system = game.state.system;
     const int zoom = game.run.start.screenScale;
-    const auto& [wait, frame, cursor] = game.windowImages;
+    const auto& [wait, frame, cursor] = *game.windowImages;
     const library::Ink ink = ScreenInk(game);
     if (frame && system.choiceFrame && frameAlpha) {
         library::Ink fading = ink;

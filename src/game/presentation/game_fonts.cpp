@@ -35,7 +35,7 @@ std::string_view ChooseFace(int characterSet) {
 
 std::string OwnFace(const Game& game, int slot) {
     const std::string& face = game.data->basic.strings[size_t(BasicInfoData::FontFaces + slot)];
-    return face.empty() ? game.fonts.defaultFace : face;
+    return face.empty() ? game.fonts->defaultFace : face;
 }
 
 constexpr int SmoothType = 0x22, HardType = 0;  // of the library's fonts; one more has an edge
@@ -43,7 +43,7 @@ constexpr int SmoothType = 0x22, HardType = 0;  // of the library's fonts; one m
 }  // namespace
 
 void SetupFontFaces(Game& game) {
-    GameFonts& fonts = game.fonts;
+    GameFonts& fonts = *game.fonts;
     const auto& settings = game.data->basic.settings;
     fonts.defaultFace = ChooseFace(settings[BasicInfoData::CharacterSet]);
     library::SetDefaultFont({.face = fonts.defaultFace, .size = 10, .thickness = 5, .type = SmoothType});
@@ -54,12 +54,12 @@ void SetupFontFaces(Game& game) {
 }
 
 void ClearFontCache(Game& game) {
-    game.fonts.made.clear();
-    ++game.fonts.changes;
+    game.fonts->made.clear();
+    ++game.fonts->changes;
 }
 
 int AcquireFontHandle(Game& game, const FontLook& look) {
-    GameFonts& fonts = game.fonts;
+    GameFonts& fonts = *game.fonts;
     if (const auto made = fonts.made.find(look); made != fonts.made.end()) return made->second;
     const library::FontSettings settings = {.face = fonts.faces[size_t(look.face)],
                                             .size = look.size,
@@ -78,9 +78,9 @@ void SetFontSlotFace(Game& game, int slot, std::string_view face) {
     game.state.system.fontFaces[size_t(slot)] = face;
     const bool usable = !face.empty() && library::IsFontInstalled(face);
     if (slot < GameFonts::Slots)
-        game.fonts.faces[size_t(slot)] = usable ? std::string(face) : OwnFace(game, slot);
+        game.fonts->faces[size_t(slot)] = usable ? std::string(face) : OwnFace(game, slot);
     else
-        library::SetDefaultFontName(usable ? face : game.fonts.defaultFace);
+        library::SetDefaultFontName(usable ? face : game.fonts->defaultFace);
     ClearFontCache(game);
 }
 

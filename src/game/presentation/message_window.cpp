@@ -5,6 +5,7 @@
 #include "game.h"
 #include "graphics/drawing.h"
 #include "presentation/screen_effects.h"
+#include "presentation/window_images.h"
 
 namespace varn {
 
@@ -28,7 +29,7 @@ void MessageWindow::Open(Game& game) {
 void MessageWindow::Update(Game& game) {
     const Dialogue& dialogue = game.now.dialogue;
     const Game_InputState& input = game.input;
-    cursorTick = (cursorTick + 1) % (game.windowImages.wait.frames * TicksPerFrame);
+    cursorTick = (cursorTick + 1) % (game.windowImages->wait.frames * TicksPerFrame);
     if (!open) {
         if (!dialogue.message.text.empty()) Open(game);
         return;
@@ -59,7 +60,7 @@ void MessageWindow::Draw(Game& game) {
 }
 
 void MessageWindow::DrawCursor(const Game& game) const {
-    const auto& [skin, frames] = game.windowImages.wait;
+    const auto& [skin, frames] = game.windowImages->wait;
     if (!skin) return;
     const Game_SystemState& system = game.state.system;
     const int zoom = game.run.start.screenScale, screenHeight = game.run.start.screenHeight;

@@ -8,6 +8,7 @@
 #include "graphics/masks.h"
 #include "interpreter/report.h"
 #include "interpreter/script_state.h"
+#include "presentation/graphic_cache.h"
 #include "presentation/picture_images.h"
 
 namespace varn {

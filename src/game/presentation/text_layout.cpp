@@ -10,6 +10,8 @@
 #include "game.h"
 #include "graphics/screens.h"
 #include "messages/messages.h"
+#include "presentation/game_fonts.h"
+#include "presentation/graphic_cache.h"
 
 namespace varn {
 namespace {
@@ -20,12 +22,12 @@ class LayoutMaker {
 public:
     LayoutMaker(Game& game, std::string_view text, bool choices, TextLayout& out)
         : game(game), text(text), choices(choices), out(out), rules(game.data->rules) {
-        const bool pixelFont = game.fonts.renderPercent == 200;
+        const bool pixelFont = game.fonts->renderPercent == 200;
         const int zoom = game.run.start.screenScale;
         scale = pixelFont ? zoom : 2 * zoom;
         lineScale = !rules.oldLines ? scale : pixelFont ? 1 : 2;
         look.font.thickness = out.settings.thickness;
-        look.font.smooth = game.fonts.smooth;
+        look.font.smooth = game.fonts->smooth;
         look.shadow = out.settings.shadow;
         look.edgeColor = look.shadowColor = GetTextColor(game, -1);
         SetColor(0);
@@ -174,7 +176,7 @@ private:
         const int last = GetDBDataCount(game.data->sysDB, sys::TextColors) - 1;
         look.color = GetTextColor(game, std::min(index, last));
     }
-    int Scaled(int distance) const { return distance * 100 / game.fonts.renderPercent; }
+    int Scaled(int distance) const { return distance * 100 / game.fonts->renderPercent; }
 
     // A code of drawing takes no units, but is reached with the next one.
     void Obey(const TokenUse& use) {
@@ -265,12 +267,12 @@ private:
         lineHeight = std::max(lineHeight, height);
         piece.line = int(lineIndex);
         piece.x = pen.x;
-        if (game.fonts.renderPercent == 200)
+        if (game.fonts->renderPercent == 200)
             piece.size = {width * lineScale / game.run.start.screenScale, height};
         else
             piece.size = {scale * width / 2, scale * height / 2};
         piece.y = GlyphTop() + scale * fontSize / 2 - piece.size.height;  // it ends where the letters do
-        pen.x += game.fonts.renderPercent == 200 ? width : piece.size.width;
+        pen.x += game.fonts->renderPercent == 200 ? width : piece.size.width;
         pen.x -= scale * letterSpacing / 2;
         piece.begin = int(out.characters.size());
         out.characters += ' ';
@@ -370,7 +372,7 @@ bool TextPiece::LooksLike(const TextPiece& other) const {
 
 TextLayout::Settings CurrentTextSettings(const Game& game) {
     const Game_SystemState& system = game.state.system;
-    return {system.messageFontSize, system.fontThickness, system.textShadow, system.rubySize, game.fonts.changes};
+    return {system.messageFontSize, system.fontThickness, system.textShadow, system.rubySize, game.fonts->changes};
 }
 
 TextLayout MakeTextLayout(Game& game, std::string_view text, bool choices) {

@@ -5,6 +5,7 @@
 #include "data/error_report.h"
 #include "game.h"
 #include "messages/messages.h"
+#include "presentation/graphic_cache.h"
 
 namespace varn {
 
@@ -14,8 +15,8 @@ void LoadWindowImages(Game& game) {
     const auto cursor = [&](int entry) {
         return WindowImages::Cursor{image(entry), std::max(1, NumberOr(database, {sys::WindowImages, entry, 1}, 1))};
     };
-    game.windowImages = {cursor(0), image(1), cursor(2)};
-    const auto& [choice, frames] = game.windowImages.choice;
+    *game.windowImages = {cursor(0), image(1), cursor(2)};
+    const auto& [choice, frames] = game.windowImages->choice;
     if (choice && choice->size.height < 3 * frames)
         ShowErrorBox(Say("システムデータベース タイプ10「ウィンドウ画像」、データ2の"),
                      Say("選択肢カーソル指定の「縦分割数」が[画像サイズ/3]を超えています！"),

@@ -71,7 +71,7 @@ protected:
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             PollDownload(game);
         }
-        return game.downloads.progress.status;
+        return game.downloads->progress.status;
     }
     std::string Read(const char* file) { return support::ReadText(reports.home / file); }
 
@@ -116,8 +116,8 @@ TEST_F(Downloading, FailuresLeaveEveryFileAlone) {
         SCOPED_TRACE(c.request.url + " " + c.request.target);
         EXPECT_EQ(Fetch(c.request), DownloadProgress::Failed);
         EXPECT_EQ(!reports.Take().empty(), c.told);
-        EXPECT_EQ(game.downloads.progress.received, -1);
-        EXPECT_EQ(game.downloads.progress.total, -1);
+        EXPECT_EQ(game.downloads->progress.received, -1);
+        EXPECT_EQ(game.downloads->progress.total, -1);
     }
     EXPECT_EQ(Read("old.txt"), "old");
     EXPECT_FALSE(platform::FolderExists(reports.home / "Pack"));
@@ -163,5 +163,5 @@ TEST_F(Downloading, EndsWhenItIsAborted) {
     EXPECT_TRUE(StartDownload(game, {.url = "http://" + server.Address() + "/slow.txt", .target = "slow.txt"}));
     AbortDownload(game);
     EXPECT_FALSE(IsDownloading(game));
-    EXPECT_EQ(game.downloads.progress.status, DownloadProgress::Failed);
+    EXPECT_EQ(game.downloads->progress.status, DownloadProgress::Failed);
 }

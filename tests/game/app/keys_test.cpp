@@ -1,6 +1,7 @@
 #include <filesystem>
 #include <limits>
 
+#include "app/debug_window.h"
 #include "app/function_keys.h"
 #include "app/loading_screen.h"
 #include "app/map_scene.h"
@@ -20,6 +21,7 @@
 #include "library.h"
 #include "platform/files.h"
 #include "platform/window.h"
+#include "presentation/sound_manager.h"
 #include "support/screen.h"
 #include "text_input/text_input.h"
 #include "window/window.h"
@@ -84,12 +86,12 @@ TEST_F(FunctionKeys, ScreenshotsAreWholeOrThePlayerIsTold) {
 TEST_F(FunctionKeys, MusicGoesOnWhenTheAuthorsFilesAreReadAgain) {
     game.run.start.testPlay = true;
     game.run.start.soundMask = 3;
-    game.sound.PlayListed(game, SoundManager::Music, 0);
-    const int length = game.sound.GetLengthMs(SoundManager::Music);
+    game.sound->PlayListed(game, SoundManager::Music, 0);
+    const int length = game.sound->GetLengthMs(SoundManager::Music);
     EXPECT_GT(length, 0);
     Press(Key::F11);
-    EXPECT_EQ(game.sound.GetLengthMs(SoundManager::Music), length);
-    game.sound.Reset();
+    EXPECT_EQ(game.sound->GetLengthMs(SoundManager::Music), length);
+    game.sound->Reset();
 }
 
 TEST_F(FunctionKeys, PagesTurnAtOnceAndAgainWhileAKeyIsHeld) {
@@ -261,7 +263,7 @@ TEST(DebugWindow, TheWheelGoesBackInItsText) {
     ASSERT_EQ(library::LibraryStartUp(), 0);
     {
         Game game;
-        DebugWindow& window = game.run.debugWindow;
+        DebugWindow& window = *game.run.debugWindow;
         window.Open();
         // It is the only light thing on the screen. Old lines are dark, new ones light: so much ink is in its upper
         // part.

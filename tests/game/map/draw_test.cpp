@@ -9,6 +9,7 @@
 #include "map/map_view.h"
 #include "map_world.h"
 #include "platform/window.h"
+#include "presentation/graphic_cache.h"
 #include "presentation/screen_effects.h"
 
 namespace varn {
@@ -47,7 +48,7 @@ protected:
         library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::ARGB32);
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) image.Row<uint32_t>(y)[x] = color(x / cell.width, y / cell.height);
-        game.graphics.images[name] =
+        game.graphics->images[name] =
             std::make_shared<const Graphic>(Graphic{OwnedHandle(library::MakeGraph(image).Or(-1)), size});
     }
     void Show() {

@@ -2,8 +2,10 @@
 #include "game/presentation/kept_picture.h"
 #include "game/presentation/text_world.h"
 #include "presentation/choice_window.h"
+#include "presentation/game_fonts.h"
 #include "presentation/message_window.h"
 #include "presentation/text_codes.h"
+#include "presentation/window_images.h"
 
 namespace varn {
 namespace {

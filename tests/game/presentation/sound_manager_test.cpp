@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "game/presentation/text_world.h"
+#include "presentation/sound_manager.h"
 #include "sound/sound.h"
 #include "sound/sound_handles.h"
 #include "support/media.h"
@@ -28,11 +29,11 @@ protected:
                                support::MakeWave(8000, 1, std::vector<int16_t>(size_t(8000 * seconds), 1000)));
     }
     void TearDown() override {
-        game.sound.Reset();
+        game.sound->Reset();
         TextWorld::TearDown();
     }
     void Frames(int count) {
-        for (; count > 0; --count) game.sound.UpdateFades(game);
+        for (; count > 0; --count) game.sound->UpdateFades(game);
     }
     // What plays: for each length in seconds its volume, 0 to 1 as the ear has it.
     std::map<int, double> Heard() {
@@ -54,7 +55,7 @@ protected:
 TEST_F(Sounds, MusicCrossFadesWithoutAStep) {
     constexpr int frames = 30;
     constexpr double full = 250 / 255.0, most = full / frames + 1 / 255.0;
-    game.sound.PlayListed(game, Music, 0, frames);
+    game.sound->PlayListed(game, Music, 0, frames);
     auto before = Heard();
     const auto listen = [&](int count) {
         for (; count > 0; --count) {
@@ -65,24 +66,24 @@ TEST_F(Sounds, MusicCrossFadesWithoutAStep) {
         }
     };
     listen(frames / 2);
-    game.sound.PlayListed(game, Music, 1, frames);  // the first one is still coming up
+    game.sound->PlayListed(game, Music, 1, frames);  // the first one is still coming up
     listen(frames / 2);
-    game.sound.Change(game, Music, 50, {}, frames);
+    game.sound->Change(game, Music, 50, {}, frames);
     listen(frames + 2);
     EXPECT_EQ(Lengths(), "2 ");
     EXPECT_NEAR(Heard()[2], full / 2, .01);
-    game.sound.PlayListed(game, Music, -1, frames);
+    game.sound->PlayListed(game, Music, -1, frames);
     listen(frames / 2);
-    game.sound.PlayListed(game, Music, 0, frames);  // the last one is still dying away
+    game.sound->PlayListed(game, Music, 0, frames);  // the last one is still dying away
     listen(frames + 2);
     EXPECT_EQ(Lengths(), "1 ");
-    game.sound.PlayListed(game, Music, -1, frames);
+    game.sound->PlayListed(game, Music, -1, frames);
     listen(frames + 2);
     EXPECT_EQ(Lengths(), "");
 }
 
 TEST_F(Sounds, FadeInAlsoWhenTheMasterVolumeChanges) {
-    game.sound.PlayListed(game, Music, 0, 30);
+    game.sound->PlayListed(game, Music, 0, 30);
     Put(9000100, 50);
     Frames(2);
     EXPECT_LT(Heard()[1], .1);
@@ -94,23 +95,23 @@ TEST_F(Sounds, FadeInAlsoWhenTheMasterVolumeChanges) {
 }
 
 TEST_F(Sounds, TheSameMusicGoesOn) {
-    game.sound.PlayListed(game, Music, 2);
-    game.sound.PlayListed(game, Ambience, 1);
+    game.sound->PlayListed(game, Music, 2);
+    game.sound->PlayListed(game, Ambience, 1);
     Frames(2);
     EXPECT_EQ(Lengths(), "2 3 ");
-    game.sound.PlayListed(game, Music, 2, 100);
-    EXPECT_FALSE(game.sound.IsFading(Music));
-    game.sound.PlayListed(game, Music, 2, 0, 1500);
-    EXPECT_NEAR(game.sound.GetPositionMs(Music), 1500, 200);
-    EXPECT_EQ(game.sound.GetLengthMs(Music), 3000);
-    game.sound.PlayListed(game, Music, -1);
+    game.sound->PlayListed(game, Music, 2, 100);
+    EXPECT_FALSE(game.sound->IsFading(Music));
+    game.sound->PlayListed(game, Music, 2, 0, 1500);
+    EXPECT_NEAR(game.sound->GetPositionMs(Music), 1500, 200);
+    EXPECT_EQ(game.sound->GetLengthMs(Music), 3000);
+    game.sound->PlayListed(game, Music, -1);
     EXPECT_EQ(Lengths(), "2 ");
 }
 
 TEST_F(Sounds, FilesTakeSpareEntries) {
     const auto play = [this](int kind, std::string text) {
-        const int entry = game.sound.PlayFile(game, {.kind = kind, .text = std::move(text)});
-        if (entry >= -1) game.sound.PlayListed(game, kind, entry);
+        const int entry = game.sound->PlayFile(game, {.kind = kind, .text = std::move(text)});
+        if (entry >= -1) game.sound->PlayListed(game, kind, entry);
         Frames(2);
         return entry;
     };
@@ -142,48 +143,48 @@ TEST_F(Sounds, AreFoundByTheNameOfAText) {
     std::filesystem::create_directory(folder / "Town");
     std::filesystem::copy(folder / "2.wav", folder / "Town/Square.wav");
     varn::Put(data.sysDB, {sys::Music, 0, 0}, "Town\1\2\1Square.wav");
-    game.sound.PlayListed(game, Music, 0);
+    game.sound->PlayListed(game, Music, 0);
     EXPECT_EQ(Lengths(), "2 ");
     EXPECT_TRUE(reports.empty());
 }
 
 TEST_F(Sounds, EffectsWaitAndStopByTheirTag) {
-    game.sound.PlayListed(game, Effect, 2, 0, 0, 7);
-    game.sound.PlayListed(game, Effect, 1, 3, 0, 8);
-    game.sound.PlayListed(game, Effect, -1, 5, 0, 7);
+    game.sound->PlayListed(game, Effect, 2, 0, 0, 7);
+    game.sound->PlayListed(game, Effect, 1, 3, 0, 8);
+    game.sound->PlayListed(game, Effect, -1, 5, 0, 7);
     Frames(3);
     EXPECT_EQ(Lengths(), "3 ");
     Frames(1);
     EXPECT_EQ(Lengths(), "2 3 ");
     Frames(2);
     EXPECT_EQ(Lengths(), "2 ");
-    EXPECT_EQ(game.sound.CountEffects(-1), 1);
-    EXPECT_EQ(game.sound.CountEffects(7), 0);
-    game.sound.StopSE(-1);
+    EXPECT_EQ(game.sound->CountEffects(-1), 1);
+    EXPECT_EQ(game.sound->CountEffects(7), 0);
+    game.sound->StopSE(-1);
     EXPECT_EQ(Lengths(), "");
 
-    game.sound.PlayListed(game, Effect, 0);
+    game.sound->PlayListed(game, Effect, 0);
     game.state.system.masterVolume[Effect] = 0;
-    game.sound.PlayListed(game, Effect, -1);
-    EXPECT_EQ(game.sound.CountEffects(-1), 0);
-    game.sound.PlayListed(game, Effect, 0);
-    EXPECT_EQ(game.sound.CountEffects(-1), 0);
+    game.sound->PlayListed(game, Effect, -1);
+    EXPECT_EQ(game.sound->CountEffects(-1), 0);
+    game.sound->PlayListed(game, Effect, 0);
+    EXPECT_EQ(game.sound->CountEffects(-1), 0);
 }
 
 TEST_F(Sounds, GoOnWithALoadedGame) {
-    ASSERT_EQ(game.sound.PlayFile(game, {.kind = Music, .text = "2.wav", .volume = 60}), 3);
-    game.sound.PlayListed(game, Music, 3);
-    game.sound.PlayListed(game, Ambience, 0);
-    game.sound.Change(game, Ambience, 40, {}, 0);
+    ASSERT_EQ(game.sound->PlayFile(game, {.kind = Music, .text = "2.wav", .volume = 60}), 3);
+    game.sound->PlayListed(game, Music, 3);
+    game.sound->PlayListed(game, Ambience, 0);
+    game.sound->Change(game, Ambience, 40, {}, 0);
     SaveWriter writer;
     writer(game.state.system);
 
-    game.sound.PlayListed(game, Music, 2);
+    game.sound->PlayListed(game, Music, 2);
     game.state.system = {};
     SaveReader reader(writer.bytes);
     reader(game.state.system);
     ASSERT_TRUE(reader.Ok() && !reader.Left());
-    game.sound.ResumeAfterLoad(game);
+    game.sound->ResumeAfterLoad(game);
     EXPECT_EQ(Lengths(), "1 2 ");
     Frames(30);
     EXPECT_NEAR(Heard()[2], 150 / 255.0, .01);
@@ -196,10 +197,10 @@ TEST_F(Sounds, MidiFilesAreMusicToo) {
     support::WriteText(folder / "Song.mid", "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\f"s + notes);
     varn::Put(data.sysDB, {sys::Music, 0, 0}, "Song.mid");
     game.run.start.midiEnabled = true;
-    game.sound.PlayListed(game, Music, 0);
+    game.sound->PlayListed(game, Music, 0);
     Frames(2);
-    EXPECT_EQ(game.sound.GetLengthMs(Music), 500);
-    game.sound.PlayListed(game, Music, 2, 5);
+    EXPECT_EQ(game.sound->GetLengthMs(Music), 500);
+    game.sound->PlayListed(game, Music, 2, 5);
     Frames(10);
     EXPECT_EQ(Lengths(), "3 ");
     EXPECT_TRUE(reports.empty());
@@ -212,9 +213,9 @@ TEST_F(Sounds, TellOnceWhyMidiIsSilent) {
     varn::Put(data.sysDB, {sys::Music, 1, 0}, "Song.mid");
     game.run.start.midiEnabled = true;
     game.run.start.soundFonts = {folder / "none.sf2"};
-    game.sound.PlayListed(game, Music, 0);
+    game.sound->PlayListed(game, Music, 0);
     EXPECT_TRUE(support::Eventually([&] { return Frames(1), !reports.empty(); }));
-    game.sound.PlayListed(game, Music, 1);
+    game.sound->PlayListed(game, Music, 1);
     Frames(10);
     ASSERT_EQ(reports.size(), 1u);
     EXPECT_NE(reports[0].find("timgm6mb-soundfont"), reports[0].npos);
@@ -222,10 +223,10 @@ TEST_F(Sounds, TellOnceWhyMidiIsSilent) {
 
 // A loop plays them twenty times in a frame: three are heard, and those with a tag are left alone.
 TEST_F(Sounds, SameEffectsGiveWayToTheLastThree) {
-    game.sound.PlayListed(game, Effect, 0, 2);  // begins later, as the last one
-    game.sound.PlayListed(game, Effect, 1);
-    for (int i = 0; i < 20; ++i) game.sound.PlayListed(game, Effect, 0);
-    for (int i = 0; i < 5; ++i) game.sound.PlayListed(game, Effect, 2, 0, 0, 7);
+    game.sound->PlayListed(game, Effect, 0, 2);  // begins later, as the last one
+    game.sound->PlayListed(game, Effect, 1);
+    for (int i = 0; i < 20; ++i) game.sound->PlayListed(game, Effect, 0);
+    for (int i = 0; i < 5; ++i) game.sound->PlayListed(game, Effect, 2, 0, 0, 7);
     const auto count = [](int seconds) {
         int playing = 0;
         library::ForEachHandle<library::Sound>([&](int handle, library::Sound& sound) {
@@ -239,15 +240,15 @@ TEST_F(Sounds, SameEffectsGiveWayToTheLastThree) {
     EXPECT_EQ(count(3), 5);
     Frames(2);
     EXPECT_EQ(count(1), 3);
-    game.sound.PlayListed(game, Effect, 0);
+    game.sound->PlayListed(game, Effect, 0);
     Frames(1);
     EXPECT_EQ(count(1), 3);
 }
 
 TEST_F(Sounds, AreRememberedWhileThePlayerWantsNone) {
     game.run.start.soundMask = 1;
-    game.sound.PlayListed(game, Music, 1);
-    game.sound.PlayListed(game, Effect, 0);
+    game.sound->PlayListed(game, Music, 1);
+    game.sound->PlayListed(game, Effect, 0);
     Frames(1);
     EXPECT_EQ(Lengths(), "1 ");
     EXPECT_EQ(game.state.system.bgm.entry, 1);

@@ -4,6 +4,7 @@
 
 #include "font/font.h"
 #include "game/presentation/text_world.h"
+#include "presentation/game_fonts.h"
 #include "presentation/text_codes.h"
 
 namespace varn {
@@ -87,7 +88,7 @@ TEST_F(TextStates, ShowOnlyCharactersInRuby) {
 }
 
 TEST_F(TextStates, GiveIconsTheirRoomInPixelFonts) {
-    game.fonts.renderPercent = 200;
+    game.fonts->renderPercent = 200;
     for (const int scale : {1, 2, 3}) {
         game.run.start.screenScale = scale;
         const auto& pieces = Layout("\\i[12]a").pieces;
@@ -101,7 +102,7 @@ TEST_F(TextStates, LetIconsEndWhereTheLettersDo) {
             for (const int scale : {1, 2, 3})
                 for (const int version : {200, 300}) {
                     SCOPED_TRACE(testing::Message() << written << ' ' << percent << ' ' << scale << ' ' << version);
-                    game.fonts.renderPercent = percent;
+                    game.fonts->renderPercent = percent;
                     game.run.start.screenScale = scale;
                     data.basic.dataVersion = version;
                     data.rules = DataRules(data.basic);

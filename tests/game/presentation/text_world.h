@@ -12,6 +12,8 @@
 #include "image/image_file.h"
 #include "library.h"
 #include "platform/window.h"
+#include "presentation/game_fonts.h"
+#include "presentation/graphic_cache.h"
 #include "support/support.h"
 #include "window/window.h"
 

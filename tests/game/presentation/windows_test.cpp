@@ -4,6 +4,7 @@
 #include "presentation/choice_window.h"
 #include "presentation/message_window.h"
 #include "presentation/text_codes.h"
+#include "presentation/window_images.h"
 
 namespace varn {
 namespace {

@@ -5,6 +5,7 @@
 
 #include "data/script_writer.h"
 #include "interpreter/command_table.h"
+#include "presentation/graphic_cache.h"
 
 namespace varn {
 namespace {

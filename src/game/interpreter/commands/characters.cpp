@@ -8,6 +8,7 @@
 
 #include "data/limits.h"
 #include "interpreter/character_fields.h"
+#include "presentation/graphic_cache.h"
 
 namespace varn {
 namespace {

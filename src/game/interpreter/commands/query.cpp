@@ -12,6 +12,7 @@
 #include "map/grid.h"
 #include "map/map_view.h"
 #include "platform/system.h"
+#include "presentation/sound_manager.h"
 
 namespace varn {
 namespace {
@@ -173,7 +174,7 @@ int AskPicture(const Question& ask) {
 int AskSound(const Question& ask) {
     enum What { MusicEntry = 50, AmbienceEntry, MusicPosition, MusicLength, AmbiencePosition, AmbienceLength, Effects };
     const Game_SystemState& system = ask.game.state.system;
-    const SoundManager& sound = ask.game.sound;
+    const SoundManager& sound = *ask.game.sound;
     switch (ask.what) {
         case MusicEntry: return system.bgm.entry;
         case AmbienceEntry: return system.bgs.entry;

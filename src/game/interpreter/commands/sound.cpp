@@ -3,6 +3,7 @@
 
 #include "data/limits.h"
 #include "interpreter/command_run.h"
+#include "presentation/sound_manager.h"
 
 namespace varn {
 namespace {
@@ -20,14 +21,14 @@ static void Sound(CommandRun& run) {
     if (!IsKind(kind)) return;
     int play = entry;
     if (!file.empty() || entry < -1)
-        play = game.sound.PlayFile(game, {.kind = kind,
-                                          .text = file,
-                                          .frames = CutFrames(frames),
-                                          .volume = volume,
-                                          .tempo = tempo,
-                                          .third = third,
-                                          .startMs = start});
-    if (play >= -1) game.sound.PlayListed(game, kind, play, CutFrames(frames), start, tag);
+        play = game.sound->PlayFile(game, {.kind = kind,
+                                           .text = file,
+                                           .frames = CutFrames(frames),
+                                           .volume = volume,
+                                           .tempo = tempo,
+                                           .third = third,
+                                           .startMs = start});
+    if (play >= -1) game.sound->PlayListed(game, kind, play, CutFrames(frames), start, tag);
 }
 
 static void StopSound(CommandRun& run) {
@@ -35,25 +36,25 @@ static void StopSound(CommandRun& run) {
     const auto [kind, frames, tag] = run.Ints<3>();
     for (int each = SoundManager::Music; each <= SoundManager::Effect; ++each)
         if (kind == each || (kind == allKinds && (tag < 0 || each == SoundManager::Effect)))
-            run.game.sound.PlayListed(run.game, each, -1, CutFrames(frames), 0, tag);
+            run.game.sound->PlayListed(run.game, each, -1, CutFrames(frames), 0, tag);
 }
 
 static void SoundData(CommandRun& run) {
     enum What { Load, Release, ReleaseIdle };
     const auto [what, kind, entry] = run.Ints<3>();
     if (what == ReleaseIdle)
-        run.game.sound.UnloadIdleSounds();
+        run.game.sound->UnloadIdleSounds();
     else if (IsKind(kind) && what == Load)
-        run.game.sound.LoadListedSound(run.game, kind, entry);
+        run.game.sound->LoadListedSound(run.game, kind, entry);
     else if (IsKind(kind) && what == Release)
-        run.game.sound.ReleaseSound(run.game, kind, entry);
+        run.game.sound->ReleaseSound(run.game, kind, entry);
 }
 
 static void ChangeMusic(CommandRun& run) {
     const auto [kind, volume, tempo, frames] = run.Ints<4>();
     const auto given = [](int value) { return value == Keep ? std::nullopt : std::optional(value); };
     if (kind == SoundManager::Music || kind == SoundManager::Ambience)
-        run.game.sound.Change(run.game, kind, given(volume), given(tempo), CutFrames(frames));
+        run.game.sound->Change(run.game, kind, given(volume), given(tempo), CutFrames(frames));
 }
 
 constinit const CommandInfo SoundRows[] = {
