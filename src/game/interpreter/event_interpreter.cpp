@@ -58,10 +58,11 @@ void Push(Game_EventInterpreter& interpreter, const std::shared_ptr<const Script
     return false;
 }
 
-inline bool PushCommonEvent(Game& game, Game_EventInterpreter& interpreter, int commonEvent, VariableId result) {
+inline bool PushCommonEvent(Game& game, const Scripts& scripts, Game_EventInterpreter& interpreter, int commonEvent,
+                            VariableId result) {
     if (interpreter.calls.size() >= limits::CallLevels) return TellTooDeep(game, commonEvent);
     const auto [map, event] = std::pair(interpreter.calls.back().mapId, interpreter.calls.back().eventId);
-    Push(interpreter, game.now.scripts->common[size_t(commonEvent)], map, event, commonEvent, result);
+    Push(interpreter, scripts.common[size_t(commonEvent)], map, event, commonEvent, result);
     return true;
 }
 
@@ -113,13 +114,14 @@ class Runner {
 public:
     Runner(Game& game, Game_EventInterpreter& interpreter)
         : game(game), store(game.state.variables), interpreter(interpreter), calls(interpreter.calls) {
-        if (game.now.commandsRun == 0) game.now.scripts->answeredMs = startMs;  // the frame begins
+        if (game.now.commandsRun == 0) scripts.answeredMs = startMs;  // the frame begins
     }
 
     void Run();
 
 private:
     Game& game;
+    Scripts& scripts = *game.now.scripts;
     Game_VariableStore& store;
     Game_EventInterpreter& interpreter;
     std::vector<Call>& calls;
@@ -144,12 +146,12 @@ private:
 bool Runner::MayGoOn() {
     const int64_t now = library::GetMillisecondTime();
     if (std::exchange(reports, CountReports()) != CountReports()) startMs = now;
-    if (now - game.now.scripts->answeredMs > AnswerMs) {
+    if (now - scripts.answeredMs > AnswerMs) {
         library::PumpMessages();
-        game.now.scripts->answeredMs = now;
+        scripts.answeredMs = now;
     }
     if (now - startMs > MaxFrameMs && game.run.start.testPlay &&
-        game.now.scripts->slow.insert(calls.front().script->commands.get()).second)
+        scripts.slow.insert(calls.front().script->commands.get()).second)
         Report(game, "1フレームの処理時間が %d msになっています、1フレームの処理はなるべく%dms以下にしてください",
                now - startMs, game.run.start.frameStep * 1000 / 60);
     return !library::GetLibraryEndRequest();
@@ -212,7 +214,7 @@ bool Runner::RunCommand(const Step& step) {
 void Runner::Run() {
     if (!StepsToGo()) return;
     int* block[5];
-    Cursor cursor{store, interpreter, game.now.scripts->scratch, block, given};
+    Cursor cursor{store, interpreter, scripts.scratch, block, given};
     cursor.Enter();
     for (;;) {
         const Step& step = *cursor.at++;
@@ -290,16 +292,15 @@ void Runner::Run() {
                 break;
             case Do::IfText:
             case Do::IfNotText: {
-                const std::string_view a = Text(cursor, step.a, game.now.scripts->leftText);
-                const std::string_view b = Text(cursor, step.b, game.now.scripts->rightText);
+                const std::string_view a = Text(cursor, step.a, scripts.leftText);
+                const std::string_view b = Text(cursor, step.b, scripts.rightText);
                 if (Holds(a, TextCompare(step.extra), b) != (step.what == Do::IfText)) cursor.Jump(step.target);
                 Look(cursor);
                 break;
             }
             case Do::Switch: cursor.Jump(cursor.script->cases[step.target].Find(cursor.Value(step.a))); break;
             case Do::SwitchText:
-                cursor.Jump(
-                    cursor.script->textCases[step.target].Find(Text(cursor, step.a, game.now.scripts->leftText)));
+                cursor.Jump(cursor.script->textCases[step.target].Find(Text(cursor, step.a, scripts.leftText)));
                 break;
 
             case Do::Jump:
@@ -327,7 +328,7 @@ void Runner::Run() {
 
             case Do::SetText: {
                 if (size_t(step.more) >= store.texts.size()) store.texts.resize(size_t(step.more) + 1);
-                const std::string_view from = Text(cursor, step.b, game.now.scripts->rightText);
+                const std::string_view from = Text(cursor, step.b, scripts.rightText);
                 cursor.Leave();
                 if (FindRoomForText(game, from.size()))
                     PutText(store.texts[size_t(step.more)], TextPlacement(step.extra), from);
@@ -351,7 +352,7 @@ void Runner::Run() {
                 const ScriptCall& next = cursor.script->calls[step.target];
                 int* self = store.numbers.data() + store.CommonStart(next.commonEvent);
                 for (const Operand number : next.numbers) *self++ = cursor.Value(number), cursor.wrote = true;
-                if (PushCommonEvent(game, interpreter, next.commonEvent, next.result)) cursor.Enter();
+                if (PushCommonEvent(game, scripts, interpreter, next.commonEvent, next.result)) cursor.Enter();
                 break;
             }
             case Do::Return:
@@ -430,7 +431,7 @@ void Game_EventInterpreter::Start(Game& game, const CommandList& commands, int m
 }
 
 bool Game_EventInterpreter::CallCommonEvent(Game& game, int commonEvent, VariableId result) {
-    return PushCommonEvent(game, *this, commonEvent, result);
+    return PushCommonEvent(game, *game.now.scripts, *this, commonEvent, result);
 }
 
 bool Game_EventInterpreter::CallPage(Game& game, const CommandList& commands, int event) {

@@ -19,7 +19,11 @@ public:
 private:
     mutable std::shared_ptr<T> value;  // which knows how to end what is unknown here
 
-    T& Made() const { return value ? *value : *(value = std::make_shared<T>()); }
+    T& Made() const {
+        if (!value) Make();
+        return *value;
+    }
+    [[gnu::cold, gnu::noinline]] void Make() const { value = std::make_shared<T>(); }
 };
 
 }  // namespace varn
