@@ -46,6 +46,8 @@ struct GraphQuad {                  // for many at once: text
 };
 void DrawQuads(int graph, std::span<const GraphQuad> quads, Ink ink = {});
 
+enum class PrimitiveType : uint8_t { Points = 1, Lines, LineStrip, Triangles, TriangleStrip, TriangleFan };
+
 void DrawImage(const ImageView& image, PointF at, Ink ink = {});
 
 // Shapes of one colour. A frame is one pixel wide, inside its area; a line is drawn without its second end.

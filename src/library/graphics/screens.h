@@ -35,6 +35,8 @@ struct Rule {  // rule image: how far its transition is, how soft its edge
     Byte border, range;
     bool operator==(const Rule&) const = default;
 };
+enum class Comparison : uint8_t { Never = 1, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always };
+
 struct DrawSettings {
     int screen = BackScreen;  // or a graph that can be drawn on
     Rect area;                // nothing is drawn outside

@@ -18,6 +18,11 @@ struct Color {
     bool operator==(const Color&) const = default;
 };
 
+struct ColorF {  // 1 is the whole; more is brighter than white
+    float red = 0, green = 0, blue = 0, alpha = 0;
+    bool operator==(const ColorF&) const = default;
+};
+
 constexpr uint32_t ToARGB(Color c) { return uint32_t(c.alpha) << 24 | c.red << 16 | c.green << 8 | c.blue; }
 constexpr Color FromARGB(uint32_t argb) {
     return {uint8_t(argb >> 16), uint8_t(argb >> 8), uint8_t(argb), uint8_t(argb >> 24)};
