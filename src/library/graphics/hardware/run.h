@@ -28,8 +28,10 @@ public:
     // in pieces.
     const GraphTexture* Take(Graph& graph, Ink ink) {
         const GraphTexture* picture = graph.image->texture.get();
-        ink.opaque = ink.opaque && graph.image->HasAlpha();
-        return picture->texture && Takes(picture->texture.get(), ink) ? picture : Begin({graph, ink, FindRuleGraph()});
+        const uint64_t counts = graph.image->HasAlpha() ? ~uint64_t(0) : ~(Bits({.opaque = true}) ^ Bits({}));
+        return picture->texture && Takes(picture->texture.get(), Bits(ink) & counts)
+                   ? picture
+                   : Begin({graph, ink, FindRuleGraph()});
     }
     const GraphTexture* Begin(const Layer& layer);
     // The same for one colour; the place in the texture that has it.
@@ -37,7 +39,7 @@ public:
     void End() { texture = nullptr; }  // what the next quads need may have changed
 
     // As quads have it.
-    uint32_t ColorOf(Ink ink) const { return uint32_t(std::bit_cast<uint64_t>(ink) >> 8) | leastColor; }
+    uint32_t ColorOf(Ink ink) const { return uint32_t(Bits(ink) >> 8) | leastColor; }
 
     // Sides may be reversed. What lies outside the draw area is cut off.
     void AddRectangle(const RectF& place, const RectF& texture, uint32_t color) const {
@@ -51,9 +53,9 @@ public:
     RectF area;  // nothing is drawn outside
 
 private:
-    bool Takes(const gpu::Texture* wanted, Ink ink) const {
-        return wanted == texture && !((std::bit_cast<uint64_t>(ink) ^ kind) & fixed);
-    }
+    // An ink is one number here: a byte changed by itself would have to reach memory before the whole can be read.
+    static constexpr uint64_t Bits(Ink ink) { return std::bit_cast<uint64_t>(ink); }
+    bool Takes(const gpu::Texture* wanted, uint64_t ink) const { return wanted == texture && !((ink ^ kind) & fixed); }
     void Begin(gpu::Texture* texture, Ink ink, gpu::Texture* rule = nullptr, const ShaderValues& values = {});
     [[gnu::cold]] void AddCut(RectF place, RectF texture, uint32_t color) const;
 
