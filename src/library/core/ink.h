@@ -2,6 +2,7 @@
 #pragma once
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstdint>
 
 namespace library {
@@ -34,5 +35,8 @@ struct Ink {
     bool operator==(const Ink&) const = default;
 };
 static_assert(sizeof(Ink) == 8);  // one register: draws are many
+
+// All of it as one number, to compare many inks: bytes read and changed one by one would go through memory.
+constexpr uint64_t InkBits(Ink ink) { return std::bit_cast<uint64_t>(ink); }
 
 }  // namespace library

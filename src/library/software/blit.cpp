@@ -65,7 +65,7 @@ void Blit(MemoryImage& target, const MemoryImage& source, Point at, Ink ink, con
     const Transparency transparency = FindTransparency(source, ink, rule, Walk::Blit);
     if (DrawPixelArea* draw = FindPixelAreaDraw(target, source, ink, transparency, rule))
         return draw({target.At(area.left, area.top), source.At(area.left - at.x, area.top - at.y),
-                     target.data->rowBytes, source.data->rowBytes, area.Width(), area.Height(), source.data->keyColor,
+                     target.data->rowBytes, source.data->rowBytes, area.Width(), source.data->keyColor, area.Height(),
                      uint32_t(ink.strength)});
     PixelRule pixels;
     if (ChoosePixelRule(pixels, target, source, ink, transparency, rule, Walk::Blit))

@@ -13,8 +13,10 @@ struct PixelArea {  // a rectangle of both images
     uint8_t* target;
     const uint8_t* source;
     ptrdiff_t targetStep, sourceStep;  // bytes from row to row
-    int width, height;
-    uint32_t keyColor, strength;
+    int width;
+    uint32_t keyColor;
+    int height;  // not beside the width: compared as one number, the two would wait for each other
+    uint32_t strength;
 };
 using DrawPixelArea = void(const PixelArea&);
 

@@ -22,7 +22,7 @@ struct PixelDrawState {
 };
 extern PixelDrawState drawState;
 
-constexpr bool IsDarkened(Ink ink) { return ink.bright != Ink().bright; }
+constexpr bool IsDarkened(Ink ink) { return (ink.bright[0] & ink.bright[1] & ink.bright[2]) != 255; }
 // Colours come to the target as they are.
 constexpr bool Copies(Ink ink) {
     return !IsDarkened(ink) && (ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.strength == 255));

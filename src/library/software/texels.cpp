@@ -85,7 +85,7 @@ TexelPen::TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, cons
 void TexelPen::Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* ruleImage) {
     const auto* source = reinterpret_cast<const uint8_t*>(texels);
     uint8_t* pixels = target.At(x, y);
-    if (draw) return draw({pixels, source, target.data->rowBytes, 0, count, rows, keyColor, strength});
+    if (draw) return draw({pixels, source, target.data->rowBytes, 0, count, keyColor, rows, strength});
     rule.Prepare(run, source, ruleImage, count);
     for (; rows > 0; --rows, pixels += target.data->rowBytes) rule.Blend(pixels, run, count);
 }

@@ -102,10 +102,10 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, gpu::Texture* rule, const ShaderV
                varied ? FindProgram(*row, {ink.opaque, rule != nullptr, masked, true}) : nullptr);
 
     // The next draw may have another strength, but less than full brightness only if the program takes it.
-    constexpr uint64_t strength = Bits({.strength = 255}) & ~Bits({.strength = 0});
-    constexpr uint64_t bright = Bits({}) & ~Bits({.bright = {}});
+    constexpr uint64_t strength = InkBits({.strength = 255}) & ~InkBits({.strength = 0});
+    constexpr uint64_t bright = InkBits({}) & ~InkBits({.bright = {}});
     texture = rule ? nullptr : wanted;  // the rule image lies on each picture anew
-    kind = Bits(ink);
+    kind = InkBits(ink);
     fixed = ~(varied ? strength | bright : strength);
     leastColor = ink.blend == Blend::Copy ? 255 : 0;
     quadKind = added ? uint32_t(Quad::Added) : 0;
@@ -121,7 +121,7 @@ PointF Run::TakeFlat(Color& color, Ink ink) {
     const FlatTexture flat = GetFlatTexture(texture);
     const Ink before = std::bit_cast<Ink>(kind);  // these two make no difference here
     ink.opaque = texture && before.opaque, ink.smooth = texture && before.smooth;
-    if (!texture || !Takes(flat.texture, Bits(ink))) Begin(flat.texture, ink);
+    if (!texture || !Takes(flat.texture, InkBits(ink))) Begin(flat.texture, ink);
     if (ink.blend != Blend::Inverted) return flat.white;
     // The inverse of a flat shape is taken of its colour, not of its white texture.
     color = {uint8_t(~color.red), uint8_t(~color.green), uint8_t(~color.blue)};

@@ -1,7 +1,6 @@
 // Quads that follow each other on one texture with one kind of ink are one draw call: a run. Nearly every draw joins
 // the one before it, so all that this takes stands here.
 #pragma once
-#include <bit>
 #include <functional>
 
 #include "graphics/back_end.h"
@@ -28,8 +27,8 @@ public:
     // in pieces.
     const GraphTexture* Take(Graph& graph, Ink ink) {
         const GraphTexture* picture = graph.image->texture.get();
-        const uint64_t counts = graph.image->HasAlpha() ? ~uint64_t(0) : ~(Bits({.opaque = true}) ^ Bits({}));
-        return picture->texture && Takes(picture->texture.get(), Bits(ink) & counts)
+        const uint64_t counts = graph.image->HasAlpha() ? ~uint64_t(0) : ~(InkBits({.opaque = true}) ^ InkBits({}));
+        return picture->texture && Takes(picture->texture.get(), InkBits(ink) & counts)
                    ? picture
                    : Begin({graph, ink, FindRuleGraph()});
     }
@@ -39,7 +38,7 @@ public:
     void End() { texture = nullptr; }  // what the next quads need may have changed
 
     // As quads have it.
-    uint32_t ColorOf(Ink ink) const { return uint32_t(Bits(ink) >> 8) | leastColor; }
+    uint32_t ColorOf(Ink ink) const { return uint32_t(InkBits(ink) >> 8) | leastColor; }
 
     // Sides may be reversed. What lies outside the draw area is cut off.
     void AddRectangle(const RectF& place, const RectF& texture, uint32_t color) const {
@@ -53,8 +52,6 @@ public:
     RectF area;  // nothing is drawn outside
 
 private:
-    // An ink is one number here: a byte changed by itself would have to reach memory before the whole can be read.
-    static constexpr uint64_t Bits(Ink ink) { return std::bit_cast<uint64_t>(ink); }
     bool Takes(const gpu::Texture* wanted, uint64_t ink) const { return wanted == texture && !((ink ^ kind) & fixed); }
     void Begin(gpu::Texture* texture, Ink ink, gpu::Texture* rule = nullptr, const ShaderValues& values = {});
     [[gnu::cold]] void AddCut(RectF place, RectF texture, uint32_t color) const;
