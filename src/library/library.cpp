@@ -8,7 +8,8 @@
 #include "font/font.h"
 #include "graphics/screens.h"
 #include "input/input.h"
-#include "model/model.h"
+#include "model/live2d.h"
+#include "model/models.h"
 #include "movie/movie.h"
 #include "sound/sound.h"
 #include "text_input/text_input.h"
@@ -31,8 +32,8 @@ constexpr Module Modules[] = {
     {StartSoundSystem, EndSoundSystem, false},
     {InitFontSystem, TerminateFontSystem, false},
     {InitTextInput, TerminateTextInput, false},
-    {Model_InitializeModelSystem, Model_TerminateModelSystem, false},
-    {Live2D_InitializeModelSystem, Live2D_TerminateModelSystem, false},
+    {InitModels, TerminateModels, false},
+    {InitLive2D, TerminateLive2D, false},
 };
 
 void EndModules(size_t count) {

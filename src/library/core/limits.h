@@ -12,6 +12,8 @@ constexpr int SoundRate = 384000;                       // frames a second; twic
 constexpr int64_t SoundFrames = int64_t{1} << 40;       // a month at that rate; no sum with a length overflows
 constexpr int64_t DecodedSamples = int64_t{128} << 20;  // of a sound in plain memory: half a GiB of floats
 
+constexpr int MeshElements = 1 << 24;  // vertices or indices of one buffer: 1.4 GiB of vertices
+
 // Places in pictures are floats, too, and these count every pixel up to here.
 constexpr int ImageSide = 1 << 24;
 

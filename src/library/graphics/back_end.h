@@ -52,6 +52,10 @@ struct Graph {
     ~Graph();
 };
 
+struct MeshDraw;  // mesh.h
+struct SceneView;
+struct Surface;  // space.h
+
 struct BackEnd {
     bool (*open)();          // makes the device and the draw screen; false: this way doesn't work here
     void (*close)();         // no graph is left by then
@@ -85,6 +89,10 @@ struct BackEnd {
     void (*drawLetters)(const Letters& text, const Turn& turn, Ink ink);  // null on the device, where letters are quads
     void (*fillAreas)(std::span<const Rect> areas, Color color, Ink ink);  // inside the draw area
     void (*fillQuad)(const Corners& corners, Color color, Ink ink);
+
+    // Whatever waits of the draws above goes first. Null: nothing is seen in space.
+    void (*renderMesh)(const MeshDraw& mesh, const Surface& surface, const SceneView& view) = nullptr;
+    void (*clearDepth)(Rect area) = nullptr;  // of what is drawn on
 
     // The full-screen mask, one byte a pixel: masked draws leave alone what is not 0. It has changed in this area.
     // Null: there is none.

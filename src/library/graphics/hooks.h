@@ -20,8 +20,7 @@ struct MovieHooks {
 void SetMovieHooks(const MovieHooks& hooks);
 
 struct ModelHooks {
-    int (*drawPending)() = nullptr;  // before a frame is shown
-    int (*deleteAll)() = nullptr;    // before the graphics end
+    void (*deleteAll)() = nullptr;  // before the graphics end
 };
 void SetModelHooks(const ModelHooks& hooks);
 

@@ -61,6 +61,7 @@ int InitGraphics() {
     InitHandleType<Graph>(HandleType::Graph, 262144, "Graph");
     InitSoftImages();
     InitMasks();
+    InitSpace();
 
     const BackEnd* backEnd = service.softwareWanted ? &SoftwareBackEnd : &D3D11BackEnd;
     if (!backEnd->open()) {
@@ -84,6 +85,7 @@ int InitGraphics() {
 int TerminateGraphics() {
     if (graphics.models.deleteAll) graphics.models.deleteAll();
     TerminateMasks();
+    TerminateSpace();
     TerminateHandleType(HandleType::SoftImage);
     if (graphics.backEnd) SetDrawScreen(BackScreen);
     TerminateHandleType(HandleType::Graph);
@@ -122,7 +124,6 @@ int ChangeScreenMode(int width, int height, int depth, int /*refreshRate*/) {
 
 void PresentFrame() {
     if (!graphics.backEnd || GetLibraryEndRequest()) return;
-    if (graphics.models.drawPending) graphics.models.drawPending();
     service.shownAt = GetMillisecondTime();
     service.exposed = GetMainWindow()->State().exposed;
     graphics.backEnd->showScreen();
@@ -147,6 +148,7 @@ void SetDrawScreen(int screen) {
     const bool isScreen = screen == BackScreen || screen == FrontScreen;
     if (graphics.settings.screen == FrontScreen) PresentFrame();
     graphics.settings.screen = screen;
+    graphics.settings.camera = nullptr;
     graphics.screenGraph = graph;
     graphics.targetSize = graph ? graph->size : isScreen ? graphics.screen : Size{};
     graphics.backEnd->setScreen(graph);
@@ -178,19 +180,23 @@ void ClearScreen() { ClearArea(WholeTarget()); }
 void ClearArea(Rect area) {
     if (!graphics.backEnd) return;
     ClipRectToRect(area, WholeTarget());
-    if (!area.IsEmpty()) graphics.backEnd->clear(area);
+    if (area.IsEmpty()) return;
+    graphics.backEnd->clear(area);
+    if (graphics.backEnd->clearDepth) graphics.backEnd->clearDepth(area);
 }
 
 DrawOn::DrawOn(int screen) : before(graphics.settings) {
     SetDrawScreen(screen);
     SetRule();
     SetMasked(false);
+    ClearShadowMap(screen);
 }
 DrawOn::~DrawOn() {
     if (graphics.settings.screen != before.screen) SetDrawScreen(before.screen);
     SetDrawArea(before.area);
     SetRule(before.rule);
     SetMasked(before.masked);
+    graphics.settings.camera = before.camera;
 }
 
 }  // namespace library

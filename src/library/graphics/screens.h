@@ -3,6 +3,8 @@
 // The screen's size is the game's, whatever the window measures. A new size keeps every graph and calls the restore
 // callback; window and full screen change nothing here.
 #pragma once
+#include <memory>
+
 #include "core/geometry.h"
 #include "core/ink.h"
 
@@ -37,11 +39,14 @@ struct Rule {  // rule image: how far its transition is, how soft its edge
 };
 enum class Comparison : uint8_t { Never = 1, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always };
 
+struct Camera;  // space.h
+
 struct DrawSettings {
     int screen = BackScreen;  // or a graph that can be drawn on
     Rect area;                // nothing is drawn outside
     Rule rule;
-    bool masked = false;  // the full-screen mask counts for every draw
+    bool masked = false;                   // the full-screen mask counts for every draw
+    std::shared_ptr<const Camera> camera;  // of draws in space; null: the one that a new screen gets
     bool operator==(const DrawSettings&) const = default;
 };
 const DrawSettings& GetDrawSettings();
@@ -54,6 +59,7 @@ void ClearScreen();  // what is drawn on, to transparent black, whatever the dra
 void ClearArea(Rect area);
 
 // Draws go onto another screen as long as it lives, onto all of it, without rule image or mask; then all is as before.
+// Draws in space may also go into a shadow map, which is empty at first.
 class DrawOn {
 public:
     explicit DrawOn(int screen);

@@ -32,6 +32,9 @@ void InitSoftImages();
 void InitMasks();
 void TerminateMasks();
 void FitMaskToTarget();  // it grows with what is drawn on
+void InitSpace();
+void TerminateSpace();
+void ClearShadowMap(int map);  // anything else is left alone
 
 // Logs why a public call has failed, and hands it on.
 Fault Report(Fault fault);

@@ -1,12 +1,43 @@
-#include "model/live2d_core.h"
+#include "model/live2d.h"
 
 #include <string>
 
 #include "core/log.h"
+#include "graphics/screens.h"
+#include "platform/module.h"
 
 namespace library {
 
-int CheckLive2DFunctions(const std::function<void*(const char* name)>& find) {
+static std::string path;
+static std::unique_ptr<platform::Module> core;
+
+void SetLive2DLibrary(std::string_view where) { path = where; }
+void* FindLive2DFunction(const char* name) { return core ? core->Find(name) : nullptr; }
+
+int InitLive2D() {
+    if (core) return 0;
+    if (!IsGpuRenderingActive()) return -1;
+    core = platform::Module::Open(path.empty() ? "Live2DCubismCore.dll" : path);
+    if (!core) {
+        if (!path.empty()) LogFormat("Live2DCubismCore.dll の読み込みに失敗しました");
+        return -1;
+    }
+    LogFormat("Live2DCubismCore.dll の読み込みに成功しました");
+    if (!HasLive2DFunctions(FindLive2DFunction)) {
+        core.reset();
+        return -1;
+    }
+    InitHandleType<Live2DModel>(HandleType::Live2DModel, 32768, "Live2DModel");
+    return 0;
+}
+
+int TerminateLive2D() {
+    TerminateHandleType(HandleType::Live2DModel);
+    core.reset();
+    return 0;
+}
+
+bool HasLive2DFunctions(const std::function<void*(const char* name)>& find) {
     static constexpr struct {
         const char* name;
         int argumentBytes;
@@ -49,13 +80,13 @@ int CheckLive2DFunctions(const std::function<void*(const char* name)>& find) {
         {"csmGetDrawableIndices", 4, 3},
         {"csmResetDrawableDynamicFlags", 4, 1},
     };
-    for (const auto& function : functions)
-        if (!find(function.name)) {
-            LogFormat("Error : Live2D API _%s@%d%sを取得できませんでした", function.name, function.argumentBytes,
-                      std::string(function.tabs, '\t'));
-            return -1;
-        }
-    return 0;
+    for (const auto& function : functions) {
+        if (find(function.name)) continue;
+        LogFormat("Error : Live2D API _%s@%d%sを取得できませんでした", function.name, function.argumentBytes,
+                  std::string(size_t(function.tabs), '\t'));
+        return false;
+    }
+    return true;
 }
 
 }  // namespace library

@@ -1,0 +1,69 @@
+// One draw in space: the seam between space.cpp, the models above and the ways to draw below.
+#pragma once
+#include <algorithm>
+#include <cstddef>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "graphics/space.h"
+
+namespace platform::gpu {
+struct Buffer;
+struct Texture;
+}  // namespace platform::gpu
+
+namespace library {
+
+// Vertices or indices. The device gets what has changed with the next draw.
+struct MeshBuffer {
+    std::vector<std::byte> bytes;
+    size_t changedFrom = 0, changedTo = 0;  // equal: nothing
+    std::shared_ptr<platform::gpu::Buffer> device;
+
+    void Write(size_t first, std::span<const std::byte> from) {  // inside
+        std::ranges::copy(from, bytes.begin() + ptrdiff_t(first));
+        changedFrom = changedFrom == changedTo ? first : std::min(changedFrom, first);
+        changedTo = std::max(changedTo, first + from.size());
+    }
+};
+
+constexpr int MostMatrices = 340;  // at once
+
+struct MeshDraw {
+    MeshBuffer *vertices = nullptr, *indices = nullptr;  // no indices: the vertices in their order
+    int first = 0, count = 0;
+    PrimitiveType primitive = PrimitiveType::Triangles;
+    int weights = 0;                     // 0, 4 or 8 for each vertex: four bytes of bones, four floats, behind it
+    std::span<const Matrix4D> matrices;  // into the camera's space: one for each copy, or all bones of each copy
+    int copies = 1;
+    bool pixels = false;
+    bool opaque = false;  // but for what its picture lets through
+    const Matrix4* texturePlace = nullptr;
+    float outline = 0, opacity = 1;  // outline above 0: its pass
+};
+void RenderMesh(const MeshDraw& mesh, const Surface& surface);
+
+// What the ways to draw need of the scene.
+struct SceneView {
+    Matrix4D view, toTarget;        // into the camera's space, then onto the whole target: x, y from -1 to 1
+    std::span<const Light> lights;  // those that count: directional ones, spots, points
+    std::array<int, 3> counts = {};
+    bool lighting = true;
+    Fog fog;
+    std::array<ShadowMap*, 3> shadows = {};  // null: none
+    std::array<Matrix4D, 3> toShadow;        // from the camera's space to a place in the map from 0 to 1, and depth
+    ShadowMap* into = nullptr;               // the map that is drawn on
+};
+
+struct ShadowTexture {
+    std::shared_ptr<platform::gpu::Texture> depth;  // null until something is drawn on it
+    bool fresh = true;                              // to be cleared before
+};
+
+bool IsSpaceSeen();            // false in software drawing
+Matrix4D GetCameraToScreen();  // from the camera's space to pixels
+// Surely not seen in the draw area. The matrix takes the box to pixels.
+bool IsBoxHidden(const VectorD& lowest, const VectorD& highest, const Matrix4D& toScreen);
+
+}  // namespace library

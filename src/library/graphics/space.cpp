@@ -1,0 +1,327 @@
+#include "graphics/space.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <numbers>
+
+#include "core/limits.h"
+#include "graphics/mesh.h"
+#include "graphics/state.h"
+#include "window/window.h"
+
+namespace library {
+
+struct VertexBuffer {
+    static constexpr HandleType Type = HandleType::VertexBuffer;
+    MeshBuffer data;
+};
+struct IndexBuffer {
+    static constexpr HandleType Type = HandleType::IndexBuffer;
+    MeshBuffer data;
+    std::optional<uint32_t> highest;  // of the indices; empty: they have changed
+};
+
+constexpr size_t MostLights = 6;  // hardware/shaders/space.glsl
+static struct {
+    Fog fog;
+    bool lighting = true;
+    int defaultLight = 0;
+    std::array<int, 3> shadowMaps = {};
+    std::array<Light, MostLights> lights;  // of the last draw
+    MeshBuffer vertices, indices;          // of lists that have no buffers; they only grow
+} space;
+
+// Where and how it is looked at.
+
+static ShadowMap* FindDrawnMap() { return LookupHandle<ShadowMap>(graphics.settings.screen); }
+
+// The light's own space: it has the whole area between -1 and 1 in x and y, and between 0 and 1 in z.
+static Matrix4D GetShadowView(const ShadowMap& map) {
+    const VectorD z = Normalize(map.direction), side = Cross(VectorD{0, 1, 0}, z);
+    const VectorD x = Normalize(Dot(side, side) > 1e-7 ? side : Cross(VectorD{1, 0, 0}, z)), y = Cross(z, x);
+    VectorD low = {1e300, 1e300, 1e300}, high = {-1e300, -1e300, -1e300};
+    for (int i = 0; i < 8; ++i) {
+        const VectorD corner = {i & 1 ? map.highest.x : map.lowest.x, i & 2 ? map.highest.y : map.lowest.y,
+                                i & 4 ? map.highest.z : map.lowest.z};
+        const VectorD p = {Dot(corner, x), Dot(corner, y), Dot(corner, z)};
+        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+    }
+    const auto scale = [](double size, double from, double to) { return size / std::max(to - from, 1e-6); };
+    const double sx = scale(2, low.x, high.x), sy = scale(2, low.y, high.y), sz = scale(1, low.z, high.z);
+    return {{{{x.x * sx, y.x * sy, z.x * sz, 0},
+              {x.y * sx, y.y * sy, z.y * sz, 0},
+              {x.z * sx, y.z * sy, z.z * sz, 0},
+              {-(low.x + high.x) / 2 * sx, -(low.y + high.y) / 2 * sy, -low.z * sz, 1}}}};
+}
+
+static Camera MakeFirstCamera() {
+    const double width = graphics.targetSize.width, height = graphics.targetSize.height;
+    const double distance = height / 2 / 0.57735026;  // the tangent of half the field of view
+    const VectorD eye = {width / 2, height / 2, -distance};
+    return {.view = BuildLookAtMatrix(eye, eye + VectorD{0, 0, 1}, {0, 1, 0}),
+            .viewport = BuildViewportMatrix(width / 2, height / 2, width, height),
+            .projection = {.nearest = distance * .1, .farthest = distance + 20000}};
+}
+
+Camera GetCamera() {
+    Camera camera = graphics.settings.camera ? *graphics.settings.camera : MakeFirstCamera();
+    if (const ShadowMap* map = FindDrawnMap()) {  // it is the light that looks
+        camera.view = GetShadowView(*map);
+        camera.viewport =
+            BuildViewportMatrix(map->size.width / 2., map->size.height / 2., map->size.width, map->size.height);
+        camera.projection = {.kind = Projection::Direct};
+    }
+    return camera;
+}
+void SetCamera(const Camera& camera) { graphics.settings.camera = std::make_shared<Camera>(camera); }
+
+void SetCameraPosTargetUp(const VectorD& eye, const VectorD& target, const VectorD& up) {
+    Camera camera = GetCamera();
+    camera.view = BuildLookAtMatrix(eye, target, up);
+    SetCamera(camera);
+}
+void SetCameraScreenCenter(double x, double y) {
+    Camera camera = GetCamera();
+    camera.viewport = BuildViewportMatrix(x, y, graphics.targetSize.width, graphics.targetSize.height);
+    SetCamera(camera);
+}
+
+// The view turns by these backward: about y, then x, then z.
+CameraAngles ComputeCameraAngles() {
+    const auto v = GetCamera().view.rows;
+    const double ahead = std::hypot(v[0][2], v[2][2]);
+    if (ahead < 1e-8) {
+        const double down = v[1][2] < 0 ? 1 : -1;
+        return {0, down * std::numbers::pi / 2, std::atan2(-v[0][1], down * v[2][1])};
+    }
+    const double up = v[1][1] < 0 ? -1 : 1;  // upside down: it has looked over the top
+    return {std::atan2(up * v[0][2], up * v[2][2]), std::atan2(0 - v[1][2], up * ahead),
+            std::atan2(up * v[1][0], up * v[1][1])};
+}
+
+static Matrix4D GetProjectionMatrix(const Projection& p) {
+    const double aspect = double(graphics.targetSize.height) / std::max(graphics.targetSize.width, 1) * p.dotAspect;
+    return p.kind == Projection::Direct        ? p.matrix
+           : p.kind == Projection::Perspective ? BuildPerspectiveMatrix(p.fieldOfView, p.nearest, p.farthest, aspect)
+                                               : BuildOrthoMatrix(p.height, p.nearest, p.farthest, aspect);
+}
+static Matrix4D GetCameraToScreen(const Camera& camera) {
+    return MultiplyMatrix(GetProjectionMatrix(camera.projection), camera.viewport);
+}
+Matrix4D GetCameraToScreen() { return GetCameraToScreen(GetCamera()); }
+static Matrix4D GetWorldToScreen() {
+    const Camera camera = GetCamera();
+    return MultiplyMatrix(MultiplyMatrix(camera.world, camera.view), GetCameraToScreen(camera));
+}
+
+VectorD ProjectWorldToScreenD(const VectorD& point) {
+    const auto [x, y, z, w] = TransformVector(point, GetWorldToScreen());
+    return {x / w, y / w, z / w};
+}
+std::optional<VectorD> ProjectScreenToWorldD(const VectorD& point) {
+    const auto inverse = InvertMatrix(GetWorldToScreen());
+    if (!inverse) return {};
+    const auto [x, y, z, w] = TransformVector(point, *inverse);
+    return VectorD{x / w, y / w, z / w};
+}
+
+// A box is surely not seen when all its corners lie beyond the same side of what is seen.
+static bool IsHidden(std::span<const VectorD, 8> corners, const Matrix4D& toScreen) {
+    const Rect& area = graphics.settings.area;
+    if (area.IsEmpty()) return false;  // nothing is known, as on a shadow map
+    int beyond = 63;
+    for (const VectorD& corner : corners) {
+        const auto [x, y, z, w] = TransformVector(corner, toScreen);
+        beyond &= (x < area.left * w) | (x > area.right * w) << 1 | (y < area.top * w) << 2 |
+                  (y > area.bottom * w) << 3 | (z < 0) << 4 | (z > w) << 5;
+    }
+    return beyond != 0;
+}
+bool IsBoxOutsideViewFrustum(std::span<const VectorD, 8> corners) { return IsHidden(corners, GetWorldToScreen()); }
+bool IsBoxHidden(const VectorD& lowest, const VectorD& highest, const Matrix4D& toScreen) {
+    std::array<VectorD, 8> corners;
+    for (int i = 0; i < 8; ++i)
+        corners[size_t(i)] = {i & 1 ? highest.x : lowest.x, i & 2 ? highest.y : lowest.y, i & 4 ? highest.z : lowest.z};
+    return IsHidden(corners, toScreen);
+}
+
+// What lights it, and what lies between.
+
+int MakeLight(const Light& light) {
+    const int handle = AllocateHandle(HandleType::Light);
+    if (handle >= 0) *LookupHandle<Light>(handle) = light;
+    return handle;
+}
+int GetDefaultLight() { return space.defaultLight; }
+void DiscardAllLights() {
+    DeleteHandlesOfType(HandleType::Light, [](int light) { return light == space.defaultLight; });
+}
+void EnableLighting(bool enabled) { space.lighting = enabled; }
+void SetFog(const Fog& fog) { space.fog = fog; }
+
+Result<int> MakeShadowMap(Size size) {
+    if (size.width <= 0 || size.height <= 0) return Report({"A shadow map needs a size"});
+    const int handle = AllocateHandle(HandleType::ShadowMap);
+    if (handle < 0) return Fault{"There are too many shadow maps"};  // the log has it
+    LookupHandle<ShadowMap>(handle)->size = size;
+    return handle;
+}
+void BindShadowMap(int slot, int map) {
+    if (slot >= 0 && size_t(slot) < space.shadowMaps.size()) space.shadowMaps[size_t(slot)] = map;
+}
+void ClearShadowMap(int map) {
+    if (ShadowMap* data = LookupHandle<ShadowMap>(map)) data->texture = std::make_shared<ShadowTexture>();
+}
+
+void InitSpace() {
+    InitHandleType<Light>(HandleType::Light, 4096, "Light");
+    InitHandleType<VertexBuffer>(HandleType::VertexBuffer, 32768, "VertexBuffer");
+    InitHandleType<IndexBuffer>(HandleType::IndexBuffer, 32768, "IndexBuffer");
+    InitHandleType<ShadowMap>(HandleType::ShadowMap, 8192, "ShadowMap");
+    space.defaultLight = MakeLight({.kind = Light::Directional, .direction = Normalize(VectorD{1, -1, 1})});
+}
+void TerminateSpace() {
+    for (const HandleType type :
+         {HandleType::Light, HandleType::VertexBuffer, HandleType::IndexBuffer, HandleType::ShadowMap})
+        TerminateHandleType(type);
+    space = {};
+}
+
+// Draws.
+
+bool IsSpaceSeen() { return graphics.backEnd && graphics.backEnd->renderMesh; }
+
+static void TakeLights(SceneView& view) {
+    size_t count = 0;
+    for (const Light::Kind kind : {Light::Directional, Light::Spot, Light::Point})
+        ForEachHandle<Light>([&](int, const Light& light) {
+            if (!light.enabled || light.kind != kind || count == MostLights) return;
+            space.lights[count++] = light;
+            ++view.counts[size_t(Light::Directional - kind)];
+        });
+    view.lights = std::span(space.lights).first(count);
+}
+
+static void TakeShadows(SceneView& view) {
+    if (space.shadowMaps == std::array<int, 3>{}) return;
+    const auto toWorld = InvertMatrix(view.view);
+    if (!toWorld) return;
+    static constexpr Matrix4D toPlace = {{{{.5, 0, 0, 0}, {0, -.5, 0, 0}, {0, 0, 1, 0}, {.5, .5, 0, 1}}}};
+    for (size_t i = 0; i < view.shadows.size(); ++i) {
+        ShadowMap* map = LookupHandle<ShadowMap>(space.shadowMaps[i]);
+        if (!map || !map->texture) continue;
+        view.shadows[i] = map;
+        view.toShadow[i] = MultiplyMatrix(MultiplyMatrix(*toWorld, GetShadowView(*map)), toPlace);
+    }
+}
+
+static void UpdateMovies(const Surface& surface) {
+    for (const SurfaceTexture* texture : {&surface.texture, &surface.layer, &surface.normals, &surface.shine,
+                                          &surface.toon, &surface.toonShine, &surface.sphere}) {
+        const Graph* graph = texture->graph > 0 ? LookupHandle<Graph>(texture->graph) : nullptr;
+        if (graph && graph->image->movie >= 0 && graphics.movies.update) graphics.movies.update(graph->image->movie);
+    }
+}
+
+void RenderMesh(const MeshDraw& mesh, const Surface& surface) {
+    ShadowMap* into = FindDrawnMap();
+    if (!IsSpaceSeen() || mesh.count <= 0 || (!into && graphics.settings.area.IsEmpty())) return;
+    WaitWhileInactive();
+    UpdateMovies(surface);
+    const Camera camera = GetCamera();
+    const Size size = into ? into->size : graphics.targetSize;
+    const Matrix4D toWhole = {
+        {{{2. / size.width, 0, 0, 0}, {0, -2. / size.height, 0, 0}, {0, 0, 1, 0}, {-1, 1, 0, 1}}}};
+    SceneView view = {.view = camera.view,
+                      .toTarget = mesh.pixels ? toWhole : MultiplyMatrix(GetCameraToScreen(camera), toWhole),
+                      .lighting = space.lighting,
+                      .fog = space.fog,
+                      .into = into};
+    if (!into && !mesh.pixels && surface.kind != Surface::Unlit && space.lighting) TakeLights(view), TakeShadows(view);
+    graphics.backEnd->renderMesh(mesh, surface, view);
+}
+
+static MeshBuffer* Lend(MeshBuffer& buffer, std::span<const std::byte> content) {
+    if (buffer.bytes.size() < content.size()) buffer.bytes.resize(std::max(content.size(), buffer.bytes.size() * 2));
+    buffer.Write(0, content);
+    return &buffer;
+}
+
+template <class Element>
+static std::span<const Element> View(const MeshBuffer& buffer) {
+    return {reinterpret_cast<const Element*>(buffer.bytes.data()), buffer.bytes.size() / sizeof(Element)};
+}
+static uint32_t FindHighest(std::span<const uint32_t> indices) {
+    uint32_t highest = 0;
+    for (const uint32_t index : indices) highest = std::max(highest, index);
+    return highest;
+}
+
+void DrawVertices3D(const VertexList3D& list, const Surface& surface) {
+    if (!IsSpaceSeen()) return;
+    VertexBuffer* vertices = LookupHandle<VertexBuffer>(list.vertexBuffer);
+    IndexBuffer* indices = LookupHandle<IndexBuffer>(list.indexBuffer);
+    if ((list.vertexBuffer > 0 && !vertices) || (list.indexBuffer > 0 && !indices)) return;
+
+    const size_t vertexCount = vertices ? View<Vertex3D>(vertices->data).size() : list.vertices.size();
+    const std::span<const uint32_t> named = indices ? View<uint32_t>(indices->data) : list.indices;
+    const bool indexed = indices || !named.empty();
+    const size_t all = indexed ? named.size() : vertexCount;
+    if (list.first < 0 || size_t(list.first) > all) return;
+    const size_t first = size_t(list.first), count = list.count < 0 ? all - first : size_t(list.count);
+    if (count == 0 || count > all - first) return;
+    if (indexed) {
+        // Buffers stay from draw to draw, so that they are looked through once.
+        if (indices && !indices->highest) indices->highest = FindHighest(named);
+        const bool sound = indices && *indices->highest < vertexCount;
+        if (!sound && FindHighest(named.subspan(first, count)) >= vertexCount) return;
+    }
+
+    const Camera camera = list.pixels ? Camera() : GetCamera();
+    const Matrix4D matrix = MultiplyMatrix(camera.world, camera.view);
+    MeshDraw mesh = {.vertices = vertices ? &vertices->data : Lend(space.vertices, std::as_bytes(list.vertices)),
+                     .first = int(first),
+                     .count = int(count),
+                     .primitive = list.primitive,
+                     .matrices = {&matrix, 1},
+                     .pixels = list.pixels,
+                     .texturePlace = &list.texturePlace};
+    if (indexed) mesh.indices = indices ? &indices->data : Lend(space.indices, std::as_bytes(list.indices));
+    RenderMesh(mesh, surface);
+}
+
+template <class Buffer, class Element>
+static Result<int> MakeBuffer(int count) {
+    if (count <= 0 || count > limits::MeshElements) return Report({"A buffer can't have so many elements"});
+    const int handle = AllocateHandle(Buffer::Type);
+    if (handle < 0) return Fault{"There are too many buffers"};  // the log has it
+    const std::vector<Element> elements(static_cast<size_t>(count));
+    const auto bytes = std::as_bytes(std::span(elements));
+    LookupHandle<Buffer>(handle)->data.bytes.assign(bytes.begin(), bytes.end());
+    return handle;
+}
+template <class Element>
+static Result<void> Write(MeshBuffer* buffer, int first, std::span<const Element> elements) {
+    if (!buffer) return Report({"The buffer is gone"});
+    const size_t all = buffer->bytes.size() / sizeof(Element);
+    if (first < 0 || size_t(first) > all || elements.size() > all - size_t(first))
+        return Report({"The buffer ends before what is written"});
+    buffer->Write(size_t(first) * sizeof(Element), std::as_bytes(elements));
+    return {};
+}
+
+Result<int> MakeVertexBuffer(int count) { return MakeBuffer<VertexBuffer, Vertex3D>(count); }
+Result<int> MakeIndexBuffer(int count) { return MakeBuffer<IndexBuffer, uint32_t>(count); }
+Result<void> WriteVertices(int buffer, int first, std::span<const Vertex3D> vertices) {
+    VertexBuffer* data = LookupHandle<VertexBuffer>(buffer);
+    return Write(data ? &data->data : nullptr, first, vertices);
+}
+Result<void> WriteIndices(int buffer, int first, std::span<const uint32_t> indices) {
+    IndexBuffer* data = LookupHandle<IndexBuffer>(buffer);
+    if (data) data->highest.reset();
+    return Write(data ? &data->data : nullptr, first, indices);
+}
+
+}  // namespace library

@@ -1,0 +1,61 @@
+// Draws in space, written down in place of being drawn: what arrives at the device, without one.
+#pragma once
+#include <cstring>
+#include <optional>
+#include <vector>
+
+#include "graphics/mesh.h"
+#include "graphics/state.h"
+
+namespace library {
+
+struct RecordedMesh {
+    std::vector<Vertex3D> vertices;
+    std::vector<uint32_t> indices;  // those that are drawn
+    int count = 0, copies = 0, weights = 0;
+    std::vector<Matrix4D> matrices;
+    float outline = 0, opacity = 0;
+    Surface surface;
+    SceneView view;
+    std::vector<Light> lights;
+};
+
+class RecordMeshes {
+public:
+    RecordMeshes() : before(graphics.backEnd), table(*before) {
+        draws.clear();
+        table.renderMesh = Record;
+        graphics.backEnd = &table;
+    }
+    ~RecordMeshes() { graphics.backEnd = before; }
+    RecordMeshes(const RecordMeshes&) = delete;
+
+    inline static std::vector<RecordedMesh> draws;
+
+private:
+    static void Record(const MeshDraw& mesh, const Surface& surface, const SceneView& view) {
+        RecordedMesh draw = {.count = mesh.count,
+                             .copies = mesh.copies,
+                             .weights = mesh.weights,
+                             .matrices = {mesh.matrices.begin(), mesh.matrices.end()},
+                             .outline = mesh.outline,
+                             .opacity = mesh.opacity,
+                             .surface = surface,
+                             .view = view,
+                             .lights = {view.lights.begin(), view.lights.end()}};
+        const size_t size = sizeof(Vertex3D) + size_t(mesh.weights) * 5;
+        draw.vertices.resize(mesh.vertices->bytes.size() / size);
+        for (size_t i = 0; i < draw.vertices.size(); ++i)
+            std::memcpy(&draw.vertices[i], &mesh.vertices->bytes[i * size], sizeof(Vertex3D));
+        if (mesh.indices) {
+            draw.indices.resize(size_t(mesh.count));
+            std::memcpy(draw.indices.data(), &mesh.indices->bytes[size_t(mesh.first) * 4], size_t(mesh.count) * 4);
+        }
+        draws.push_back(std::move(draw));
+    }
+
+    const BackEnd* before;
+    BackEnd table;
+};
+
+}  // namespace library

@@ -1,0 +1,232 @@
+#include "graphics/space.h"
+
+#include <cmath>
+#include <numbers>
+#include <random>
+
+#include "graphics_test.h"
+#include "recorded_meshes.h"
+
+namespace library {
+namespace {
+
+constexpr double Pi = std::numbers::pi;
+
+class Space : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(OpenGraphics(GraphicsApiType::Software));
+        ChangeScreenMode(640, 480, 32, 0);
+        recorder.emplace();
+    }
+    void TearDown() override {
+        recorder.reset();
+        CloseGraphics();
+    }
+    std::vector<RecordedMesh>& draws = RecordMeshes::draws;
+
+private:
+    std::optional<RecordMeshes> recorder;
+};
+
+void ExpectNear(const VectorD& a, const VectorD& b, double limit) {
+    EXPECT_NEAR(a.x, b.x, limit);
+    EXPECT_NEAR(a.y, b.y, limit);
+    EXPECT_NEAR(a.z, b.z, limit);
+}
+
+VectorD RandomVector(std::mt19937& random, double size) {
+    std::uniform_real_distribution<double> number(-size, size);
+    const double x = number(random), y = number(random), z = number(random);
+    return {x, y, z};
+}
+
+TEST_F(Space, OfANewScreenLiesOnItsPixels) {
+    const Camera camera = GetCamera();
+    const auto& view = camera.view.rows;
+    ExpectNear({-view[3][0], -view[3][1], -view[3][2]}, {320, 240, -415.692}, .001);
+    EXPECT_NEAR(camera.projection.nearest, 41.569, .001);
+    EXPECT_NEAR(camera.projection.farthest, 20415.69, .01);
+    for (const VectorD& p : {VectorD{0, 0, 0}, {320, 240, 0}, {639, 1, 0}})
+        ExpectNear(ProjectWorldToScreenD(p), {p.x, 480 - p.y, ProjectWorldToScreenD(p).z}, 1e-4);
+
+    SetCameraPosTargetUp({0, 300, -200}, {10, 0, 0});
+    SetCameraScreenCenter(100, 50);
+    ExpectNear(ProjectWorldToScreenD({10, 0, 0}), {100, 50, ProjectWorldToScreenD({10, 0, 0}).z}, 1e-9);
+    {
+        const DrawOn elsewhere(BackScreen);
+        EXPECT_EQ(GetCamera().view, camera.view);
+    }
+    ExpectNear(ProjectWorldToScreenD({10, 0, 0}), {100, 50, ProjectWorldToScreenD({10, 0, 0}).z}, 1e-9);
+}
+
+TEST_F(Space, PointsComeBackFromTheScreen) {
+    std::mt19937 random(1);
+    for (int i = 0; i < 1000; ++i) {
+        const VectorD eye = RandomVector(random, 500), target = RandomVector(random, 500);
+        SetCameraPosTargetUp(eye, target);
+        const VectorD point = target + (target - eye) * .3;
+        const auto back = ProjectScreenToWorldD(ProjectWorldToScreenD(point));
+        ASSERT_TRUE(back);
+        ExpectNear(*back, point, 1e-4);
+    }
+    Camera flat = GetCamera();
+    flat.view.rows[0] = {};
+    SetCamera(flat);
+    EXPECT_FALSE(ProjectScreenToWorldD({1, 2, 0}));
+}
+
+TEST_F(Space, AnglesTurnTheViewBack) {
+    const auto turned = [](const CameraAngles& a) {
+        const double y = -a.horizontal, x = -a.vertical, z = -a.twist;
+        const Matrix4D aboutY = {
+            {{{std::cos(y), 0, -std::sin(y), 0}, {0, 1, 0, 0}, {std::sin(y), 0, std::cos(y), 0}, {0, 0, 0, 1}}}};
+        const Matrix4D aboutX = {
+            {{{1, 0, 0, 0}, {0, std::cos(x), std::sin(x), 0}, {0, -std::sin(x), std::cos(x), 0}, {0, 0, 0, 1}}}};
+        const Matrix4D aboutZ = {
+            {{{std::cos(z), std::sin(z), 0, 0}, {-std::sin(z), std::cos(z), 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}}};
+        return MultiplyMatrix(MultiplyMatrix(aboutY, aboutX), aboutZ);
+    };
+    const auto check = [&](const VectorD& ahead, const VectorD& up) {
+        SetCameraPosTargetUp({}, ahead, up);
+        const Matrix4D view = GetCamera().view, same = turned(ComputeCameraAngles());
+        for (size_t r = 0; r < 3; ++r)
+            for (size_t c = 0; c < 3; ++c) ASSERT_NEAR(view.rows[r][c], same.rows[r][c], 1e-12);
+    };
+    std::mt19937 random(2);
+    for (int i = 0; i < 20000; ++i) check(RandomVector(random, 1), RandomVector(random, 1));
+    check({0, -1, 0}, {0, 0, 1});
+    EXPECT_DOUBLE_EQ(ComputeCameraAngles().vertical, Pi / 2);  // looks down
+    check({0, 1, 0}, {1, 0, 1});
+    EXPECT_DOUBLE_EQ(ComputeCameraAngles().vertical, -Pi / 2);
+}
+
+TEST_F(Space, HidesOnlyBoxesThatNobodySees) {
+    std::mt19937 random(3);
+    std::uniform_real_distribution<double> part(0, 1);
+    SetCameraPosTargetUp({0, 0, -300}, {0, 0, 0});
+    SetDrawArea({100, 50, 400, 300});
+    int hidden = 0;
+    for (int i = 0; i < 1000; ++i) {
+        const VectorD corner = RandomVector(random, 600), size = RandomVector(random, 150);
+        const auto inside = [&](double x, double y, double z) {
+            return corner + VectorD{size.x * x, size.y * y, size.z * z};
+        };
+        std::array<VectorD, 8> corners;
+        for (int c = 0; c < 8; ++c) corners[size_t(c)] = inside(c & 1, c >> 1 & 1, c >> 2);
+        const bool isHidden = IsBoxOutsideViewFrustum(corners);
+        hidden += isHidden;
+        for (int p = 0; p < 1000 && isHidden; ++p) {
+            const VectorD at = ProjectWorldToScreenD(inside(part(random), part(random), part(random)));
+            const bool seen = at.z > 0 && at.z < 1 && at.x > 100 && at.x < 400 && at.y > 50 && at.y < 300;
+            ASSERT_FALSE(seen);
+        }
+    }
+    EXPECT_GT(hidden, 300);
+    EXPECT_LT(hidden, 990);
+    SetDrawArea({});
+    EXPECT_FALSE(IsBoxOutsideViewFrustum(std::array<VectorD, 8>{}));
+}
+
+TEST_F(Space, TakesSixLightsByTheirKind) {
+    const std::vector<Vertex3D> triangle(3);
+    LookupHandle<Light>(GetDefaultLight())->diffuse = {.5f, 0, 0, 1};
+    const int off = MakeLight({.enabled = false});
+    for (const Light::Kind kind : {Light::Point, Light::Spot, Light::Point, Light::Point, Light::Directional})
+        MakeLight({.kind = kind});
+    DrawVertices3D({.vertices = triangle});
+    LookupHandle<Light>(off)->enabled = true;
+    DrawVertices3D({.vertices = triangle});
+    DiscardAllLights();
+    DrawVertices3D({.vertices = triangle});
+    DrawVertices3D({.vertices = triangle}, {.kind = Surface::Unlit});
+    ASSERT_EQ(draws.size(), 4);
+    EXPECT_EQ(draws[0].view.counts, (std::array{2, 1, 3}));
+    EXPECT_EQ(draws[0].lights[0].diffuse.red, .5f);
+    EXPECT_EQ(draws[1].view.counts, (std::array{2, 1, 3}));
+    EXPECT_EQ(draws[2].view.counts, (std::array{1, 0, 0}));
+    EXPECT_TRUE(draws[3].lights.empty());
+}
+
+TEST_F(Space, ListsDrawWhatTheyHave) {
+    std::vector<Vertex3D> square(4);
+    for (size_t i = 0; i < 4; ++i) square[i].position.x = float(i);
+    const std::vector<uint32_t> indices = {0, 1, 2, 0, 2, 3}, wrong = {0, 1, 4};
+    const int vertexBuffer = *MakeVertexBuffer(4), indexBuffer = *MakeIndexBuffer(6);
+    EXPECT_TRUE(WriteVertices(vertexBuffer, 0, square));
+    EXPECT_TRUE(WriteIndices(indexBuffer, 0, indices));
+    EXPECT_FALSE(WriteIndices(indexBuffer, 4, wrong));
+    EXPECT_FALSE(WriteVertices(vertexBuffer, -1, square));
+    EXPECT_FALSE(MakeVertexBuffer(0));
+
+    const struct {
+        VertexList3D list;
+        int count;  // 0: nothing is drawn
+    } cases[] = {
+        {{.vertices = square}, 4},
+        {{.vertices = square, .first = 1, .count = 3}, 3},
+        {{.vertices = square, .indices = indices}, 6},
+        {{.vertices = square, .indices = indices, .first = 3}, 3},
+        {{.vertices = square, .indices = indices, .first = 3, .count = 4}, 0},
+        {{.vertices = square, .indices = indices, .first = 7}, 0},
+        {{.vertices = square, .indices = wrong}, 0},
+        {{.vertices = square, .indices = wrong, .count = 2}, 2},
+        {{.vertexBuffer = vertexBuffer, .indexBuffer = indexBuffer}, 6},
+        {{.vertices = std::span(square).first(3), .indexBuffer = indexBuffer}, 0},
+        {{.vertices = std::span(square).first(3), .indexBuffer = indexBuffer, .count = 3}, 3},
+        {{.vertices = square, .indexBuffer = vertexBuffer}, 0},
+        {{}, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        draws.clear();
+        DrawVertices3D(c.list);
+        ASSERT_EQ(draws.size(), c.count > 0);
+        if (c.count) {
+            EXPECT_EQ(draws[0].count, c.count);
+        }
+        if (c.count && !c.list.indices.empty()) {
+            EXPECT_EQ(draws[0].indices[0], c.list.indices[size_t(c.list.first)]);
+        }
+    }
+}
+
+TEST_F(Space, ShadowMapsAreDrawnFromTheirLight) {
+    const std::vector<Vertex3D> triangle(3);
+    const int handle = *MakeShadowMap({256, 128});
+    ShadowMap& map = *LookupHandle<ShadowMap>(handle);
+    map.direction = {1, -2, .5};
+    map.lowest = {0, 0, 0}, map.highest = {100, 20, 300};
+    SetCameraPosTargetUp({50, 100, -200}, {50, 0, 100});
+    const Matrix4D view = GetCamera().view;
+    BindShadowMap(1, handle);
+    {
+        const DrawOn shadow(handle);
+        DrawVertices3D({.vertices = triangle});
+        const std::array<VectorD, 8> corners = {};
+        EXPECT_FALSE(IsBoxOutsideViewFrustum(corners));
+    }
+    DrawVertices3D({.vertices = triangle});
+    ASSERT_EQ(draws.size(), 2);
+    EXPECT_EQ(draws[0].view.into, &map);
+    EXPECT_TRUE(draws[0].lights.empty());
+    EXPECT_EQ(draws[1].view.into, nullptr);
+    EXPECT_EQ(draws[1].view.view, view);
+    EXPECT_EQ(draws[1].view.shadows, (std::array<ShadowMap*, 3>{nullptr, &map, nullptr}));
+
+    VectorD low = {9, 9, 9}, high = {-9, -9, -9};
+    for (int i = 0; i < 8; ++i) {
+        const VectorD corner = {i & 1 ? 100. : 0, i & 2 ? 20. : 0, i & 4 ? 300. : 0};
+        const auto seen = TransformVector(corner, MultiplyMatrix(draws[0].view.view, draws[0].view.toTarget));
+        low = {std::min(low.x, seen[0]), std::min(low.y, seen[1]), std::min(low.z, seen[2])};
+        high = {std::max(high.x, seen[0]), std::max(high.y, seen[1]), std::max(high.z, seen[2])};
+        // The other draw finds the same place in the map.
+        const auto found = TransformVector(corner, MultiplyMatrix(view, draws[1].view.toShadow[1]));
+        ExpectNear({found[0], found[1], found[2]}, {(seen[0] + 1) / 2, (1 - seen[1]) / 2, seen[2]}, 1e-9);
+    }
+    ExpectNear(low, {-1, -1, 0}, 1e-9);
+    ExpectNear(high, {1, 1, 1}, 1e-9);
+}
+
+}  // namespace
+}  // namespace library

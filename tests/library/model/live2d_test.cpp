@@ -1,0 +1,45 @@
+#include "model/live2d.h"
+
+#include "core/log.h"
+#include "model/live2d_values.h"
+#include "support/support.h"
+
+namespace library {
+namespace {
+
+TEST(Live2D, NamesTheFunctionThatItsLibraryLacks) {
+    support::TemporaryFolder folder;
+    SetLogFilePath(folder / "Log.txt");
+    SetLogFileOutput(true);
+    int asked = 0;
+    EXPECT_TRUE(HasLive2DFunctions([&](const char*) -> void* { return ++asked, &asked; }));
+    EXPECT_EQ(asked, 36);
+    EXPECT_FALSE(HasLive2DFunctions(
+        [&](const char* name) -> void* { return name == std::string_view("csmGetMocVersion") ? nullptr : &asked; }));
+    SetLogFileOutput(false);
+    EXPECT_NE(support::ReadText(folder / "Log.txt")
+                  .find("Error : Live2D API _csmGetMocVersion@8\t\t\t\tを取得できませんでした\n"),
+              std::string::npos);
+}
+
+TEST(Live2D, ValuesTellWhatTheyAre) {
+    const struct {
+        Live2DValue value;
+        std::string_view text;
+        bool isText, truth;  // else true
+    } cases[] = {
+        {{Live2DValue::Text, "idle"}, "idle", true, true},
+        {{Live2DValue::Truth, {}, false}, "false", false, false},
+        {{}, "JsonNullValue", false, true},
+        {Live2DValue::Find("motion"), "JsonError:type mismatch", true, true},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(c.value.GetText(), c.text);
+        EXPECT_EQ(c.value.IsText(), c.isText);
+        EXPECT_EQ(c.value == c.text, c.isText);
+        EXPECT_EQ(c.value.ToTruth(true), c.truth);
+    }
+}
+
+}  // namespace
+}  // namespace library

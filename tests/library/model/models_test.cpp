@@ -1,0 +1,225 @@
+#include "model/models.h"
+
+#include "library/graphics/graphics_test.h"
+#include "library/graphics/recorded_meshes.h"
+#include "model/bend.h"
+
+namespace library {
+namespace {
+
+class Models : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(OpenGraphics(GraphicsApiType::Software));
+        recorder.emplace();
+        InitModels();
+    }
+    void TearDown() override {
+        TerminateModels();
+        recorder.reset();
+        CloseGraphics();
+    }
+    std::vector<RecordedMesh>& draws = RecordMeshes::draws;
+
+private:
+    std::optional<RecordMeshes> recorder;
+};
+
+Matrix4D Moved(double x, double y, double z) { return {{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {x, y, z, 1}}}}; }
+// One triangle in the middle of the screen.
+ModelMeshBase MakeMesh(int frame = 0, int material = 0) {
+    std::vector<Vertex3D> vertices(3);
+    for (int i = 0; i < 3; ++i) vertices[size_t(i)].position = {80.f + float(i % 2) * 10, 60.f + float(i / 2) * 10, 0};
+    return {.frame = frame, .material = material, .vertices = std::move(vertices), .indices = {0, 1, 2}};
+}
+ModelBase MakeBase() { return {.frames = {{}}, .materials = {{}}, .meshes = {MakeMesh()}}; }
+
+TEST_F(Models, AreRefusedWhenTheyNameWhatIsNotThere) {
+    const struct {
+        const char* name;
+        std::function<void(ModelBase& base)> change;
+        bool made = false;
+    } cases[] = {
+        {"nothing wrong", [](ModelBase&) {}, true},
+        {"no vertices", [](ModelBase& b) { b.meshes[0].vertices.clear(), b.meshes[0].indices.clear(); }, true},
+        {"nothing at all", [](ModelBase& b) { b = {}; }, true},
+        {"parent", [](ModelBase& b) { b.frames.push_back({.parent = 1}); }},
+        {"frame", [](ModelBase& b) { b.meshes[0].frame = 1; }},
+        {"material", [](ModelBase& b) { b.meshes[0].material = -1; }},
+        {"vertex", [](ModelBase& b) { b.meshes[0].indices[1] = 3; }},
+        {"bone", [](ModelBase& b) { b.meshes[0].weights.resize(3); }},
+        {"frame of a bone", [](ModelBase& b) { b.meshes[0].bones = {{.frame = 2}}; }},
+        {"too few weights", [](ModelBase& b) { b.meshes[0].bones = {{}}, b.meshes[0].weights.resize(4); }},
+        {"mesh of a shape", [](ModelBase& b) { b.shapes = {{{{.mesh = 1}}}}; }},
+        {"vertex of a shape", [](ModelBase& b) { b.shapes = {{{{.vertex = 3}}}}; }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ModelBase base = MakeBase();
+        c.change(base);
+        const auto handle = MakeModelBase(std::move(base));
+        EXPECT_EQ(bool(handle), c.made);
+        if (handle) DrawModel(MakeModel(*handle).Or(-1));
+    }
+}
+
+TEST_F(Models, DrawOpaqueMeshesFirst) {
+    ModelBase base = {.frames = {{}},
+                      .materials = {{.depthBias = 0}, {.depthBias = 1}, {.depthBias = 2}, {.depthBias = 3}}};
+    for (const int material : {3, 2, 1, 0}) base.meshes.push_back(MakeMesh(0, material));
+    base.materials[3].ink.strength = 128;
+    base.meshes[0].drawnLast = true;
+    base.materials[1].texture.translucent = true;
+    const struct {
+        bool materialOrder;
+        ModelPart part;
+        std::vector<int> order;  // of materials
+    } cases[] = {
+        {false, ModelPart::All, {2, 0, 1, 3}},   {false, ModelPart::Opaque, {2, 0}},
+        {false, ModelPart::Translucent, {1, 3}}, {true, ModelPart::All, {0, 1, 2, 3}},
+        {true, ModelPart::Translucent, {}},
+    };
+    for (const auto& c : cases) {
+        base.materialOrder = c.materialOrder;
+        const int model = *MakeModel(*MakeModelBase(base));
+        draws.clear();
+        DrawModel(model, c.part);
+        std::vector<int> order;
+        for (const RecordedMesh& draw : draws) order.push_back(draw.surface.depthBias);
+        EXPECT_EQ(order, c.order);
+        EXPECT_EQ(IsMeshTranslucent(model, 0), true);
+        EXPECT_EQ(IsMeshTranslucent(model, 1), false);
+        EXPECT_FALSE(IsMeshTranslucent(model, 4));
+    }
+}
+
+TEST_F(Models, MultiplyTheLooksOfWhatTheyStandOn) {
+    ModelBase base = {.frames = {{.place = Moved(1, 0, 0)}, {.parent = 0, .place = Moved(0, 2, 0)}},
+                      .materials = {{.diffuse = {1, .5f, 1, 1}}},
+                      .meshes = {MakeMesh(1)}};
+    const int handle = *MakeModel(*MakeModelBase(base));
+    Model& model = *LookupHandle<Model>(handle);
+    model.place = Moved(0, 0, 3);
+    model.look.diffuse = {.5f, 1, 1, 1}, model.look.opacity = .5f;
+    model.frames[0].look.diffuse = {1, .5f, 1, 1}, model.frames[1].look.opacity = .5f;
+    model.meshes[0].look.diffuse = {1, 1, .25f, 1}, model.meshes[0].ink = Ink{.blend = Blend::Add};
+    DrawModel(handle);
+    ASSERT_EQ(draws.size(), 1);
+    EXPECT_EQ(draws[0].surface.diffuse, (ColorF{.5f, .25f, .25f, 1}));
+    EXPECT_EQ(draws[0].surface.ink.blend, Blend::Add);
+    EXPECT_EQ(draws[0].opacity, .25f);
+    EXPECT_EQ(draws[0].matrices[0], MultiplyMatrix(Moved(1, 2, 3), GetCamera().view));
+
+    const auto isDrawn = [&] {
+        draws.clear();
+        DrawModel(handle);
+        return !draws.empty();
+    };
+    model.frames[0].look.visible = false;
+    EXPECT_FALSE(isDrawn());
+    model.frames[0].look.visible = true, model.look.diffuse.alpha = 0;
+    EXPECT_FALSE(isDrawn());
+    model.look.diffuse.alpha = 1, model.place = Moved(5000, 0, 0);  // far beside the screen
+    EXPECT_FALSE(isDrawn());
+    model.place = {}, model.meshes.clear();
+    EXPECT_FALSE(isDrawn());
+}
+
+TEST_F(Models, ShapesAndBonesMoveTheirVertices) {
+    ModelBase base = MakeBase();
+    base.frames.push_back({.place = Moved(0, 7, 0)});
+    base.shapes = {{{{.vertex = 1, .offset = {4, 0, 0}}}}, {{{.vertex = 1, .offset = {0, 8, 0}}}}};
+    base.meshes[0].bones = {{}, {.frame = 1}};
+    for (const float second : {0.f, .5f, 1.f}) {
+        base.meshes[0].weights.push_back({0, 1 - second});
+        base.meshes[0].weights.push_back({1, second});
+    }
+    // More than eight weights for a vertex: the processor moves it.
+    ModelBase many = base;
+    many.meshes[0].weights.clear();
+    for (size_t i = 0; i < 3; ++i) {
+        many.meshes[0].weights.push_back(base.meshes[0].weights[i * 2]);
+        many.meshes[0].weights.resize(many.meshes[0].weights.size() + 7);
+        many.meshes[0].weights.push_back(base.meshes[0].weights[i * 2 + 1]);
+    }
+    std::vector<Vector> seen[2];  // in the camera's space
+    for (const bool moved : {false, true}) {
+        const int handle = *MakeModel(*MakeModelBase(moved ? many : base));
+        Model& model = *LookupHandle<Model>(handle);
+        draws.clear();
+        DrawModel(handle);
+        model.shapeRates = {.5f, 5e-8f};
+        DrawModel(handle);
+        ASSERT_EQ(draws.size(), 2);
+        EXPECT_EQ(draws[1].weights, moved ? 0 : 4);
+        EXPECT_EQ(draws[1].matrices.size(), moved ? 1 : 2);
+        if (!moved) {
+            EXPECT_EQ(draws[0].vertices[1].position, (Vector{90, 60, 0}));
+            EXPECT_EQ(draws[1].vertices[1].position, (Vector{92, 60, 0}));
+            MoveVertices(base.meshes[0], draws[1].matrices, draws[1].vertices);
+        }
+        for (const Vertex3D& vertex : draws[1].vertices) seen[moved].push_back(vertex.position);
+    }
+    EXPECT_EQ(seen[0], seen[1]);
+    const auto eye = GetCamera().view.rows[3];
+    EXPECT_EQ(seen[0][1], (Vector{float(92 + eye[0]), float(63.5 + eye[1]), float(eye[2])}));
+}
+
+TEST_F(Models, CopiesShareDraws) {
+    ModelBase base = MakeBase();
+    const int handle = *MakeModel(*MakeModelBase(base));
+    std::vector<Matrix4D>& copies = LookupHandle<Model>(handle)->copies;
+    for (int i = 0; i < 1000; ++i) copies.push_back(Moved(i, 0, 0));
+    DrawModel(handle);
+    ASSERT_EQ(draws.size(), 3);
+    EXPECT_EQ(draws[0].copies, 340);
+    EXPECT_EQ(draws[2].copies, 320);
+    EXPECT_EQ(draws[2].matrices[0], MultiplyMatrix(Moved(680, 0, 0), GetCamera().view));
+    EXPECT_TRUE(copies.empty());
+}
+
+TEST_F(Models, OutlinesAreSeenFromAfar) {
+    ModelBase base = MakeBase();
+    base.materials[0].kind = Surface::Toon, base.materials[0].outline = .5f;
+    const int handle = *MakeModel(*MakeModelBase(base));
+    const auto widthAt = [&](double distance) {
+        draws.clear();
+        LookupHandle<Model>(handle)->place = Moved(0, 0, distance);
+        DrawModel(handle);
+        EXPECT_EQ(draws.size(), 2);
+        const double onScreen = ProjectWorldToScreenD({0, 0, distance}).x;
+        return std::abs(ProjectWorldToScreenD({draws.back().outline, 0, distance}).x - onScreen);
+    };
+    EXPECT_NEAR(widthAt(5000), 1.125, 1e-4);
+    EXPECT_NEAR(widthAt(100), 1.125, 1e-4);
+    EXPECT_GT(widthAt(-80), 1.5);
+}
+
+TEST_F(Models, OutliveTheirBase) {
+    const int picture = MakeGraph(2, 2, [](int, int) { return 0xFFFFFFFF; });
+    ModelBase base = MakeBase();
+    base.graphs = {picture};
+    const int baseHandle = *MakeModelBase(base), model = *MakeModel(baseHandle);
+    DeleteHandle(baseHandle);
+    EXPECT_FALSE(MakeModel(baseHandle));
+    DrawModel(model);
+    EXPECT_EQ(draws.size(), 1);
+    EXPECT_TRUE(GetGraphSize(picture));
+    DeleteHandle(model);
+    EXPECT_FALSE(GetGraphSize(picture));
+}
+
+TEST_F(Models, RampsAreMadeAnewWhenTheyAreGone) {
+    for (const int ramp : {-1, -2}) {
+        const int graph = GetRampTexture(ramp);
+        EXPECT_EQ(graph, GetRampTexture(ramp));
+        const BaseImage pixels = *ReadGraph(graph);
+        EXPECT_EQ(pixels.Row<uint32_t>(7)[70] & 0xFFFFFF, ramp == -1 ? 0x555555 : 0x464646);
+        ReleaseAllGraphs();
+        EXPECT_TRUE(GetGraphSize(GetRampTexture(ramp)));
+    }
+    EXPECT_EQ(GetRampTexture(0), -1);
+}
+
+}  // namespace
+}  // namespace library
