@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,91 +19,81 @@ int64_t Cut(int64_t time) {
     return std::clamp(time, -Most, Most);
 }
 
-// The track of a sound file is held in memory, compressed: then its length and every place in it are exact. Movies and
-// FLAC files are read as they play; their own clock tells the places.
-class FfmpegSound final : public SoundDecoder {
+// The packets of a sound track, in order. The time of each is the number of its first frame.
+struct PacketSource {
+    int64_t frames = 0;               // length
+    int64_t unsure = AV_NOPTS_VALUE;  // after a seek, the packet with this time may lack what began in the one before
+    virtual ~PacketSource() = default;
+    virtual AVPacket* Next() = 0;          // null at the end
+    virtual void Seek(int64_t frame) = 0;  // to a packet from which the decoder can reach it
+};
+
+// Read from the file while it plays, and placed by its clock: movies and FLAC files.
+class ReadPackets final : public PacketSource {
 public:
-    bool Open(ByteSource& source) {
-        // Loop points count from the first sample that is decoded, so nothing is cut away. In a movie that would part
-        // the sound from its picture.
-        if (!track.Open(source, AVMEDIA_TYPE_AUDIO, true)) return false;
-        if (IsMovie() && !track.Open(source, AVMEDIA_TYPE_AUDIO)) return false;
-        rate = track.codec->sample_rate;
-        channels = std::min(track.codec->ch_layout.nb_channels, 2);
-        if (rate <= 0 || channels <= 0) return false;
-        const bool isFlac = std::string_view(track.file->iformat->name) == "flac";
-        hasClock = IsMovie() || (isFlac && track.stream->duration > 0);
-        if (hasClock) {
-            unit = track.stream->time_base;
-            if (track.file->start_time != AV_NOPTS_VALUE)
-                start = Cut(av_rescale_q(track.file->start_time, AV_TIME_BASE_Q, unit));
-            const int64_t begin = track.stream->start_time, length = Cut(track.stream->duration);
-            frames = length > 0
-                         ? av_rescale_q((begin == AV_NOPTS_VALUE ? 0 : Cut(begin) - start) + length, unit, {1, rate})
-                         : av_rescale_q(std::max<int64_t>(track.file->duration, 0), AV_TIME_BASE_Q, {1, rate});
-            return true;
-        }
-        unit = track.codec->pkt_timebase = {1, rate};
-        while (track.ReadPacket()) packets.emplace_back(av_packet_clone(track.packet.get()));
-        if (Packet info = ReadMp3Info(source)) packets.insert(packets.begin(), std::move(info));
-        for (const Packet& packet : packets) {
-            packet->pts = packet->dts = frames;
-            packet->duration = FramesIn(*packet);
-            measuring |= packet->duration <= 0;
-            frames += packet->duration;
-        }
-        if (measuring || IsWma()) {
-            // Only the decoder knows how much is in a packet, and what follows the last one of a WMA file.
-            if (measuring)
-                frames = 0;
-            else
-                Seek(frames);
-            while (DecodeNext()) frames = position;
-            measuring = false;
-            Seek(0);
-        }
-        return !packets.empty();
+    ReadPackets(Track& opened, int rate) : track(opened), unit(opened.stream->time_base), frameTime{1, rate} {
+        if (track.file->start_time != AV_NOPTS_VALUE)
+            start = Cut(av_rescale_q(track.file->start_time, AV_TIME_BASE_Q, unit));
+        const int64_t begin = track.stream->start_time, length = Cut(track.stream->duration);
+        frames = length > 0 ? ToFrame((begin == AV_NOPTS_VALUE ? start : Cut(begin)) + length)
+                            : av_rescale_q(std::max<int64_t>(track.file->duration, 0), AV_TIME_BASE_Q, frameTime);
+        track.codec->pkt_timebase = frameTime;
     }
 
-    size_t Read(std::span<int16_t> samples) override {
-        size_t done = 0;
-        while (done < samples.size() && (readyAt < ready.size() || DecodeNext())) {
-            const size_t count = std::min(samples.size() - done, ready.size() - readyAt);
-            std::copy_n(ready.begin() + ptrdiff_t(readyAt), count, samples.begin() + ptrdiff_t(done));
-            readyAt += count;
-            done += count;
-        }
-        return done / size_t(channels);
+    AVPacket* Next() override {
+        if (!track.ReadPacket()) return nullptr;
+        AVPacket* packet = track.packet.get();
+        for (int64_t* time : {&packet->pts, &packet->dts})
+            if (*time != AV_NOPTS_VALUE) *time = ToFrame(Cut(*time));
+        return packet;
     }
 
     void Seek(int64_t frame) override {
-        if (hasClock) {
-            // Some kinds don't tell the time of what they find first, or not of their last second.
-            const int64_t before = std::max<int64_t>(frame - 2 * rate, 0);
-            av_seek_frame(track.file, track.stream->index, start + av_rescale_q(before, {1, rate}, unit),
-                          AVSEEK_FLAG_BACKWARD);
-        } else {
-            const auto after =
-                std::ranges::upper_bound(packets, frame, {}, [](const Packet& packet) { return packet->pts; });
-            next = size_t(after - packets.begin());
-            next -= std::min(next, LeadIn);
-            unsure = next ? packets[next]->pts : AV_NOPTS_VALUE;
-        }
-        track.StartCodec();  // one that is only flushed still mixes a little of what it played into the beginning
-        ready.clear();
-        readyAt = 0;
-        position = -1;
-        wanted = frame;
+        // Some kinds don't tell the time of what they find first, or not of their last second.
+        const int64_t before = std::max<int64_t>(frame - 2 * frameTime.den, 0);
+        av_seek_frame(track.file, track.stream->index, start + av_rescale_q(before, frameTime, unit),
+                      AVSEEK_FLAG_BACKWARD);
     }
 
 private:
-    bool IsMovie() const {
-        return std::ranges::any_of(std::span(track.file->streams, track.file->nb_streams), [](const AVStream* stream) {
-            return stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO &&
-                   !(stream->disposition & AV_DISPOSITION_ATTACHED_PIC);
-        });
+    int64_t ToFrame(int64_t time) const { return Cut(av_rescale_q(time - start, unit, frameTime)); }
+
+    Track& track;
+    const AVRational unit, frameTime;
+    int64_t start = 0;  // time at which the file begins
+};
+
+// All of them in memory, compressed, and placed by counting: then the length and every place are exact. Loop points
+// count from the first sample that is decoded.
+class HeldPackets final : public PacketSource {
+public:
+    HeldPackets(Track& opened, ByteSource& source, int rate) : track(opened), rate(rate) {
+        track.codec->pkt_timebase = {1, rate};
+        while (track.ReadPacket()) packets.emplace_back(av_packet_clone(track.packet.get()));
+        if (Packet info = ReadMp3Info(source)) packets.insert(packets.begin(), std::move(info));
+        bool isKnown = true;
+        for (const Packet& packet : packets) {
+            packet->pts = packet->dts = frames;
+            packet->duration = FramesIn(*packet);
+            isKnown &= packet->duration > 0;
+            frames += packet->duration;
+        }
+        // Only the decoder knows how much is in some packets, and what follows the last one of a WMA file.
+        if (!isKnown || IsWma()) CountDecoded(isKnown);
+        next = 0;
     }
 
+    AVPacket* Next() override { return next < packets.size() ? packets[next++].get() : nullptr; }
+
+    void Seek(int64_t frame) override {
+        const auto after =
+            std::ranges::upper_bound(packets, frame, {}, [](const Packet& packet) { return packet->pts; });
+        next = size_t(after - packets.begin());
+        next -= std::min(next, LeadIn);
+        unsure = next ? packets[next]->pts : AV_NOPTS_VALUE;
+    }
+
+private:
     bool IsWma() const {
         const AVCodecID kind = track.stream->codecpar->codec_id;
         return kind == AV_CODEC_ID_WMAV1 || kind == AV_CODEC_ID_WMAV2;
@@ -144,12 +135,79 @@ private:
         return int64_t{count} * length;
     }
 
-    const AVPacket* NextPacket() {
-        if (hasClock) return track.ReadPacket() ? track.packet.get() : nullptr;
-        if (next == packets.size()) return nullptr;
-        AVPacket* packet = packets[next++].get();
-        if (measuring) packet->pts = packet->dts = std::max<int64_t>(position, 0);
-        return packet;
+    // Finds the length, and also the places of all packets if they aren't known.
+    void CountDecoded(bool isKnown) {
+        if (isKnown) Seek(frames);
+        int64_t place = -1;
+        const auto feed = [&] {
+            AVPacket* packet = Next();
+            if (packet && !isKnown) packet->pts = packet->dts = std::max<int64_t>(place, 0);
+            return packet;
+        };
+        while (track.Decode(feed)) {
+            const AVFrame& frame = *track.frame;
+            const int64_t time = frame.best_effort_timestamp;
+            if (place < 0 && unsure != AV_NOPTS_VALUE && (time == unsure || time == AV_NOPTS_VALUE)) continue;
+            if (place < 0) place = time == AV_NOPTS_VALUE ? 0 : Cut(time);
+            place += av_rescale(frame.nb_samples, rate, std::max(frame.sample_rate, 1));
+        }
+        frames = std::max<int64_t>(place, 0);
+        unsure = AV_NOPTS_VALUE;
+        track.StartCodec();
+    }
+
+    Track& track;
+    const int rate;
+    std::vector<Packet> packets;
+    size_t next = 0;
+};
+
+class FfmpegSound final : public SoundDecoder {
+public:
+    bool Open(ByteSource& source) {
+        // Nothing is cut away at the start or the end of a sound file. In a movie that would part the sound from its
+        // picture.
+        if (!track.Open(source, AVMEDIA_TYPE_AUDIO, true)) return false;
+        const bool isMovie = HasPictures();
+        if (isMovie && !track.Open(source, AVMEDIA_TYPE_AUDIO)) return false;
+        rate = track.codec->sample_rate;
+        channels = std::min(track.codec->ch_layout.nb_channels, 2);
+        if (rate <= 0 || channels <= 0) return false;
+        const bool isFlac = std::string_view(track.file->iformat->name) == "flac";
+        if (isMovie || (isFlac && track.stream->duration > 0))
+            packets = std::make_unique<ReadPackets>(track, rate);
+        else
+            packets = std::make_unique<HeldPackets>(track, source, rate);
+        frames = packets->frames;
+        return isMovie || frames > 0;
+    }
+
+    size_t Read(std::span<int16_t> samples) override {
+        size_t done = 0;
+        while (done < samples.size() && (readyAt < ready.size() || DecodeNext())) {
+            const size_t count = std::min(samples.size() - done, ready.size() - readyAt);
+            std::copy_n(ready.begin() + ptrdiff_t(readyAt), count, samples.begin() + ptrdiff_t(done));
+            readyAt += count;
+            done += count;
+        }
+        return done / size_t(channels);
+    }
+
+    void Seek(int64_t frame) override {
+        packets->Seek(frame);
+        track.StartCodec();  // one that is only flushed still mixes a little of what it played into the beginning
+        ready.clear();
+        readyAt = 0;
+        position = -1;
+        wanted = frame;
+    }
+
+private:
+    bool HasPictures() const {
+        return std::ranges::any_of(std::span(track.file->streams, track.file->nb_streams), [](const AVStream* stream) {
+            return stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO &&
+                   !(stream->disposition & AV_DISPOSITION_ATTACHED_PIC);
+        });
     }
 
     // Fills `ready` with what comes next, from the wanted frame on.
@@ -157,12 +215,12 @@ private:
         ready.clear();
         readyAt = 0;
         while (ready.empty()) {
-            if (!track.Decode([this] { return NextPacket(); })) return false;
+            if (!track.Decode([this] { return packets->Next(); })) return false;
             const AVFrame& frame = *track.frame;
             if (position < 0) {  // the first after a seek
-                const int64_t time = frame.best_effort_timestamp;
+                const int64_t time = frame.best_effort_timestamp, unsure = packets->unsure;
                 if (unsure != AV_NOPTS_VALUE && (time == unsure || time == AV_NOPTS_VALUE)) continue;
-                position = time == AV_NOPTS_VALUE ? wanted : Cut(av_rescale_q(Cut(time) - start, unit, {1, rate}));
+                position = time == AV_NOPTS_VALUE ? wanted : Cut(time);
             }
             Convert(frame);
             const int64_t count = int64_t(ready.size()) / channels;
@@ -204,17 +262,11 @@ private:
     };
 
     Track track;
+    std::unique_ptr<PacketSource> packets;
     Resampler resampler;
     Form resamplerFrom;
-    bool hasClock = false;        // it is read as it plays
-    std::vector<Packet> packets;  // else all of them
-    size_t next = 0;
-    bool measuring = false;           // the first pass through them finds their places
-    AVRational unit = {};             // of the packets' times
-    int64_t start = 0;                // time at which the file begins
-    int64_t position = -1;            // frame after those that are ready; -1: the next packet tells
-    int64_t wanted = 0;               // no frame before this one is given out
-    int64_t unsure = AV_NOPTS_VALUE;  // of the first packet after a seek: its first frame may begin in the one before
+    int64_t position = -1;  // frame after those that are ready; -1: the next packet tells
+    int64_t wanted = 0;     // no frame before this one is given out
     std::vector<int16_t> ready;
     size_t readyAt = 0;
 };
