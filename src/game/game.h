@@ -18,7 +18,6 @@
 #include "interpreter/variable_store.h"
 #include "map/current_map.h"
 #include "map/player.h"
-#include "platform/midi_synth.h"
 #include "presentation/dialogue.h"
 #include "presentation/picture_list.h"
 #include "presentation/screen.h"
@@ -46,8 +45,8 @@ struct StartValues {
     int windowMode = 0;                         // 0 window, 1 full screen
     int soundMask = 3;                          // 1 sound effects, 2 music
     bool midiEnabled = false;
-    std::vector<std::string> soundFonts = platform::MidiSynth::SystemFonts();  // the instruments of MIDI music
-    int drawSampling = 0;                                                      // 0 nearest pixel, 1 smooth
+    std::vector<std::string> soundFonts;  // the instruments of MIDI music, the best first; none: the system's
+    int drawSampling = 0;                 // 0 nearest pixel, 1 smooth
     bool posErrorSuppressed = false;
 
     int ViewWidth() const { return screenWidth / screenScale; }  // of the base size

@@ -24,9 +24,12 @@ public:
     int rate = 0;        // frames a second
     int channels = 0;    // 1 or more, interleaved
     int64_t frames = 0;  // length
+    double lead = 10;    // seconds that may be decoded ahead; short for what can change meanwhile
 
-    virtual size_t Read(std::span<int16_t> samples) = 0;  // frames read; less than asked only at the end
+    virtual size_t Read(std::span<int16_t> samples) = 0;  // frames read; none at the end
     virtual void Seek(int64_t frame) = 0;                 // exact; beyond the end there is nothing to read
+    virtual bool SetSpeed(double) { return false; }  // true: it plays faster or slower by itself and keeps its pitch
+    virtual bool IsReady() { return true; }          // false: nothing to read yet, which is not the end
 };
 
 // A picture as a plane of brightness and one of colour at half the size, U and V side by side; studio range, BT.601.

@@ -1,4 +1,4 @@
-// Hands sound, movies, downloads and zip files over to the shared object `varn_media`.
+// Hands sound, movies, MIDI, downloads and zip files over to the shared object `varn_media`.
 #include "platform/media/media.h"
 #include "platform/module.h"
 
@@ -19,6 +19,11 @@ std::unique_ptr<SoundDecoder> SoundDecoder::Open(ByteSource& source) {
 std::unique_ptr<MovieDecoder> MovieDecoder::Open(ByteSource& source) {
     const MediaLibrary* media = GetMediaLibrary();
     return media ? media->openMovie(source) : nullptr;
+}
+
+std::unique_ptr<Synth> Synth::Open(int rate, std::span<const std::string> fonts) {
+    const MediaLibrary* media = GetMediaLibrary();
+    return media ? media->makeSynth(rate, fonts) : nullptr;
 }
 
 HttpResponse FetchHttp(const HttpRequest& request, HttpProgress& progress, std::stop_token stop) {

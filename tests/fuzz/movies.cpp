@@ -23,9 +23,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
         movie->Seek(place);
         play(place);
     }
-    if (const auto sound = SoundStream::Open(OpenMemoryStream(file), true)) {
+    if (auto track = SoundReader::Open(OpenMemoryStream(file), true)) {
+        const auto sound = std::make_shared<SoundStream>(std::move(*track));
         SoundStream::Start(sound, sound->Frames() / 2, {0, sound->Frames()});
-        sound->Stop();
+        sound->Rest();
     }
     return 0;
 }

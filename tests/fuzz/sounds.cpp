@@ -5,10 +5,7 @@
 
 #include "core/handles.h"
 #include "fuzz/time_limit.h"
-#include "platform/midi_file.h"
-#include "sound/soft_sound.h"
-#include "sound/sound.h"
-#include "sound/stream.h"
+#include "sound/sound_handles.h"
 #include "support/ogg.h"
 
 using namespace library;
@@ -42,7 +39,7 @@ void Hear(const std::shared_ptr<SoundStream>& stream, int64_t from, const PlayRa
         stream->Refill();
         stream->Position();
     }
-    stream->Stop();
+    stream->Rest();
 }
 
 }  // namespace
@@ -54,16 +51,20 @@ extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
     const bool isHeader = data[0] == std::byte(0);
     std::vector<std::byte> file = isHeader ? MakeWave(data + 1, size - 1) : std::vector(data, data + size);
     support::SealOggPages(file);
-    platform::ReadMidiFile(file);
 
-    DeleteHandle(LoadSoftSound(file));
-    const int sound = LoadSoundHandleFromMemory(file, 1);
-    if (sound < 0) return 0;
-    SetSoundHandlePositionMs(GetSoundHandleLengthMs(sound) / 2, sound);
-    PlaySoundHandle(sound, 3, false);
-    DeleteHandle(sound);
-    const auto stream = SoundStream::Open(file);
-    if (!stream) return 0;
+    DeleteHandle(LoadSoftSound(file).Or(-1));
+    const SoundPart parts[] = {{.file = file, .repeats = 2}, {.file = file, .repeats = -1}};
+    for (const auto& loaded : {LoadSound(file), LoadSound(parts)})
+        if (loaded) {
+            SetSoundPosition(*loaded, GetSoundState(*loaded)->length / 2);
+            PlaySound(*loaded, PlayType::Looping, false);
+            DeleteHandle(*loaded);
+        }
+    auto source = OpenMemoryStream(std::make_shared<const std::vector<std::byte>>(file));
+    auto song = SongDecoder::Open(*source, {});
+    auto reader = song ? std::optional<SoundReader>(std::move(song)) : SoundReader::Open(std::move(source));
+    if (!reader) return 0;
+    const auto stream = std::make_shared<SoundStream>(std::move(*reader));
     const int64_t frames = stream->Frames();
     const LoopArea loop = stream->Loop();
     Hear(stream, 0, {0, frames});

@@ -4,7 +4,7 @@
 #include "library/random_calls.h"
 #include "movie/movie.h"
 #include "sound/soft_sound.h"
-#include "sound/sound.h"
+#include "sound/sound_handles.h"
 #include "support/media.h"
 #include "support/support.h"
 
@@ -25,7 +25,7 @@ struct Handles {
 };
 
 struct World {
-    std::string tune, tunePath, moviePath;
+    std::string tune, song, tunePath, moviePath;
     Handles sounds, softSounds, movies, fonts;
     Numbers any{0};
 };
@@ -33,6 +33,12 @@ struct World {
 // A length that calls can be tried with in no time, or any.
 int64_t AnyFrames(Numbers& any) {
     return any.Below(9) ? any.Below(3000) : any.Int() * int64_t(any.Bool() ? 1 : 1 << 30);
+}
+SoundLoad AnyLoad(Numbers& any) {
+    return {.keep = SoundLoad::Keep(any.Below(3)),
+            .voices = any.Int(),
+            .readsLoop = any.Bool(),
+            .loop = any.Bool() ? LoopArea{} : LoopArea{AnyFrames(any), AnyFrames(any)}};
 }
 FontSettings AnyFont(Numbers& any) {
     constexpr int types[] = {0, 1, 2, 3, 0x12, 0x13, 0x22, 0x23, 0x32, 0x33};
@@ -47,53 +53,71 @@ FontSettings AnyFont(Numbers& any) {
 constexpr Call<World> Calls[] = {
     {"loads of sounds",
      [](World& w, Numbers& any) {
-         SetSoundLoadDataType(any.Below(4)), SetSoundLoadDataType(any.Int());
-         SetSoundLoadIgnoreLoopTags(any.Bool()), SetVolumeCurveFlag(any.Bool());
-         w.sounds.Keep(LoadSoundHandleFromMemory(support::Bytes(w.tune), any.Int()), any);
-         w.sounds.Keep(LoadSoundHandleFromFile(w.tunePath, any.Int()), any);
-         w.sounds.Keep(LoadStreamedSoundFile(w.tunePath), any);
+         SetVolumeCurveFlag(any.Bool());
+         const SoundLoad load = AnyLoad(any);
+         const std::string& file = any.Bool() ? w.tune : w.song;
+         w.sounds.Keep(LoadSound(support::Bytes(file), load).Or(-1), any);
+         w.sounds.Keep(LoadSound(w.tunePath, load).Or(-1), any);
+         const SoundPart parts[] = {{.path = w.tunePath, .repeats = any.Int()},
+                                    {.file = support::Bytes(w.tune), .repeats = any.Int()}};
+         w.sounds.Keep(LoadSound(parts, load).Or(-1), any);
      }},
-    {"DuplicateSoundHandle",
-     [](World& w, Numbers& any) { w.sounds.Keep(DuplicateSoundHandle(w.sounds.Any(any), any.Int()), any); }},
-    {"PlaySoundHandle",  // type 0 would wait for its end
-     [](World& w, Numbers& any) { PlaySoundHandle(w.sounds.Any(any), any.Int() | 1, any.Bool()); }},
-    {"StopSoundHandle", [](World& w, Numbers& any) { StopSoundHandle(w.sounds.Any(any)); }},
-    {"volumes",
+    {"players",
      [](World& w, Numbers& any) {
-         SetSoundHandleVolume(any.Int(), w.sounds.Any(any)), SetSoundHandleVolumeLevel(any.Int(), w.sounds.Any(any));
+         DeleteHandle(CreateSoundPlayer(any.Int(), any.Int()).Or(-1));
+         const int player = CreateSoundPlayer(8000, 1 + any.Below(2)).Or(-1);
+         const float samples[] = {any.Float(), any.Float(), any.Float()};
+         QueueSamples(player, samples), QueueSamples(w.sounds.Any(any), samples);
+         CountQueuedFrames(player), CountQueuedFrames(w.sounds.Any(any));
+         w.sounds.Keep(player, any);
      }},
-    {"SetSoundHandleFrequency", [](World& w, Numbers& any) { SetSoundHandleFrequency(any.Int(), w.sounds.Any(any)); }},
-    {"SetSoundHandlePositionMs",
-     [](World& w, Numbers& any) { SetSoundHandlePositionMs(AnyFrames(any), w.sounds.Any(any)); }},
-    {"loop points",
+    {"DuplicateSound",
+     [](World& w, Numbers& any) { w.sounds.Keep(DuplicateSound(w.sounds.Any(any), any.Int()).Or(-1), any); }},
+    {"PlaySound",
      [](World& w, Numbers& any) {
-         SetSoundHandleLoopStart(AnyFrames(any), w.sounds.Any(any));
-         SetSoundHandleLoopStartMs(AnyFrames(any), w.sounds.Any(any));
-         SetSoundHandleLoopEnd(AnyFrames(any), w.sounds.Any(any));
+         PlaySound(w.sounds.Any(any), any.Bool() ? PlayType::Once : PlayType::Looping, any.Bool());
+     }},
+    {"StopSound", [](World& w, Numbers& any) { StopSound(w.sounds.Any(any)); }},
+    {"settings of sounds",
+     [](World& w, Numbers& any) {
+         SetSoundVolume(w.sounds.Any(any), any.Int()), SetSoundLevel(w.sounds.Any(any), any.Int());
+         SetSoundPan(w.sounds.Any(any), any.Int()), SetSoundKey(w.sounds.Any(any), any.Int());
+         SetSoundFrequency(w.sounds.Any(any), any.Int());
+     }},
+    {"places in sounds",
+     [](World& w, Numbers& any) {
+         SetSoundPosition(w.sounds.Any(any), AnyFrames(any));
+         SetSoundLoop(w.sounds.Any(any), {AnyFrames(any), AnyFrames(any)});
      }},
     {"questions about sounds",
      [](World& w, Numbers& any) {
          const int sound = w.sounds.Any(any);
-         IsSoundHandlePlaying(sound), GetSoundHandleFrequency(sound), GetSoundHandlePositionMs(sound);
-         GetSoundHandleLengthMs(sound);
+         const SoundState state = GetSoundState(sound).value_or(SoundState{});
+         IsSoundPlaying(sound), LacksSoundFont(sound), state.ToMs(AnyFrames(any)), state.ToFrames(AnyFrames(any));
      }},
-    {"PauseSoundsOnDeactivate", [](World&, Numbers& any) { PauseSoundsOnDeactivate(any.Bool()); }},
+    {"HoldSounds", [](World&, Numbers& any) { HoldSounds(any.Bool()); }},
 
     {"CreateSoftSound",
      [](World& w, Numbers& any) {
-         DeleteHandle(CreateSoftSound({any.Int(), any.Int()}, any.Int()));
-         w.softSounds.Keep(CreateSoftSound({any.Below(9) ? 8000 : any.Int(), 1 + any.Below(2)}, any.Below(3000)), any);
+         const auto type = SampleType(any.Below(3));
+         DeleteHandle(CreateSoftSound({any.Int(), any.Int(), type}, any.Int()).Or(-1));
+         const SoftSoundFormat format = {any.Below(9) ? 8000 : any.Int(), 1 + any.Below(2), type};
+         w.softSounds.Keep(CreateSoftSound(format, any.Below(3000)).Or(-1), any);
      }},
     {"changes of soft sounds",
      [](World& w, Numbers& any) {
          CopySoftSound(w.softSounds.Any(any), w.softSounds.Any(any));
          ResampleSoftSound(w.softSounds.Any(any), w.softSounds.Any(any));
          TimeStretchSoftSound(w.softSounds.Any(any), w.softSounds.Any(any));
+         float samples[7] = {any.Float(), any.Float()};
+         WriteSoftSound(w.softSounds.Any(any), AnyFrames(any), samples);
+         ReadSoftSound(w.softSounds.Any(any), AnyFrames(any), samples);
      }},
     {"MakeSoundFromSoftSound",
      [](World& w, Numbers& any) {
-         const double pitch = any.Real(), length = any.Below(9) ? any.Below(30) / 10. : any.Real();
-         w.sounds.Keep(MakeSoundFromSoftSound(w.softSounds.Any(any), any.Int(), pitch, length), any);
+         SoundLoad load = AnyLoad(any);
+         load.pitch = any.Real(), load.length = any.Below(9) ? any.Below(30) / 10. : any.Real();
+         w.sounds.Keep(MakeSoundFromSoftSound(w.softSounds.Any(any), load).Or(-1), any);
      }},
 
     {"a new movie", [](World& w, Numbers& any) { w.movies.Keep(LoadGraph(w.moviePath).Or(-1), any); }},
@@ -144,8 +168,6 @@ protected:
     void TearDown() override {
         TerminateMovieSystem();
         EndSoundSystem();
-        SetSoundLoadDataType(0);
-        SetSoundLoadIgnoreLoopTags(false);
         SetVolumeCurveFlag(false);
         TerminateFontSystem();
         CloseGraphics();
@@ -160,15 +182,19 @@ INSTANTIATE_TEST_SUITE_P(, RandomMediaCalls, testing::Values(GraphicsApiType::So
 
 TEST_P(RandomMediaCalls, BearAnyNumbers) {
     const support::TemporaryFolder folder;
+    using namespace std::string_literals;
     World world = {.tune = support::MakeWave(8000, 2, support::MakeMusic(8000, 2, 0.3)),
+                   .song =
+                       "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\f"s
+                       "\x00\x90\x3C\x40\x60\x80\x3C\x40\x00\xFF\x2F\x00"s,
                    .tunePath = folder / "tune.wav",
                    .moviePath = folder / "movie.ogv"};
     support::WriteText(world.tunePath, world.tune);
     support::RunFfmpeg(
         "-f lavfi -i testsrc=s=32x16:r=25:d=1 -f lavfi -i sine=r=48000:d=1 -c:v libtheora -c:a libvorbis " +
         world.moviePath);
-    world.sounds.all[0] = LoadSoundHandleFromFile(world.tunePath, 3);
-    world.softSounds.all[0] = LoadSoftSound(world.tunePath);
+    world.sounds.all[0] = LoadSound(world.tunePath, {.voices = 3}).Or(-1);
+    world.softSounds.all[0] = LoadSoftSound(world.tunePath).Or(-1);
     world.movies.all[0] = LoadGraph(world.moviePath).Or(-1);
     world.fonts.all[0] = CreateFontToHandle({.size = 20});
     for (const Handles* handles : {&world.sounds, &world.softSounds, &world.movies, &world.fonts})

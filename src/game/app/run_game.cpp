@@ -28,6 +28,7 @@
 #include "library.h"
 #include "platform/files.h"
 #include "platform/font_faces.h"
+#include "platform/synth.h"
 #include "platform/system.h"
 #include "platform/window.h"
 #include "sound/sound.h"
@@ -218,6 +219,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     ApplySettings(*game);
     AddFonts(home);
     AddFonts(data.folder);
+    game->run.start.soundFonts = platform::FindSoundFonts(home);
     WriteStartMarker(*game, 1);  // found at the next start, this one did not end
     const bool played = Play(*game, reports, line.debugWindow && game->run.start.windowMode == 0);
     WriteStartMarker(*game, 0);

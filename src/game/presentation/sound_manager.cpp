@@ -1,6 +1,7 @@
 #include "presentation/sound_manager.h"
 
 #include <algorithm>
+#include <cmath>
 #include <ranges>
 #include <utility>
 
@@ -14,9 +15,6 @@
 #include "sound/sound.h"
 
 namespace varn {
-
-static constexpr int Once = 1, Looping = 3;  // types of PlaySoundHandle
-static constexpr int MidiItem = 1;           // one MIDI file at a time
 
 static int TypeOf(int kind) { return sys::Music + kind; }
 static int FirstSpare(const Game& game, int kind) {
@@ -71,23 +69,25 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry&
     if (!file)
         return report(entry.spare ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が見つかりません\n", path)
                                   : Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d:%s が見つかりません", type, entry.number, path));
-    if (HasOneOf(entry.file, {".mid", ".MID"})) {
-        if (kind == Music) return std::make_shared<Sound>(Sound{.isMidi = true});
+    const bool isMidi = HasOneOf(entry.file, {".mid", ".MID"});
+    if (isMidi && kind != Music)
         return report(entry.file, kind == Ambience ? Text("音声ファイル読み込みエラー  BGSにMIDIが設定されています")
                                                    : Text("音声ファイル読み込みエラー　SEにMIDIが設定されています"));
-    }
+    if (isMidi && !game.run.start.midiEnabled) return std::make_shared<Sound>(Sound{.isMidi = true});
 
     // Music stays compressed and has the loop that its file tells; effects are decoded at once.
-    library::SetSoundLoadIgnoreLoopTags(kind == Effect);
-    library::SetSoundLoadDataType(kind == Effect ? 0 : 2);
-    OwnedHandle handle = library::LoadSoundHandleFromMemory(*file, 1);
-    if (handle < 0)
+    OwnedHandle handle = library::LoadSound(*file, {.keep = kind == Effect ? library::SoundLoad::Decoded
+                                                                           : library::SoundLoad::Compressed,
+                                                    .readsLoop = kind != Effect,
+                                                    .soundFonts = game.run.start.soundFonts})
+                             .Or(-1);
+    const auto state = library::GetSoundState(handle);
+    if (!state)
         return report(HasOneOf(entry.file, {".png", ".PNG", ".jpg", ".JPG"})
                           ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」は画像ファイルの可能性があります", path)
                           : Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が音声ファイルとして認識できませんでした\n", path));
-    if (entry.third) library::SetSoundHandleLoopStartMs(entry.third, handle);
-    const int frequency = library::GetSoundHandleFrequency(handle);
-    return std::make_shared<Sound>(Sound{std::move(handle), frequency});
+    if (entry.third && !isMidi) library::SetSoundLoop(handle, {state->ToFrames(entry.third), state->loop.end});
+    return std::make_shared<Sound>(Sound{std::move(handle), state->rate, isMidi});
 }
 
 SoundManager::SoundPtr SoundManager::Load(Game& game, int kind, const Entry& entry) {
@@ -118,75 +118,65 @@ void SoundManager::UnloadIdleSounds() {
 }
 
 void SoundManager::Reset() {
-    if (midi) midi->Stop();
     effects.clear();
     channels = {};
     loaded = {};
     nextSpare = {};
-    midiPaused = false;
 }
 
 // Playing.
 
-void SoundManager::SetVolume(const Game& game, const Sound& sound, double percent) {
+void SoundManager::SetVolume(const Game& game, Sound& sound, double percent) {
     const bool old = game.data->rules.oldVolumes;
     if (!sound.isMidi) {
-        library::SetSoundHandleVolume(int(std::clamp(percent, 0.0, 1000.0) * (old ? 1 : 2.5)), sound.handle);
+        library::SetSoundVolume(sound.handle, int(std::clamp(percent, 0.0, 1000.0) * (old ? 1 : 2.5)));
         return;
     }
-    if (!midi) return;
+    // A silent song stands still.
     const bool silent = percent <= 0;
-    if (silent && !midiPaused && !IsFading(Music)) {
-        midi->Pause();
-        midiPaused = true;
-    } else if (!silent && midiPaused) {
-        midi->Resume();
-        midiPaused = false;
+    if (silent && !sound.rests && !IsFading(Music)) {
+        library::StopSound(sound.handle);
+        sound.rests = true;
+    } else if (!silent && sound.rests) {
+        library::PlaySound(sound.handle, library::PlayType::Looping, false);
+        sound.rests = false;
     }
     int volume = int(1.27 * (percent - 110));
     if (old)
         volume /= 2;
     else if (volume < -110)
         volume -= (volume + 110) / 2;
-    midi->SetVolume(volume);
+    // From -127 to 0, in steps as even to the ear as those of MIDI's own volumes.
+    const double part = std::clamp(volume + 127, 0, 127) / 127.0;
+    library::SetSoundLevel(sound.handle, part > 0 ? 10000 + int(std::lround(4000 * std::log10(part))) : 0);
 }
 
 void SoundManager::SetTempo(const Sound& sound, int percent) {
-    if (!sound.isMidi)
-        library::SetSoundHandleFrequency(Saturate(int64_t{sound.frequency} * percent / 100), sound.handle);
-    else if (midi)
-        midi->SetTempo(float(percent) / 100);
+    library::SetSoundFrequency(sound.handle, Saturate(int64_t{sound.frequency} * percent / 100));
 }
 
 // Volume and tempo are set by now, so that nothing is heard too loud.
-void SoundManager::Jump(Sound& sound, int startMs, int key) {
+void SoundManager::Jump(Sound& sound, int startMs, int third) {
+    const library::SoundState state = library::GetSoundState(sound.handle).value_or(library::SoundState{});
+    int64_t start = state.ToFrames(startMs);
     if (sound.isMidi) {
-        if (midi) midi->Play(MidiItem, startMs, key);
-        return;
+        library::SetSoundKey(sound.handle, std::clamp(third, -24, 24));
+        start %= std::max<int64_t>(state.length, 1);
     }
-    library::StopSoundHandle(sound.handle);
-    if (startMs > 0) library::SetSoundHandlePositionMs(startMs, sound.handle);
-    library::PlaySoundHandle(sound.handle, Looping, startMs <= 0);
+    library::StopSound(sound.handle);
+    if (startMs > 0) library::SetSoundPosition(sound.handle, start);
+    library::PlaySound(sound.handle, library::PlayType::Looping, startMs <= 0);
 }
 
 void SoundManager::Begin(const Game& game, const Entry& entry, Sound& sound, int startMs) {
-    if (sound.isMidi) {
-        const auto file = library::LoadWholeFile(game.run.start.dataFolder + entry.file);
-        if (!game.run.start.midiEnabled || !file) return;
-        if (!midi) midi = std::make_unique<platform::MidiSynth>(game.run.start.soundFonts);
-        midi->Add(MidiItem, *file);
-        midiPaused = false;
-    }
     SetVolume(game, sound, 0);
     SetTempo(sound, entry.tempo);
-    Jump(sound, startMs, std::clamp(entry.third, -24, 24));
+    Jump(sound, startMs, entry.third);
 }
 
 void SoundManager::Release(int kind, SoundPtr& sound) {
     const SoundPtr gone = std::exchange(sound, nullptr);
     if (!gone) return;
-    const SoundPtr& current = channels[size_t(kind)].current;
-    if (gone->isMidi && midi && !(current && current->isMidi)) midi->Stop();
     std::erase_if(loaded[size_t(kind)], [&gone](const auto& item) { return item.second == gone; });
 }
 
@@ -233,7 +223,7 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
     SoundPtr sound = Load(game, Effect, entry);
     if (!sound) return;
     // Each time it plays it has a handle of its own, for its volume and its end.
-    if (OwnedHandle copy = library::DuplicateSoundHandle(sound->handle, 1); copy >= 0)
+    if (OwnedHandle copy = library::DuplicateSound(sound->handle, 1).Or(-1); copy >= 0)
         sound = std::make_shared<Sound>(Sound{std::move(copy), sound->frequency});
     SetVolume(game, *sound, std::max(Loudness(game, Effect, entry.volume), 1));
     SetTempo(*sound, entry.tempo);
@@ -322,8 +312,7 @@ void SoundManager::UpdateMusic(Game& game, int kind) {
     Channel& channel = channels[size_t(kind)];
     Progress& fade = channel.fade;
     if (fade.left < 0) return;
-    const bool oneMidi = channel.current && channel.current->isMidi && channel.outgoing && channel.outgoing->isMidi;
-    if (channel.outgoing && !oneMidi) SetVolume(game, *channel.outgoing, channel.OutgoingNow());
+    if (channel.outgoing) SetVolume(game, *channel.outgoing, channel.OutgoingNow());
     const double volume = channel.volume.At(fade);
     if (fade.left == 0) Release(kind, channel.outgoing);
     fade.left = fade.left > 0 ? std::max(fade.left - game.run.start.frameStep, 0) : -1;
@@ -338,7 +327,7 @@ void SoundManager::UpdateEffects(int frameStep) {
         StopSE(tag);
     }
     std::erase_if(effects, [](const PlayingEffect& effect) {
-        return effect.delay < 0 && library::IsSoundHandlePlaying(effect.sound->handle) != 1;
+        return effect.delay < 0 && !library::IsSoundPlaying(effect.sound->handle);
     });
     // In the order of their start. Of one effect without a tag only the last three are heard: a loop that plays it
     // again and again would make it louder and louder.
@@ -349,7 +338,7 @@ void SoundManager::UpdateEffects(int frameStep) {
         if (effect.delay <= 0 && effect.tag <= 0 && ++heard[effect.key] > MostAtOnce) effect.sound = nullptr;
     std::erase_if(effects, [](const PlayingEffect& effect) { return effect.delay <= 0 && !effect.sound; });
     for (PlayingEffect& effect : effects) {
-        if (effect.delay == 0) library::PlaySoundHandle(effect.sound->handle, Once, true);
+        if (effect.delay == 0) library::PlaySound(effect.sound->handle);
         effect.delay = effect.delay > 0 ? std::max(effect.delay - frameStep, 0) : -1;
     }
 }
@@ -373,7 +362,8 @@ void SoundManager::UpdateFades(Game& game) {
 }
 
 void SoundManager::TellOfSilentMidi() {
-    if (midiTold || !midi || !midi->IsSilent()) return;
+    const SoundPtr& music = channels[Music].current;
+    if (midiTold || !music || !library::LacksSoundFont(music->handle)) return;
     midiTold = true;
     ShowErrorBox(
         Say("MIDIの音源（サウンドフォント）が見つからないため、MIDIの曲は鳴りません。\r\n"
@@ -404,16 +394,14 @@ void SoundManager::ResumeAfterLoad(Game& game) {
 
 int SoundManager::GetPositionMs(int kind) const {
     const SoundPtr& sound = channels[size_t(kind)].current;
-    if (!sound) return 0;
-    if (sound->isMidi) return midi ? midi->PositionMs() : 0;
-    return Saturate(library::GetSoundHandlePositionMs(sound->handle));
+    const auto state = library::GetSoundState(sound ? int(sound->handle) : -1);
+    return state ? Saturate(state->ToMs(state->position)) : 0;
 }
 
 int SoundManager::GetLengthMs(int kind) const {
     const SoundPtr& sound = channels[size_t(kind)].current;
-    if (!sound) return 0;
-    if (sound->isMidi) return midi ? midi->LengthMs(MidiItem) : 0;
-    return Saturate(library::GetSoundHandleLengthMs(sound->handle));
+    const auto state = library::GetSoundState(sound ? int(sound->handle) : -1);
+    return state ? Saturate(state->ToMs(state->length)) : 0;
 }
 
 int SoundManager::CountEffects(int tag) const {

@@ -15,7 +15,6 @@
 #include <vector>
 
 #include "data/limits.h"
-#include "platform/midi_synth.h"
 #include "presentation/owned_handle.h"
 #include "presentation/tween.h"
 
@@ -75,6 +74,7 @@ private:
         OwnedHandle handle;
         int frequency = 0;  // its own, Hz
         bool isMidi = false;
+        bool rests = false;  // a song, while it is silent
     };
     using SoundPtr = std::shared_ptr<Sound>;
     struct Key {
@@ -107,8 +107,6 @@ private:
     std::array<Channel, 2> channels;
     std::vector<PlayingEffect> effects;
     std::array<int, 3> nextSpare{};             // 0 to 9
-    std::unique_ptr<platform::MidiSynth> midi;  // from the first MIDI file on
-    bool midiPaused = false;
     bool midiTold = false;                      // that it can't be heard
     std::optional<std::future<void>> decoders;  // loaded beside the first frames, so that no scene waits for them
 
@@ -119,9 +117,9 @@ private:
     void PlayMusic(Game& game, int kind, int number, int frames, int startMs);
     void PlayEffect(Game& game, int number, int delay, int tag);
     void Begin(const Game& game, const Entry& entry, Sound& sound, int startMs);
-    void Jump(Sound& sound, int startMs, int key);
+    void Jump(Sound& sound, int startMs, int third);
     void SetTempo(const Sound& sound, int percent);
-    void SetVolume(const Game& game, const Sound& sound, double percent);
+    void SetVolume(const Game& game, Sound& sound, double percent);
     void Release(int kind, SoundPtr& sound);
     void UpdateMusic(Game& game, int kind);
     void UpdateEffects(int frameStep);

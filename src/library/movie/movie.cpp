@@ -13,7 +13,7 @@
 #include "image/yuv.h"
 #include "movie/frame_source.h"
 #include "movie/sound_place.h"
-#include "sound/sound.h"
+#include "sound/sound_handles.h"
 #include "window/window.h"
 
 namespace library {
@@ -87,10 +87,12 @@ void ShowPicture(Movie& movie, const platform::MovieFrame& frame) {
 
 // Lets the sound play where it belongs now, or be silent.
 void PlaceSound(const Movie& movie) {
-    StopSoundHandle(movie.sound);
+    StopSound(movie.sound);
     const auto place = movie.PlaceOfSound(!movie.stopped);
-    if (!place || SetSoundHandlePositionMs(*place / 1000, movie.sound) != 0) return;
-    PlaySoundHandle(movie.sound, movie.moment.loops && movie.moment.ownLoop ? 3 : 1, false);
+    const auto state = GetSoundState(movie.sound);
+    if (!place || !state || !SetSoundPosition(movie.sound, state->ToFrames(*place / 1000))) return;
+    const bool goesRound = movie.moment.loops && movie.moment.ownLoop;
+    PlaySound(movie.sound, goesRound ? PlayType::Looping : PlayType::Once, false);
 }
 
 void SeekTo(Movie& movie, int64_t microseconds) {
@@ -107,12 +109,13 @@ void Advance(Movie& movie) {
     const int64_t round = moment.elapsed / moment.pictures;
     moment.elapsed += step;
     const auto place = movie.PlaceOfSound(true);
-    const bool isHeard = IsSoundHandlePlaying(movie.sound) == 1;
+    const bool isHeard = IsSoundPlaying(movie.sound);
     if (moment.loops && !moment.ownLoop && moment.elapsed / moment.pictures != round) {
         PlaceSound(movie);
     } else if (isHeard && place) {
         // The sound leads, whatever held it up.
-        int64_t gap = GetSoundHandlePositionMs(movie.sound) * 1000 - *place;
+        const auto state = GetSoundState(movie.sound);
+        int64_t gap = state->ToMs(state->position) * 1000 - *place;
         if (moment.loops && moment.ownLoop)  // one of the two may have begun its next round
             gap -= std::llround(double(gap) / double(moment.sound)) * moment.sound;
         moment.elapsed += std::abs(gap) > LargestGap ? gap : std::clamp(gap, -step / 4, step / 4);
@@ -120,7 +123,7 @@ void Advance(Movie& movie) {
     const bool atEnd = !moment.loops && DueFrame(movie) == movie.pictures->Frames() - 1 && !isHeard;
     if (!atEnd && !(moment.loops && movie.pictures->IsOver())) return;
     moment.elapsed = std::max({moment.elapsed, moment.pictures, moment.sound});
-    StopSoundHandle(movie.sound);
+    StopSound(movie.sound);
     movie.playing = false;
     movie.stopped = true;
 }
@@ -134,7 +137,7 @@ void Start(Movie& movie) {
 
 void Stop(Movie& movie) {
     Advance(movie);  // it has played since the last draw
-    StopSoundHandle(movie.sound);
+    StopSound(movie.sound);
     movie.stopped = true;
 }
 
@@ -168,11 +171,12 @@ platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile,
     Movie& movie = *LookupHandle<Movie>(handle);
     movie.graph = graph;
     movie.pictures = std::move(pictures);
-    movie.sound = LoadMovieSound(openFile());
-    movie.soundRate = GetSoundHandleFrequency(movie.sound);
+    movie.sound = LoadMovieSound(openFile()).Or(-1);
+    const SoundState sound = GetSoundState(movie.sound).value_or(SoundState{});
+    movie.soundRate = sound.rate;
     const double length = double(movie.pictures->Frames()) * Second / movie.pictures->Rate();
     movie.moment.pictures = int64_t(std::clamp(length, 1.0, LongestMovie));
-    movie.moment.sound = std::max<int64_t>(GetSoundHandleLengthMs(movie.sound), 0) * 1000;
+    movie.moment.sound = sound.ToMs(sound.length) * 1000;
     movie.moment.ownLoop = movie.pictures->IsTheora() && movie.moment.sound / 1000 > movie.moment.pictures / 1000;
     size = {movie.pictures->Width(), movie.pictures->Height()};
     return handle;
@@ -219,7 +223,7 @@ int SeekGraphMovie(int graph, int ms) {
 
 int SetGraphMovieVolume(int volume, int graph) {
     return WithMovie(graph, [volume](Movie& movie) {
-        SetSoundHandleVolumeLevel(std::clamp(volume, 0, 10000), movie.sound);
+        SetSoundLevel(movie.sound, std::clamp(volume, 0, 10000));
         return 0;
     });
 }
@@ -230,7 +234,7 @@ int SetGraphMoviePlaySpeed(int graph, double speed) {
         const bool stood = movie.speed == 0;
         if (!movie.stopped) Advance(movie);  // until now it went at the old one
         movie.speed = std::min(speed, HighestSpeed);
-        SetSoundHandleFrequency(std::max(int(movie.soundRate * movie.speed), 1), movie.sound);
+        SetSoundFrequency(movie.sound, std::max(int(movie.soundRate * movie.speed), 1));
         if (!movie.stopped && stood != (speed == 0)) PlaceSound(movie);
         return 0;
     });

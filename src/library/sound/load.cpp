@@ -1,9 +1,11 @@
-// From files to Sound handles.
+// From files to handles of sounds.
 #include <algorithm>
 #include <charconv>
 
+#include "core/limits.h"
 #include "core/log.h"
 #include "core/text.h"
+#include "sound/soft_sound.h"
 #include "sound/sound.h"
 #include "sound/sound_handles.h"
 
@@ -12,32 +14,52 @@ namespace {
 
 constexpr int64_t LongestPcm = 180;  // seconds; what is longer stays compressed
 
-enum class DataType { Pcm = 0, Memory = 2, File = 3 };
-DataType dataType = DataType::Pcm;
-bool ignoreLoopTags = false;
-
-int AddStream(std::shared_ptr<SoundStream> stream, LoopArea loop, bool keep) {
-    if (!stream) return LogWriteError(-1, "音声データのオープンに失敗しました\n");
-    if (loop.start < 0 && !ignoreLoopTags) loop = stream->Loop();
-    const bool isArea = loop.start >= 0 && loop.start < std::min(loop.end, stream->Frames());
-    return AddSound({.keep = keep, .stream = std::move(stream), .loop = isArea ? loop : LoopArea{}});
+Fault Report(Fault fault) {
+    LogFormat("%s", fault.text);
+    return fault;
 }
 
-// Decodes a short sound; null when it is long or loops inside.
-std::shared_ptr<const Pcm> DecodeWhole(std::span<const std::byte> file) {
-    const auto stream = OpenMemoryStream(file);
-    auto reader = SoundReader::Open(*stream);
+LoopArea Valid(LoopArea loop, int64_t frames) {
+    const bool isArea = loop.start >= 0 && loop.start < std::min(loop.end < 0 ? frames : loop.end, frames);
+    return isArea ? loop : LoopArea{};
+}
+
+// Decodes a sound that is to be changed, or is short; null when it is long or loops inside.
+std::shared_ptr<const Pcm> DecodeWhole(StreamSource& source, const SoundLoad& load) {
+    auto reader = SoundReader::Open(source);
     if (!reader || reader->frames / reader->rate > LongestPcm) return nullptr;
-    if (reader->loop.start >= 0 && !ignoreLoopTags) return nullptr;
+    if (load.loop.start >= 0 || (load.readsLoop && reader->loop.start >= 0)) return nullptr;
     auto samples = reader->ReadAll();
     if (!samples || samples->empty()) return nullptr;
     return std::make_shared<Pcm>(Pcm{reader->rate, reader->channels, std::move(*samples)});
 }
 
-int AddFile(std::vector<std::byte>&& file, int voices, DataType type, LoopArea loop) {
-    if (type == DataType::Pcm && loop.start < 0)
-        if (auto pcm = DecodeWhole(file)) return AddSound(std::move(pcm), voices);
-    return AddStream(SoundStream::Open(std::move(file)), loop, false);
+// A sound in another pitch or length has its loop where it was in the music.
+Result<int> LoadChanged(StreamSource& source, SoundLoad load) {
+    const auto sound = DecodeSoftSound(source);
+    if (!sound) return sound.Why();
+    if (load.loop.start < 0 && load.readsLoop)
+        if (const auto reader = SoundReader::Open(source)) load.loop = reader->loop;
+    return AddChanged(*sound, load);
+}
+
+Result<int> Load(std::unique_ptr<StreamSource> source, const SoundLoad& load) {
+    if (!IsSoundStarted()) return Fault{"The sound system doesn't run"};
+    if (auto song = SongDecoder::Open(*source, load.soundFonts)) {
+        SongDecoder* const control = song.get();
+        auto stream = std::make_shared<SoundStream>(SoundReader(std::move(song)));
+        return AddSound({.stays = load.stays, .stream = std::move(stream), .song = control, .loop = load.loop});
+    }
+    if (load.pitch != 1 || load.length != 1) return LoadChanged(*source, load);
+    if (load.keep == SoundLoad::Decoded)
+        if (auto pcm = DecodeWhole(*source, load)) return AddSound(std::move(pcm), load);
+    auto reader = SoundReader::Open(std::move(source));
+    if (!reader) return Report({"音声データのオープンに失敗しました\n"});
+    if (load.keep != SoundLoad::OnDisk) reader->lead = 1;  // no disk has to wake up
+    const LoopArea loop = load.loop.start < 0 && load.readsLoop ? reader->loop : load.loop;
+    auto stream = std::make_shared<SoundStream>(std::move(*reader));
+    const LoopArea valid = Valid(loop, stream->Frames());
+    return AddSound({.stays = load.stays, .stream = std::move(stream), .loop = valid});
 }
 
 // The text beside a sound file: "LOOPSTART=" and "LOOPEND=" or "LOOPLENGTH=", in frames.
@@ -75,63 +97,85 @@ LoopArea ReadLoopText(std::string_view path) {
     return loop.start < loop.end ? loop : LoopArea{};
 }
 
-int LoadFile(std::string_view path, int voices, DataType type) {
-    const LoopArea loop = ignoreLoopTags ? LoopArea{} : ReadLoopText(path);
-    if (type == DataType::File) {
-        auto source = OpenFileStream(path);
-        if (!source) return LogFormat("Sound File Open Error : %s", path), -1;
-        return AddStream(SoundStream::Open(std::move(source), false), loop, false);
+std::unique_ptr<StreamSource> Hold(std::vector<std::byte>&& bytes) {
+    return OpenMemoryStream(std::make_shared<const std::vector<std::byte>>(std::move(bytes)));
+}
+
+Result<std::unique_ptr<StreamSource>> OpenFile(std::string_view path, SoundLoad::Keep keep) {
+    if (keep == SoundLoad::OnDisk) {
+        if (auto file = OpenFileStream(path)) return file;
+        return Report({FormatText("Sound File Open Error : %s", path)});
     }
-    auto file = LoadWholeFile(path);
-    if (!file) return LogFormat("Sound File Load Error : %s", path), -1;
-    return AddFile(std::move(*file), voices, type, loop);
+    if (auto bytes = LoadWholeFile(path)) return Hold(std::move(*bytes));
+    return Report({FormatText("Sound File Load Error : %s", path)});
 }
 
 }  // namespace
 
-int AddSound(Sound&& content) {
+Result<int> AddSound(Sound&& content) {
     const int handle = AllocateHandle(HandleType::Sound);
-    if (handle != -1) *LookupHandle<Sound>(handle) = std::move(content);
+    if (handle < 0) return Fault{"There are too many sounds"};  // which the log has already
+    *LookupHandle<Sound>(handle) = std::move(content);
     return handle;
 }
 
-int AddSound(std::shared_ptr<const Pcm> pcm, int voices) {
-    const auto count = size_t(std::clamp(voices, 1, Sound::MaximumVoices));
-    return AddSound({.pcm = std::move(pcm), .voices = std::vector<Sound::Playing>(count)});
+Result<int> AddSound(std::shared_ptr<const Pcm> pcm, const SoundLoad& load) {
+    const auto voices = size_t(std::clamp(load.voices, 1, Sound::MaximumVoices));
+    const LoopArea loop = Valid(load.loop, pcm->Frames());
+    return AddSound(
+        {.stays = load.stays, .pcm = std::move(pcm), .loop = loop, .voices = std::vector<Sound::Playing>(voices)});
 }
 
-int SetSoundLoadDataType(int type) {
-    if (type < 0 || type > 3) return -1;
-    dataType = type == 1 ? DataType::Pcm : DataType(type);
-    return 0;
+Result<int> LoadSound(std::string_view path, const SoundLoad& load) {
+    SoundLoad beside = load;
+    if (load.readsLoop && load.loop.start < 0)
+        if (const LoopArea loop = ReadLoopText(path); loop.start >= 0) beside.loop = loop;
+    auto source = OpenFile(path, load.keep);
+    return source ? Load(std::move(*source), beside) : source.Why();
 }
 
-void SetSoundLoadIgnoreLoopTags(bool ignore) { ignoreLoopTags = ignore; }
-
-int LoadSoundHandleFromMemory(std::span<const std::byte> file, int voices) {
-    if (voices > Sound::MaximumVoices) return -1;
-    return AddFile({file.begin(), file.end()}, voices, dataType, {});
+Result<int> LoadSound(std::span<const std::byte> file, const SoundLoad& load) {
+    return Load(Hold({file.begin(), file.end()}), load);
 }
 
-int LoadSoundHandleFromFile(std::string_view path, int voices) { return LoadFile(path, voices, dataType); }
-
-int LoadMovieSound(std::unique_ptr<StreamSource> movie) {
-    auto stream = movie ? SoundStream::Open(std::move(movie), true) : nullptr;
-    return stream ? AddSound({.keep = true, .stream = std::move(stream)}) : -1;
+Result<int> LoadSound(std::span<const SoundPart> parts, const SoundLoad& load) {
+    std::vector<ReaderPart> readers;
+    int64_t length = 0;
+    for (const SoundPart& part : parts) {
+        auto source = part.path.empty() ? Hold({part.file.begin(), part.file.end()}) : OpenFile(part.path, load.keep);
+        if (!source) return source.Why();
+        auto reader = SoundReader::Open(std::move(*source));
+        if (!reader) return Report({"音声データのオープンに失敗しました\n"});
+        if (load.keep != SoundLoad::OnDisk) reader->lead = 1;
+        if (!readers.empty() &&
+            (reader->rate != readers[0].reader.rate || reader->channels != readers[0].reader.channels))
+            return Report({"フォーマットの違う音声データは同時に使うことは出来ません"});
+        length = std::min(length + reader->frames, limits::SoundFrames);
+        readers.push_back({std::move(*reader), part.repeats});
+    }
+    if (readers.empty()) return Report({"A sound needs one part at least"});
+    auto stream = std::make_shared<SoundStream>(SoundReader(JoinParts(std::move(readers))));
+    return AddSound({.stays = load.stays, .stream = std::move(stream), .partsLength = length});
 }
 
-int LoadStreamedSoundFile(std::string_view path) {
-    const auto isWave = [](std::string_view end) {
-        return std::ranges::equal(end, std::string_view("wav"), [](char a, char b) { return (a | 0x20) == b; });
-    };
-    return LoadFile(path, 1,
-                    path.size() >= 3 && isWave(path.substr(path.size() - 3)) ? DataType::File : DataType::Memory);
+Result<int> LoadMovieSound(std::unique_ptr<StreamSource> movie) {
+    auto reader = movie ? SoundReader::Open(std::move(movie), true) : std::nullopt;
+    if (!reader) return Fault{"The movie is silent"};
+    return AddSound({.stays = true, .stream = std::make_shared<SoundStream>(std::move(*reader))});
 }
 
-int DuplicateSoundHandle(int handle, int voices) {
+Result<int> DuplicateSound(int handle, int voices) {
     const Sound* sound = LookupHandle<Sound>(handle);
-    if (!sound || !sound->pcm) return -1;
-    return AddSound(sound->pcm, voices);
+    if (!sound || !sound->pcm) return Fault{"There is no such sound, or it is decoded while it plays"};
+    return AddSound(sound->pcm, {.voices = voices});
+}
+
+Result<int> CreateSoundPlayer(int rate, int channels) {
+    if (rate <= 0 || rate > limits::SoundRate || channels < 1 || channels > 2)
+        return Report({FormatText("A player of %d Hz with %d channels can't be", rate, channels)});
+    auto queue = std::make_unique<SampleQueue>(rate, channels);
+    SampleQueue* const control = queue.get();
+    return AddSound({.stream = std::make_shared<SoundStream>(SoundReader(std::move(queue))), .queue = control});
 }
 
 }  // namespace library

@@ -94,12 +94,9 @@ Voice::Piece Voice::NextPiece() {
     const bool complete = stream->ring.Written() >= stream->end;  // asked before the content
     const auto content = stream->ring.Content();
     const auto after = stream->ring.Content(content.size());
-    uint64_t count = content.size() / size_t(channels);
+    const uint64_t count = content.size() / size_t(channels);
     if (content.empty()) return over = complete, Piece{};
-    if (!after.empty()) return {content.data(), count, after.data()};
-    if (complete) return {content.data(), count, silence};
-    // The neighbour of the last frame isn't there yet.
-    return {content.data(), count - 1, content.data() + (count - 1) * size_t(channels)};
+    return {content.data(), count, after.empty() ? silence : after.data()};
 }
 
 void Voice::Skip(uint64_t frames) {
@@ -127,14 +124,14 @@ void Voice::AddPiece(const int16_t* frames, uint64_t step, std::span<float> ster
 
 void Voice::Add(std::span<float> stereo) {
     const auto step = uint64_t(std::clamp(speed.load(), 1e-6, 1000.0) * double(One));
-    const Gain wanted = stopped ? Gain{} : Gain{left, right};
+    const Gain wanted = stopped || rests ? Gain{} : Gain{left, right};
     if (!started) gain = aim = wanted;
     if (aim != wanted) aim = wanted, rampSteps = RampSteps;
     started = true;
     while (true) {
         const Piece piece = NextPiece();
         if (stopped && (!rampSteps || !piece.count)) over = true;
-        if (over || !piece.count) return;
+        if (over || !piece.count || (rests && !rampSteps)) return;
         if (const uint64_t passed = std::min(fraction >> 32, piece.count)) {
             Skip(passed);
             continue;
@@ -149,7 +146,8 @@ void Voice::Add(std::span<float> stereo) {
             frames = border;
         }
         const uint64_t inside = std::max<uint64_t>(piece.count - 1, 1) * One - fraction;
-        const size_t count = size_t(std::min<uint64_t>((inside + step - 1) / step, stereo.size() / 2));
+        const size_t most = rests ? std::min(stereo.size() / 2, size_t(rampSteps * RampFrames)) : stereo.size() / 2;
+        const size_t count = size_t(std::min<uint64_t>((inside + step - 1) / step, most));
         AddPiece(frames, step, stereo.first(count * 2));
         stereo = stereo.subspan(count * 2);
     }

@@ -33,6 +33,7 @@ struct PcmStream {
 struct PlayRange {
     int64_t start = 0, end = 0;
     bool loops = false;
+    bool operator==(const PlayRange&) const = default;
 };
 
 struct Voice {
@@ -45,7 +46,8 @@ struct Voice {
     // Said at any time.
     std::atomic<float> left = 1, right = 1;  // loudness of each side
     std::atomic<double> speed = 1;           // frames of the sound for one of the output
-    std::atomic<bool> stopped = false;       // fades out within milliseconds, then ends
+    std::atomic<bool> rests = false;         // fades out within milliseconds, then stands still
+    std::atomic<bool> stopped = false;       // fades out likewise, then ends
 
     // Told by the mixer.
     std::atomic<int64_t> position = 0;  // next frame of the pcm; before the start: the first

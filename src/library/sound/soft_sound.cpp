@@ -2,172 +2,197 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
+#include <utility>
 
 #include "core/limits.h"
 #include "core/log.h"
+#include "core/text.h"
+#include "sound/length.h"
 #include "sound/sound_handles.h"
 
 namespace library {
 namespace {
 
-// Each frame of the target is made of the source's frames around its place, weighed by a sinc that a raised cosine
-// brings to an end.
-void Resample(const SoftSound& from, SoftSound& to) {
-    constexpr int Reach = 64;  // frames on each side
-    const int64_t length = from.Frames(), count = to.Frames(), channels = from.format.channels;
-    std::ranges::fill(to.samples, 0.0f);
-    for (int64_t k = 0; k < count; ++k) {
-        const double place = double(k) * double(length) / double(count);
-        const auto middle = int64_t(place);
-        for (int64_t i = std::max<int64_t>(middle - Reach + 1, 0); i <= std::min(middle + Reach, length - 1); ++i) {
-            const double x = (place - double(i)) * std::numbers::pi;
-            const double weight = (x == 0 ? 1 : std::sin(x) / x) * (0.5 + 0.5 * std::cos(x / (Reach + 0.5)));
-            for (int64_t channel = 0; channel < channels; ++channel)
-                to.samples[size_t(k * channels + channel)] +=
-                    float(weight) * from.samples[size_t(i * channels + channel)];
-        }
-    }
+// The middle of 8 bits is 127.
+float ToFloat(uint8_t sample) { return (float(sample) - 127) / 128; }
+float ToFloat(int16_t sample) { return float(sample) / 32768; }
+float ToFloat(float sample) { return sample; }
+void Set(uint8_t& to, float sample) {
+    sample = sample * 128 + 127;
+    to = sample >= 0 ? uint8_t(std::min(sample, 255.0f)) : 0;
+}
+void Set(int16_t& to, float sample) { to = ToSample(sample); }
+void Set(float& to, float sample) { to = sample; }
+
+std::vector<float> ToFloats(const SoftSound& sound) {
+    return std::visit(
+        [](const auto& samples) {
+            std::vector<float> floats(samples.size());
+            std::ranges::transform(samples, floats.begin(), [](auto sample) { return ToFloat(sample); });
+            return floats;
+        },
+        sound.samples);
 }
 
-// Where the sound repeats itself, one period is dropped or played twice, with a fade between the two.
-void TimeStretch(const SoftSound& from, SoftSound& to) {
-    const int64_t length = from.Frames(), count = to.Frames(), channels = from.format.channels;
-    const int64_t rate = from.format.rate;
-    const int64_t shortest = std::max<int64_t>(rate / 200, 1), longest = std::max(rate / 50, shortest),
-                  window = rate / 100;
-    const double ratio = double(length) / double(count);
-    std::ranges::fill(to.samples, 0.0f);
-    std::vector<float> source = from.samples;
-    source.resize(source.size() + size_t((longest * 3 + window) * channels));  // silence after the end
-
-    for (int64_t in = 0, out = 0; in < length && out < count;) {
-        const float* x = &source[size_t(in * channels)];
-        int64_t period = shortest;
-        double best = 0;
-        for (int64_t lag = shortest; lag <= longest; ++lag) {
-            double score = 0;
-            for (int64_t k = 0; k < window; ++k) score += double(x[k * channels]) * double(x[(lag + k) * channels]);
-            if (score > best) best = score, period = lag;
-        }
-        int64_t written = out;
-        const auto write = [&](int64_t frames, auto sample) {
-            frames = std::min(frames, count - written);
-            for (int64_t i = 0; i < frames * channels; ++i) to.samples[size_t(written * channels + i)] = sample(i);
-            written += std::max<int64_t>(frames, 0);
-        };
-        const auto fade = [&](const float* a, const float* b) {
-            write(period, [=](int64_t i) {
-                const float part = float(i / channels) / float(period);
-                return a[i] + (b[i] - a[i]) * part;
-            });
-        };
-        const auto copy = [&](int64_t start, int64_t frames) {
-            write(std::min(frames, length - in - start), [=](int64_t i) { return x[start * channels + i]; });
-        };
-        const float* next = x + period * channels;
-        if (ratio > 1) {
-            const auto step = std::max<int64_t>(std::llround(double(period) / (ratio - 1)), 1);
-            fade(x, next);
-            copy(2 * period, step - period);
-            in += period + step;
-            out += step;
-        } else {
-            const auto step = std::max<int64_t>(std::llround(double(period) * ratio / (1 - ratio)), 1);
-            copy(0, period);
-            fade(next, x);
-            copy(period, step - period);
-            in += step;
-            out += period + step;
-        }
-    }
+void SetFloats(SoftSound& sound, std::span<const float> floats, size_t at = 0) {
+    std::visit(
+        [&](auto& samples) {
+            for (size_t i = 0; i < floats.size(); ++i) Set(samples[at + i], floats[i]);
+        },
+        sound.samples);
 }
 
-int AddSoftSound(SoftSound&& content) {
+Result<int> AddSoftSound(SoftSound&& content) {
     const int handle = AllocateHandle(HandleType::SoftSound);
-    if (handle != -1) *LookupHandle<SoftSound>(handle) = std::move(content);
+    if (handle < 0) return Fault{"There are too many soft sounds"};  // which the log has already
+    *LookupHandle<SoftSound>(handle) = std::move(content);
     return handle;
 }
 
+Result<int> AddFile(std::unique_ptr<StreamSource> source) {
+    if (!source) return Fault{"There is no such file"};
+    auto sound = DecodeSoftSound(*source);
+    return sound ? AddSoftSound(std::move(*sound)) : sound.Why();
+}
+
+// How many samples of the sound lie from a frame on, and fit.
+size_t CountShared(const SoftSound& sound, int64_t frame, size_t samples) {
+    if (frame < 0 || frame >= sound.Frames()) return 0;
+    const auto channels = size_t(sound.format.channels);
+    return std::min(samples / channels, size_t(sound.Frames() - frame)) * channels;
+}
+
 template <class Change>
-int ChangeInto(int source, int target, bool sameLength, Change change) {
+bool ChangeInto(int source, int target, Change change) {
     const auto* from = LookupHandle<SoftSound>(source);
     auto* to = LookupHandle<SoftSound>(target);
-    if (!from || !to || from->format.rate != to->format.rate || from->format.channels != to->format.channels) return -1;
-    if ((from->Frames() == to->Frames()) != sameLength) return -1;
-    change(*from, *to);
-    return 0;
+    if (!from || !to || from->Frames() == to->Frames()) return false;
+    const SoftSoundFormat &a = from->format, &b = to->format;
+    if (a.rate != b.rate || a.channels != b.channels || a.type != b.type) return false;
+    std::vector<float> floats(to->Size());
+    change(ToFloats(*from), floats, a);
+    SetFloats(*to, floats);
+    return true;
 }
 
-// The same sound at another length, by one of the two ways.
-SoftSound Changed(const SoftSound& from, int64_t frames, auto change) {
-    SoftSound to = {from.format, std::vector<float>(size_t(std::max<int64_t>(frames, 1) * from.format.channels))};
-    if (to.Frames() == from.Frames()) return from;
-    change(from, to);
+void ToLength(std::span<const float> from, std::span<float> to, const SoftSoundFormat& format) {
+    Resample(from, to, format.channels);
+}
+void KeepPitch(std::span<const float> from, std::span<float> to, const SoftSoundFormat& format) {
+    TimeStretch(from, to, format.channels, format.rate);
+}
+
+// The same sound with so many frames, by one of the two ways.
+std::vector<float> Changed(std::vector<float> from, int64_t frames, const SoftSoundFormat& format, auto change) {
+    std::vector<float> to(size_t(std::max<int64_t>(frames, 1) * format.channels));
+    if (to.size() == from.size()) return from;
+    change(from, to, format);
     return to;
-}
-
-int LoadFrom(StreamSource& stream) {
-    auto reader = SoundReader::Open(stream);
-    if (!reader) return LogWriteError(-1, "ソフトサウンド用の音声ファイルのＰＣＭへの変換に失敗しました\n");
-    const auto samples = reader->ReadAll();
-    if (!samples) return LogWriteError(-1, "This sound is too long to be held in plain memory\n");
-    SoftSound sound = {{reader->rate, reader->channels}, {}};
-    sound.samples.reserve(samples->size());
-    for (const int16_t sample : *samples) sound.samples.push_back(float(sample) / 32768);
-    return AddSoftSound(std::move(sound));
 }
 
 }  // namespace
 
-int CreateSoftSound(const SoftSoundFormat& format, int64_t frames) {
-    if (format.rate <= 0 || format.rate > limits::SoundRate || format.channels < 1 || format.channels > 2) return -1;
-    if (frames <= 0 || frames > limits::DecodedSamples / format.channels) return -1;
-    return AddSoftSound({format, std::vector<float>(size_t(frames * format.channels))});
+Result<SoftSound> DecodeSoftSound(StreamSource& stream) {
+    const auto fail = [](const char* text) { return LogWrite(text), Fault{text}; };
+    auto reader = SoundReader::Open(stream);
+    if (!reader) return fail("ソフトサウンド用の音声ファイルのＰＣＭへの変換に失敗しました\n");
+    auto samples = reader->ReadAll();
+    if (!samples) return fail("This sound is too long to be held in plain memory\n");
+    return SoftSound{{reader->rate, reader->channels}, std::move(*samples)};
 }
 
-int LoadSoftSound(std::span<const std::byte> file) { return LoadFrom(*OpenMemoryStream(file)); }
-int LoadSoftSound(std::string_view path) {
-    const auto stream = OpenFileStream(path);
-    return stream ? LoadFrom(*stream) : -1;
+Result<int> AddChanged(const SoftSound& source, SoundLoad load) {
+    const SoftSoundFormat& format = source.format;
+    const double length = double(source.Size()) * load.length;
+    if (!(load.pitch > 0) || !(load.length > 0) || !(length <= double(limits::DecodedSamples)))
+        return Fault{
+            FormatText("A sound can't have %f times its pitch and %f times its length", load.pitch, load.length)};
+    double pitch = std::min(load.pitch, 1024.0);  // ten octaves, all that an ear can hear
+    // Longer first, then as short as before, it is higher. More than an octave goes in several steps.
+    std::vector<float> sound = ToFloats(source);
+    const int64_t frames = source.Frames();
+    for (; pitch != 1; pitch = std::max(pitch / 2, 1.0)) {
+        const auto stretched = int64_t(double(frames) * std::min(pitch, 2.0));
+        sound = Changed(Changed(std::move(sound), stretched, format, KeepPitch), frames, format, ToLength);
+        if (pitch < 1) break;
+    }
+    sound = Changed(std::move(sound), int64_t(double(frames) * load.length), format, KeepPitch);
+    for (int64_t* point : {&load.loop.start, &load.loop.end})
+        if (*point > 0) *point = int64_t(double(std::min(*point, frames)) * load.length);
+    auto pcm = std::make_shared<Pcm>(Pcm{format.rate, format.channels, std::vector<int16_t>(sound.size())});
+    std::ranges::transform(sound, pcm->samples.begin(), ToSample);
+    return AddSound(std::move(pcm), load);
 }
 
-int GetSoftSoundFormat(int softSound, SoftSoundFormat& format) {
+Result<int> CreateSoftSound(const SoftSoundFormat& format, int64_t frames) {
+    const auto fail = [&] {
+        return Fault{FormatText("A soft sound of %d frames at %d Hz with %d channels can't be", frames, format.rate,
+                                format.channels)};
+    };
+    if (format.rate <= 0 || format.rate > limits::SoundRate || format.channels < 1 || format.channels > 2)
+        return fail();
+    if (frames <= 0 || frames > limits::DecodedSamples / format.channels) return fail();
+    const auto size = size_t(frames * format.channels);
+    switch (format.type) {
+        case SampleType::Bits8: return AddSoftSound({format, std::vector<uint8_t>(size, 127)});
+        case SampleType::Bits16: return AddSoftSound({format, std::vector<int16_t>(size)});
+        case SampleType::Floats: return AddSoftSound({format, std::vector<float>(size)});
+    }
+    return fail();
+}
+
+Result<int> LoadSoftSound(std::span<const std::byte> file) { return AddFile(OpenMemoryStream(file)); }
+Result<int> LoadSoftSound(std::string_view path) { return AddFile(OpenFileStream(path)); }
+
+std::optional<SoftSoundFormat> GetSoftSoundFormat(int softSound) {
     const auto* sound = LookupHandle<SoftSound>(softSound);
-    if (!sound) return -1;
-    format = sound->format;
-    return 0;
+    return sound ? std::optional(sound->format) : std::nullopt;
 }
 
 int64_t GetSoftSoundLength(int softSound) {
     const auto* sound = LookupHandle<SoftSound>(softSound);
-    return sound ? sound->Frames() : -1;
+    return sound ? sound->Frames() : 0;
 }
 
-int CopySoftSound(int source, int target) {
-    return ChangeInto(source, target, true, [](const auto& from, auto& to) { to.samples = from.samples; });
+int64_t ReadSoftSound(int softSound, int64_t frame, std::span<float> samples) {
+    const auto* sound = LookupHandle<SoftSound>(softSound);
+    const size_t count = sound ? CountShared(*sound, frame, samples.size()) : 0;
+    if (!count) return 0;
+    const int channels = sound->format.channels;
+    std::visit(
+        [&](const auto& all) {
+            std::transform(all.begin() + frame * channels, all.begin() + frame * channels + ptrdiff_t(count),
+                           samples.begin(), [](auto sample) { return ToFloat(sample); });
+        },
+        sound->samples);
+    return int64_t(count) / channels;
 }
-int ResampleSoftSound(int source, int target) { return ChangeInto(source, target, false, Resample); }
-int TimeStretchSoftSound(int source, int target) { return ChangeInto(source, target, false, TimeStretch); }
 
-int MakeSoundFromSoftSound(int softSound, int voices, double pitch, double length) {
+int64_t WriteSoftSound(int softSound, int64_t frame, std::span<const float> samples) {
+    auto* sound = LookupHandle<SoftSound>(softSound);
+    const size_t count = sound ? CountShared(*sound, frame, samples.size()) : 0;
+    if (!count) return 0;
+    SetFloats(*sound, samples.first(count), size_t(frame * sound->format.channels));
+    return int64_t(count) / sound->format.channels;
+}
+
+bool CopySoftSound(int source, int target) {
+    const auto* from = LookupHandle<SoftSound>(source);
+    auto* to = LookupHandle<SoftSound>(target);
+    if (!from || !to || from->Frames() != to->Frames() || from->format.channels != to->format.channels) return false;
+    if (from->format.type == to->format.type)
+        to->samples = from->samples;
+    else
+        SetFloats(*to, ToFloats(*from));
+    return true;
+}
+
+bool ResampleSoftSound(int source, int target) { return ChangeInto(source, target, ToLength); }
+bool TimeStretchSoftSound(int source, int target) { return ChangeInto(source, target, KeepPitch); }
+
+Result<int> MakeSoundFromSoftSound(int softSound, const SoundLoad& load) {
     const auto* source = LookupHandle<SoftSound>(softSound);
-    if (!source || !(pitch > 0) || !(length > 0)) return -1;
-    if (double(source->samples.size()) * length > double(limits::DecodedSamples)) return -1;
-    pitch = std::min(pitch, 1024.0);  // ten octaves, all that an ear can hear
-    // Longer first, then as short as before, it is higher. More than an octave goes in several steps.
-    SoftSound sound = *source;
-    const int64_t frames = sound.Frames();
-    for (; pitch != 1; pitch = std::max(pitch / 2, 1.0)) {
-        const auto stretched = int64_t(double(frames) * std::min(pitch, 2.0));
-        sound = Changed(Changed(sound, stretched, TimeStretch), frames, Resample);
-        if (pitch < 1) break;
-    }
-    sound = Changed(sound, int64_t(double(frames) * length), TimeStretch);
-    auto pcm = std::make_shared<Pcm>(Pcm{sound.format.rate, sound.format.channels, {}});
-    for (const float sample : sound.samples)
-        pcm->samples.push_back(int16_t(std::clamp(sample * 32768, -32768.0f, 32767.0f)));
-    return AddSound(std::move(pcm), voices);
+    return source ? AddChanged(*source, load) : Fault{"There is no such soft sound"};
 }
 
 }  // namespace library

@@ -1,30 +1,42 @@
-// Sounds in plain memory, to be changed before they play: longer or shorter, higher or lower.
+// Sounds in plain memory, to be read, written and changed before they play: longer or shorter, higher or lower.
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string_view>
 
+#include "sound/sound.h"
+
 namespace library {
+
+enum class SampleType : uint8_t { Bits8, Bits16, Floats };
 
 struct SoftSoundFormat {
     int rate = 44100;  // frames a second
     int channels = 2;  // 1 or 2
+    SampleType type = SampleType::Bits16;
 };
 
-int CreateSoftSound(const SoftSoundFormat& format, int64_t frames);  // silent
-int LoadSoftSound(std::span<const std::byte> file);
-int LoadSoftSound(std::string_view path);
-int GetSoftSoundFormat(int softSound, SoftSoundFormat& format);
+Result<int> CreateSoftSound(const SoftSoundFormat& format, int64_t frames);  // silent
+Result<int> LoadSoftSound(std::span<const std::byte> file);                  // 16 bits
+Result<int> LoadSoftSound(std::string_view path);
+std::optional<SoftSoundFormat> GetSoftSoundFormat(int softSound);
 int64_t GetSoftSoundLength(int softSound);  // frames
-int CopySoftSound(int source, int target);  // of the same format and length
+
+// Samples side by side, full scale is 1, from a frame on. They answer how many frames they moved.
+int64_t ReadSoftSound(int softSound, int64_t frame, std::span<float> samples);
+int64_t WriteSoftSound(int softSound, int64_t frame, std::span<const float> samples);
+
+// Between sounds of equal length and channels; the samples take the target's type.
+bool CopySoftSound(int source, int target);
 
 // The whole source fills the whole target, which has the same format and another length: with its pitch moved as a
 // record's that turns faster or slower, or with its pitch kept.
-int ResampleSoftSound(int source, int target);
-int TimeStretchSoftSound(int source, int target);
+bool ResampleSoftSound(int source, int target);
+bool TimeStretchSoftSound(int source, int target);
 
-// A sound that plays; `pitch` 2 is an octave higher, `length` 2 twice as long.
-int MakeSoundFromSoftSound(int softSound, int voices, double pitch = 1, double length = 1);
+// A sound that plays, with the voices, pitch, length and loop that the load asks for.
+Result<int> MakeSoundFromSoftSound(int softSound, const SoundLoad& load = {});
 
 }  // namespace library

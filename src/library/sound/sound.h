@@ -1,60 +1,96 @@
-// Sound: files become handles that play, loop, fade by volume and change their speed. Short sounds are decoded when
-// they are loaded and play up to ten times at once; music stays compressed and is decoded while it plays, on a thread
-// of its own. All of it is mixed here and goes to one output.
+// Sound: what plays has a handle, loops, fades by its loudness, changes its speed and stands to the left or right.
+// Short sounds are decoded when they are loaded and play up to ten times at once. Music stays compressed and is decoded
+// while it plays, on a thread of its own; so is all that plays as one sound: several files in a row, a MIDI song, and
+// samples that the program makes. All of it is mixed here and goes to one output.
 //
-// Calls answer 0 or what they ask for, and -1 for a handle that is none or before the start. Positions and lengths
-// count frames (one sample for each channel) or milliseconds.
+// Positions and lengths count frames: one sample for each channel. A call on a sound that is gone does nothing.
 #pragma once
 #include <cstddef>
 #include <cstdint>
-#include <memory>
+#include <optional>
 #include <span>
+#include <string>
 #include <string_view>
+#include <vector>
+
+#include "core/result.h"
 
 namespace library {
-
-class StreamSource;
 
 int StartSoundSystem();  // a failed start leaves the game silent
 int EndSoundSystem();
 
 void SetVolumeCurveFlag(bool old);  // volume curve of old game data
 
-// What the following loads do.
-int SetSoundLoadDataType(int type);  // 0 decoded at once, 2 compressed in memory, 3 read from the file as it plays
-void SetSoundLoadIgnoreLoopTags(bool ignore);  // the loop area that a file or the text beside it names
+// From its end, or the sound's last frame, a sound goes back to the start, however it is played; without a start only
+// when it plays over and over. In frames; -1: not given.
+struct LoopArea {
+    int64_t start = -1, end = -1;
+    bool operator==(const LoopArea&) const = default;
+};
 
-// A number of voices: how often the sound can play at once, at most 10. The bytes are copied when they are still
-// needed.
-int LoadSoundHandleFromMemory(std::span<const std::byte> file, int voices);
-int LoadSoundHandleFromFile(std::string_view path, int voices);
-int LoadStreamedSoundFile(std::string_view path);  // one voice, read while it plays
-// The sound of a movie, in time with its picture; -1 when it is silent. DeleteAllSoundHandles spares it.
-int LoadMovieSound(std::unique_ptr<StreamSource> movie);
-int DuplicateSoundHandle(int sound, int voices);  // a new handle over the same samples; not of music
-int DeleteAllSoundHandles();                      // but those that are kept
+struct SoundLoad {
+    enum Keep : uint8_t {
+        Decoded,
+        Compressed,
+        OnDisk
+    } keep = Decoded;                     // long sounds and those with a loop stay compressed
+    int voices = 1;                       // how often it can play at once, at most 10; only decoded ones
+    bool readsLoop = true;                // the loop that the file or the text beside it names
+    LoopArea loop;                        // wins over that
+    double pitch = 1, length = 1;         // 2: an octave higher; twice as long. Such a sound is kept decoded
+    bool stays = false;                   // DeleteAllSounds spares it
+    std::vector<std::string> soundFonts;  // for a MIDI song, the best first; none: the system's
+};
 
-// Type 1 plays once, 3 over and over; 0 plays once and returns when the sound, or the program, has ended, while the
-// window lives on. With restart a playing sound takes its next voice from the beginning; without, it
-// goes on where it was, and one that plays already is left alone.
-int PlaySoundHandle(int sound, int type, bool restart);
-int StopSoundHandle(int sound);
-int IsSoundHandlePlaying(int sound);
+// One song plays at a time: another one ends it.
+Result<int> LoadSound(std::string_view path, const SoundLoad& load = {});
+Result<int> LoadSound(std::span<const std::byte> file, const SoundLoad& load = {});  // the bytes are copied
 
-int SetSoundHandleVolume(int volume, int sound);      // 0 to 255, as loud as it sounds to the ear
-int SetSoundHandleVolumeLevel(int level, int sound);  // 0 to 10000, in hundredths of a decibel
-int SetSoundHandleFrequency(int hz, int sound);       // -1: the file's own
-int GetSoundHandleFrequency(int sound);
-int SetSoundHandlePositionMs(int64_t ms, int sound);
-int64_t GetSoundHandlePositionMs(int sound);
-int64_t GetSoundHandleLengthMs(int sound);
+// Several files as one sound, without a gap: an intro and then its loop is
+//     const SoundPart parts[] = {{.path = "intro.ogg"}, {.path = "theme.ogg", .repeats = -1}};
+// All have the same rate and channels. Played over and over, it begins with the first again. The length is that of all
+// parts once. Places and loops can't be set in it.
+struct SoundPart {
+    std::string path;
+    std::span<const std::byte> file;  // in place of a path
+    int repeats = 0;                  // further times; -1: without end
+};
+Result<int> LoadSound(std::span<const SoundPart> parts, const SoundLoad& load = {});
 
-// A sound with a loop start jumps back there from its loop end or its last frame, however it is played. -1 takes the
-// point away.
-int SetSoundHandleLoopStart(int64_t frame, int sound);
-int SetSoundHandleLoopStartMs(int64_t ms, int sound);
-int SetSoundHandleLoopEnd(int64_t frame, int sound);
+Result<int> DuplicateSound(int sound, int voices);  // a new handle over the same samples; only of a decoded one
+void DeleteAllSounds();                             // but those that stay; DeleteHandle deletes a single one
 
-int PauseSoundsOnDeactivate(bool pause);  // holds what plays, and lets it go on
+// A sound that plays what it is given, and silence while it has nothing.
+Result<int> CreateSoundPlayer(int rate, int channels);
+void QueueSamples(int player, std::span<const float> samples);  // side by side, full scale is 1; any amount
+int64_t CountQueuedFrames(int player);                          // not heard yet
+
+// Wait returns when the sound has ended or the program ends; the window, music and movies go on meanwhile. With restart
+// a playing sound takes its next voice from the beginning; without, it goes on where it was, and one that plays already
+// is left alone.
+enum class PlayType : uint8_t { Wait, Once, Looping = 3 };
+void PlaySound(int sound, PlayType type = PlayType::Once, bool restart = true);
+void StopSound(int sound);
+bool IsSoundPlaying(int sound);
+
+struct SoundState {
+    int rate = 0, channels = 0, frequency = 0, level = 0, pan = 0;
+    int64_t length = 0, position = 0;  // frames; those of a song at its written tempo
+    LoopArea loop;
+    bool isSong = false;  // MIDI
+    int64_t ToMs(int64_t frames) const;
+    int64_t ToFrames(int64_t ms) const;
+};
+std::optional<SoundState> GetSoundState(int sound);
+bool LacksSoundFont(int sound);  // a song that is silent for want of one; known a moment after its load
+
+void SetSoundVolume(int sound, int volume);       // 0 to 255, as loud as it sounds to the ear
+void SetSoundLevel(int sound, int level);         // 0 to 10000, in hundredths of a decibel
+void SetSoundPan(int sound, int pan);             // -10000 only left, 10000 only right
+void SetSoundFrequency(int sound, int hz);        // -1: its own. A song takes it as its tempo and keeps its pitch
+void SetSoundKey(int sound, int semitones);       // songs only
+bool SetSoundPosition(int sound, int64_t frame);  // false beyond the end
+bool SetSoundLoop(int sound, LoopArea loop);      // the same; -1 takes a point away
 
 }  // namespace library

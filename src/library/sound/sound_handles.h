@@ -1,7 +1,12 @@
 // What stands behind the handles of sounds.
 #pragma once
+#include <variant>
+
 #include "core/handles.h"
+#include "sound/decoders/midi.h"
+#include "sound/decoders/sample_queue.h"
 #include "sound/soft_sound.h"
+#include "sound/sound.h"
 #include "sound/stream.h"
 
 namespace library {
@@ -10,16 +15,22 @@ struct Sound {
     static constexpr HandleType Type = HandleType::Sound;
     static constexpr int MaximumVoices = 10;
 
-    bool keep = false;
+    bool stays = false;
     std::shared_ptr<const Pcm> pcm;       // a short sound
-    std::shared_ptr<SoundStream> stream;  // or music
+    std::shared_ptr<SoundStream> stream;  // or all else
+    // What the stream plays, if it is no plain file.
+    SongDecoder* song = nullptr;
+    SampleQueue* queue = nullptr;
+    std::optional<int64_t> partsLength;
+
     LoopArea loop;
     int volume = 0;     // hundredths of a decibel
+    int pan = 0;        // the same, taken from the left; below 0 from the right
     int frequency = 0;  // Hz; 0: its own
 
     struct Playing {
         std::shared_ptr<Voice> voice;  // of the last start
-        int64_t rest = 0;              // frame at which it was stopped
+        int64_t rest = 0;              // without a voice: the frame at which it will start
         bool held = false;             // while the window is not active
         bool loops = false;
     };
@@ -28,17 +39,31 @@ struct Sound {
 
     int Rate() const { return pcm ? pcm->rate : stream->Rate(); }
     int64_t Frames() const { return pcm ? pcm->Frames() : stream->Frames(); }
+    bool HasPlaces() const { return !queue && !partsLength; }
     ~Sound();
 };
 
-int AddSound(Sound&& content);  // new handle
-int AddSound(std::shared_ptr<const Pcm> pcm, int voices);
+bool IsSoundStarted();
+
+Result<int> AddSound(Sound&& content);  // new handle
+Result<int> AddSound(std::shared_ptr<const Pcm> pcm, const SoundLoad& load);
+
+// The sound of a movie, in time with its picture. It stays.
+Result<int> LoadMovieSound(std::unique_ptr<StreamSource> movie);
+
+void HoldSounds(bool hold);  // while the window is not active
 
 struct SoftSound {
     static constexpr HandleType Type = HandleType::SoftSound;
     SoftSoundFormat format;
-    std::vector<float> samples;  // side by side; full scale is 1
-    int64_t Frames() const { return int64_t(samples.size()) / format.channels; }
+    std::variant<std::vector<int16_t>, std::vector<uint8_t>, std::vector<float>> samples;  // side by side
+    size_t Size() const {
+        return std::visit([](const auto& all) { return all.size(); }, samples);
+    }
+    int64_t Frames() const { return int64_t(Size()) / format.channels; }
 };
+
+Result<SoftSound> DecodeSoftSound(StreamSource& stream);
+Result<int> AddChanged(const SoftSound& source, SoundLoad load);  // a sound that plays, in another pitch and length
 
 }  // namespace library

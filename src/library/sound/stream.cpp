@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <condition_variable>
 #include <thread>
 
@@ -38,25 +39,15 @@ void RefillStreams(std::stop_token stop) {
     }
 }
 
+void KeepFull(const std::shared_ptr<SoundStream>& stream) {
+    std::lock_guard lock(playingMutex);
+    const auto isThis = [&](const auto& other) { return other.lock() == stream; };
+    if (std::ranges::none_of(playing, isThis)) playing.push_back(stream);
+    if (!refiller.joinable()) refiller = std::jthread(RefillStreams);
+    playingChanged.notify_one();
+}
+
 }  // namespace
-
-std::shared_ptr<SoundStream> SoundStream::Open(std::unique_ptr<StreamSource> source, bool movie) {
-    auto reader = SoundReader::Open(*source, movie);
-    if (!reader) return nullptr;
-    auto stream = std::make_shared<SoundStream>();
-    stream->source = std::move(source);
-    stream->reader = std::move(*reader);
-    stream->secondsAhead = 10;  // a disk may have to wake up first
-    return stream;
-}
-
-std::shared_ptr<SoundStream> SoundStream::Open(std::vector<std::byte> file) {
-    auto stream = Open(OpenMemoryStream(file), false);
-    if (!stream) return nullptr;
-    stream->file = std::move(file);  // its bytes stay where they are
-    stream->secondsAhead = 1;
-    return stream;
-}
 
 std::shared_ptr<PcmStream> SoundStream::Start(const std::shared_ptr<SoundStream>& stream, int64_t from,
                                               const PlayRange& range) {
@@ -64,78 +55,110 @@ std::shared_ptr<PcmStream> SoundStream::Start(const std::shared_ptr<SoundStream>
     {
         std::lock_guard lock(stream->mutex);
         const auto second = size_t(std::max(stream->Rate(), 1000) * stream->Channels());
-        output = stream->output = std::make_shared<PcmStream>(size_t(double(second) * stream->secondsAhead));
+        output = stream->output = std::make_shared<PcmStream>(size_t(double(second) * stream->reader.lead));
+        stream->rests = false;
         stream->range = range;
-        stream->next = from;
         stream->held.clear();
-        stream->jumps = {{0, from}};
-        stream->reader.Seek(from);
+        stream->stretches.clear();
+        stream->Begin(from);
     }
     while (double(output->ring.Written()) < FirstSeconds * stream->Rate() * stream->Channels() && stream->Refill()) {
     }
-    std::lock_guard lock(playingMutex);
-    const auto isThis = [&](const auto& other) { return other.lock() == stream; };
-    if (std::ranges::none_of(playing, isThis)) playing.push_back(stream);
-    if (!refiller.joinable()) refiller = std::jthread(RefillStreams);
-    playingChanged.notify_one();
+    KeepFull(stream);
     return output;
 }
 
-void SoundStream::Stop() {
+void SoundStream::Rest() {
     std::lock_guard lock(mutex);
-    output = nullptr;
+    rests = true;
+}
+
+bool SoundStream::GoOn(const std::shared_ptr<SoundStream>& stream, const PlayRange& range) {
+    {
+        std::lock_guard lock(stream->mutex);
+        if (!stream->output || stream->range != range) return false;
+        stream->rests = false;
+    }
+    KeepFull(stream);
+    return true;
 }
 
 int64_t SoundStream::Position() {
     std::lock_guard lock(mutex);
     if (!output) return 0;
-    const auto heard = int64_t(output->ring.Taken()) / Channels();
-    while (jumps.size() > 1 && jumps[1].at <= heard) jumps.pop_front();
-    int64_t passed = heard - jumps[0].at;
-    if (jumps.size() == 1 && !held.empty()) passed %= int64_t(held.size()) / Channels();
-    return jumps[0].frame + passed;
+    Forget();
+    int64_t heard = int64_t(output->ring.Taken()) / Channels();
+    const Stretch& now = stretches[0];
+    if (stretches.size() == 1 && !held.empty()) heard = now.at + (heard - now.at) % (int64_t(held.size()) / Channels());
+    return int64_t(now.FrameAt(heard));
+}
+
+bool SoundStream::SetSpeed(double to) {
+    std::lock_guard lock(mutex);
+    if (!reader.SetSpeed(to)) return false;
+    keepsPitch = true;
+    if (std::exchange(speed, to) != to && output)
+        stretches.push_back({Written(), stretches.back().FrameAt(Written()), speed});
+    return true;
 }
 
 bool SoundStream::IsDecoding() {
     std::lock_guard lock(mutex);
-    return output && output->end == std::numeric_limits<uint64_t>::max();
+    return !rests && output->end == std::numeric_limits<uint64_t>::max();
+}
+
+void SoundStream::Begin(int64_t frame) {
+    reader.Seek(frame);
+    round = Written();
+    stretches.push_back({round, double(frame), speed});
+    Forget();
+}
+
+void SoundStream::Forget() {
+    const int64_t heard = int64_t(output->ring.Taken()) / Channels();
+    while (stretches.size() > 1 && stretches[1].at <= heard) stretches.pop_front();
 }
 
 // Decodes up to an eighth of a second, and goes back to the loop's start where it ends.
 bool SoundStream::Refill() {
     std::lock_guard lock(mutex);
-    if (!output || output->end != std::numeric_limits<uint64_t>::max()) return false;
+    if (rests || output->end != std::numeric_limits<uint64_t>::max() || !reader.IsReady()) return false;
     const auto channels = size_t(Channels());
+    // The ring may have more room than may be decoded ahead.
+    const auto ahead = int64_t(double(std::max(Rate(), 1000)) * reader.lead);
+    const int64_t room = ahead - (Written() - int64_t(output->ring.Taken()) / Channels());
     const std::span<int16_t> space = output->ring.Space();
-    if (space.empty()) return false;
-    const size_t most = std::min(space.size() / channels, size_t(std::max(Rate() / 8, 1)));
+    if (room <= 0 || space.empty()) return false;
+    const size_t most = std::min({space.size() / channels, size_t(room), size_t(std::max(Rate() / 8, 1))});
     if (!held.empty()) return Repeat(space.first(most * channels)), true;
-    const size_t wanted = std::min(most, size_t(std::max<int64_t>(range.end - next, 0)));
-    const size_t count = reader.Read(space.first(wanted * channels));
-    output->ring.Filled(count * channels);
-    next += int64_t(count);
-    if (count == wanted && next < range.end) return true;
 
-    if (range.loops && GoToLoop()) return true;
+    // Without a loop the sound ends where its decoder does: what it says of its length may be wrong, and a song still
+    // rings out.
+    size_t wanted = most;
+    if (const Stretch& now = stretches.back(); range.loops || range.end < Frames()) {
+        const double left = std::ceil((double(range.end) - now.FrameAt(Written())) / now.speed);
+        wanted = size_t(std::clamp(left, 0.0, double(most)));
+    }
+    const size_t count = wanted ? reader.Read(space.first(wanted * channels)) : 0;
+    output->ring.Filled(count * channels);
+    if (count || (range.loops && GoToLoop())) return true;
     output->end = output->ring.Written();
     return false;
 }
 
-// False when the loop has no content.
+// False when the loop has no content. In a song, that is one which is shorter than any note.
 bool SoundStream::GoToLoop() {
-    const int64_t at = int64_t(output->ring.Written()) / Channels(), length = range.end - range.start;
-    if (at == jumps.back().at) return false;
-    next = range.start;
-    reader.Seek(next);
-    jumps.push_back({at, next});
-    if (length >= Rate() / 2) return true;
+    const int64_t length = range.end - range.start;
+    if (Written() == round || (keepsPitch && length < Rate() / 20)) return false;
+    Begin(range.start);
+    if (length >= Rate() / 2 || keepsPitch) return true;
     held.resize(size_t(length * Channels()));
     held.resize(reader.Read(held) * size_t(Channels()));
     return !held.empty();
 }
 
 void SoundStream::Repeat(std::span<int16_t> space) {
-    const uint64_t begin = uint64_t(jumps.back().at * Channels());
+    const auto begin = uint64_t(round * Channels());
     size_t from = size_t((output->ring.Written() - begin) % held.size());
     for (int16_t& sample : space) {
         sample = held[from];

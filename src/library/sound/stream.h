@@ -1,5 +1,5 @@
-// A sound that is decoded while it plays. Each start fills a new PcmStream, which the mixer empties; one thread keeps
-// those of all sounds full.
+// A sound that is decoded while it plays, whatever its decoder reads. The mixer empties a PcmStream, and one thread
+// keeps those of all sounds full. A stream that rests keeps what it has decoded, and goes on with it.
 #pragma once
 #include <deque>
 #include <mutex>
@@ -11,9 +11,7 @@ namespace library {
 
 class SoundStream {
 public:
-    // Null when it can't be decoded. The first is read from its source while it plays, the second held as it is.
-    static std::shared_ptr<SoundStream> Open(std::unique_ptr<StreamSource> source, bool movie);
-    static std::shared_ptr<SoundStream> Open(std::vector<std::byte> file);
+    explicit SoundStream(SoundReader reader) : reader(std::move(reader)) {}
 
     int Rate() const { return reader.rate; }
     int Channels() const { return reader.channels; }
@@ -23,31 +21,39 @@ public:
     // From the game's thread.
     static std::shared_ptr<PcmStream> Start(const std::shared_ptr<SoundStream>& stream, int64_t from,
                                             const PlayRange& range);
-    void Stop();
-    int64_t Position();  // frame that is heard next
+    void Rest();
+    // Goes on where it rests, with the PcmStream that it has. False when it has none, or has decoded for another range.
+    static bool GoOn(const std::shared_ptr<SoundStream>& stream, const PlayRange& range);
+    int64_t Position();           // frame that is heard next
+    bool SetSpeed(double speed);  // false: whoever plays it has to do it
 
     // From the thread that refills.
     bool IsDecoding();
     bool Refill();  // false when nothing is left to do for now
 
 private:
-    std::vector<std::byte> file;
-    std::unique_ptr<StreamSource> source;
-    double secondsAhead = 1;  // decoded before they are heard
-
     std::mutex mutex;  // guards the decoder and what it fills
     SoundReader reader;
-    std::shared_ptr<PcmStream> output;  // null while it doesn't play
+    std::shared_ptr<PcmStream> output;  // of the last start
+    bool rests = true;
     PlayRange range;
-    int64_t next = 0;  // frame to decode
+    double speed = 1;  // at which the decoder plays
+    bool keepsPitch = false;
+    int64_t round = 0;  // frame of the output at which the decoder was sent to a place
+    // What stands where in the output. The last one is being decoded.
+    struct Stretch {
+        int64_t at;    // frame of the output
+        double frame;  // of the sound that stands there
+        double speed;  // frames of the sound for one of the output
+        double FrameAt(int64_t place) const { return frame + double(place - at) * speed; }
+    };
+    std::deque<Stretch> stretches;
     // A short loop, once it is reached: a seek for each round would take longer than the round lasts.
     std::vector<int16_t> held;
-    struct Jump {
-        int64_t at;     // frame of the output
-        int64_t frame;  // of the sound that stands there
-    };
-    std::deque<Jump> jumps;
 
+    int64_t Written() const { return int64_t(output->ring.Written()) / Channels(); }  // frames
+    void Begin(int64_t frame);
+    void Forget();  // what has been heard
     bool GoToLoop();
     void Repeat(std::span<int16_t> space);
 };

@@ -6,23 +6,14 @@
 
 #include "platform/http.h"
 #include "platform/media_decoder.h"
+#include "platform/synth.h"
 #include "platform/zip.h"
 
 namespace platform {
 
-// Makes the sound of MIDI messages.
-class Synth {
-public:
-    virtual ~Synth() = default;
-    virtual void Send(uint8_t status, uint8_t a, uint8_t b) = 0;
-    virtual void Reset() = 0;  // every channel as at the start; notes die away
-    virtual void Render(std::span<float> stereo) = 0;
-};
-
 struct MediaLibrary {
     std::unique_ptr<SoundDecoder> (*openSound)(ByteSource& source);
     std::unique_ptr<MovieDecoder> (*openMovie)(ByteSource& source);
-    // With the first of the sound fonts that can be read; null without any.
     std::unique_ptr<Synth> (*makeSynth)(int rate, std::span<const std::string> fonts);
     HttpResponse (*fetchHttp)(const HttpRequest& request, HttpProgress& progress, std::stop_token stop);
     std::optional<std::vector<ZipEntry>> (*readZip)(std::span<const std::byte> file, int64_t maximumSize,

@@ -39,7 +39,7 @@ protected:
     std::map<int, double> Heard() {
         std::map<int, double> heard;
         library::ForEachHandle<library::Sound>([&](int handle, library::Sound& sound) {
-            if (library::IsSoundHandlePlaying(handle) == 1)
+            if (library::IsSoundPlaying(handle))
                 heard[int(sound.Frames() / sound.Rate())] =
                     sound.volume <= -10000 ? 0 : std::pow(10, sound.volume / 5000.0);
         });
@@ -230,7 +230,7 @@ TEST_F(Sounds, SameEffectsGiveWayToTheLastThree) {
     const auto count = [](int seconds) {
         int playing = 0;
         library::ForEachHandle<library::Sound>([&](int handle, library::Sound& sound) {
-            playing += sound.Frames() / sound.Rate() == seconds && library::IsSoundHandlePlaying(handle) == 1;
+            playing += sound.Frames() / sound.Rate() == seconds && library::IsSoundPlaying(handle);
         });
         return playing;
     };

@@ -81,7 +81,8 @@ protected:
     static int64_t Heard() {
         int64_t ms = -1;
         ForEachHandle<Sound>([&ms](int sound, Sound&) {
-            if (IsSoundHandlePlaying(sound) == 1) ms = GetSoundHandlePositionMs(sound);
+            const SoundState state = *GetSoundState(sound);
+            if (IsSoundPlaying(sound)) ms = state.ToMs(state.position);
         });
         return ms;
     }

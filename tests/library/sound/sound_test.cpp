@@ -12,6 +12,7 @@
 #include "support/ogg.h"
 #include "support/screen.h"
 #include "support/support.h"
+#include "window/window.h"
 
 namespace library {
 namespace {
@@ -28,7 +29,6 @@ protected:
     }
     void TearDown() override {
         EndSoundSystem();
-        SetSoundLoadIgnoreLoopTags(false);
         SetVolumeCurveFlag(false);
         unsetenv("SDL_AUDIODRIVER");
         unsetenv("SDL_DISKAUDIOFILE");
@@ -44,16 +44,26 @@ protected:
         samples.resize(samples.size() + 2);  // the output may have ended with the sound
         return samples;
     }
-    static int Load(const std::string& file, int voices = 1) {
-        return LoadSoundHandleFromMemory(support::Bytes(file), voices);
+    static int Load(const std::string& file, const SoundLoad& load = {}) {
+        const auto sound = LoadSound(support::Bytes(file), load);
+        EXPECT_TRUE(sound) << sound.Why().text;
+        return *sound;
     }
     static bool Ends(int sound) {
-        return support::Eventually([sound] { return IsSoundHandlePlaying(sound) == 0; });
+        return support::Eventually([sound] { return !IsSoundPlaying(sound); });
+    }
+    static int64_t PositionMs(int sound) {
+        const SoundState state = *GetSoundState(sound);
+        return state.ToMs(state.position);
+    }
+    static bool SetPositionMs(int sound, int64_t ms) {
+        return SetSoundPosition(sound, GetSoundState(sound)->ToFrames(ms));
     }
     static Sound& Record(int sound) { return *LookupHandle<Sound>(sound); }
     static int64_t VoicesPlaying(int sound) {
-        return std::ranges::count_if(Record(sound).voices,
-                                     [](const auto& playing) { return playing.voice && !playing.voice->ended; });
+        return std::ranges::count_if(Record(sound).voices, [](const auto& playing) {
+            return playing.voice && !playing.voice->ended && !playing.voice->rests;
+        });
     }
 
     const support::TemporaryFolder folder;
@@ -61,30 +71,30 @@ protected:
     const std::string minute = support::MakeWave(8000, 1, std::vector<int16_t>(8000 * 60, 1000));
 };
 
+// Decoded, held as they are, and read from the disk while they play.
+constexpr SoundLoad::Keep Kept[] = {SoundLoad::Decoded, SoundLoad::Compressed, SoundLoad::OnDisk};
+
 TEST_F(Sounds, AreHeardAsTheyAre) {
     const std::vector<int16_t> music = support::MakeMusic(Rate, 2, 0.3);
     support::WriteText(folder / "a.wav", support::MakeWave(Rate, 2, music));
-    for (const int type : {0, 2, 3}) {
-        SCOPED_TRACE(type);
-        if (type) SetUp();
-        ASSERT_EQ(SetSoundLoadDataType(type), 0);
-        const int sound = LoadSoundHandleFromFile(folder / "A.WAV", 3);
-        ASSERT_GE(sound, 0);
-        EXPECT_EQ(bool(Record(sound).stream), type != 0);
-        EXPECT_EQ(GetSoundHandleLengthMs(sound), 300);
-        EXPECT_EQ(GetSoundHandleFrequency(sound), Rate);
-        EXPECT_EQ(IsSoundHandlePlaying(sound), 0);
-        EXPECT_EQ(PlaySoundHandle(sound, 1, true), 0);
-        EXPECT_EQ(IsSoundHandlePlaying(sound), 1);
+    for (const SoundLoad::Keep keep : Kept) {
+        SCOPED_TRACE(keep);
+        if (keep) SetUp();
+        const int sound = *LoadSound(folder / "A.WAV", {.keep = keep, .voices = 3});
+        EXPECT_EQ(bool(Record(sound).stream), keep != SoundLoad::Decoded);
+        const SoundState state = *GetSoundState(sound);
+        EXPECT_EQ(state.length, Rate * 3 / 10);
+        EXPECT_EQ(state.ToMs(state.length), 300);
+        EXPECT_EQ(state.frequency, Rate);
+        EXPECT_FALSE(IsSoundPlaying(sound));
+        PlaySound(sound);
+        EXPECT_TRUE(IsSoundPlaying(sound));
         EXPECT_TRUE(Ends(sound));
         const std::vector<float> heard = Heard();
         const auto first = std::ranges::find_if(music, [](int16_t sample) { return sample != 0; });
         ASSERT_GE(heard.size(), size_t(music.end() - first));
         EXPECT_TRUE(std::equal(first, music.end(), heard.begin()));
     }
-    EXPECT_EQ(SetSoundLoadDataType(4), -1);
-    EXPECT_EQ(SetSoundLoadDataType(-1), -1);
-    SetSoundLoadDataType(0);
 }
 
 TEST_F(Sounds, AreAsLoudAsAsked) {
@@ -94,83 +104,137 @@ TEST_F(Sounds, AreAsLoudAsAsked) {
     } cases[] = {{0, -10000, -10000}, {-3, -10000, -10000}, {127, -1513, -302}, {255, 0, 0}};
     for (const auto& c : cases) {
         SetVolumeCurveFlag(false);
-        EXPECT_EQ(SetSoundHandleVolume(c.volume, sound), 0);
+        SetSoundVolume(sound, c.volume);
         EXPECT_EQ(Record(sound).volume, c.level) << c.volume;
         SetVolumeCurveFlag(true);
-        SetSoundHandleVolume(c.volume, sound);
+        SetSoundVolume(sound, c.volume);
         EXPECT_EQ(Record(sound).volume, c.oldLevel) << c.volume;
     }
-    SetSoundHandleVolumeLevel(9400, sound);
-    PlaySoundHandle(sound, 3, true);
+    SetSoundLevel(sound, 9400);
+    PlaySound(sound, PlayType::Looping);
     EXPECT_NEAR(Record(sound).voices[0].voice->left, 0.5, 0.002);
-    SetSoundHandleVolumeLevel(0, sound);
+    SetSoundLevel(sound, 0);
     EXPECT_EQ(Record(sound).voices[0].voice->left, 0);
-    EXPECT_EQ(SetSoundHandleFrequency(Rate / 2, sound), 0);
+    SetSoundFrequency(sound, Rate / 2);
     EXPECT_EQ(Record(sound).voices[0].voice->speed, 0.5);
-    EXPECT_EQ(GetSoundHandleFrequency(sound), Rate / 2);
-    SetSoundHandleFrequency(-1, sound);
-    EXPECT_EQ(GetSoundHandleFrequency(sound), Rate);
+    EXPECT_EQ(GetSoundState(sound)->frequency, Rate / 2);
+    SetSoundFrequency(sound, -1);
+    EXPECT_EQ(GetSoundState(sound)->frequency, Rate);
+}
+
+// The side away from it gets softer, the other one stays.
+TEST_F(Sounds, StandToTheLeftAndRight) {
+    const std::string file = support::MakeWave(Rate, 2, std::vector<int16_t>(Rate / 10, 10000));
+    const struct {
+        int pan;
+        double left, right;
+    } cases[] = {{0, 10000, 10000}, {-3000, 10000, 316.2}, {600, 5011.9, 10000}, {10000, 0, 10000}};
+    for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << keep << ": " << c.pan);
+            if (!IsSoundStarted()) SetUp();
+            const int sound = Load(file, {.keep = keep});
+            SetSoundPan(sound, c.pan);
+            EXPECT_EQ(GetSoundState(sound)->pan, c.pan);
+            PlaySound(sound);
+            const auto& voice = *Record(sound).voices[0].voice;
+            EXPECT_NEAR(voice.left, c.left / 10000, 1e-4);
+            SetSoundPan(sound, -c.pan);
+            EXPECT_NEAR(voice.left, c.right / 10000, 1e-4);
+            SetSoundPan(sound, c.pan);
+            EXPECT_TRUE(Ends(sound));
+            const std::vector<float> heard = Heard();
+            const size_t first = c.left ? 0 : 1;  // what is silent is cut away
+            EXPECT_NEAR(heard[2000], first ? c.right : c.left, 0.5);
+            EXPECT_NEAR(heard[2001], first ? c.left : c.right, 0.5);
+        }
 }
 
 TEST_F(Sounds, PlaySeveralTimesAtOnce) {
-    const int sound = Load(minute, 3);
+    const int sound = Load(minute, {.voices = 3});
     for (int count = 1; count <= 3; ++count) {
-        EXPECT_EQ(PlaySoundHandle(sound, 1, true), 0);
+        PlaySound(sound);
         EXPECT_EQ(VoicesPlaying(sound), count);
     }
     const auto oldest = Record(sound).voices[1].voice;  // the voices take turns, the second one begins
-    EXPECT_EQ(PlaySoundHandle(sound, 1, false), 0);     // all are busy
+    PlaySound(sound, PlayType::Once, false);            // all are busy
     EXPECT_EQ(Record(sound).voices[1].voice, oldest);
-    EXPECT_EQ(StopSoundHandle(sound), 0);
-    EXPECT_EQ(IsSoundHandlePlaying(sound), 0);
-    for (int i = 0; i < 4; ++i) PlaySoundHandle(sound, 1, true);
+    StopSound(sound);
+    EXPECT_FALSE(IsSoundPlaying(sound));
+    for (int i = 0; i < 4; ++i) PlaySound(sound);
     EXPECT_EQ(VoicesPlaying(sound), 3);
 
-    const int copy = DuplicateSoundHandle(sound, 1);
+    const int copy = *DuplicateSound(sound, 1);
     DeleteHandle(sound);
-    EXPECT_EQ(IsSoundHandlePlaying(sound), -1);
-    EXPECT_EQ(PlaySoundHandle(copy, 1, true), 0);
-    EXPECT_EQ(IsSoundHandlePlaying(copy), 1);
+    EXPECT_FALSE(GetSoundState(sound));
+    PlaySound(copy);
+    EXPECT_TRUE(IsSoundPlaying(copy));
 }
 
 TEST_F(Sounds, GoOnWhereTheyWereStopped) {
-    for (const int type : {0, 2}) {
-        SCOPED_TRACE(type);
-        SetSoundLoadDataType(type);
-        const int sound = Load(minute);
-        EXPECT_EQ(SetSoundHandlePositionMs(30000, sound), 0);
-        EXPECT_EQ(SetSoundHandlePositionMs(60001, sound), -1);
-        EXPECT_EQ(SetSoundHandlePositionMs(-1, sound), -1);
-        PlaySoundHandle(sound, 3, false);
-        EXPECT_TRUE(support::Eventually([&] { return GetSoundHandlePositionMs(sound) > 30000; }));
-        EXPECT_EQ(PlaySoundHandle(sound, 3, false), type ? -1 : 0);  // plays already
-        StopSoundHandle(sound);
-        const int64_t rest = GetSoundHandlePositionMs(sound);
+    for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed}) {
+        SCOPED_TRACE(keep);
+        const int sound = Load(minute, {.keep = keep});
+        EXPECT_TRUE(SetPositionMs(sound, 30000));
+        EXPECT_FALSE(SetPositionMs(sound, 60001));
+        EXPECT_FALSE(SetPositionMs(sound, -1));
+        PlaySound(sound, PlayType::Looping, false);
+        EXPECT_TRUE(support::Eventually([&] { return PositionMs(sound) > 30000; }));
+        const auto voice = Record(sound).voices[0].voice;
+        PlaySound(sound, PlayType::Looping, false);  // plays already
+        EXPECT_EQ(Record(sound).voices[0].voice, voice);
+        StopSound(sound);
+        const int64_t rest = PositionMs(sound);
         EXPECT_GT(rest, 30000);
         EXPECT_LT(rest, 59000);
-        PlaySoundHandle(sound, 3, false);
-        EXPECT_GE(GetSoundHandlePositionMs(sound), rest);
+        PlaySound(sound, PlayType::Looping, false);
+        EXPECT_GE(PositionMs(sound), rest);
 
         // A window that is not active holds what plays.
-        PauseSoundsOnDeactivate(true);
-        const int64_t held = GetSoundHandlePositionMs(sound);
+        HoldSounds(true);
+        const int64_t held = PositionMs(sound);
         EXPECT_GE(held, rest);
-        EXPECT_EQ(IsSoundHandlePlaying(sound), 1);
+        EXPECT_TRUE(IsSoundPlaying(sound));
         EXPECT_EQ(VoicesPlaying(sound), 0);
-        PauseSoundsOnDeactivate(false);
-        EXPECT_TRUE(support::Eventually([&] { return GetSoundHandlePositionMs(sound) > held; }));
+        HoldSounds(false);
+        EXPECT_TRUE(support::Eventually([&] { return PositionMs(sound) > held + 20; }));
 
         // Behind its end a sound begins anew.
-        SetSoundHandleFrequency(8000 * 900, sound);
-        StopSoundHandle(sound);
-        PlaySoundHandle(sound, 1, false);
+        SetSoundFrequency(sound, 8000 * 900);
+        StopSound(sound);
+        PlaySound(sound, PlayType::Once, false);
         EXPECT_TRUE(Ends(sound));
-        SetSoundHandleFrequency(-1, sound);
-        PlaySoundHandle(sound, 1, false);
-        EXPECT_EQ(IsSoundHandlePlaying(sound), 1);
-        EXPECT_LT(GetSoundHandlePositionMs(sound), 10000);
+        SetSoundFrequency(sound, -1);
+        PlaySound(sound, PlayType::Once, false);
+        EXPECT_TRUE(IsSoundPlaying(sound));
+        EXPECT_LT(PositionMs(sound), 10000);
     }
-    SetSoundLoadDataType(0);
+}
+
+// But for a short fade nothing is lost or heard twice, and nothing is decoded again.
+TEST_F(Sounds, GoOnWithWhatTheyHaveDecoded) {
+    std::vector<int16_t> ramp(Rate * 2 / 3);
+    for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i + 1);
+    const int sound = Load(support::MakeWave(Rate, 1, ramp), {.keep = SoundLoad::Compressed});
+    PlaySound(sound);
+    EXPECT_TRUE(support::Eventually([&] { return PositionMs(sound) > 100; }));
+    const auto decoded = Record(sound).voices[0].voice->stream;
+    StopSound(sound);
+    WaitMilliseconds(50);
+    PlaySound(sound, PlayType::Once, false);
+    EXPECT_EQ(Record(sound).voices[0].voice->stream, decoded);
+    EXPECT_TRUE(Ends(sound));
+    const std::vector<float> heard = Heard();
+    // Within a fade, the samples of the ramp are less than 1 apart.
+    const auto isWhole = [&heard](size_t i) { return heard[i + 2] == heard[i] + 1; };
+    size_t last = 0, next = 0;
+    while (isWhole(last)) last += 2;
+    for (next = last + 2; !isWhole(next); next += 2) ASSERT_LT(next + 4, heard.size());
+    const auto silent = std::count(heard.begin() + ptrdiff_t(last), heard.begin() + ptrdiff_t(next), 0.0f) / 2;
+    const auto fading = int64_t(next - last) / 2 - silent;
+    EXPECT_GT(silent, Rate / 50);
+    EXPECT_LE(fading, 2 * 256);
+    EXPECT_NEAR(heard[next] - heard[last], fading, 32);
 }
 
 TEST_F(Sounds, LoopWhereToldTo) {
@@ -178,57 +242,52 @@ TEST_F(Sounds, LoopWhereToldTo) {
     for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i + 1);
     const std::string file = support::MakeWave(Rate, 1, ramp);
     const struct {
-        int64_t start, end;
-        int type;
+        LoopArea loop;
+        PlayType type;
         int back, last;  // which sample follows the last one; 0: none
     } cases[] = {
-        {-1, -1, 3, 1, 9000},   {3000, 7000, 1, 3001, 7000}, {3000, -1, 1, 3001, 9000},
-        {-1, 7000, 3, 1, 7000}, {-1, 7000, 1, 0, 7000},
+        {{-1, -1}, PlayType::Looping, 1, 9000},   {{3000, 7000}, PlayType::Once, 3001, 7000},
+        {{3000, -1}, PlayType::Once, 3001, 9000}, {{-1, 7000}, PlayType::Looping, 1, 7000},
+        {{-1, 7000}, PlayType::Once, 0, 7000},
     };
     bool first = true;
-    for (const int dataType : {0, 2})
+    for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed})
         for (const auto& c : cases) {
-            SCOPED_TRACE(testing::Message() << dataType << ": " << c.start << " " << c.end << " " << c.type);
+            SCOPED_TRACE(testing::Message() << keep << ": " << c.loop.start << " " << c.loop.end << " " << int(c.type));
             if (!std::exchange(first, false)) SetUp();
-            SetSoundLoadDataType(dataType);
-            const int sound = Load(file);
-            EXPECT_EQ(SetSoundHandleLoopStart(c.start, sound), 0);
-            EXPECT_EQ(SetSoundHandleLoopEnd(c.end, sound), 0);
-            PlaySoundHandle(sound, c.type, true);
+            const int sound = Load(file, {.keep = keep});
+            EXPECT_TRUE(SetSoundLoop(sound, c.loop));
+            PlaySound(sound, c.type);
             const auto begin = GetMicrosecondTime();
             support::Eventually(
-                [&] { return c.back ? GetMicrosecondTime() - begin > 600000 : IsSoundHandlePlaying(sound) == 0; });
+                [&] { return c.back ? GetMicrosecondTime() - begin > 600000 : !IsSoundPlaying(sound); });
             const std::vector<float> heard = Heard();
             ASSERT_GT(heard.size(), size_t(c.last + 1) * 2);
             for (int i = 0; i < c.last; ++i) ASSERT_EQ(heard[size_t(i) * 2], i + 1);
             EXPECT_EQ(heard[size_t(c.last) * 2], c.back);
         }
     SetUp();
-    SetSoundLoadDataType(0);
-    const int sound = Load(file);
-    EXPECT_EQ(SetSoundHandleLoopStart(9000, sound), -1);
-    EXPECT_EQ(SetSoundHandleLoopStartMs(100, sound), 0);
-    EXPECT_EQ(Record(sound).loop.start, 4800);
+    const int sound = Load(file, {.loop = {100, 200}});
+    EXPECT_EQ(GetSoundState(sound)->loop, (LoopArea{100, 200}));
+    for (const LoopArea wrong : {LoopArea{9000, -1}, {0, 9001}, {200, 200}}) EXPECT_FALSE(SetSoundLoop(sound, wrong));
+    EXPECT_EQ(GetSoundState(sound)->loop, (LoopArea{100, 200}));
 }
 
 TEST_F(Sounds, EnterTheirLoopFromBehindIt) {
     std::vector<int16_t> ramp(9000);
     for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i + 1);
-    for (const int dataType : {0, 2}) {
-        SCOPED_TRACE(dataType);
-        if (dataType) SetUp();
-        SetSoundLoadDataType(dataType);
-        const int sound = Load(support::MakeWave(Rate, 1, ramp));
-        SetSoundHandleLoopStart(3000, sound);
-        SetSoundHandleLoopEnd(7000, sound);
-        EXPECT_EQ(SetSoundHandlePositionMs(170, sound), 0);  // frame 8160
-        PlaySoundHandle(sound, 3, false);
+    for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed}) {
+        SCOPED_TRACE(keep);
+        if (keep) SetUp();
+        const int sound = Load(support::MakeWave(Rate, 1, ramp), {.keep = keep});
+        SetSoundLoop(sound, {3000, 7000});
+        EXPECT_TRUE(SetSoundPosition(sound, 8160));
+        PlaySound(sound, PlayType::Looping, false);
         const auto begin = GetMicrosecondTime();
         support::Eventually([&] { return GetMicrosecondTime() - begin > 200000; });
-        EXPECT_EQ(IsSoundHandlePlaying(sound), 1);
+        EXPECT_TRUE(IsSoundPlaying(sound));
         EXPECT_EQ(Heard()[0], 3001);
     }
-    SetSoundLoadDataType(0);
 }
 
 TEST_F(Sounds, TakeTheLoopThatTheirFilesName) {
@@ -264,9 +323,7 @@ TEST_F(Sounds, TakeTheLoopThatTheirFilesName) {
         const std::string path = folder / c.file;
         support::WriteText(path.substr(0, path.size() - 4) + "_loop.txt", c.text);
         for (const bool ignore : {false, true}) {
-            SetSoundLoadIgnoreLoopTags(ignore);
-            const int sound = LoadSoundHandleFromFile(path, 1);
-            ASSERT_GE(sound, 0);
+            const int sound = *LoadSound(path, {.readsLoop = !ignore});
             const bool isLong = c.file == std::string_view("long.wav");
             EXPECT_EQ(bool(Record(sound).stream), ignore ? isLong : c.isStream);
             EXPECT_EQ(Record(sound).loop.start, ignore ? -1 : c.start);
@@ -274,53 +331,136 @@ TEST_F(Sounds, TakeTheLoopThatTheirFilesName) {
             DeleteHandle(sound);
         }
     }
-    EXPECT_GE(LoadStreamedSoundFile(folder / "plain.wav"), 0);
-    EXPECT_EQ(LoadStreamedSoundFile(folder / "none.wav"), -1);
-    EXPECT_EQ(Load("no sound at all"), -1);
-    EXPECT_EQ(Load(second, 11), -1);
+    for (const SoundLoad::Keep keep : Kept) EXPECT_FALSE(LoadSound(folder / "none.wav", {.keep = keep}));
+    EXPECT_FALSE(LoadSound(support::Bytes("no sound at all")));
+}
+
+// An intro and then its loop, without a gap or a click.
+TEST_F(Sounds, PlayTheirPartsAsOne) {
+    std::vector<int16_t> ramp(12000);
+    for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i + 1);
+    const std::span<const int16_t> all = ramp;
+    support::WriteText(folder / "intro.wav", support::MakeWave(Rate, 1, all.first(5000)));
+    const std::string theme = support::MakeWave(Rate, 1, all.subspan(5000));
+    const SoundPart song[] = {{.path = folder / "intro.wav"}, {.file = support::Bytes(theme), .repeats = -1}};
+    const SoundPart twice[] = {{.path = folder / "intro.wav", .repeats = 1}, {.file = support::Bytes(theme)}};
+    const struct {
+        const char* name;
+        std::span<const SoundPart> parts;
+        PlayType type;
+        std::vector<std::pair<int, int>> heard;  // from one sample to another
+    } cases[] = {
+        {"over and over", song, PlayType::Once, {{1, 12000}, {5001, 12000}, {5001, 12000}}},
+        {"twice", twice, PlayType::Once, {{1, 5000}, {1, 12000}, {0, 0}}},
+        {"from the first again", twice, PlayType::Looping, {{1, 5000}, {1, 12000}, {1, 5000}, {1, 12000}}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        if (!IsSoundStarted()) SetUp();
+        const int sound = *LoadSound(c.parts);
+        EXPECT_EQ(GetSoundState(sound)->length, 12000);
+        EXPECT_FALSE(SetSoundPosition(sound, 0));
+        EXPECT_FALSE(SetSoundLoop(sound, {0, 100}));
+        PlaySound(sound, c.type);
+        const auto begin = GetMicrosecondTime();
+        support::Eventually([&] {
+            EXPECT_LE(GetSoundState(sound)->position, 12000);
+            return GetMicrosecondTime() - begin > 1000000;
+        });
+        EXPECT_EQ(IsSoundPlaying(sound), c.heard.back().first != 0);
+        const std::vector<float> heard = Heard();
+        size_t at = 0;
+        for (const auto& [first, last] : c.heard)
+            for (int sample = first; sample <= last; ++sample, at += 2) {
+                ASSERT_LT(at, heard.size());
+                ASSERT_EQ(heard[at], sample) << at / 2;
+            }
+    }
+    SetUp();
+    const std::string stereo = support::MakeWave(Rate, 2, all), slow = support::MakeWave(Rate / 2, 1, all);
+    for (const std::string& other : {stereo, slow}) {
+        const SoundPart parts[] = {song[0], {.file = support::Bytes(other)}};
+        EXPECT_FALSE(LoadSound(parts));
+    }
+    EXPECT_FALSE(LoadSound(std::span<const SoundPart>()));
+}
+
+// A tone that the program makes, in pieces of any length, with a pause.
+TEST_F(Sounds, PlayWhatTheProgramMakes) {
+    const int player = *CreateSoundPlayer(Rate, 1);
+    std::vector<float> tone(Rate / 5);
+    for (size_t i = 0; i < tone.size(); ++i) tone[i] = 0.5f * std::cos(float(i) * 0.0576f);  // 440 Hz
+    PlaySound(player);
+    for (const int half : {0, 1}) {
+        for (size_t at = 0, size = 1; at < tone.size() / 2; at += size, size = size * 3 % 1001) {
+            const auto from = tone.begin() + ptrdiff_t(tone.size() / 2) * half + ptrdiff_t(at);
+            QueueSamples(player, std::span(from, std::min(size, tone.size() / 2 - at)));
+        }
+        EXPECT_GT(CountQueuedFrames(player), 0);
+        EXPECT_TRUE(support::Eventually([player] { return CountQueuedFrames(player) == 0; }));
+        WaitMilliseconds(50);
+        EXPECT_TRUE(IsSoundPlaying(player));
+    }
+    QueueSamples(player, std::span(tone).first(tone.size() / 10));
+    PlaySound(player, PlayType::Wait);  // until nothing is left
+    EXPECT_EQ(CountQueuedFrames(player), 0);
+
+    const std::vector<float> heard = Heard();
+    size_t at = 0, pause = 0;
+    for (size_t i = 0; i < tone.size(); ++i, at += 2) {
+        for (; i == tone.size() / 2 && heard[at] == 0; at += 2) ++pause;
+        ASSERT_NEAR(heard[at], tone[i] * 32768, 1) << i;
+        ASSERT_EQ(heard[at], heard[at + 1]);
+    }
+    EXPECT_GT(pause, size_t(Rate) / 50);
+    for (const auto& [rate, channels] : {std::pair{0, 1}, {Rate, 0}, {Rate, 3}, {400000, 1}})
+        EXPECT_FALSE(CreateSoundPlayer(rate, channels));
 }
 
 TEST_F(Sounds, ReturnWithTheirEnd) {
     const int sound = Load(support::MakeWave(Rate, 1, std::vector<int16_t>(Rate / 5, 1000)));
     const int64_t begin = GetMicrosecondTime();
-    EXPECT_EQ(PlaySoundHandle(sound, 0, true), 0);
+    PlaySound(sound, PlayType::Wait);
     EXPECT_GE(GetMicrosecondTime() - begin, 150000);
-    EXPECT_EQ(IsSoundHandlePlaying(sound), 0);
+    EXPECT_FALSE(IsSoundPlaying(sound));
 }
 
 TEST_F(Sounds, TakeAnyNumber) {
-    for (const int type : {0, 2}) {
-        SetSoundLoadDataType(type);
-        const int sound = Load(minute);
+    for (const SoundLoad::Keep keep : {SoundLoad::Decoded, SoundLoad::Compressed}) {
+        const int sound = Load(minute, {.keep = keep, .voices = std::numeric_limits<int>::max()});
+        const SoundState state = *GetSoundState(sound);
         constexpr int64_t Lowest = std::numeric_limits<int64_t>::min(), Highest = std::numeric_limits<int64_t>::max();
-        EXPECT_EQ(SetSoundHandlePositionMs(Highest, sound), -1);
-        EXPECT_EQ(SetSoundHandlePositionMs(Lowest, sound), -1);
-        EXPECT_EQ(SetSoundHandleLoopStartMs(Highest, sound), -1);
-        EXPECT_EQ(SetSoundHandleLoopStartMs(Lowest, sound), 0);
-        EXPECT_EQ(SetSoundHandleLoopStart(Highest, sound), -1);
-        EXPECT_EQ(SetSoundHandleLoopEnd(Lowest, sound), 0);
+        for (const int64_t place : {Lowest, Highest}) {
+            EXPECT_FALSE(SetSoundPosition(sound, place));
+            EXPECT_FALSE(SetSoundPosition(sound, state.ToFrames(place)));
+            EXPECT_EQ(state.ToMs(place) < 0, place < 0);
+        }
+        EXPECT_FALSE(SetSoundLoop(sound, {Highest, -1}));
+        EXPECT_FALSE(SetSoundLoop(sound, {-1, Highest}));
+        EXPECT_TRUE(SetSoundLoop(sound, {Lowest, Lowest}));
         constexpr int Int = std::numeric_limits<int>::max();
         for (const int value : {-Int - 1, Int}) {
-            EXPECT_EQ(SetSoundHandleVolume(value, sound), 0);
-            EXPECT_EQ(SetSoundHandleVolumeLevel(value, sound), 0);
+            SetSoundVolume(sound, value);
+            SetSoundLevel(sound, value);
             EXPECT_TRUE(std::isfinite(std::pow(10.0f, float(Record(sound).volume) / 2000)));
-            EXPECT_EQ(SetSoundHandleFrequency(value, sound), 0);
-            EXPECT_EQ(PlaySoundHandle(sound, 3, true), 0);
+            SetSoundPan(sound, value);
+            EXPECT_EQ(GetSoundState(sound)->pan, value < 0 ? -10000 : 10000);
+            SetSoundFrequency(sound, value);
+            PlaySound(sound, PlayType::Looping);
         }
-        EXPECT_EQ(GetSoundHandleLengthMs(sound), 60000);
+        EXPECT_EQ(state.ToMs(state.length), 60000);
     }
-    SetSoundLoadDataType(0);
 }
 
 // Sounds in plain memory take the room of what is decoded, not of what is claimed.
 TEST_F(Sounds, AreNoLongerThanMemory) {
     constexpr int64_t Ages = int64_t{1} << 50;
-    EXPECT_EQ(CreateSoftSound({}, Ages), -1);
-    EXPECT_EQ(CreateSoftSound({}, std::numeric_limits<int64_t>::max()), -1);
-    const int sound = CreateSoftSound({8000, 1}, 8000);
+    EXPECT_FALSE(CreateSoftSound({}, Ages));
+    EXPECT_FALSE(CreateSoftSound({}, std::numeric_limits<int64_t>::max()));
+    const int sound = *CreateSoftSound({8000, 1}, 8000);
     for (const double length : {1e9, 1e300, std::numeric_limits<double>::infinity(), std::nan("")})
-        EXPECT_EQ(MakeSoundFromSoftSound(sound, 1, 1, length), -1);
-    EXPECT_GE(MakeSoundFromSoftSound(sound, 1, 1e-300, 1), 0);
+        EXPECT_FALSE(MakeSoundFromSoftSound(sound, {.length = length}));
+    EXPECT_TRUE(MakeSoundFromSoftSound(sound, {.pitch = 1e-300}));
 
     // A FLAC file tells its length in 36 bits behind its rate, and the last page of an Opus file where it ends.
     std::string flac = support::EncodeSound(48000, 2, support::MakeMusic(48000, 2, 1), ".flac");
@@ -330,27 +470,29 @@ TEST_F(Sounds, AreNoLongerThanMemory) {
     opus[opus.rfind("OggS") + 6 + 6] = '\x10';
     support::SealOggPages(std::as_writable_bytes(std::span(opus)));
     for (const std::string& file : {flac, opus}) {
-        const int loaded = LoadSoftSound(support::Bytes(file));
-        ASSERT_GE(loaded, 0);
-        EXPECT_NEAR(double(GetSoftSoundLength(loaded)), 48000, 1000);
-        EXPECT_GT(GetSoundHandleLengthMs(Load(file)), 1000000);
+        const auto loaded = LoadSoftSound(support::Bytes(file));
+        ASSERT_TRUE(loaded);
+        EXPECT_NEAR(double(GetSoftSoundLength(*loaded)), 48000, 1000);
+        EXPECT_GT(GetSoundState(Load(file))->length, int64_t{1000} * 48000);
     }
 }
 
 TEST_F(Sounds, LiveUntilTheyAreDeleted) {
     support::WriteText(folder / "track.wav", second);
-    const int kept = LoadMovieSound(OpenFileStream(folder / "track.wav")), other = Load(second);
-    PlaySoundHandle(kept, 1, true);
-    EXPECT_EQ(DeleteAllSoundHandles(), 0);
-    EXPECT_EQ(IsSoundHandlePlaying(kept), 1);
-    EXPECT_EQ(IsSoundHandlePlaying(other), -1);
-    EXPECT_EQ(DuplicateSoundHandle(kept, 1), -1);  // music plays once at a time
+    const int track = *LoadMovieSound(OpenFileStream(folder / "track.wav")), stays = Load(second, {.stays = true});
+    const int other = Load(second);
+    PlaySound(track);
+    DeleteAllSounds();
+    EXPECT_TRUE(IsSoundPlaying(track));
+    EXPECT_TRUE(GetSoundState(stays));
+    EXPECT_FALSE(GetSoundState(other));
+    EXPECT_FALSE(DuplicateSound(track, 1));  // music plays once at a time
     EXPECT_EQ(StartSoundSystem(), -1);
     EXPECT_EQ(EndSoundSystem(), 0);
     EXPECT_EQ(EndSoundSystem(), -1);
-    for (const int result : {IsSoundHandlePlaying(kept), PlaySoundHandle(kept, 1, true), StopSoundHandle(kept),
-                             SetSoundHandleVolume(1, kept), DeleteAllSoundHandles(), PauseSoundsOnDeactivate(true)})
-        EXPECT_EQ(result, -1);
+    PlaySound(track), StopSound(track), SetSoundVolume(track, 1), DeleteAllSounds(), HoldSounds(true);
+    EXPECT_FALSE(IsSoundPlaying(track));
+    EXPECT_FALSE(LoadSound(support::Bytes(second)));
 }
 
 TEST(SoundSystem, EndsWithTheProgram) {

@@ -9,9 +9,11 @@
 namespace library {
 namespace {
 
-std::vector<std::byte> ToBytes(const std::string& text) {
-    const auto bytes = support::Bytes(text);
-    return {bytes.begin(), bytes.end()};
+std::shared_ptr<SoundStream> Open(const std::string& file) {
+    const auto bytes = support::Bytes(file);
+    auto reader =
+        SoundReader::Open(OpenMemoryStream(std::make_shared<const std::vector<std::byte>>(bytes.begin(), bytes.end())));
+    return reader ? std::make_shared<SoundStream>(std::move(*reader)) : nullptr;
 }
 
 // Hears the next frames, at the pace at which they are decoded.
@@ -43,15 +45,14 @@ TEST(SoundStream, JoinsItsLoopWithoutAClick) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.ending);
-        const auto file =
-            ToBytes(support::EncodeSound(c.rate, 2, support::MakeMusic(c.rate, 2, 6), c.ending, c.options));
-        const auto source = OpenMemoryStream(file);
+        const std::string file = support::EncodeSound(c.rate, 2, support::MakeMusic(c.rate, 2, 6), c.ending, c.options);
+        const auto source = OpenMemoryStream(support::Bytes(file));
         auto reader = SoundReader::Open(*source);
         ASSERT_TRUE(reader);
         std::vector<int16_t> plain(size_t(reader->frames * 2));
         ASSERT_EQ(reader->Read(plain), size_t(reader->frames));
 
-        const auto stream = SoundStream::Open(file);
+        const auto stream = Open(file);
         ASSERT_TRUE(stream);
         const PlayRange range = {12345, 198765, true};
         const auto heard = Hear(*SoundStream::Start(stream, 100000, range), 2 * 600000);
@@ -63,7 +64,7 @@ TEST(SoundStream, JoinsItsLoopWithoutAClick) {
         }
         EXPECT_LE(worst, c.difference);
         EXPECT_EQ(stream->Position(), frame);
-        stream->Stop();
+        stream->Rest();
     }
     StopSoundStreamThread();
 }
@@ -71,17 +72,17 @@ TEST(SoundStream, JoinsItsLoopWithoutAClick) {
 // A loop of one frame or a few, in every kind of file: it starts at once, and another sound that plays is never late.
 TEST(SoundStream, RepeatsShortLoopsAtOnce) {
     const auto music = support::MakeMusic(48000, 2, 3);
-    const auto other = SoundStream::Open(ToBytes(support::EncodeSound(48000, 2, music, ".opus", "-c:a libopus")));
+    const auto other = Open(support::EncodeSound(48000, 2, music, ".opus", "-c:a libopus"));
     for (const char* ending : {".wav", ".ogg", ".opus", ".mp3", ".flac", ".wma", ".m4a"}) {
-        const auto file = ToBytes(support::EncodeSound(48000, 2, music, ending));
-        const auto source = OpenMemoryStream(file);
+        const std::string file = support::EncodeSound(48000, 2, music, ending);
+        const auto source = OpenMemoryStream(support::Bytes(file));
         auto reader = SoundReader::Open(*source);
         ASSERT_TRUE(reader);
         std::vector<int16_t> plain(2 * 60000);
         ASSERT_EQ(reader->Read(plain), 60000u);
         for (const int64_t length : {1, 700}) {
             SCOPED_TRACE(testing::Message() << ending << " " << length);
-            const auto stream = SoundStream::Open(file);
+            const auto stream = Open(file);
             ASSERT_TRUE(stream);
             const auto beside = SoundStream::Start(other, 0, {0, other->Frames(), true});
             const int64_t begin = GetMicrosecondTime();
@@ -97,7 +98,7 @@ TEST(SoundStream, RepeatsShortLoopsAtOnce) {
             EXPECT_LE(worst, 60);
             EXPECT_EQ(stream->Position(), 50000 + 96000 % length);
             EXPECT_EQ(Hear(*beside, 2 * 96000).size(), 2u * 96000);
-            stream->Stop();
+            stream->Rest();
         }
     }
     StopSoundStreamThread();
@@ -105,7 +106,7 @@ TEST(SoundStream, RepeatsShortLoopsAtOnce) {
 
 TEST(SoundStream, PlaysAtTheLowestRate) {
     const std::vector<int16_t> samples = {1, 2, 3, 4, 5};
-    const auto stream = SoundStream::Open(ToBytes(support::MakeWave(1, 1, samples)));
+    const auto stream = Open(support::MakeWave(1, 1, samples));
     ASSERT_TRUE(stream);
     EXPECT_EQ(Hear(*SoundStream::Start(stream, 0, {0, 5}), 5), samples);
     StopSoundStreamThread();
@@ -113,7 +114,7 @@ TEST(SoundStream, PlaysAtTheLowestRate) {
 
 TEST(SoundStream, EndsWhereItsRangeEnds) {
     std::vector<int16_t> samples(8000);
-    const auto stream = SoundStream::Open(ToBytes(support::MakeWave(8000, 1, samples)));
+    const auto stream = Open(support::MakeWave(8000, 1, samples));
     const struct {
         int64_t from;
         PlayRange range;

@@ -42,30 +42,43 @@ LoopArea MakeLoopArea(int64_t start, int64_t length, int64_t frames) {
     return {start, length > 0 ? start + std::min(length, frames) : frames};
 }
 
+SoundReader::SoundReader(std::unique_ptr<platform::SoundDecoder> opened, std::string_view speakers)
+    : decoder(std::move(opened)) {
+    rate = decoder->rate;
+    channels = std::min(decoder->channels, 2);
+    frames = std::clamp<int64_t>(decoder->frames, 0, limits::SoundFrames);
+    lead = decoder->lead;
+    if (!speakers.empty()) gains = Mix(speakers);
+}
+
 std::optional<SoundReader> SoundReader::Open(StreamSource& stream, bool movie) {
-    SoundReader reader;
+    std::optional<SoundReader> reader;
     std::array<char, 1000> beginning;
     stream.Seek(0, 0);
     const std::string_view comments(beginning.data(), stream.Read(std::as_writable_bytes(std::span(beginning))));
     for (const auto& [open, speakers] :
          {std::pair{&OpenWave, WaveSpeakers}, {OpenVorbis, OggSpeakers}, {OpenOpus, OggSpeakers}}) {
-        if (movie || reader.decoder) break;
+        if (movie || reader) break;
         stream.Seek(0, 0);
         if (auto decoder = open(stream)) {
-            reader.loop = decoder->loop;
-            if (const int more = decoder->channels - 3; more >= 0)
-                reader.gains = Mix(size_t(more) < speakers.size() ? speakers[size_t(more)] : "LR");
-            reader.decoder = std::move(decoder);
+            const LoopArea loop = decoder->loop;
+            const int more = decoder->channels - 3;
+            const auto places = more < 0 ? "" : size_t(more) < speakers.size() ? speakers[size_t(more)] : "LR";
+            reader.emplace(std::move(decoder), places).loop = loop;
         }
     }
-    if (!reader.decoder) reader.decoder = platform::SoundDecoder::Open(stream);
-    if (!reader.decoder || reader.decoder->rate > limits::SoundRate) return std::nullopt;
-    reader.rate = reader.decoder->rate;
-    reader.channels = std::min(reader.decoder->channels, 2);
-    reader.frames = std::clamp<int64_t>(reader.decoder->frames, 0, limits::SoundFrames);
-    if (reader.loop.start < 0)
-        reader.loop =
-            MakeLoopArea(FindNumber(comments, "LOOPSTART="), FindNumber(comments, "LOOPLENGTH="), reader.frames);
+    if (!reader)
+        if (auto decoder = platform::SoundDecoder::Open(stream)) reader.emplace(std::move(decoder));
+    if (!reader || reader->rate > limits::SoundRate) return std::nullopt;
+    if (reader->loop.start < 0)
+        reader->loop =
+            MakeLoopArea(FindNumber(comments, "LOOPSTART="), FindNumber(comments, "LOOPLENGTH="), reader->frames);
+    return reader;
+}
+
+std::optional<SoundReader> SoundReader::Open(std::unique_ptr<StreamSource> stream, bool movie) {
+    auto reader = Open(*stream, movie);
+    if (reader) reader->source = std::move(stream);
     return reader;
 }
 
@@ -109,8 +122,7 @@ size_t SoundReader::Read(std::span<int16_t> samples) {
 
 std::optional<std::vector<int16_t>> SoundReader::ReadAll() {
     std::vector<int16_t> samples, part(size_t(std::clamp<int64_t>(frames, 1, 1 << 19) * channels));
-    for (size_t count = part.size(); count == part.size();) {
-        count = Read(part) * size_t(channels);
+    while (const size_t count = Read(part) * size_t(channels)) {
         if (samples.size() + count > size_t(limits::DecodedSamples)) return std::nullopt;
         samples.insert(samples.end(), part.begin(), part.begin() + ptrdiff_t(count));
     }

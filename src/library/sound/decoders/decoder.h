@@ -1,6 +1,7 @@
 // Sound files as 16-bit samples. The decoder is chosen by content: WAVE, Ogg Vorbis and Opus are read here, all else by
 // the platform.
 #pragma once
+#include <algorithm>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -8,12 +9,15 @@
 
 #include "files/streams.h"
 #include "platform/media_decoder.h"
+#include "sound/sound.h"
 
 namespace library {
 
-struct LoopArea {  // in frames; -1: not given
-    int64_t start = -1, end = -1;
-};
+// Full scale is 1; what is louder is cut.
+inline int16_t ToSample(float value) {
+    value *= 32768;
+    return value >= -32768 ? int16_t(std::min(value, 32767.0f)) : int16_t(-32768);
+}
 
 // From a file's comments "LOOPSTART=" and "LOOPLENGTH="; -1: there is none.
 LoopArea MakeLoopArea(int64_t start, int64_t length, int64_t frames);
@@ -31,18 +35,24 @@ std::unique_ptr<SoundDecoder> OpenOpus(StreamSource& stream);
 // Any decoder. More than two channels become two: all that is said is heard, on the side where it belongs.
 class SoundReader {
 public:
-    // Of a movie the platform reads the sound track, in time with the picture.
+    // Of a movie the platform reads the sound track, in time with the picture. The stream must outlive the reader, or
+    // is given to it.
     static std::optional<SoundReader> Open(StreamSource& stream, bool movie = false);
+    static std::optional<SoundReader> Open(std::unique_ptr<StreamSource> stream, bool movie = false);
+    explicit SoundReader(std::unique_ptr<platform::SoundDecoder> decoder, std::string_view speakers = {});
 
     int rate = 0;
     int channels = 0;  // 1 or 2
     int64_t frames = 0;
+    double lead = 0;  // seconds that may be decoded ahead
     LoopArea loop;
 
-    size_t Read(std::span<int16_t> samples);  // frames read; less than asked only at the end
+    size_t Read(std::span<int16_t> samples);  // frames read; none at the end
     // All that comes, whatever length the file claims; nothing when it is more than limits::DecodedSamples.
     std::optional<std::vector<int16_t>> ReadAll();
     void Seek(int64_t frame) { decoder->Seek(frame); }
+    bool SetSpeed(double speed) { return decoder->SetSpeed(speed); }
+    bool IsReady() { return decoder->IsReady(); }
 
 private:
     struct Gain {
@@ -50,9 +60,18 @@ private:
     };
     static std::vector<Gain> Mix(std::string_view speakers);
 
+    std::unique_ptr<StreamSource> source;
     std::unique_ptr<platform::SoundDecoder> decoder;
     std::vector<Gain> gains;  // of each channel, when there are more than two
     std::vector<int16_t> wide;
 };
+
+// Several files, one after the other: each once, and `repeats` further times, -1 without end. All have the same rate
+// and channels.
+struct ReaderPart {
+    SoundReader reader;
+    int repeats = 0;
+};
+std::unique_ptr<platform::SoundDecoder> JoinParts(std::vector<ReaderPart> parts);
 
 }  // namespace library

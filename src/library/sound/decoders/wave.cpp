@@ -82,11 +82,7 @@ private:
             {Integers, 2, [](const std::byte* from) { return ReadLittleEndian<int16_t>(from); }},
             {Integers, 3, [](const std::byte* from) { return ReadLittleEndian<int16_t>(from + 1); }},
             {Integers, 4, [](const std::byte* from) { return ReadLittleEndian<int16_t>(from + 2); }},
-            {Floats, 4,
-             [](const std::byte* from) {
-                 const float value = ReadLittleEndian<float>(from) * 32768;
-                 return value >= -32768 ? int16_t(std::min(value, 32767.0f)) : int16_t(-32768);
-             }},
+            {Floats, 4, [](const std::byte* from) { return ToSample(ReadLittleEndian<float>(from)); }},
         };
         rate = int(format.rate);
         channels = format.channels;

@@ -1,0 +1,233 @@
+#include "sound/decoders/midi.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+#include "core/limits.h"
+#include "platform/audio_output.h"
+#include "platform/byte_reader.h"
+#include "platform/synth.h"
+#include "sound/decoders/decoder.h"
+
+namespace library {
+namespace {
+
+using platform::ByteReader;
+
+constexpr int Rate = platform::AudioOutput::Rate;
+constexpr int Drums = 9;  // the channel whose notes are instruments
+
+uint32_t ReadVariableNumber(ByteReader& bytes) {
+    uint32_t value = 0;
+    for (int i = 0; i < 4; ++i) {
+        const auto byte = bytes.Read<uint8_t>();
+        value = value << 7 | (byte & 0x7F);
+        if (!(byte & 0x80)) break;
+    }
+    return value;
+}
+
+struct Event {
+    uint64_t tick;
+    uint8_t status, a, b;
+    uint32_t tempo;  // microseconds for a quarter note; 0: not a change of tempo
+};
+
+uint64_t ReadTrack(ByteReader track, std::vector<Event>& events) {
+    uint64_t tick = 0;
+    for (uint8_t status = 0; track.Left();) {
+        tick += ReadVariableNumber(track);
+        auto first = track.Read<uint8_t>();
+        if (first == 0xFF) {
+            const auto kind = track.Read<uint8_t>();
+            const auto content = track.Take(ReadVariableNumber(track));
+            if (kind == 0x2F) break;
+            if (kind == 0x51 && content.size() == 3)
+                events.push_back({tick, 0, 0, 0, uint32_t(content[0] << 16 | content[1] << 8 | content[2])});
+        } else if (first >= 0xF0) {
+            track.Skip(ReadVariableNumber(track));
+        } else {
+            if (first & 0x80) status = first, first = track.Read<uint8_t>();
+            if (!status) break;  // data without a message
+            const bool short_ = (status & 0xE0) == 0xC0;
+            const uint8_t second = short_ ? 0 : track.Read<uint8_t>();
+            if (!track.Ok()) break;
+            events.push_back({tick, status, uint8_t(first & 0x7F), uint8_t(second & 0x7F), 0});
+        }
+    }
+    return tick;
+}
+
+constexpr size_t HeadSize = 14, RiffHeadSize = 20;  // some files stand inside a RIFF file
+
+std::span<const std::byte> SkipRiff(std::span<const std::byte> file) {
+    const bool isRiff = file.size() > RiffHeadSize && std::memcmp(file.data(), "RIFF", 4) == 0;
+    return isRiff ? file.subspan(RiffHeadSize) : file;
+}
+bool IsMidi(std::span<const std::byte> file) {
+    return file.size() >= HeadSize && std::memcmp(file.data(), "MThd", 4) == 0;
+}
+
+}  // namespace
+
+std::optional<MidiSong> ReadMidiFile(std::span<const std::byte> file) {
+    file = SkipRiff(file);
+    if (!IsMidi(file)) return std::nullopt;
+    ByteReader bytes(file.subspan(4));
+    const auto number = [&bytes] { return bytes.ReadBigEndian<uint32_t>(); };
+    ByteReader head(bytes.Take(number()));
+    head.Skip(4);  // kind and number of tracks
+    const uint32_t division = head.ReadBigEndian<uint16_t>();
+
+    std::vector<Event> events;
+    uint64_t end = 0;
+    while (bytes.Left() >= 8) {
+        const bool isTrack = number() == 0x4D54726B;  // "MTrk"
+        const size_t size = number();
+        const ByteReader chunk(bytes.Take(std::min(size, bytes.Left())));
+        if (isTrack) end = std::max(end, ReadTrack(chunk, events));
+    }
+    std::ranges::stable_sort(events, {}, &Event::tick);
+
+    // Ticks stand for parts of a quarter note, whose length the tempo gives, or for parts of a film's frame.
+    const bool film = division & 0x8000;
+    const double perTick =
+        film ? 1.0 / (double(256 - (division >> 8)) * std::max(division & 0xFF, 1u)) : 1e-6 / std::max(division, 1u);
+    double tickLength = film ? perTick : 500000 * perTick;
+    MidiSong song;
+    uint64_t tick = 0;
+    const auto advance = [&](uint64_t to) { song.seconds += double(to - tick) * tickLength, tick = to; };
+    for (const Event& event : events) {
+        advance(event.tick);
+        if (event.tempo && !film) tickLength = event.tempo * perTick;
+        if (event.status) song.messages.push_back({song.seconds, event.status, event.a, event.b});
+    }
+    advance(std::max(end, tick));
+    return song;
+}
+
+// The synthesizer of all songs. It is loaded on a thread of its own.
+class SharedSynth {
+public:
+    explicit SharedSynth(std::vector<std::string> wanted)
+        : fonts(std::move(wanted)), loader([this] {
+              synth = platform::Synth::Open(Rate, fonts.empty() ? platform::FindSoundFonts() : fonts);
+              isReady = true;
+          }) {}
+
+    const std::vector<std::string> fonts;
+    std::unique_ptr<platform::Synth> synth;  // once it is ready; null: none of the fonts serves
+    std::atomic<bool> isReady = false;
+    std::mutex mutex;                   // held for a block
+    const SongDecoder* user = nullptr;  // who had it last
+
+private:
+    std::jthread loader;  // the last member: it ends first
+};
+
+static std::shared_ptr<SharedSynth> current;  // for as long as songs want the same fonts
+void EndSharedSynth() { current = nullptr; }
+
+std::unique_ptr<SongDecoder> SongDecoder::Open(StreamSource& stream, const std::vector<std::string>& fonts) {
+    std::vector<std::byte> file(RiffHeadSize + HeadSize);
+    stream.Seek(0, 0);
+    file.resize(stream.Read(file));
+    if (!IsMidi(SkipRiff(file))) return nullptr;
+    file.resize(size_t(std::max<int64_t>(stream.Size(), 0)));
+    stream.Seek(0, 0);
+    file.resize(stream.Read(file));
+    auto song = ReadMidiFile(file);
+    if (!song || song->seconds <= 0) return nullptr;
+    if (!current || current->fonts != fonts) current = std::make_shared<SharedSynth>(fonts);
+    return std::make_unique<SongDecoder>(std::move(*song), current);
+}
+
+SongDecoder::SongDecoder(MidiSong&& read, std::shared_ptr<SharedSynth> shared)
+    : song(std::move(read)), synth(std::move(shared)) {
+    rate = Rate;
+    channels = 2;
+    frames = std::clamp<int64_t>(int64_t(std::min(song.seconds, 1e9) * Rate), 1, limits::SoundFrames);
+    lead = 0.035;
+}
+
+bool SongDecoder::IsMute() const { return synth->isReady && !synth->synth; }
+bool SongDecoder::IsReady() { return synth->isReady; }
+
+bool SongDecoder::SetSpeed(double to) {
+    speed = std::clamp(to, 0.01, 100.0);
+    return true;
+}
+
+void SongDecoder::Seek(int64_t frame) {
+    seconds = double(frame) / Rate;
+    lost = true;
+    block = {};
+    blockAt = block.size();
+}
+
+size_t SongDecoder::Read(std::span<int16_t> samples) {
+    size_t done = 0;
+    while (done < samples.size() && (blockAt < block.size() || MakeBlock())) {
+        const size_t count = std::min(samples.size() - done, block.size() - blockAt);
+        std::copy_n(&block[blockAt], count, &samples[done]);
+        blockAt += count;
+        done += count;
+    }
+    return done / 2;
+}
+
+// False at the end, when the last notes have died away.
+bool SongDecoder::MakeBlock() {
+    constexpr double LongestEcho = 5;  // seconds
+    constexpr int16_t Silence = 2;
+    const auto isQuiet = [](int16_t sample) { return std::abs(sample) <= Silence; };
+    if (seconds >= song.seconds + LongestEcho || (seconds >= song.seconds && std::ranges::all_of(block, isQuiet)))
+        return false;
+    std::lock_guard lock(synth->mutex);
+    if (std::exchange(synth->user, this) != this || lost) FindIn();
+    if (sounds != key) ChangeKey();
+    seconds += double(BlockFrames) / Rate * speed;
+    for (; next < song.messages.size() && song.messages[next].seconds < seconds; ++next) Send(song.messages[next]);
+    std::array<float, BlockFrames * 2> sound{};
+    if (synth->synth) synth->synth->Render(sound);
+    std::ranges::transform(sound, block.begin(), [](float sample) {
+        return int16_t(std::lrint(std::clamp(sample * (32768 / Loudest), -32768.0f, 32767.0f)));
+    });
+    blockAt = 0;
+    return true;
+}
+
+// Brings the synthesizer to this place: every message counts that is no note.
+void SongDecoder::FindIn() {
+    lost = false;
+    notes = {};
+    if (synth->synth) synth->synth->Reset();
+    for (next = 0; next < song.messages.size() && song.messages[next].seconds < seconds; ++next)
+        if (song.messages[next].status >= 0xA0) Send(song.messages[next]);
+}
+
+// What sounds is struck again in the new key.
+void SongDecoder::ChangeKey() {
+    const int from = std::exchange(sounds, key);
+    for (size_t channel = 0; channel < notes.size(); ++channel)
+        for (int note = 0; note < 128 && channel != Drums; ++note)
+            if (const uint8_t loudness = notes[channel][size_t(note)]; loudness && synth->synth) {
+                synth->synth->Send(uint8_t(0x80 | channel), uint8_t(std::clamp(note + from, 0, 127)), 0);
+                synth->synth->Send(uint8_t(0x90 | channel), uint8_t(std::clamp(note + sounds, 0, 127)), loudness);
+            }
+}
+
+void SongDecoder::Send(const MidiMessage& message) {
+    auto [time, status, a, b] = message;
+    if (const int channel = status & 0x0F; status < 0xA0) {
+        notes[size_t(channel)][a] = status >= 0x90 ? b : 0;
+        if (channel != Drums) a = uint8_t(std::clamp(a + sounds, 0, 127));
+    }
+    if (synth->synth) synth->synth->Send(status, a, b);
+}
+
+}  // namespace library

@@ -1,0 +1,71 @@
+// Several files that play as one.
+#include <algorithm>
+
+#include "core/limits.h"
+#include "sound/decoders/decoder.h"
+
+namespace library {
+namespace {
+
+class Parts final : public platform::SoundDecoder {
+public:
+    explicit Parts(std::vector<ReaderPart> list) : parts(std::move(list)) {
+        rate = parts[0].reader.rate;
+        channels = parts[0].reader.channels;
+        lead = parts[0].reader.lead;
+        for (const ReaderPart& part : parts) frames = std::min(frames + Length(part), limits::SoundFrames);
+    }
+
+    size_t Read(std::span<int16_t> samples) override {
+        size_t done = 0;
+        while (current < parts.size() && done < samples.size()) {
+            const size_t count = parts[current].reader.Read(samples.subspan(done)) * size_t(channels);
+            done += count;
+            hasPlayed |= count > 0;
+            if (!count) GoOn();
+        }
+        return done / size_t(channels);
+    }
+
+    void Seek(int64_t frame) override {
+        for (current = 0; current < parts.size() && frame >= Length(parts[current]); ++current)
+            frame -= Length(parts[current]);
+        rounds = 0;
+        hasPlayed = false;
+        if (current == parts.size()) return;
+        SoundReader& reader = parts[current].reader;
+        rounds = frame / reader.frames;
+        reader.Seek(frame % reader.frames);
+    }
+
+private:
+    static int64_t Length(const ReaderPart& part) {  // of all its rounds
+        const int64_t once = part.reader.frames, count = int64_t{part.repeats} + 1;
+        if (!once) return 0;
+        return count <= 0 || once > limits::SoundFrames / count ? limits::SoundFrames : once * count;
+    }
+
+    // To the next round, or the next part. What has no content is not repeated.
+    void GoOn() {
+        const int repeats = parts[current].repeats;
+        if (hasPlayed && (repeats < 0 || rounds < repeats))
+            ++rounds;
+        else
+            ++current, rounds = 0;
+        hasPlayed = false;
+        if (current < parts.size()) parts[current].reader.Seek(0);
+    }
+
+    std::vector<ReaderPart> parts;
+    size_t current = 0;
+    int64_t rounds = 0;      // of the current part, that have ended
+    bool hasPlayed = false;  // in this round
+};
+
+}  // namespace
+
+std::unique_ptr<platform::SoundDecoder> JoinParts(std::vector<ReaderPart> parts) {
+    return std::make_unique<Parts>(std::move(parts));
+}
+
+}  // namespace library

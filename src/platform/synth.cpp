@@ -1,0 +1,51 @@
+#include "platform/synth.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "platform/files.h"
+
+namespace platform {
+namespace {
+
+// The folders in which systems keep what all programs share, the user's own first.
+std::vector<std::string> DataFolders() {
+    const auto variable = [](const char* name, const std::string& otherwise) {
+        const char* value = std::getenv(name);
+        return value && *value ? std::string(value) : otherwise;
+    };
+    const std::string home = variable("HOME", "") + "/.local/share";
+    const std::string all =
+        variable("XDG_DATA_HOME", home) + ":" + variable("XDG_DATA_DIRS", "/usr/local/share:/usr/share");
+    std::vector<std::string> folders;
+    for (size_t at = 0; at <= all.size();) {
+        const size_t end = std::min(all.find(':', at), all.size());
+        if (end > at) folders.push_back(all.substr(at, end - at));
+        at = end + 1;
+    }
+    return folders;
+}
+
+void AddFontsIn(const std::string& folder, std::vector<std::string>& fonts) {
+    const size_t first = fonts.size();
+    for (const char* ending : {".sf2", ".sf3"})
+        for (const FolderEntry& file : ListFiles(folder, ending)) fonts.push_back(folder + "/" + file.name);
+    // Of several, the one that the user chose is named so; others may hold a single instrument.
+    const auto rank = [](const std::string& path) {
+        const std::u32string name = FoldName(path.substr(path.rfind('/') + 1));
+        return name.starts_with(U"DEFAULT") ? 0 : name.find(U"GM") != name.npos ? 1 : 2;
+    };
+    std::ranges::stable_sort(fonts.begin() + ptrdiff_t(first), fonts.end(), {}, rank);
+}
+
+}  // namespace
+
+std::vector<std::string> FindSoundFonts(std::string_view folder) {
+    std::vector<std::string> fonts;
+    if (!folder.empty()) AddFontsIn(std::string(folder), fonts);
+    for (const std::string& shared : DataFolders())
+        for (const char* place : {"/sounds/sf2", "/sounds/sf3", "/soundfonts"}) AddFontsIn(shared + place, fonts);
+    return fonts;
+}
+
+}  // namespace platform

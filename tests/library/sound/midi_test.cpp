@@ -1,0 +1,174 @@
+#include "sound/decoders/midi.h"
+
+#include <cmath>
+#include <cstdlib>
+
+#include "platform/synth.h"
+#include "sound/sound_handles.h"
+#include "support/screen.h"
+#include "support/support.h"
+#include "window/window.h"
+
+namespace library {
+namespace {
+
+using namespace std::string_literals;
+
+std::string Track(const std::string& events) {
+    return "MTrk"s + char(0) + char(0) + char(events.size() >> 8) + char(events.size()) + events;
+}
+
+// A quarter note has 96 ticks. The first track changes the tempo after two quarters, from 0.5 s to 1 s each; the second
+// plays a note for each quarter by running status.
+const std::string tune = "MThd\0\0\0\6\0\1\0\2\0\x60"s + Track("\x81\x40\xFF\x51\x03\x0F\x42\x40\x00\xFF\x2F\x00"s) +
+                         Track(
+                             "\x00\xC0\x05\x00\x90\x3C\x64\x60\x3C\x00\x00\x40\x64\x60\x40\x00\x60\x43\x64\x60\x43\x00"
+                             "\x00\xFF\x2F\x00"s);
+
+TEST(MidiFile, GivesItsMessagesInTime) {
+    support::KeepGoodFile(support::Bytes(tune));
+    const auto read = ReadMidiFile(support::Bytes(tune));
+    ASSERT_TRUE(read);
+    const struct {
+        double seconds;
+        int status, a, b;
+    } expected[] = {{0, 0xC0, 5, 0},  {0, 0x90, 60, 100}, {0.5, 0x90, 60, 0}, {0.5, 0x90, 64, 100},
+                    {1, 0x90, 64, 0}, {2, 0x90, 67, 100}, {3, 0x90, 67, 0}};
+    ASSERT_EQ(read->messages.size(), std::size(expected));
+    for (size_t i = 0; i < std::size(expected); ++i) {
+        SCOPED_TRACE(i);
+        EXPECT_NEAR(read->messages[i].seconds, expected[i].seconds, 1e-9);
+        EXPECT_EQ(read->messages[i].status, expected[i].status);
+        EXPECT_EQ(read->messages[i].a, expected[i].a);
+        EXPECT_EQ(read->messages[i].b, expected[i].b);
+    }
+    EXPECT_NEAR(read->seconds, 3, 1e-9);
+}
+
+TEST(MidiFile, SurvivesDamage) {
+    EXPECT_FALSE(ReadMidiFile({}));
+    EXPECT_FALSE(ReadMidiFile(support::Bytes("RIFF and nothing else, for long")));
+    for (size_t size = 14; size < tune.size(); ++size) EXPECT_TRUE(ReadMidiFile(support::Bytes(tune).first(size)));
+}
+
+std::unique_ptr<SongDecoder> Open(const std::string& file) {
+    const auto stream = OpenMemoryStream(support::Bytes(file));
+    auto song = SongDecoder::Open(*stream, {});
+    EXPECT_TRUE(song);
+    EXPECT_TRUE(support::Eventually([&] { return song->IsReady(); }));
+    return song;
+}
+
+// Notes on all channels at once go far beyond full scale.
+TEST(Song, IsNotCutAtFullScale) {
+    std::string events;
+    for (int channel = 0; channel < 16; ++channel)
+        for (const char* note : {"\x24\x7F", "\x30\x7F", "\x3C\x7F"}) events += "\0"s + char(0x90 | channel) + note;
+    const auto song = Open("MThd\0\0\0\6\0\0\0\1\0\x60"s + Track(events + "\x83\x00\xFF\x2F\x00"s));
+    std::vector<int16_t> samples(64 * 2 * 300);
+    ASSERT_EQ(song->Read(samples), samples.size() / 2);
+
+    const auto synth = platform::Synth::Open(song->rate, platform::FindSoundFonts());
+    for (size_t i = 0; i < events.size(); i += 4)
+        synth->Send(uint8_t(events[i + 1]), uint8_t(events[i + 2]), uint8_t(events[i + 3]));
+    float loudest = 0, difference = 0;
+    for (size_t at = 0; at < samples.size(); at += 64 * 2) {
+        float expected[64 * 2];
+        synth->Render(expected);
+        for (size_t i = 0; i < std::size(expected); ++i) {
+            loudest = std::max(loudest, std::abs(expected[i]));
+            difference =
+                std::max(difference, std::abs(float(samples[at + i]) * SongDecoder::Loudest / 32768 - expected[i]));
+        }
+    }
+    EXPECT_GT(loudest, 1.5f);
+    EXPECT_LT(loudest, SongDecoder::Loudest);
+    EXPECT_LE(difference, SongDecoder::Loudest / 32768);
+    EndSharedSynth();
+}
+
+// How often a second the sound passes zero upwards.
+double Pitch(SongDecoder& song, size_t frames) {
+    std::vector<int16_t> samples(frames * 2);
+    song.Read(samples);
+    int passes = 0;
+    for (size_t i = 2; i < samples.size(); i += 2) passes += samples[i - 2] < 0 && samples[i] >= 0;
+    return double(passes) * song.rate / double(frames);
+}
+
+// An ocarina holds one note.
+TEST(Song, ChangesItsKeyButNotByItsTempo) {
+    const auto song = Open("MThd\0\0\0\6\0\0\0\1\0\x60"s + Track("\x00\xC0\x4F\x00\x90\x45\x64\xBD\x00\xFF\x2F\x00"s));
+    Pitch(*song, 9600);
+    EXPECT_NEAR(Pitch(*song, 24000), 440, 12);
+    EXPECT_TRUE(song->SetSpeed(2));
+    EXPECT_NEAR(Pitch(*song, 24000), 440, 12);
+    song->SetKey(12);
+    Pitch(*song, 2400);
+    EXPECT_NEAR(Pitch(*song, 24000), 880, 24);
+    EndSharedSynth();
+}
+
+class Songs : public testing::Test {
+protected:
+    void SetUp() override {
+        setenv("SDL_AUDIODRIVER", "dummy", 1);
+        ASSERT_EQ(StartSoundSystem(), 0);
+    }
+    void TearDown() override {
+        EndSoundSystem();
+        unsetenv("SDL_AUDIODRIVER");
+    }
+    static int64_t PositionMs(int sound) {
+        const SoundState state = *GetSoundState(sound);
+        return state.ToMs(state.position);
+    }
+    static bool Reaches(int sound, auto condition) {
+        return support::Eventually([&] { return condition(PositionMs(sound)); });
+    }
+};
+
+TEST_F(Songs, ChangeTheirTempoWhileTheyPlay) {
+    const int song = *LoadSound(support::Bytes(tune));
+    const SoundState state = *GetSoundState(song);
+    EXPECT_TRUE(state.isSong);
+    EXPECT_EQ(state.ToMs(state.length), 3000);
+    SetSoundFrequency(song, state.frequency * 4);
+    EXPECT_TRUE(SetSoundPosition(song, state.ToFrames(2000)));
+    PlaySound(song, PlayType::Looping, false);
+    EXPECT_GE(PositionMs(song), 2000);
+    EXPECT_TRUE(Reaches(song, [](int64_t ms) { return ms > 2500; }));
+    EXPECT_TRUE(Reaches(song, [](int64_t ms) { return ms < 1000; }));  // from the beginning again
+
+    // What is decoded ahead is heard within 50 ms, the rest of which the output takes.
+    const auto stream = LookupHandle<Sound>(song)->voices[0].voice->stream;
+    EXPECT_LE(stream->ring.Written() - stream->ring.Taken(), 2u * 48000 * 36 / 1000);
+
+    StopSound(song);
+    WaitMilliseconds(50);
+    const int64_t rest = PositionMs(song);
+    WaitMilliseconds(50);
+    EXPECT_EQ(PositionMs(song), rest);
+    PlaySound(song, PlayType::Looping, false);
+    EXPECT_TRUE(Reaches(song, [&](int64_t ms) { return ms != rest; }));
+}
+
+TEST_F(Songs, EndWithTheNextOne) {
+    const int first = *LoadSound(support::Bytes(tune)), second = *LoadSound(support::Bytes(tune));
+    PlaySound(first, PlayType::Looping);
+    PlaySound(second, PlayType::Looping);
+    EXPECT_FALSE(IsSoundPlaying(first));
+    EXPECT_TRUE(IsSoundPlaying(second));
+    EXPECT_TRUE(Reaches(second, [](int64_t ms) { return ms > 100; }));
+}
+
+// No call waits for the sound font, and without one the time passes all the same.
+TEST_F(Songs, AreSilentWithoutASoundFont) {
+    const int song = *LoadSound(support::Bytes(tune), {.soundFonts = {"none.sf2"}});
+    PlaySound(song);
+    EXPECT_TRUE(support::Eventually([song] { return LacksSoundFont(song); }));
+    EXPECT_TRUE(Reaches(song, [](int64_t ms) { return ms > 100; }));
+}
+
+}  // namespace
+}  // namespace library
