@@ -31,7 +31,12 @@ bool IsSystemJapanese() {
     return false;
 }
 
+static bool cardAssumed = false;
+void AssumeGraphicsCard(bool there) { cardAssumed = there; }
+bool IsCardAssumed() { return cardAssumed; }
+
 bool HasGraphicsCard() {
+    if (cardAssumed) return true;
     std::error_code error;
     for (const auto& device : std::filesystem::directory_iterator("/dev/dri", error))
         if (device.path().filename().string().starts_with("renderD")) return true;

@@ -12,6 +12,8 @@ int64_t UsedMemory();     // bytes that this program has taken
 
 // Without a card OpenGL draws on the processor, and costs it several times what the software renderer does.
 bool HasGraphicsCard();
+void AssumeGraphicsCard(bool there = true);  // for tests: a processor that draws counts as one
+bool IsCardAssumed();
 
 // The program's place has two meanings. A game's own files lie beside the path that it was started by, links not
 // resolved: a link in a game's folder plays that game. The program's own modules lie beside the file that runs.

@@ -158,9 +158,7 @@ protected:
     }
 };
 INSTANTIATE_TEST_SUITE_P(, RandomCalls, testing::Values(GraphicsApiType::Software, GraphicsApiType::Direct3D11),
-                         [](const auto& info) {
-                             return info.param == GraphicsApiType::Software ? "Software" : "Device";
-                         });
+                         NameOfWay);
 
 }  // namespace
 

@@ -17,7 +17,9 @@ namespace {
 
 struct Pictures {
     int opaque, sprite, rule;
+    int tall, wide, tallRule;  // larger than the textures of old graphics cards
 };
+constexpr int OldTexture = 2048;
 
 struct Part {
     const char* name;
@@ -189,6 +191,21 @@ const std::vector<Part> Parts = {
          DeleteHandle(font);
          DeleteHandle(edged);
      }},
+    {"large", 1,
+     [](const Pictures& p) {
+         DrawPart(p.tall, {0, 1880, 64, 1980}, {5, 7});
+         DrawPart(p.tall, {10, 4900, 50, 5000}, {75, 7}, {.strength = 150}, {true, false});
+         DrawStretched(p.wide, {-1900, 110, 600, 130});
+         SetRule({p.tallRule, 100, 64});
+         DrawPart(p.tall, {0, 1900, 30, 1990}, {120, 10});
+         SetRule();
+     }},
+    {"large, scaled and turned", 0,
+     [](const Pictures& p) {
+         DrawPartStretched(p.tall, {0, 1880, 64, 1980}, {5, 7, 50, 77});
+         DrawPartStretched(p.wide, {1900, 0, 1960, 60}, {60, 7, 150, 50}, {.smooth = true});
+         DrawTurned(p.wide, {.at = {80, 90}, .angle = 3, .pivot = PointF{1920, 30}});
+     }},
     {"slanting shapes", 0,
      [](const Pictures&) {
          DrawLine({20, 100}, {30, 20}, Blue, {}, 4);
@@ -246,7 +263,10 @@ std::vector<BaseImage> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX
     if (OpenGraphics(api)) {
         InitFontSystem();
         support::TemporaryFolder folder;
-        const std::string rule = folder / "rule.bmp";
+        const std::string rule = folder / "rule.bmp", tallRule = folder / "tall.bmp";
+        const auto waves = [](int x, int y) { return 0xFF404040 | uint32_t(x % 64 * 3) << 16 | uint32_t(y % 128); };
+        WriteBaseImageAsBMP(
+            tallRule, MakePicture(30, 2500, [](int, int y) { return 0xFF000000 | uint32_t(y % 256) * 0x010101; }));
         WriteBaseImageAsBMP(
             rule, MakePicture(40, 24, [](int x, int y) { return 0xFF000000 | uint32_t(x * 6 + y / 2) * 0x010101; }));
         const Pictures p = {
@@ -265,7 +285,10 @@ std::vector<BaseImage> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX
                                     const uint32_t alpha = d < 150 ? 255 : d < 230 ? 120 : 0;
                                     return alpha ? alpha << 24 | uint32_t(x * 8) << 16 | 0x8000 | uint32_t(y * 8) : 0;
                                 }),
-            .rule = LoadRule(rule).Or(-1)};
+            .rule = LoadRule(rule).Or(-1),
+            .tall = MakeGraph(64, 5000, waves),
+            .wide = MakeGraph(2500, 60, waves),
+            .tallRule = LoadRule(tallRule).Or(-1)};
         for (const Part& part : Parts) {
             ClearScreen();
             DrawBox({0, 0, Width, Height}, Background);
@@ -324,10 +347,7 @@ std::vector<double> MeanColors(const BaseImage& image) {
     return means;
 }
 
-}  // namespace
-
-TEST(Scene, IsTheSameOnTheDeviceAndInSoftware) {
-    const auto device = DrawAll(GraphicsApiType::Direct3D11), software = DrawAll(GraphicsApiType::Software);
+void ExpectTheSame(const std::vector<BaseImage>& device, const std::vector<BaseImage>& software) {
     ASSERT_EQ(device.size(), Parts.size());
     ASSERT_EQ(software.size(), Parts.size());
     for (size_t i = 0; i < Parts.size(); ++i) {
@@ -346,10 +366,24 @@ TEST(Scene, IsTheSameOnTheDeviceAndInSoftware) {
     }
 }
 
+class Scene : public testing::TestWithParam<GraphicsApiType> {};
+INSTANTIATE_TEST_SUITE_P(, Scene, testing::Values(GraphicsApiType::Direct3D11, GraphicsApiType::Direct3D9), NameOfWay);
+
+}  // namespace
+
+TEST_P(Scene, IsTheSameOnTheDeviceAndInSoftware) {
+    const auto software = DrawAll(GraphicsApiType::Software);
+    ExpectTheSame(DrawAll(GetParam(), OldTexture), software);
+    // Filters that the card has no room for run on the processor.
+    hardware::LimitPrograms(true);
+    ExpectTheSame(DrawAll(GetParam()), software);
+    hardware::LimitPrograms(false);
+}
+
 // Pictures that are too large for the device's textures lie there in pieces. Where the nearest pixel is a matter of
 // rounding, a few may be others.
-TEST(Scene, IsTheSameInPieces) {
-    const auto whole = DrawAll(GraphicsApiType::Direct3D11), inPieces = DrawAll(GraphicsApiType::Direct3D11, 20);
+TEST_P(Scene, IsTheSameInPieces) {
+    const auto whole = DrawAll(GetParam()), inPieces = DrawAll(GetParam(), 20);
     ASSERT_EQ(whole.size(), Parts.size());
     ASSERT_EQ(inPieces.size(), Parts.size());
     for (size_t i = 0; i < Parts.size(); ++i) {
@@ -365,8 +399,8 @@ TEST(Scene, IsTheSameInPieces) {
     }
 }
 
-TEST(Scene, BlendsAllColorsAlike) {
-    const auto device = DrawBlends(GraphicsApiType::Direct3D11), software = DrawBlends(GraphicsApiType::Software);
+TEST_P(Scene, BlendsAllColorsAlike) {
+    const auto device = DrawBlends(GetParam()), software = DrawBlends(GraphicsApiType::Software);
     const std::vector<BlendCase> blends = ListBlends();
     ASSERT_EQ(device.size(), blends.size());
     ASSERT_EQ(software.size(), blends.size());

@@ -13,20 +13,62 @@ namespace {
 
 constexpr uint32_t Black = 0xFF000000, Red = 0xFFFF0000, Green = 0xFF00FF00, Blue = 0xFF0000FF, White = 0xFFFFFFFF;
 
-// A device without a screen, and a target of 8 x 8 pixels.
-class GlDevice : public testing::Test {
+struct Vertex {
+    float x, y, z;
+    uint32_t color;
+    float u, v;
+};
+const VertexLayout Layout = {sizeof(Vertex),
+                             {{AttributeType::Float3, 0}, {AttributeType::Color, 12}, {AttributeType::Float2, 16}}};
+// Copies stand one pixel further each.
+const char* const VertexSource = R"(
+attribute vec3 input0;
+attribute vec4 input1;
+attribute vec2 input2;
+FLAT varying vec4 tint;
+LINEAR varying vec2 uv;
+void main() {
+    tint = input1;
+    uv = input2;
+    gl_Position = vec4(input0 + vec3(float(copyIndex) * 0.25, 0.0, 0.0), 1.0);
+})";
+const char* const FragmentSource = R"(
+FLAT varying vec4 tint;
+LINEAR varying vec2 uv;
+uniform sampler2D texture0;
+CONSTANTS3(2);
+void main() { result = texture2D(texture0, uv) * tint + constants3[1]; })";
+
+std::vector<Vertex> Quad(float left, float top, float right, float bottom, float z, uint32_t color) {
+    return {{left, top, z, color, 0, 0},
+            {right, top, z, color, 1, 0},
+            {left, bottom, z, color, 0, 1},
+            {right, bottom, z, color, 1, 1}};
+}
+
+// A device without a screen, and a target of 8 x 8 pixels. What it draws is a texture times the vertices' colour.
+class GlDevice : public testing::TestWithParam<bool> {
 protected:
     void SetUp() override {
         UseHiddenDisplay();
         window = Window::Open({.title = "device", .width = 64, .height = 48});
         ASSERT_TRUE(window);
-        device = OpenDevice(*window);
+        device = OpenDevice(*window, GetParam());
         ASSERT_TRUE(device);
         target = device->CreateTexture({.width = 8, .height = 8, .usage = Sampled | Target});
         ASSERT_TRUE(target) << device->messages;
         device->Clear({target.get()}, {0, 0, 0, 1});
         device->SetTargets(std::vector<Surface>{{target.get()}});
         device->SetViewport({0, 0, 8, 8});
+        program = device->CreateProgram(VertexSource, FragmentSource);
+        ASSERT_TRUE(program) << device->messages;
+        device->SetProgram(program.get());
+        constants = device->CreateBuffer(32);
+        SetAdded({});
+        device->SetConstants(3, constants.get());
+        white = device->CreateTexture({.width = 1, .height = 1});
+        device->Update({white.get()}, {0, 0, 1, 1}, &White, 4);
+        device->SetTexture(0, white.get());
     }
     void TearDown() override {
         device.reset();
@@ -34,6 +76,13 @@ protected:
         UseHiddenDisplay(false);
     }
 
+    void SetAdded(const std::array<float, 4>& color) {
+        device->UpdateBuffer(*constants, 16, std::as_bytes(std::span(color)));
+    }
+    void SetVertices(std::span<const Vertex> corners) {
+        vertices = device->CreateBuffer(corners.size_bytes(), std::as_bytes(corners));
+        device->SetVertexBuffer(vertices.get(), Layout);
+    }
     std::vector<uint32_t> ReadPixels(Texture& texture) {
         std::vector<uint32_t> pixels(size_t(texture.desc.width * texture.desc.height));
         EXPECT_TRUE(device->Read({&texture}, {0, 0, texture.desc.width, texture.desc.height}, pixels.data(),
@@ -43,62 +92,24 @@ protected:
 
     std::unique_ptr<Window> window;
     std::unique_ptr<Device> device;
-    std::shared_ptr<Texture> target;
+    std::shared_ptr<Texture> target, white;
+    std::shared_ptr<Program> program;
+    std::shared_ptr<Buffer> constants, vertices;
 };
 
-struct Vertex {
-    float x, y, z;
-    uint32_t color;
-    float u, v;
-};
-const VertexLayout Layout = {sizeof(Vertex),
-                             {{AttributeType::Float3, 0}, {AttributeType::Color, 12}, {AttributeType::Float2, 16}}};
-const char* const VertexSource = R"(
-layout(location = 0) in vec3 position;
-layout(location = 1) in vec4 color;
-layout(location = 2) in vec2 place;
-out vec4 tint;
-out vec2 uv;
-void main() {
-    tint = color;
-    uv = place;
-    gl_Position = vec4(position, 1);
-})";
-const char* const FragmentSource = R"(
-in vec4 tint;
-in vec2 uv;
-out vec4 result;
-uniform sampler2D texture0;
-layout(std140) uniform Constants0 { vec4 add; };
-void main() { result = texture(texture0, uv) * tint + add; })";
-
-std::vector<Vertex> Quad(float left, float top, float right, float bottom, float z, uint32_t color) {
-    return {{left, top, z, color, 0, 0},
-            {right, top, z, color, 1, 0},
-            {left, bottom, z, color, 0, 1},
-            {right, bottom, z, color, 1, 1}};
-}
+INSTANTIATE_TEST_SUITE_P(, GlDevice, testing::Bool(), [](const auto& info) { return info.param ? "Old" : "New"; });
 
 }  // namespace
 
-TEST_F(GlDevice, KeepsTheTopRowFirst) {
+TEST_P(GlDevice, KeepsTheTopRowFirst) {
     const uint32_t picture[4] = {Red, Green, Blue, White};
     auto texture = device->CreateTexture({.width = 2, .height = 2});
     device->Update({texture.get()}, {0, 0, 2, 2}, picture, 8);
     EXPECT_EQ(ReadPixels(*texture), std::vector<uint32_t>(picture, picture + 4));
 
-    auto program = device->CreateProgram(VertexSource, FragmentSource);
-    ASSERT_TRUE(program) << device->messages;
-    // The upper half of the target, as clip space counts.
-    const auto quad = Quad(-1, 1, 1, 0, 0.5f, White);
-    auto vertices = device->CreateBuffer(sizeof(Vertex) * 4, std::as_bytes(std::span(quad)));
-    const float none[4] = {};
-    auto constants = device->CreateBuffer(sizeof none, std::as_bytes(std::span(none)));
-    device->SetProgram(program.get());
-    device->SetConstants(0, constants.get());
     device->SetTexture(0, texture.get());
-    device->SetVertexBuffer(vertices.get(), Layout);
-    device->SetRaster({.cull = Cull::Back});  // clockwise: the front
+    SetVertices(Quad(-1, 1, 1, 0, 0.5f, White));  // the upper half of the target, as clip space counts
+    device->SetRaster({.cull = Cull::Back});      // clockwise: the front
     device->Draw(Primitive::TriangleStrip, 4);
 
     const auto pixels = ReadPixels(*target);
@@ -107,4 +118,67 @@ TEST_F(GlDevice, KeepsTheTopRowFirst) {
     EXPECT_EQ(pixels[3 * 8], Blue);
     EXPECT_EQ(pixels[3 * 8 + 7], White);
     EXPECT_EQ(pixels[4 * 8], Black);
+}
+
+TEST_P(GlDevice, HidesWhatLiesBehind) {
+    const auto depth = device->CreateTexture({.width = 8, .height = 8, .format = Format::D16, .usage = DepthTarget});
+    ASSERT_TRUE(depth) << device->messages;
+    device->ClearDepth(*depth, 1);
+    const Rect corner = {6, 0, 8, 2};
+    device->ClearDepth(*depth, 0, &corner);  // nothing is seen there
+    const Surface surface{target.get()};
+    device->SetTargets({&surface, 1}, depth.get());
+    device->SetDepth({.test = true, .write = true});
+    std::vector<Vertex> corners = Quad(-1, 1, 1, 0, 0.2f, Red);
+    const auto behind = Quad(-1, 1, 1, -1, 0.9f, Blue), before = Quad(-1, 1, 0, -1, 0.1f, Green);
+    corners.insert(corners.end(), behind.begin(), behind.end());
+    corners.insert(corners.end(), before.begin(), before.end());
+    SetVertices(corners);
+    for (const int first : {0, 4, 8}) device->Draw(Primitive::TriangleStrip, 4, first);
+
+    const auto pixels = ReadPixels(*target);
+    EXPECT_EQ(pixels[0], Green);
+    EXPECT_EQ(pixels[7 * 8], Green);
+    EXPECT_EQ(pixels[3 * 8 + 7], Red);
+    EXPECT_EQ(pixels[4 * 8 + 7], Blue);
+    EXPECT_EQ(pixels[8 + 7], Black);
+}
+
+TEST_P(GlDevice, DrawsCopiesOfSharedVertices) {
+    SetVertices(Quad(-1, 1, -0.75f, 0.75f, 0.5f, Red));
+    const uint32_t order[] = {3, 3, 0, 1, 2, 2, 1, 3};
+    const auto indices = device->CreateBuffer(sizeof order, std::as_bytes(std::span(order)));
+    device->SetIndexBuffer(indices.get());
+    device->DrawIndexed(Primitive::Triangles, 6, 2, 3);
+    SetAdded({0, 0, 1, 0});
+    device->Draw(Primitive::TriangleStrip, 4);  // only the first
+
+    const auto pixels = ReadPixels(*target);
+    const uint32_t expected[] = {Red | Blue, Red, Red, Black};
+    EXPECT_TRUE(std::ranges::equal(std::span(pixels).first(4), expected));
+    EXPECT_EQ(pixels[8], Black);
+}
+
+// Textures of one and two channels, which old devices keep as greys.
+TEST_P(GlDevice, ReadsOneAndTwoChannels) {
+    const uint8_t values[4] = {10, 200, 30, 255};
+    uint8_t read[4] = {};
+    const auto one = device->CreateTexture({.width = 4, .height = 1, .format = Format::R8});
+    const auto two = device->CreateTexture({.width = 2, .height = 1, .format = Format::RG8});
+    for (const auto& texture : {one, two}) {
+        ASSERT_TRUE(texture);
+        device->Update({texture.get()}, {0, 0, texture->desc.width, 1}, values, 4);
+        EXPECT_TRUE(device->Read({texture.get()}, {0, 0, texture->desc.width, 1}, read, 4));
+        EXPECT_TRUE(std::ranges::equal(read, values));
+    }
+    device->SetTexture(0, two.get());
+    SetVertices(Quad(-1, 1, 1, -1, 0.5f, White));
+    device->Draw(Primitive::TriangleStrip, 4);
+    EXPECT_EQ(ReadPixels(*target)[0] & 0xFFFF0000, 200u << 24 | 10u << 16);
+    EXPECT_EQ(ReadPixels(*target)[7] & 0xFFFF0000, 0xFFu << 24 | 30u << 16);
+}
+
+TEST_P(GlDevice, TellsTheLineOfAFault) {
+    EXPECT_FALSE(device->CreateProgram(VertexSource, "void main() {\n    result = vec4(1.0);\n    nothing();\n}"));
+    EXPECT_NE(device->messages.find(":3("), std::string::npos) << device->messages;
 }

@@ -47,14 +47,18 @@ class WholeGame : public testing::Test {
 protected:
     WholeGame() {
         platform::StepClock();
+        platform::AssumeGraphicsCard();
         fs::create_directories(Pictures);
         fs::copy(SAMPLE_GAME, Loose, fs::copy_options::recursive);
         fs::create_directories(Packed);
         fs::copy(SAMPLE_GAME "/Lantern.ttf", Packed);
         EXPECT_EQ(library::PackArchive::Write(Loose + "/Data", Packed + "/Data.varn"), 0);
     }
-    int Play(const std::string& home, bool inSoftware, PlayerHook player) {
-        support::WriteText(home + "/Game.ini", inSoftware ? "SoftModeFlag=1\r\n" : "Old_DirectX_Use=1\r\n");
+    ~WholeGame() override { platform::AssumeGraphicsCard(false); }
+    // A line of Game.ini says how it is drawn; without one by the newest device.
+    static constexpr const char *NewCards = "", *OldCards = "Old_DirectX_Use=1\r\n", *Software = "SoftModeFlag=1\r\n";
+    int Play(const std::string& home, const char* way, PlayerHook player) {
+        support::WriteText(home + "/Game.ini", way);
         platform::SetProgramPath(home + "/varn");
         return RunGame({home + "/varn"}, std::move(player));
     }
@@ -80,7 +84,7 @@ protected:
             }
             return devices;
         };
-        EXPECT_EQ(Play(Loose, true, player), 0);
+        EXPECT_EQ(Play(Loose, Software, player), 0);
         return end;
     }
     static void Photograph(const std::string& name) {
@@ -122,7 +126,7 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
         }
         return devices;
     };
-    ASSERT_EQ(Play(Loose, false, walk), 0);
+    ASSERT_EQ(Play(Loose, NewCards, walk), 0);
     ASSERT_FALSE(HasFailure());
 
     fs::copy(Loose + "/Save", Packed + "/Save", fs::copy_options::recursive);
@@ -136,8 +140,11 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
     const struct {
         const char* name;
         const std::string& home;
-        bool inSoftware;
-    } ways[] = {{"software", Loose, true}, {"packed", Packed, false}, {"packed-software", Packed, true}};
+        const char* settings;
+    } ways[] = {{"software", Loose, Software},
+                {"old-cards", Loose, OldCards},
+                {"packed", Packed, NewCards},
+                {"packed-software", Packed, Software}};
     for (const auto& way : ways) {
         SCOPED_TRACE(way.name);
         bool started = false, compared = false;
@@ -155,9 +162,12 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
             }
             return InputDevices{};
         };
-        EXPECT_EQ(Play(way.home, way.inSoftware, watch), 0);
+        EXPECT_EQ(Play(way.home, way.settings, watch), 0);
         EXPECT_TRUE(compared);
     }
+    // Cards of all ages show the same picture.
+    const auto shown = [](const char* name) { return support::ReadText(Pictures + "/" + name + ".png"); };
+    EXPECT_TRUE(shown("old-cards") == shown("packed"));
 }
 
 // Whatever is built differently since the walk was kept, it ends in the same bytes. Only a mended fault or a new layout
@@ -214,7 +224,7 @@ TEST_F(WholeGame, ShowsEveryColorOfItsPictures) {
         game.now.outcome = Outcome::Ends;
         return InputDevices{};
     };
-    EXPECT_EQ(Play(Loose, false, look), 0);
+    EXPECT_EQ(Play(Loose, NewCards, look), 0);
     EXPECT_EQ(seen, 0xFF00FFu);
 }
 

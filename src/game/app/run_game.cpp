@@ -84,7 +84,7 @@ void ApplySettings(Game& game) {
     game.run.start.soundMask = game.run.settings.soundMask;
     library::SelectDisplay(game.run.settings.display > 0 ? game.run.settings.display - 1 : -1);
     library::ChangeWindowMode(windowed);
-    library::SelectGraphicsApi(game.run.start.softMode ? 0 : wantsDevice ? 1 : 3);
+    library::SelectGraphicsApi(game.run.start.softMode ? 0 : wantsDevice ? 1 : 3, !wantsDevice);
 }
 
 // Faces that the game brings along.

@@ -57,7 +57,8 @@ struct SceneView;
 struct Surface;  // space.h
 
 struct BackEnd {
-    bool (*open)();          // makes the device and the draw screen; false: this way doesn't work here
+    // Makes the device and the draw screen; false: this way doesn't work here. cardOnly: see SelectGraphicsApi.
+    bool (*open)(bool cardOnly);
     void (*close)();         // no graph is left by then
     bool (*resizeScreen)();  // QueryScreenSize has changed; graphs, masks and fonts stay
     void (*showScreen)();
@@ -101,6 +102,7 @@ struct BackEnd {
 
 extern const BackEnd SoftwareBackEnd;  // software_back_end.cpp
 extern const BackEnd D3D11BackEnd;     // d3d11/back_end.cpp
+extern const BackEnd D3D9BackEnd;      // d3d9/back_end.cpp
 
 // The rule image that draws obey now; null when there is none.
 inline Graph* FindRuleGraph() {

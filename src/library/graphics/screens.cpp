@@ -1,5 +1,6 @@
 #include "graphics/screens.h"
 
+#include <array>
 #include <utility>
 
 #include "core/clock.h"
@@ -14,7 +15,8 @@ namespace library {
 GraphicsState graphics;
 
 static struct {
-    bool softwareWanted = false;
+    GraphicsApiType wanted = GraphicsApiType::Direct3D11;  // or what comes below it
+    bool cardOnly = false;
     int presentFilter = 0;
     void (*restore)() = nullptr;
     int64_t shownAt = 0;   // milliseconds
@@ -37,9 +39,11 @@ Appearance GetAppearance() {
     return {place, smooth, window.exposed, window.minimized};
 }
 
-int SelectGraphicsApi(int choice) {
+int SelectGraphicsApi(int choice, bool cardOnly) {
     if (IsLibraryStarted() || choice < 0 || choice > 3) return -1;
-    service.softwareWanted = choice == 0;
+    using enum GraphicsApiType;
+    service.wanted = std::array{Software, Direct3D9, Direct3D9, Direct3D11}[size_t(choice)];
+    service.cardOnly = cardOnly;
     return 0;
 }
 
@@ -63,16 +67,16 @@ int InitGraphics() {
     InitMasks();
     InitSpace();
 
-    const BackEnd* backEnd = service.softwareWanted ? &SoftwareBackEnd : &D3D11BackEnd;
-    if (!backEnd->open()) {
-        if (backEnd == &SoftwareBackEnd || !SoftwareBackEnd.open()) {
-            TerminateGraphics();
-            return -1;
-        }
-        backEnd = &SoftwareBackEnd;
+    constexpr std::pair<GraphicsApiType, const BackEnd*> ways[] = {{GraphicsApiType::Direct3D11, &D3D11BackEnd},
+                                                                   {GraphicsApiType::Direct3D9, &D3D9BackEnd},
+                                                                   {GraphicsApiType::Software, &SoftwareBackEnd}};
+    for (const auto& [api, backEnd] : ways)
+        if (!graphics.backEnd && api <= service.wanted && backEnd->open(service.cardOnly))
+            graphics.backEnd = backEnd, graphics.api = api;
+    if (!graphics.backEnd) {
+        TerminateGraphics();
+        return -1;
     }
-    graphics.backEnd = backEnd;
-    graphics.api = backEnd == &SoftwareBackEnd ? GraphicsApiType::Software : GraphicsApiType::Direct3D11;
 
     AddPumpStep(ServeWindow);
     graphics.settings = {};
@@ -97,7 +101,7 @@ int TerminateGraphics() {
 
 GraphicsApiType GetGraphicsApiType() { return graphics.api; }
 bool IsGpuRenderingActive() {
-    return graphics.backEnd ? graphics.api != GraphicsApiType::Software : !service.softwareWanted;
+    return graphics.backEnd ? graphics.api != GraphicsApiType::Software : service.wanted != GraphicsApiType::Software;
 }
 
 Size QueryScreenSize() { return graphics.screen; }

@@ -12,8 +12,10 @@ namespace library {
 
 enum class GraphicsApiType : int { Software, Direct3D9, Direct3D11 };
 
-int SelectGraphicsApi(int choice);  // before the start: 0 software, 1 and 2 Direct3D 9, 3 the best there is
-int InitGraphics();                 // the window exists by then; falls back to software drawing
+// Before the start: 0 software, 1 and 2 Direct3D 9, 3 Direct3D 11. Where that doesn't work, the next one down is taken.
+// `cardOnly`: no device that draws on the processor; software drawing does that many times faster.
+int SelectGraphicsApi(int choice, bool cardOnly = false);
+int InitGraphics();  // the window exists by then
 int TerminateGraphics();
 GraphicsApiType GetGraphicsApiType();
 bool IsGpuRenderingActive();  // a hardware back end draws

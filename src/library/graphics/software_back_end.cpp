@@ -44,7 +44,7 @@ static bool ResizeScreen() {
     return MakeImage(state.screen, QueryScreenSize(), 1, false);
 }
 
-static bool Open() {
+static bool Open(bool /*cardOnly*/) {
     state.target = &state.screen;
     return ResizeScreen();
 }

@@ -3,10 +3,22 @@
 // - Row 0 is the top of every texture, also of targets; pixel centres lie at .5; clip space is x, y from -1 to 1 with
 //   y up, z from 0 to 1. Uploads, read-back, viewport and scissor need no flip; only Present turns the picture.
 // - State is compared by the device: setting what is set already costs nothing in the driver.
-// - Shaders are GLSL 3.30 without a #version line. They find their slots by name: samplers `texture0` to `texture15`,
-//   std140 uniform blocks `Constants0` to `Constants7`; vertex inputs by `layout(location = N)`.
 // - Every call belongs to the thread that opened the device. Objects may outlive the device; they are dead then. The
 //   window outlives the device.
+//
+// Shaders are GLSL 1.20 without a #version line, which cards of all ages understand, and have these words beside it:
+// - `texture0` to `texture15`: the samplers, by their units; declared by the shader, as `uniform sampler2D texture0;`.
+// - `input0` to `input15`: the vertex inputs, by their attributes; declared as `attribute vec3 input0;`.
+// - CONSTANTS3(9); declares nine vec4, constants3[0] to [8]: what SetConstants gave slot 3. Slots are 0 to 7; both
+//   shaders of a program declare one alike. #define gives the members of a struct their names.
+// - FLAT before `varying`: the first corner's value, not one between the corners'; LINEAR: between them on the screen,
+//   whatever their depth. Old devices know neither, so a flat 1 may come as .99999.
+// - `result`: what a pixel shader writes; `result1` to `result7`: the same for further targets.
+// - `copyIndex`: an int, for vertex shaders: which of the copies of DrawIndexed this is.
+// - #line FIRST_LINE makes the next line the first one in the messages.
+// So there are no bits and no whole numbers to calculate with (but floats are exact up to 2^24), no texelFetch and no
+// textureSize (a constant tells the size), and a loop's number of turns is a constant. Cards may divide a little short:
+// add a half before rounding a quotient down.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -36,7 +48,7 @@ enum class Format : uint8_t {
     B5G5R5A1,
     B4G4R4A4,
     R8,
-    RG8,
+    RG8,  // reads as red and alpha. Neither this nor R8 can be drawn on everywhere
     R16,
     RG16,
     RGBA16,
@@ -83,7 +95,7 @@ struct Surface {
     bool operator==(const Surface&) const = default;
 };
 
-struct Buffer {         // vertices or constants
+struct Buffer {         // vertices, their indices (32 bits each) or constants
     const size_t size;  // bytes
     explicit Buffer(size_t size) : size(size) {}
     virtual ~Buffer() = default;
@@ -106,7 +118,7 @@ enum class Factor : uint8_t {
     InverseTargetAlpha,
     Constant,
     InverseConstant,
-    SecondColor,  // the program's output with index = 1
+    SecondColor,  // the program's output with index = 1, in the words of GLSL 3.30: see HasSecondColor
 };
 enum class BlendOperation : uint8_t { Add, Subtract, ReverseSubtract, Minimum, Maximum };
 struct BlendState {
@@ -176,7 +188,7 @@ enum class Primitive : uint8_t {
     Triangles,
     TriangleStrip,
     TriangleFan,
-    Quads,  // four corners clockwise
+    Quads,  // four corners clockwise, of the first 65,536 vertices; without indices
 };
 
 class Device {
@@ -185,8 +197,12 @@ public:
 
     virtual std::string Name() const = 0;  // the adapter's
     virtual int MaxTextureSize() const = 0;
-    virtual unsigned FormatSupport(Format format) const = 0;  // Usage bits
-    virtual int MaxSamples(Format format) const = 0;
+    virtual unsigned FormatSupport(Format format) = 0;  // Usage bits
+    virtual int MaxSamples(Format format) = 0;
+    virtual int MaxTargets() const = 0;       // at once
+    virtual int MaxConstants() const = 0;     // vec4s of a vertex shader in one slot; old devices count all slots
+    virtual bool HasSecondColor() const = 0;  // Factor::SecondColor
+    bool DrawsOnProcessor() const;            // there is no card, or it has no driver
 
     // Null when the device refuses; `messages` then tells why.
     virtual std::shared_ptr<Texture> CreateTexture(const TextureDesc& desc) = 0;
@@ -202,14 +218,15 @@ public:
         const Surface& source, const Rect& from, const Surface& target, const Rect& to,
         Filter filter = Filter::Point) = 0;  // scales when the sizes differ; resolves samples. Not within one Surface
     virtual void Clear(const Surface& target, const std::array<float, 4>& rgba, const Rect* area = nullptr) = 0;
-    virtual void ClearDepth(Texture& depth, float z) = 0;
+    virtual void ClearDepth(Texture& depth, float z, const Rect* area = nullptr) = 0;
+    virtual void MakeLevels(Texture& texture) = 0;  // all smaller ones from the first
 
     // The whole buffer for writing; what it held is lost. Unmap tells how much was written.
     virtual std::byte* Map(Buffer& buffer) = 0;
     virtual void Unmap(Buffer& buffer, size_t bytesUsed) = 0;
     virtual void UpdateBuffer(Buffer& buffer, size_t offset, std::span<const std::byte> bytes) = 0;
 
-    virtual void SetTargets(std::span<const Surface> targets, Texture* depth = nullptr) = 0;  // up to 8 of one size
+    virtual void SetTargets(std::span<const Surface> targets, Texture* depth = nullptr) = 0;  // of one size
     virtual void SetViewport(const Rect& area) = 0;
     virtual void SetScissor(const Rect* area) = 0;  // null: no clipping
     virtual void SetBlend(const BlendState& state) = 0;
@@ -219,15 +236,17 @@ public:
     virtual void SetTexture(int unit, Texture* texture, const Sampler& sampler = {}) = 0;
     virtual void SetConstants(int slot, Buffer* buffer) = 0;
     virtual void SetVertexBuffer(Buffer* buffer, const VertexLayout& layout) = 0;
+    virtual void SetIndexBuffer(Buffer* buffer) = 0;
 
-    virtual void Draw(Primitive primitive, int count, int first = 0) = 0;  // vertices
+    virtual void Draw(Primitive primitive, int count, int first = 0) = 0;                         // vertices
+    virtual void DrawIndexed(Primitive primitive, int count, int first = 0, int copies = 1) = 0;  // indices
 
     // Shows the picture in `place` of the window (real pixels), black around it, and swaps.
     virtual void Present(Texture& picture, const Rect& place, Filter filter, bool waitForDisplay) = 0;
     virtual void Flush() = 0;  // ends a frame that isn't shown: else the driver goes on collecting
 };
 
-// Null where no GPU works.
-std::unique_ptr<Device> OpenDevice(Window& window);
+// Null where no GPU works. `old`: a device that needs no more than OpenGL 2.1.
+std::unique_ptr<Device> OpenDevice(Window& window, bool old = false);
 
 }  // namespace platform::gpu

@@ -1,5 +1,6 @@
-// The device on OpenGL 3.3 core. OpenGL counts rows from below; here row 0 of a texture is the top of its picture, so
-// drawing is turned upside down at the end of every vertex shader, and Present turns the picture back.
+// The device on OpenGL 3.3 core, or on 2.1: then it is `old`. OpenGL counts rows from below; here row 0 of a texture is
+// the top of its picture, so drawing is turned upside down at the end of every vertex shader, and Present turns the
+// picture back.
 #include <SDL.h>
 #include <epoxy/gl.h>
 
@@ -8,6 +9,7 @@
 #include <optional>
 
 #include "platform/gpu/recording_device.h"
+#include "platform/system.h"
 #include "platform/window.h"
 
 namespace platform::gpu {
@@ -49,6 +51,9 @@ constexpr FormatRow Formats[] = {
 };
 static_assert(std::size(Formats) == size_t(Format::D32F) + 1);
 const FormatRow& Row(Format format) { return Formats[size_t(format)]; }
+// What OpenGL 2.1 has for one and two channels: grey, which can't be drawn on.
+constexpr FormatRow OldR8 = {GL_LUMINANCE8, GL_LUMINANCE, GL_UNSIGNED_BYTE, 1},
+                    OldRG8 = {GL_LUMINANCE8_ALPHA8, GL_LUMINANCE_ALPHA, GL_UNSIGNED_BYTE, 2};
 bool IsDepth(Format format) { return format >= Format::D16; }
 
 constexpr GLenum Primitives[] = {GL_POINTS, GL_LINES, GL_LINE_STRIP, GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN};
@@ -85,8 +90,36 @@ constexpr AttributeRow Attributes[] = {
 
 constexpr int TextureUnits = 16;
 constexpr int EditUnit = TextureUnits;  // textures are bound here to be changed, so that drawing keeps its own
+constexpr int MostTargets = 8;
 constexpr int ConstantSlots = 8;
-constexpr int MaxQuadsAtOnce = 16384;  // as many as 16-bit indices reach
+constexpr size_t LargestConstants = 16384;  // bytes: smaller buffers may hold constants
+constexpr int MaxQuadsAtOnce = 16384;       // as many as 16-bit indices reach
+
+// What the words of our shaders mean (device.h).
+std::string Prologue(bool old, bool vertex, std::string_view source) {
+    std::string text =
+        old ? "#version 120\n#define FIRST_LINE 0\n#define FLAT\n#define LINEAR\n"
+            : "#version 330 core\n#define FIRST_LINE 1\n#define FLAT flat\n#define LINEAR noperspective\n"
+              "#define texture2D texture\n#define texture3D texture\n#define textureCube texture\n";
+    if (vertex)
+        text += old ? "uniform int copyIndex;\n"
+                    : "#define copyIndex gl_InstanceID\n#define attribute in\n#define varying out\n";
+    else if (!old)
+        text += "#define varying in\n";
+    for (int i = 0; i < MostTargets && !vertex; ++i) {
+        const std::string number = std::to_string(i), name = i ? "result" + number : "result";
+        if (old)
+            text += "#define " + name + " gl_FragData[" + number + "]\n";
+        else if (source.find(name) != source.npos)
+            text += "layout(location = " + number + ") out vec4 " + name + ";\n";
+    }
+    for (int slot = 0; slot < ConstantSlots; ++slot) {  // old devices have plain arrays in place of blocks
+        const std::string number = std::to_string(slot), list = "vec4 constants" + number + "[size]";
+        text += "#define CONSTANTS" + number + "(size) " +
+                (old ? "uniform " + list : "layout(std140) uniform Constants" + number + " { " + list + "; }") + "\n";
+    }
+    return text;
+}
 
 class GlDevice;
 // What objects know of their device. It outlives both.
@@ -106,7 +139,7 @@ struct Attachment {
     bool operator==(const Attachment&) const = default;
 };
 struct Framebuffer {
-    std::array<Attachment, 9> attachments;  // up to 8 targets and the depth
+    std::array<Attachment, MostTargets + 1> attachments;  // and the depth
     GLuint name;
 };
 
@@ -123,6 +156,7 @@ struct GlTexture : Texture {
     const uint64_t id = NextId();
     GLuint name = 0;
     std::vector<Framebuffer> framebuffers;  // all whose first attachment is this texture
+    std::optional<Sampler> sampler;         // on old devices each texture has one of its own
 };
 
 struct GlBuffer : Buffer {
@@ -131,14 +165,21 @@ struct GlBuffer : Buffer {
     std::shared_ptr<Link> link;
     const uint64_t id = NextId();
     GLuint name = 0;
+    std::vector<float> content;  // on old devices, which get constants from here
+    uint64_t version = 0;        // of the content
 };
 
 struct GlProgram : Program {
     explicit GlProgram(std::shared_ptr<Link> link) : link(std::move(link)) {}
     ~GlProgram() override;
     std::shared_ptr<Link> link;
-    const uint64_t id = NextId();
     GLuint name = 0;
+    struct Constants {
+        GLint place = -1;
+        uint64_t version = 0;  // of what it has got
+    };
+    std::array<Constants, ConstantSlots> constants;  // on old devices, as the next one
+    GLint copyIndex = -1;
 };
 
 // Stores the value; true when it was another one.
@@ -151,15 +192,19 @@ bool Change(Value& current, const Value& wanted) {
 
 class GlDevice final : public Device {
 public:
-    GlDevice(SDL_Window* window, SDL_GLContext context) : window(window), context(context) {
-        glGenVertexArrays(1, &vertexArray);
-        glBindVertexArray(vertexArray);
+    GlDevice(SDL_Window* window, SDL_GLContext context, bool old) : window(window), context(context), old(old) {
+        if (!old) {
+            GLuint vertexArray = 0;
+            glGenVertexArrays(1, &vertexArray);
+            glBindVertexArray(vertexArray);
+            glProvokingVertex(GL_FIRST_VERTEX_CONVENTION);
+            glEnable(GL_TEXTURE_CUBE_MAP_SEAMLESS);
+        }
         glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
         glPixelStorei(GL_PACK_ALIGNMENT, 1);
-        glProvokingVertex(GL_FIRST_VERTEX_CONVENTION);
-        glEnable(GL_TEXTURE_CUBE_MAP_SEAMLESS);
         glDisable(GL_DITHER);
         glGetIntegerv(GL_MAX_TEXTURE_SIZE, &maxTextureSize);
+        hasAnisotropy = epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic");
         MakeQuadIndices();
         // Mesa's drawing on the processor takes the vertices in one go when they have no more than 4096 indices. In
         // larger draws it looks up each by itself.
@@ -173,14 +218,26 @@ public:
     std::string Name() const override { return reinterpret_cast<const char*>(glGetString(GL_RENDERER)); }
     int MaxTextureSize() const override { return maxTextureSize; }
 
-    unsigned FormatSupport(Format format) const override {
-        const FormatRow& row = Row(format);
-        if (format == Format::None || (row.extension && !epoxy_has_gl_extension(row.extension))) return 0;
-        if (!row.bytes) return Sampled | Filtered;
-        return IsDepth(format) ? Sampled | DepthTarget : Sampled | Filtered | Target | Blendable;
+    unsigned FormatSupport(Format format) override {
+        auto& known = support[size_t(format)];
+        if (!known) known = FindSupport(format);
+        return *known;
     }
 
-    int MaxSamples(Format format) const override {
+    int MaxTargets() const override {
+        GLint targets = 1, attachments = 1;
+        glGetIntegerv(GL_MAX_DRAW_BUFFERS, &targets);
+        glGetIntegerv(GL_MAX_COLOR_ATTACHMENTS, &attachments);
+        return std::min({targets, attachments, MostTargets});
+    }
+    int MaxConstants() const override {
+        GLint size = 0;
+        glGetIntegerv(old ? GL_MAX_VERTEX_UNIFORM_COMPONENTS : GL_MAX_UNIFORM_BLOCK_SIZE, &size);
+        return std::min(size / (old ? 4 : 16), int(LargestConstants / 16));
+    }
+    bool HasSecondColor() const override { return !old; }
+    int MaxSamples(Format format) override {
+        if (old) return 1;
         GLint samples = 1;
         glGetIntegerv(IsDepth(format) ? GL_MAX_DEPTH_TEXTURE_SAMPLES : GL_MAX_COLOR_TEXTURE_SAMPLES, &samples);
         return Row(format).bytes ? std::max(1, samples) : 1;
@@ -196,31 +253,9 @@ public:
             return nullptr;
         }
         auto texture = std::make_shared<GlTexture>(desc, link);
-        const GLenum kind = texture->Kind();
-        const FormatRow& row = Row(desc.format);
-        while (glGetError() != GL_NO_ERROR) {
-        }
-        glGenTextures(1, &texture->name);
-        BindForEdit(*texture);
-        if (kind == GL_TEXTURE_2D_MULTISAMPLE) {
-            glTexImage2DMultisample(kind, desc.samples, row.internal, desc.width, desc.height, GL_TRUE);
-        } else {
-            for (int level = 0; level < desc.levels; ++level) {
-                const int width = std::max(1, desc.width >> level), height = std::max(1, desc.height >> level);
-                if (kind == GL_TEXTURE_3D)
-                    glTexImage3D(kind, level, row.internal, width, height, std::max(1, desc.depth >> level), 0,
-                                 row.layout, row.type, nullptr);
-                for (int face = 0; face < (desc.cube ? 6 : 1) && kind != GL_TEXTURE_3D; ++face)
-                    glTexImage2D(texture->FaceKind(face), level, row.internal, width, height, 0, row.layout, row.type,
-                                 nullptr);
-            }
-            glTexParameteri(kind, GL_TEXTURE_MAX_LEVEL, desc.levels - 1);
-        }
-        if (glGetError() != GL_NO_ERROR) {
-            messages = "The device has no room for the texture";
-            return nullptr;
-        }
-        return texture;
+        if (Allocate(*texture)) return texture;
+        messages = "The device has no room for the texture";
+        return nullptr;
     }
 
     std::shared_ptr<Buffer> CreateBuffer(size_t bytes, std::span<const std::byte> content) override {
@@ -232,6 +267,10 @@ public:
         BindForEdit(*buffer);
         glBufferData(EditTarget, GLsizeiptr(bytes), content.size() == bytes ? content.data() : nullptr,
                      content.empty() ? GL_STREAM_DRAW : GL_STATIC_DRAW);
+        if (old && bytes <= LargestConstants) {
+            buffer->content.resize((bytes + 15) / 16 * 4);
+            Keep(*buffer, 0, content);
+        }
         if (glGetError() != GL_NO_ERROR) {
             messages = "The device has no room for the buffer";
             return nullptr;
@@ -246,12 +285,14 @@ public:
         program->name = glCreateProgram();
         const bool compiled =
             AddShader(program->name, GL_VERTEX_SHADER,
-                      {"#version 330 core\n#define main VertexMain\n#line 1\n", vertexSource,
+                      {Prologue(old, true, vertexSource), "#define main VertexMain\n#line FIRST_LINE\n", vertexSource,
                        "\n#undef main\nvoid main() {\n    VertexMain();\n"
                        "    gl_Position.y = -gl_Position.y;\n"
                        "    gl_Position.z = 2.0 * gl_Position.z - gl_Position.w;\n}\n"}) &&
-            AddShader(program->name, GL_FRAGMENT_SHADER, {"#version 330 core\n#line 1\n", fragmentSource, "\n"});
+            AddShader(program->name, GL_FRAGMENT_SHADER,
+                      {Prologue(old, false, fragmentSource), "#line FIRST_LINE\n", fragmentSource, "\n"});
         if (!compiled) return nullptr;
+        for (GLuint i = 0; i < 16; ++i) glBindAttribLocation(program->name, i, ("input" + std::to_string(i)).c_str());
         glLinkProgram(program->name);
         GLint linked = 0;
         glGetProgramiv(program->name, GL_LINK_STATUS, &linked);
@@ -266,18 +307,22 @@ public:
             if (const GLint place = glGetUniformLocation(program->name, ("texture" + std::to_string(unit)).c_str());
                 place >= 0)
                 glUniform1i(place, unit);
-        for (int slot = 0; slot < ConstantSlots; ++slot)
-            if (const GLuint block =
-                    glGetUniformBlockIndex(program->name, ("Constants" + std::to_string(slot)).c_str());
-                block != GL_INVALID_INDEX)
+        for (size_t slot = 0; slot < ConstantSlots; ++slot) {
+            const std::string number = std::to_string(slot);
+            if (old)
+                program->constants[slot].place = glGetUniformLocation(program->name, ("constants" + number).c_str());
+            else if (const GLuint block = glGetUniformBlockIndex(program->name, ("Constants" + number).c_str());
+                     block != GL_INVALID_INDEX)
                 glUniformBlockBinding(program->name, block, GLuint(slot));
-        glUseProgram(usedProgram.name);
+        }
+        if (old) program->copyIndex = glGetUniformLocation(program->name, "copyIndex");
+        glUseProgram(usedProgram ? usedProgram->name : 0);
         return program;
     }
 
     void Update(const Surface& target, const Rect& area, const void* pixels, int pitch) override {
         auto& texture = static_cast<GlTexture&>(*target.texture);
-        const FormatRow& row = Row(texture.desc.format);
+        const FormatRow& row = RowOf(texture.desc.format);
         if (area.Width() <= 0 || area.Height() <= 0) return;
         BindForEdit(texture);
         const GLenum kind = texture.Kind();
@@ -296,8 +341,10 @@ public:
     }
 
     bool Read(const Surface& source, const Rect& area, void* pixels, int pitch) override {
-        const FormatRow& row = Row(source.texture->desc.format);
-        if (!row.bytes || source.texture->desc.samples > 1) return false;
+        const TextureDesc& desc = source.texture->desc;
+        const FormatRow& row = RowOf(desc.format);
+        if (!row.bytes || desc.samples > 1) return false;
+        if (!(FormatSupport(desc.format) & (Target | DepthTarget))) return ReadOldTexture(source, area, pixels, pitch);
         BindRead(FindFramebuffer({&source, 1}));
         // Mesa's drawing on the processor doesn't wait for pixels that are still drawn when another target came after.
         glFinish();
@@ -317,33 +364,47 @@ public:
         BindDraw(FindFramebuffer({&target, 1}));
         ApplyScissor(area ? std::optional(*area) : std::nullopt);
         ApplyWriteMask(0xF);
-        glClearBufferfv(GL_COLOR, 0, rgba.data());
+        glClearColor(rgba[0], rgba[1], rgba[2], rgba[3]);
+        glClear(GL_COLOR_BUFFER_BIT);
     }
 
-    void ClearDepth(Texture& depth, float z) override {
+    void ClearDepth(Texture& depth, float z, const Rect* area) override {
         BindDraw(FindFramebuffer({}, &depth));
-        ApplyScissor({});
+        ApplyScissor(area ? std::optional(*area) : std::nullopt);
         ApplyDepthWrite(true);
-        if (depth.desc.format == Format::D24S8)
-            glClearBufferfi(GL_DEPTH_STENCIL, 0, z, 0);
-        else
-            glClearBufferfv(GL_DEPTH, 0, &z);
+        glClearDepth(double(z));
+        glClear(depth.desc.format == Format::D24S8 ? GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT : GL_DEPTH_BUFFER_BIT);
+    }
+
+    void MakeLevels(Texture& texture) override {
+        const auto& own = static_cast<GlTexture&>(texture);
+        BindForEdit(own);
+        glGenerateMipmap(own.Kind());
     }
 
     std::byte* Map(Buffer& buffer) override {
-        BindForEdit(static_cast<GlBuffer&>(buffer));
-        return static_cast<std::byte*>(
-            glMapBufferRange(EditTarget, 0, GLsizeiptr(buffer.size),
-                             GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT | GL_MAP_FLUSH_EXPLICIT_BIT));
+        auto& own = static_cast<GlBuffer&>(buffer);
+        if (!own.content.empty()) return std::as_writable_bytes(std::span(own.content)).data();
+        BindForEdit(own);
+        if (!old)
+            return static_cast<std::byte*>(
+                glMapBufferRange(EditTarget, 0, GLsizeiptr(buffer.size),
+                                 GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT | GL_MAP_FLUSH_EXPLICIT_BIT));
+        glBufferData(EditTarget, GLsizeiptr(buffer.size), nullptr, GL_STREAM_DRAW);  // the old one may still be drawn
+        return static_cast<std::byte*>(glMapBuffer(EditTarget, GL_WRITE_ONLY));
     }
     void Unmap(Buffer& buffer, size_t bytesUsed) override {
-        BindForEdit(static_cast<GlBuffer&>(buffer));
-        glFlushMappedBufferRange(EditTarget, 0, GLsizeiptr(bytesUsed));
+        auto& own = static_cast<GlBuffer&>(buffer);
+        if (!own.content.empty()) return UpdateBuffer(own, 0, std::as_bytes(std::span(own.content)).first(bytesUsed));
+        BindForEdit(own);
+        if (!old) glFlushMappedBufferRange(EditTarget, 0, GLsizeiptr(bytesUsed));
         glUnmapBuffer(EditTarget);
     }
     void UpdateBuffer(Buffer& buffer, size_t offset, std::span<const std::byte> bytes) override {
-        BindForEdit(static_cast<GlBuffer&>(buffer));
+        auto& own = static_cast<GlBuffer&>(buffer);
+        BindForEdit(own);
         glBufferSubData(EditTarget, GLintptr(offset), GLsizeiptr(bytes.size()), bytes.data());
+        if (!own.content.empty()) Keep(own, offset, bytes);
     }
 
     void SetTargets(std::span<const Surface> targets, Texture* depth) override {
@@ -384,13 +445,13 @@ public:
         raster = state;
     }
     void SetProgram(Program* program) override {
-        const auto& own = static_cast<GlProgram&>(*program);
-        if (Change(usedProgram.id, own.id)) glUseProgram(usedProgram.name = own.name);
+        auto& own = static_cast<GlProgram&>(*program);
+        if (Change(usedProgram, &own)) glUseProgram(own.name);
     }
 
     void SetTexture(int index, Texture* texture, const Sampler& sampler) override {
         Unit& unit = units[size_t(index)];
-        const auto* own = static_cast<GlTexture*>(texture);
+        auto* own = static_cast<GlTexture*>(texture);
         if (Change(unit.texture, own ? own->id : 0)) {
             ActivateUnit(index);
             const GLenum kind = own ? own->Kind() : unit.kind;
@@ -398,12 +459,19 @@ public:
             glBindTexture(kind, own ? own->name : 0);
             unit.kind = kind;
         }
-        if (own && Change(unit.sampler, std::optional(sampler))) glBindSampler(GLuint(index), FindSampler(sampler));
+        if (!own || !Change(old ? own->sampler : unit.sampler, std::optional(sampler))) return;
+        if (!old) return glBindSampler(GLuint(index), FindSampler(sampler));
+        ActivateUnit(index);
+        const GLenum kind = own->Kind();
+        Describe(
+            sampler, [kind](GLenum what, GLint value) { glTexParameteri(kind, what, value); },
+            [kind](GLenum what, const float* values) { glTexParameterfv(kind, what, values); });
     }
 
     void SetConstants(int slot, Buffer* buffer) override {
-        const auto* own = static_cast<GlBuffer*>(buffer);
-        if (Change(constants[size_t(slot)], own ? own->id : 0))
+        auto* own = static_cast<GlBuffer*>(buffer);
+        constants[size_t(slot)].buffer = own;
+        if (Change(constants[size_t(slot)].id, own ? own->id : 0) && !old)
             glBindBufferBase(GL_UNIFORM_BUFFER, GLuint(slot), own ? own->name : 0);
     }
 
@@ -423,13 +491,32 @@ public:
         vertexLayout = layout;
     }
 
+    void SetIndexBuffer(Buffer* buffer) override { indices = static_cast<GlBuffer*>(buffer)->name; }
+
+    void DrawIndexed(Primitive primitive, int count, int first, int copies) override {
+        PrepareDraw();
+        BindIndices(indices);
+        const GLenum kind = Primitives[size_t(primitive)];
+        const auto* from = reinterpret_cast<const void*>(size_t(first) * sizeof(uint32_t));
+        if (!old) return glDrawElementsInstanced(kind, count, GL_UNSIGNED_INT, from, copies);
+        const auto tell = [this, copies](int index) {
+            if (copies > 1 && usedProgram->copyIndex >= 0) glUniform1i(usedProgram->copyIndex, index);
+        };
+        for (int i = 0; i < copies; ++i) {
+            tell(i);
+            glDrawElements(kind, count, GL_UNSIGNED_INT, from);
+        }
+        tell(0);
+    }
+
     void Draw(Primitive primitive, int count, int first) override {
         PrepareDraw();
         if (primitive != Primitive::Quads) return glDrawArrays(Primitives[size_t(primitive)], first, count);
+        BindIndices(quadIndices);
         for (const int end = first + count; first < end; first += quadsAtOnce * 4) {
             const int corners = std::min(quadsAtOnce * 4, end - first);
-            glDrawRangeElementsBaseVertex(GL_TRIANGLES, 0, GLuint(corners - 1), corners / 4 * 6, GL_UNSIGNED_SHORT,
-                                          nullptr, first);
+            glDrawRangeElements(GL_TRIANGLES, GLuint(first), GLuint(first + corners - 1), corners / 4 * 6,
+                                GL_UNSIGNED_SHORT, reinterpret_cast<const void*>(size_t(first / 4 * 6) * 2));
         }
     }
 
@@ -442,7 +529,8 @@ public:
         if (place.left > 0 || place.top > 0 || place.right < width || place.bottom < height) {
             ApplyScissor({});
             ApplyWriteMask(0xF);
-            glClearBufferfv(GL_COLOR, 0, std::array<float, 4>{0, 0, 0, 1}.data());
+            glClearColor(0, 0, 0, 1);
+            glClear(GL_COLOR_BUFFER_BIT);
         }
         Blit({0, 0, picture.desc.width, picture.desc.height},
              {place.left, height - place.top, place.right, height - place.bottom}, GL_COLOR_BUFFER_BIT, filter);
@@ -459,26 +547,84 @@ public:
         }
         glDeleteTextures(1, &texture.name);
     }
-    void Forget(GlBuffer& buffer) { glDeleteBuffers(1, &buffer.name); }
-    void Forget(GlProgram& program) { glDeleteProgram(program.name); }
+    void Forget(GlBuffer& buffer) {
+        for (Constants& slot : constants)
+            if (slot.buffer == &buffer) slot = {};
+        if (boundIndices == buffer.name) boundIndices = 0;
+        glDeleteBuffers(1, &buffer.name);
+    }
+    void Forget(GlProgram& program) {
+        if (usedProgram == &program) usedProgram = nullptr;
+        glDeleteProgram(program.name);
+    }
 
 private:
-    static constexpr GLenum EditTarget = GL_COPY_WRITE_BUFFER;  // no drawing reads this binding
+    static constexpr GLenum EditTarget = GL_ARRAY_BUFFER;  // attributes keep the buffer that they were set with
 
     struct Unit {
         uint64_t texture = 0;
         GLenum kind = GL_TEXTURE_2D;
         std::optional<Sampler> sampler;
     };
+    struct Constants {
+        uint64_t id = 0;
+        GlBuffer* buffer = nullptr;
+    };
+
+    const FormatRow& RowOf(Format format) const {
+        return old && format == Format::R8 ? OldR8 : old && format == Format::RG8 ? OldRG8 : Row(format);
+    }
+
+    unsigned FindSupport(Format format) {
+        const FormatRow& row = RowOf(format);
+        if (format == Format::None || (row.extension && !epoxy_has_gl_extension(row.extension))) return 0;
+        if (!row.bytes || (old && (format == Format::R8 || format == Format::RG8))) return Sampled | Filtered;
+        // Only a try tells the rest.
+        GlTexture texture({.width = 4, .height = 4, .format = format}, link);
+        if (!Allocate(texture)) return 0;
+        const Surface surface{&texture};
+        BindDraw(IsDepth(format) ? FindFramebuffer({}, &texture) : FindFramebuffer({&surface, 1}));
+        const bool drawable = glCheckFramebufferStatus(GL_DRAW_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE;
+        if (IsDepth(format)) return drawable ? Sampled | DepthTarget : Sampled;
+        const bool single = format == Format::R32F || format == Format::RG32F || format == Format::RGBA32F;
+        const unsigned reading = old && single ? Sampled : Sampled | Filtered;
+        return !drawable ? reading : old && single ? reading | Target : reading | Target | Blendable;
+    }
+
+    // False when the driver refuses it.
+    bool Allocate(GlTexture& texture) {
+        const TextureDesc& desc = texture.desc;
+        const GLenum kind = texture.Kind();
+        const FormatRow& row = RowOf(desc.format);
+        while (glGetError() != GL_NO_ERROR) {
+        }
+        glGenTextures(1, &texture.name);
+        BindForEdit(texture);
+        if (kind == GL_TEXTURE_2D_MULTISAMPLE) {
+            glTexImage2DMultisample(kind, desc.samples, row.internal, desc.width, desc.height, GL_TRUE);
+        } else {
+            for (int level = 0; level < desc.levels; ++level) {
+                const int width = std::max(1, desc.width >> level), height = std::max(1, desc.height >> level);
+                if (kind == GL_TEXTURE_3D)
+                    glTexImage3D(kind, level, GLint(row.internal), width, height, std::max(1, desc.depth >> level), 0,
+                                 row.layout, row.type, nullptr);
+                for (int face = 0; face < (desc.cube ? 6 : 1) && kind != GL_TEXTURE_3D; ++face)
+                    glTexImage2D(texture.FaceKind(face), level, GLint(row.internal), width, height, 0, row.layout,
+                                 row.type, nullptr);
+            }
+            glTexParameteri(kind, GL_TEXTURE_MAX_LEVEL, desc.levels - 1);
+            if (desc.format == Format::RG8 && !old) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_GREEN);
+        }
+        return glGetError() == GL_NO_ERROR;
+    }
 
     void MakeQuadIndices() {
         std::vector<uint16_t> indices;
         indices.reserve(MaxQuadsAtOnce * 6);
         for (int first = 0; first < MaxQuadsAtOnce * 4; first += 4)
             for (const int corner : {0, 3, 1, 1, 3, 2}) indices.push_back(uint16_t(first + corner));
-        GLuint name;
-        glGenBuffers(1, &name);
-        glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, name);  // it stays
+        glGenBuffers(1, &quadIndices);
+        BindIndices(quadIndices);
         glBufferData(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(indices.size() * 2), indices.data(), GL_STATIC_DRAW);
     }
 
@@ -510,6 +656,22 @@ private:
                                       row.internal, rowBytes, blocks);
     }
 
+    // Of a format that can't be drawn on: these textures are given out only as a whole.
+    bool ReadOldTexture(const Surface& source, const Rect& area, void* pixels, int pitch) {
+        const auto& texture = static_cast<GlTexture&>(*source.texture);
+        const FormatRow& row = RowOf(texture.desc.format);
+        const size_t width = size_t(std::max(1, texture.desc.width >> source.level)),
+                     height = size_t(std::max(1, texture.desc.height >> source.level)), bytes = size_t(row.bytes);
+        std::vector<std::byte> all(width * height * bytes);
+        BindForEdit(texture);
+        glPixelStorei(GL_PACK_ROW_LENGTH, 0);
+        glGetTexImage(texture.FaceKind(source.face), source.level, row.layout, row.type, all.data());
+        for (int y = area.top; y < area.bottom; ++y)
+            std::memcpy(static_cast<std::byte*>(pixels) + ptrdiff_t(y - area.top) * pitch,
+                        &all[(size_t(y) * width + size_t(area.left)) * bytes], size_t(area.Width()) * bytes);
+        return true;
+    }
+
     void ActivateUnit(int index) {
         if (Change(activeUnit, index)) glActiveTexture(GL_TEXTURE0 + GLenum(index));
     }
@@ -518,6 +680,9 @@ private:
         glBindTexture(texture.Kind(), texture.name);
     }
     void BindForEdit(const GlBuffer& buffer) { glBindBuffer(EditTarget, buffer.name); }
+    void BindIndices(GLuint name) {
+        if (Change(boundIndices, name)) glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, name);
+    }
     void BindDraw(GLuint framebuffer) {
         if (Change(drawFramebuffer, framebuffer)) glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer);
     }
@@ -525,28 +690,33 @@ private:
         if (Change(readFramebuffer, framebuffer)) glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer);
     }
 
+    // Tells what the sampler is by calls of set(GLenum, GLint) and setAll(GLenum, const float*).
+    void Describe(const Sampler& sampler, const auto& set, const auto& setAll) const {
+        const bool smooth = sampler.filter != Filter::Point;
+        const GLenum least = smooth ? (sampler.mipLinear ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR_MIPMAP_NEAREST)
+                                    : (sampler.mipLinear ? GL_NEAREST_MIPMAP_LINEAR : GL_NEAREST_MIPMAP_NEAREST);
+        set(GL_TEXTURE_MIN_FILTER, GLint(least));
+        set(GL_TEXTURE_MAG_FILTER, smooth ? GL_LINEAR : GL_NEAREST);
+        set(GL_TEXTURE_WRAP_S, GLint(Addresses[size_t(sampler.u)]));
+        set(GL_TEXTURE_WRAP_T, GLint(Addresses[size_t(sampler.v)]));
+        set(GL_TEXTURE_WRAP_R, GLint(Addresses[size_t(sampler.w)]));
+        setAll(GL_TEXTURE_BORDER_COLOR, sampler.border.data());
+        if (hasAnisotropy) set(GL_TEXTURE_MAX_ANISOTROPY_EXT, sampler.filter == Filter::Anisotropic ? 16 : 1);
+    }
     GLuint FindSampler(const Sampler& sampler) {
         for (const auto& [known, name] : samplers)
             if (known == sampler) return name;
         GLuint name;
         glGenSamplers(1, &name);
-        const bool smooth = sampler.filter != Filter::Point;
-        const GLenum least = smooth ? (sampler.mipLinear ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR_MIPMAP_NEAREST)
-                                    : (sampler.mipLinear ? GL_NEAREST_MIPMAP_LINEAR : GL_NEAREST_MIPMAP_NEAREST);
-        glSamplerParameteri(name, GL_TEXTURE_MIN_FILTER, GLint(least));
-        glSamplerParameteri(name, GL_TEXTURE_MAG_FILTER, smooth ? GL_LINEAR : GL_NEAREST);
-        glSamplerParameteri(name, GL_TEXTURE_WRAP_S, GLint(Addresses[size_t(sampler.u)]));
-        glSamplerParameteri(name, GL_TEXTURE_WRAP_T, GLint(Addresses[size_t(sampler.v)]));
-        glSamplerParameteri(name, GL_TEXTURE_WRAP_R, GLint(Addresses[size_t(sampler.w)]));
-        glSamplerParameterfv(name, GL_TEXTURE_BORDER_COLOR, sampler.border.data());
-        if (sampler.filter == Filter::Anisotropic && epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic"))
-            glSamplerParameterf(name, GL_TEXTURE_MAX_ANISOTROPY_EXT, 16);
+        Describe(
+            sampler, [name](GLenum what, GLint value) { glSamplerParameteri(name, what, value); },
+            [name](GLenum what, const float* values) { glSamplerParameterfv(name, what, values); });
         samplers.emplace_back(sampler, name);
         return name;
     }
 
     GLuint FindFramebuffer(std::span<const Surface> targets, Texture* depthTarget = nullptr) {
-        std::array<Surface, 9> surfaces;
+        std::array<Surface, MostTargets + 1> surfaces;
         const size_t count = std::ranges::copy(targets, surfaces.begin()).out - surfaces.begin();
         if (depthTarget) surfaces[count] = {depthTarget};
         if (!surfaces[0].texture) return 0;
@@ -571,13 +741,15 @@ private:
     }
     void Attach(const Surface& surface, std::vector<GLenum>& colors) {
         const auto& texture = static_cast<GlTexture&>(*surface.texture);
-        GLenum place = texture.desc.format == Format::D24S8 ? GL_DEPTH_STENCIL_ATTACHMENT : GL_DEPTH_ATTACHMENT;
+        const GLenum kind = texture.FaceKind(surface.face);
+        GLenum place = GL_DEPTH_ATTACHMENT;
         if (!IsDepth(texture.desc.format)) colors.push_back(place = GLenum(GL_COLOR_ATTACHMENT0 + colors.size()));
-        if (texture.Kind() == GL_TEXTURE_3D)
-            glFramebufferTextureLayer(GL_DRAW_FRAMEBUFFER, place, texture.name, surface.level, surface.face);
+        if (kind == GL_TEXTURE_3D)
+            glFramebufferTexture3D(GL_DRAW_FRAMEBUFFER, place, kind, texture.name, surface.level, surface.face);
         else
-            glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, place, texture.FaceKind(surface.face), texture.name,
-                                   surface.level);
+            glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, place, kind, texture.name, surface.level);
+        if (texture.desc.format == Format::D24S8)
+            glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_STENCIL_ATTACHMENT, kind, texture.name, surface.level);
     }
 
     // Scissor, write mask and framebuffer also rule clears and copies: these apply what they need, and the next draw
@@ -593,7 +765,24 @@ private:
     void ApplyDepthWrite(bool write) {
         if (Change(appliedDepthWrite, write)) glDepthMask(write);
     }
+
+    // For old devices.
+    void Keep(GlBuffer& buffer, size_t offset, std::span<const std::byte> bytes) {
+        std::byte* to = std::as_writable_bytes(std::span(buffer.content)).data() + offset;
+        if (bytes.data() != to) std::ranges::copy(bytes, to);
+        buffer.version = NextId();
+    }
+    void SendConstants() {
+        for (size_t slot = 0; slot < ConstantSlots; ++slot) {
+            auto& [place, version] = usedProgram->constants[slot];
+            const GlBuffer* buffer = constants[slot].buffer;
+            if (place >= 0 && buffer && Change(version, buffer->version))
+                glUniform4fv(place, GLint(buffer->content.size() / 4), buffer->content.data());
+        }
+    }
+
     void PrepareDraw() {
+        if (old) SendConstants();
         BindDraw(targetFramebuffer);
         ApplyScissor(scissor);
         ApplyWriteMask(blend.writeMask);
@@ -609,9 +798,12 @@ private:
 
     SDL_Window* window;
     SDL_GLContext context;
+    const bool old;
     std::shared_ptr<Link> link = std::make_shared<Link>(this);
     GLint maxTextureSize = 0;
-    GLuint vertexArray = 0;
+    bool hasAnisotropy = false;
+    std::array<std::optional<unsigned>, std::size(Formats)> support;
+    GLuint quadIndices = 0, indices = 0, boundIndices = 0;
 
     GLuint targetFramebuffer = 0, drawFramebuffer = 0, readFramebuffer = 0;
     Rect viewport;
@@ -621,12 +813,9 @@ private:
     RasterState raster;
     uint8_t appliedMask = 0xF;
     bool appliedDepthWrite = true;
-    struct {
-        uint64_t id = 0;
-        GLuint name = 0;
-    } usedProgram;
+    GlProgram* usedProgram = nullptr;
     uint64_t vertices = 0;
-    std::array<uint64_t, ConstantSlots> constants = {};
+    std::array<Constants, ConstantSlots> constants;
     std::array<Unit, TextureUnits> units;
     int activeUnit = 0;
     std::vector<std::pair<Sampler, GLuint>> samplers;
@@ -650,22 +839,40 @@ GlProgram::~GlProgram() {
 
 int BytesPerPixel(Format format) { return Row(format).bytes; }
 
+bool Device::DrawsOnProcessor() const {
+    const std::string name = Name();
+    return !IsCardAssumed() && (name.starts_with("llvmpipe") || name.starts_with("softpipe"));
+}
+
 static bool recording = false;
 void UseRecordingDevice(bool on) { recording = on; }
 
-std::unique_ptr<Device> OpenDevice(Window& window) {
+// What 2.1 itself lacks, by its new or its old name. A call of what is missing would end the program.
+static bool HasOldExtensions() {
+    constexpr const char* needed[][2] = {{"GL_ARB_framebuffer_object", "GL_EXT_framebuffer_object"},
+                                         {"GL_ARB_framebuffer_object", "GL_EXT_framebuffer_blit"},
+                                         {"GL_ARB_vertex_array_bgra", "GL_EXT_vertex_array_bgra"}};
+    return std::ranges::all_of(needed,
+                               [](const auto& names) { return std::ranges::any_of(names, epoxy_has_gl_extension); });
+}
+
+std::unique_ptr<Device> OpenDevice(Window& window, bool old) {
     if (recording) return std::make_unique<RecordingDevice>();
     auto* handle = static_cast<SDL_Window*>(window.Handle());
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, old ? 2 : 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, old ? 1 : 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, old ? 0 : SDL_GL_CONTEXT_PROFILE_CORE);
     const SDL_GLContext context = SDL_GL_CreateContext(handle);
     if (!context) return nullptr;
-    if (epoxy_gl_version() < 33) {
+    if (epoxy_gl_version() < (old ? 21 : 33) || (old && !HasOldExtensions())) {
         SDL_GL_DeleteContext(context);
         return nullptr;
     }
     // The window is black from its first moment on, long before there is anything to draw.
-    glClearBufferfv(GL_COLOR, 0, std::array<float, 4>{0, 0, 0, 1}.data());
+    glClearColor(0, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
     SDL_GL_SwapWindow(handle);
-    return std::make_unique<GlDevice>(handle, context);
+    return std::make_unique<GlDevice>(handle, context, old);
 }
 
 }  // namespace platform::gpu

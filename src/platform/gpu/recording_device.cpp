@@ -33,8 +33,8 @@ int RecordingDevice::Count(RecordedCall::Kind kind) const {
     return int(std::ranges::count(calls, kind, &RecordedCall::kind));
 }
 
-void RecordingDevice::Record(int count) {
-    state.count = count;
+void RecordingDevice::Record(int count, int copies) {
+    state.count = count, state.copies = copies;
     calls.push_back(state);
 }
 

@@ -11,8 +11,9 @@ struct RecordedCall {
     enum Kind { Update, Read, Copy, Clear, Draw, Present } kind = Draw;
     const Texture* target = nullptr;   // Read and Present: what is read
     const Texture* texture = nullptr;  // Draw: the first one; Copy: the source
-    int count = 0;                     // Draw: vertices
-    BlendState blend = {};             // Draw
+    int count = 0, copies = 1;         // Draw: vertices or indices, and what follows
+    BlendState blend = {};
+    DepthState depth = {};
 };
 
 class RecordingDevice final : public Device {
@@ -25,8 +26,11 @@ public:
 
     std::string Name() const override { return "Recording"; }
     int MaxTextureSize() const override { return 16384; }
-    unsigned FormatSupport(Format) const override { return Sampled | Target | DepthTarget | Blendable | Filtered; }
-    int MaxSamples(Format) const override { return 1; }
+    unsigned FormatSupport(Format) override { return Sampled | Target | DepthTarget | Blendable | Filtered; }
+    int MaxSamples(Format) override { return 1; }
+    int MaxTargets() const override { return 8; }
+    int MaxConstants() const override { return 1024; }
+    bool HasSecondColor() const override { return true; }
 
     std::shared_ptr<Texture> CreateTexture(const TextureDesc& desc) override;
     std::shared_ptr<Buffer> CreateBuffer(size_t bytes, std::span<const std::byte> content) override;
@@ -36,17 +40,20 @@ public:
     bool Read(const Surface& source, const Rect& area, void* pixels, int pitch) override;
     void Copy(const Surface& source, const Rect& from, const Surface& target, const Rect& to, Filter filter) override;
     void Clear(const Surface& target, const std::array<float, 4>& rgba, const Rect* area) override;
-    void ClearDepth(Texture&, float) override {}
+    void ClearDepth(Texture&, float, const Rect*) override {}
+    void MakeLevels(Texture&) override {}
 
     std::byte* Map(Buffer& buffer) override;
     void Unmap(Buffer&, size_t) override {}
     void UpdateBuffer(Buffer& buffer, size_t offset, std::span<const std::byte> bytes) override;
 
-    void SetTargets(std::span<const Surface> targets, Texture*) override { state.target = targets[0].texture; }
+    void SetTargets(std::span<const Surface> targets, Texture*) override {
+        state.target = targets.empty() ? nullptr : targets[0].texture;
+    }
     void SetViewport(const Rect&) override {}
     void SetScissor(const Rect*) override {}
     void SetBlend(const BlendState& blend) override { state.blend = blend; }
-    void SetDepth(const DepthState&) override {}
+    void SetDepth(const DepthState& depth) override { state.depth = depth; }
     void SetRaster(const RasterState&) override {}
     void SetProgram(Program*) override {}
     void SetTexture(int unit, Texture* texture, const Sampler&) override {
@@ -54,15 +61,17 @@ public:
     }
     void SetConstants(int, Buffer*) override {}
     void SetVertexBuffer(Buffer*, const VertexLayout&) override {}
+    void SetIndexBuffer(Buffer*) override {}
 
-    void Draw(Primitive, int count, int) override { Record(count); }
+    void Draw(Primitive, int count, int) override { Record(count, 1); }
+    void DrawIndexed(Primitive, int count, int, int copies) override { Record(count, copies); }
     void Present(Texture& picture, const Rect&, Filter, bool) override {
         calls.push_back({RecordedCall::Present, &picture});
     }
     void Flush() override {}
 
 private:
-    void Record(int count);
+    void Record(int count, int copies);
     RecordedCall state;  // of the next draw
 };
 

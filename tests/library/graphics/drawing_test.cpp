@@ -1,7 +1,7 @@
 // What reaches the graphics device, counted on one that only records.
 #include <algorithm>
 
-#include "graphics/hardware/device_state.h"
+#include "graphics/hardware/frame.h"
 #include "graphics/masks.h"
 #include "graphics_test.h"
 #include "platform/gpu/recording_device.h"
@@ -60,6 +60,24 @@ TEST_F(DeviceCallsTest, DeletedPicturesDoNotPileUp) {
         DeleteHandle(graph);
     }
     EXPECT_GE(platform::gpu::GetRecordingDevice()->Count(RecordedCall::Draw), 60) << "before any frame is shown";
+}
+
+// Who borrows the device draws behind what came before and below what follows; no such frame equals another.
+TEST_F(DeviceCallsTest, ABorrowedDeviceDrawsInItsTurn) {
+    const int graph = MakeGraph(8, 8, Orange);
+    auto& calls = platform::gpu::GetRecordingDevice()->calls;
+    for (int frame = 0; frame < 2; ++frame) {
+        calls.clear();
+        DrawGraph(graph, {0, 0});
+        hardware::BeginDirect().Draw(platform::gpu::Primitive::Triangles, 9);
+        DrawMany(graph, 2);
+        PresentFrame();
+        std::vector<int> corners;
+        for (const RecordedCall& call : calls)
+            if (call.kind == RecordedCall::Draw) corners.push_back(call.count);
+        EXPECT_EQ(corners, (std::vector{4, 9, 8}));
+        EXPECT_EQ(CountPresents(), 1);
+    }
 }
 
 TEST_F(DeviceCallsTest, AFullBatchIsSentInParts) {
@@ -189,4 +207,32 @@ TEST_F(DeviceCallsTest, WhatLiesOutsideIsNotSent) {
     EXPECT_EQ(ShowAndCount(), std::vector<int>{});
     DrawGraph(graph, {11, 25});
     EXPECT_EQ(ShowAndCount(), std::vector{1});
+}
+
+// Where turned pictures lie at their own size, by the middle that they turn about. Old cards place those with an odd
+// side one pixel further.
+TEST(TurnedPicture, LiesOnWholePixels) {
+    const struct {
+        GraphicsApiType api;
+        Size size;
+        Rect covers;
+    } cases[] = {
+        {GraphicsApiType::Direct3D9, {3, 3}, {9, 9, 12, 12}},  {GraphicsApiType::Direct3D9, {4, 4}, {8, 8, 12, 12}},
+        {GraphicsApiType::Direct3D9, {4, 3}, {9, 9, 13, 12}},  {GraphicsApiType::Direct3D11, {3, 3}, {8, 8, 11, 11}},
+        {GraphicsApiType::Direct3D11, {4, 4}, {8, 8, 12, 12}}, {GraphicsApiType::Direct3D11, {4, 3}, {8, 9, 12, 12}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << int(c.api) << ": " << c.size.width << " x " << c.size.height);
+        ASSERT_TRUE(OpenGraphics(c.api));
+        DrawTurned(MakeGraph(c.size.width, c.size.height, Orange), {.at = {10, 10}});
+        Rect covered = {Width, Height, 0, 0};
+        const BaseImage screen = ReadScreen();
+        for (int y = 0; y < Height; ++y)
+            for (int x = 0; x < Width; ++x)
+                if (screen.Row<uint32_t>(y)[x] & 0xFFFFFF)
+                    covered = {std::min(covered.left, x), std::min(covered.top, y), std::max(covered.right, x + 1),
+                               std::max(covered.bottom, y + 1)};
+        EXPECT_EQ(covered, c.covers);
+        CloseGraphics();
+    }
 }

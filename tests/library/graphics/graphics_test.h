@@ -2,7 +2,9 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include <array>
 #include <functional>
+#include <string>
 
 #include "core/handles.h"
 #include "graphics/drawing.h"
@@ -18,7 +20,7 @@ constexpr int Width = 160, Height = 120;
 // Opens the service for one way to draw; false when it doesn't work here.
 inline bool OpenGraphics(GraphicsApiType api, bool hidden = true) {
     platform::UseHiddenDisplay(hidden);
-    SelectGraphicsApi(api == GraphicsApiType::Software ? 0 : 3);
+    SelectGraphicsApi(api == GraphicsApiType::Software ? 0 : api == GraphicsApiType::Direct3D9 ? 1 : 3);
     ChangeScreenMode(Width, Height, 32, 0);
     if (StartUpMainWindow() || InitGraphics()) return false;
     SetKeyColorTransferEnabled(false);
@@ -30,6 +32,13 @@ inline void CloseGraphics() {
     TerminateGraphics();
     ShutDownMainWindow();
     platform::UseHiddenDisplay(false);
+}
+
+constexpr GraphicsApiType AllWays[] = {GraphicsApiType::Software, GraphicsApiType::Direct3D11,
+                                       GraphicsApiType::Direct3D9};
+// The tests of the last one run once more where there is nothing newer (tests/CMakeLists.txt).
+inline std::string NameOfWay(const testing::TestParamInfo<GraphicsApiType>& info) {
+    return std::array{"Software", "Old", "Device"}[size_t(info.param)];
 }
 
 class GraphicsTest : public testing::Test {

@@ -22,10 +22,7 @@ protected:
     void TearDown() override { CloseGraphics(); }
 };
 
-INSTANTIATE_TEST_SUITE_P(, Graphs, testing::Values(GraphicsApiType::Software, GraphicsApiType::Direct3D11),
-                         [](const auto& info) {
-                             return info.param == GraphicsApiType::Software ? "Software" : "Device";
-                         });
+INSTANTIATE_TEST_SUITE_P(, Graphs, testing::ValuesIn(AllWays), NameOfWay);
 
 }  // namespace
 

@@ -45,10 +45,7 @@ protected:
     int picture = -1;
 };
 
-INSTANTIATE_TEST_SUITE_P(, ShownPicture, testing::Values(GraphicsApiType::Software, GraphicsApiType::Direct3D11),
-                         [](const auto& info) {
-                             return info.param == GraphicsApiType::Software ? "Software" : "Device";
-                         });
+INSTANTIATE_TEST_SUITE_P(, ShownPicture, testing::ValuesIn(AllWays), NameOfWay);
 
 }  // namespace
 

@@ -93,6 +93,7 @@ std::unique_ptr<support::TemporaryFolder> Movie::files;
 
 INSTANTIATE_TEST_SUITE_P(Software, Movie, testing::Values(0));
 INSTANTIATE_TEST_SUITE_P(Direct3D11, Movie, testing::Values(3));
+INSTANTIATE_TEST_SUITE_P(Old, Movie, testing::Values(1));
 
 TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
     for (const char* name : {"theora.ogv", "mpeg4.avi", "silent.ogv"}) {

@@ -9,11 +9,12 @@
 
 namespace library::hardware {
 
-struct TargetValues {  // common.glsl
-    PointF pixel;      // in clip space
-    PointF corner;     // from where its pixels are counted
-    float unit = 1;    // 1/256 in 1/255
-    float room[3] = {};
+struct TargetValues {             // common.glsl
+    PointF pixel;                 // in clip space
+    PointF corner;                // from where its pixels are counted
+    std::array<PointF, 3> texel;  // one pixel of each texture, whose sides are 1
+    float unit = 1;               // 1/256 in 1/255
+    float room = 0;
     bool operator==(const TargetValues&) const = default;
 };
 
@@ -60,7 +61,11 @@ void SetBatchCapacity(int quads) {
 }
 int GetBatchCapacity() { return state.capacity; }
 
+static bool programsLimited = false;
+void LimitPrograms(bool limited) { programsLimited = limited; }
+
 gpu::Program* FindProgram(std::string_view file, std::string_view keys) {
+    if (programsLimited && file != "draw") return nullptr;
     std::string name(file);
     if (!keys.empty()) (name += ' ') += keys;
     if (const auto found = state.programs.find(name); found != state.programs.end()) return found->second.get();
@@ -93,7 +98,7 @@ const Quad* SendQuads(const Quad* quads, int count) {
             to[3] = {left, bottom, uLeft, vBottom, color};
         }
         if (kind & Quad::Added)
-            for (int i = 0; i < 4; ++i) to[i].u = -to[i].u;  // which quad.glsl knows by the sign
+            for (int i = 0; i < 4; ++i) to[i].u = -std::max(to[i].u, 1e-20f);  // which quad.glsl knows by the sign
     }
     state.device->Unmap(*state.vertices, count * sizeof(Vertex[4]));
     return quads;
@@ -105,9 +110,13 @@ void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int co
     const gpu::TextureDesc& desc = target.texture->desc;
     const int width = std::max(desc.width >> target.level, 1), height = std::max(desc.height >> target.level, 1);
     const auto [left, top] = paint.corner;
+    const auto texel = [](const gpu::Texture* texture) {
+        return texture ? PointF{1. / texture->desc.width, 1. / texture->desc.height} : PointF{};
+    };
     // Opacities count in 1/256, but where they become the target's own alpha.
     const TargetValues values = {.pixel = {2. / width, -2. / height},
                                  .corner = paint.corner,
+                                 .texel = {texel(paint.texture), texel(paint.second), texel(paint.mask)},
                                  .unit = desc.format == gpu::Format::BGRX8 ? 255 / 256.f : 1};
     if (values != state.sentTarget)
         device.UpdateBuffer(*state.targetValues, 0, std::as_bytes(std::span(&(state.sentTarget = values), 1)));
@@ -124,6 +133,11 @@ void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int co
     device.SetConstants(0, state.targetValues.get());
     device.SetConstants(1, state.paintValues.get());
     device.SetVertexBuffer(state.vertices.get(), QuadLayout);
+    device.Draw(gpu::Primitive::Quads, count * 4, first * 4);
+    if (!paint.lastStep) return;
+    using enum gpu::Factor;
+    device.SetBlend({true, One, One, gpu::BlendOperation::ReverseSubtract, Zero, One, gpu::BlendOperation::Add});
+    device.SetProgram(paint.lastStep);
     device.Draw(gpu::Primitive::Quads, count * 4, first * 4);
 }
 

@@ -17,7 +17,7 @@ namespace library::hardware {
 
 namespace gpu = platform::gpu;
 
-// A program's own constants: a struct of floats that mirrors the block Constants1 of its shader file.
+// A program's own constants: a struct of floats that mirrors constants1 as its shader file names it.
 class ShaderValues {
 public:
     ShaderValues() = default;
@@ -37,6 +37,7 @@ private:
 // Everything that a draw needs beside its quads.
 struct Paint {
     gpu::Program* program = nullptr;
+    gpu::Program* lastStep = nullptr;  // draws the same quads once more, and what it gives is taken from the target
     gpu::Texture* texture = nullptr;
     gpu::Texture* second = nullptr;  // rule image, colour plane of a movie, gamma table
     gpu::Texture* mask = nullptr;
@@ -54,6 +55,7 @@ gpu::Device* GetDevice();  // null before and after
 // The program of a shader file (`shaders/`, without its ending), linked on first use. `keys`: words that the file asks
 // for with #ifdef. Null when the device refuses it.
 gpu::Program* FindProgram(std::string_view file, std::string_view keys = {});
+void LimitPrograms(bool limited);  // for tests: as on a card that has room for nothing longer than `draw`
 
 // A quad on its way to the device, in half the room of its four corners. An upright one gives its sides, in pixels of
 // the target, and in the texture from 0 to 1. Any other takes two places: x and y of its corners, clockwise, then

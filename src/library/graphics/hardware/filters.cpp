@@ -46,20 +46,19 @@ struct HsbShaderValues : FilterPlaces {
 };
 struct YuvValues : FilterPlaces {
     PointF cells, alphaAt;
-    float shift, black, light, vToRed, uToGreen, vToGreen, uToBlue, room = 0;
+    float one, black, light, vToRed, uToGreen, vToGreen, uToBlue, room = 0;
 };
 
 template <class Values>
-static void RunPass(const char* program, Values values, const Place& source, const Place& target, Size size,
+static void RunPass(gpu::Program* program, Values values, const Place& source, const Place& target, Size size,
                     bool overwrites, gpu::Texture* second = nullptr) {
     values.source = {source.left, source.top}, values.goal = {target.left, target.top};
-    BeginQuads({target.texture},
-               {.program = FindProgram(program), .texture = source.texture, .second = second, .values = values},
+    BeginQuads({target.texture}, {.program = program, .texture = source.texture, .second = second, .values = values},
                overwrites);
     AddUpright({target.left, target.top, target.left + size.width, target.top + size.height}, {}, 0);
 }
 
-// Filters of one pass: pass(program, values, second texture) does it.
+// Filters of one pass: pass(shader file, values, second texture) does it.
 static void RunFilter(const Invert&, Size, Graph*, const auto& pass) { pass("invert", FilterPlaces(), nullptr); }
 
 static void RunFilter(const Level& filter, Size, Graph*, const auto& pass) {
@@ -87,7 +86,7 @@ static void RunFilter(const YuvToRgb& filter, Size luma, Graph* chroma, const au
          YuvValues{{},
                    {share(luma.width, size.width), share(luma.height, size.height)},
                    {half, half ? size.width / 2 : 0},
-                   float(w.shift),
+                   float(1 << w.shift),
                    float(w.black),
                    float(w.luma),
                    float(w.vToRed),
@@ -123,13 +122,14 @@ bool Filter(Graph& source, Graph& target, const GraphFilter& filter, Graph* chro
             if (&source != &target) copy(from);
             return true;
         }
+        gpu::Program* program = FindProgram("gauss", gauss.count == 16 ? "SIXTEEN" : gauss.count == 8 ? "EIGHT" : "");
         const Place halfway = {GetTextureBetween(size)};
-        if (!halfway.texture) return false;
+        if (!program || !halfway.texture) return false;
         GaussValues values = {{}, {1, 0}, {size.width - 1, size.height - 1}};
         std::ranges::copy(gauss.weights, values.weights.begin());
-        RunPass("gauss", values, from, halfway, size, true);
+        RunPass(program, values, from, halfway, size, true);
         values.way = {0, 1};
-        RunPass("gauss", values, halfway, to, size, whole);
+        RunPass(program, values, halfway, to, size, whole);
         return true;
     }
 
@@ -137,16 +137,19 @@ bool Filter(Graph& source, Graph& target, const GraphFilter& filter, Graph* chro
     const bool apart = from.texture != own;
     const Place goal = apart ? to : Place{GetTextureBetween(size)};
     if (!goal.texture) return false;
+    bool done = false;
     std::visit(
         [&](const auto& one) {
             if constexpr (!std::is_same_v<std::decay_t<decltype(one)>, Gauss>)
-                RunFilter(one, full, chroma, [&](const char* program, const auto& values, gpu::Texture* second) {
-                    RunPass(program, values, from, goal, size, !apart || whole, second);
+                RunFilter(one, full, chroma, [&](const char* file, const auto& values, gpu::Texture* second) {
+                    gpu::Program* program = FindProgram(file);
+                    done = program != nullptr;
+                    if (done) RunPass(program, values, from, goal, size, !apart || whole, second);
                 });
         },
         filter);
-    if (!apart) copy(goal);
-    return true;
+    if (done && !apart) copy(goal);
+    return done;
 }
 
 }  // namespace library::hardware

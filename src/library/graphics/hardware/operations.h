@@ -4,10 +4,11 @@
 
 namespace library::hardware {
 
+bool Open(bool old, bool cardOnly);  // old: a device that needs no more than OpenGL 2.1
+void Close();
 bool ResizeScreen();
 void ShowScreen();
 void ShowAgain();
-void CloseScreen();
 
 Result<ImageView> ReadPixels(Graph* graph, Rect area);
 Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at);
@@ -23,6 +24,11 @@ void DrawPlain(Graph& graph, Ink ink, Rect part, PointF at);
 void DrawPicture(Graph& graph, Ink ink, RectF part, RectF place);
 void DrawQuad(Graph& graph, Ink ink, const Corners& corners);
 void DrawTurned(Graph& graph, Ink ink, const Turn& turn);
+struct Placing {           // how a turned picture lies, so that its pixels fall on the screen's
+    PointF centre, half;   // of the screen, and of the picture
+    bool shifted = false;  // by half a pixel
+};
+void DrawTurned(Graph& graph, Ink ink, const Turn& turn, const Placing& placing);
 void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads);
 void FillAreas(std::span<const Rect> areas, Color color, Ink ink);
 void FillQuad(const Corners& corners, Color color, Ink ink);

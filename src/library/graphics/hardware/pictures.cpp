@@ -109,11 +109,6 @@ void DrawQuad(Graph& graph, Ink ink, const Corners& p) {
                 run.ColorOf(ink));
 }
 
-// A way of placing a picture so that its pixels fall on the screen's.
-struct Placing {
-    PointF centre, half;   // of the screen, of the picture
-    bool shifted = false;  // by half a pixel
-};
 static Placing FindPlacing(PointF centre, Size size, float scale) {
     const PointF half = {float(size.width) * .5f, float(size.height) * .5f};
     const PointF whole = {std::trunc(centre.x), std::trunc(centre.y)};
@@ -127,16 +122,18 @@ static Placing FindPlacing(PointF centre, Size size, float scale) {
 
 void DrawTurned(Graph& graph, Ink ink, const Turn& turn) {
     const auto [width, height] = graph.size;
-    const float scale = turn.scale.x;
-    Placing placing = {turn.at, {float(width) * .5f, float(height) * .5f}};
-    float sine, cosine;
-    if (turn.fast) {
-        FastSinCos(float(turn.angle), sine, cosine);
-    } else {
-        sine = std::sin(float(turn.angle)), cosine = std::cos(float(turn.angle));
-        if (!ink.smooth) placing = FindPlacing(turn.at, graph.size, scale);
-    }
+    const bool snaps = !turn.fast && !ink.smooth;
+    DrawTurned(graph, ink, turn,
+               snaps ? FindPlacing(turn.at, graph.size, turn.scale.x)
+                     : Placing{turn.at, {float(width) * .5f, float(height) * .5f}});
+}
+
+void DrawTurned(Graph& graph, Ink ink, const Turn& turn, const Placing& placing) {
+    const auto [width, height] = graph.size;
     const auto& [centre, half, shifted] = placing;
+    const float scale = turn.scale.x;
+    float sine = std::sin(float(turn.angle)), cosine = std::cos(float(turn.angle));
+    if (turn.fast) FastSinCos(float(turn.angle), sine, cosine);
     const float scaleX = turn.flip.x ? -scale : scale, scaleY = turn.flip.y ? -scale : scale;
     const auto corner = [&](int u, int v) -> Corner {
         const float dx = (float(u) - half.x) * scaleX, dy = (float(v) - half.y) * scaleY;

@@ -24,9 +24,13 @@ static constexpr BlendRow BlendRows[] = {
     {Blend::Subtract, "AMOUNT EVEN", On(One, One, SourceAlpha, One, ReverseSubtract)},
     {Blend::Multiply, "FACTOR", On(Zero, SourceColor, Zero, SourceAlpha)},
     {Blend::Inverted, "MIXED INVERTED", On(One, InverseSourceAlpha, SourceAlpha, InverseSourceAlpha)},
-    {Blend::Fade, "FADED", {true, One, SecondColor, ReverseSubtract, Zero, SourceAlpha, gpu::BlendOperation::Add}},
+    {Blend::Fade, "FADED SECOND", {true, One, SecondColor, ReverseSubtract, Zero, SourceAlpha, Add}},
     {Blend::Replace, "", On(One, Zero, One, Zero)},
+    // Where there is no second colour, these two draws do the same.
+    {Blend::Fade, "FADED", On(Zero, SourceColor, Zero, SourceAlpha)},
+    {Blend::Fade, "FADED STEP", {}},
 };
+static constexpr const BlendRow &FadedAlone = BlendRows[7], &LastStep = BlendRows[8];
 
 Run run;
 
@@ -88,9 +92,12 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, gpu::Texture* rule, const ShaderV
     const bool added = ink.blend == Blend::Add && GetDrawTarget()->desc.format == gpu::Format::BGRX8;
     const BlendRow* row = std::ranges::find(BlendRows, added ? Blend::Mix : ink.blend, &BlendRow::blend);
     if (row == std::end(BlendRows)) row = BlendRows;
+    if (row->state.target == SecondColor && !GetDevice()->HasSecondColor()) row = &FadedAlone;
     const bool masked = (ink.masked || GetDrawSettings().masked) && GetMaskTexture();
     const bool varied = added || ink.bright != Ink().bright;
-    const Paint paint = {.program = FindProgram(*row, {ink.opaque, rule != nullptr, masked, false}),
+    const std::array abilities = {ink.opaque, rule != nullptr, masked, false};
+    const Paint paint = {.program = FindProgram(*row, abilities),
+                         .lastStep = row == &FadedAlone ? FindProgram(LastStep, abilities) : nullptr,
                          .texture = wanted,
                          .second = rule,
                          .mask = masked ? GetMaskTexture() : nullptr,

@@ -1,6 +1,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/log.h"
 #include "graphics/hardware/operations.h"
 #include "graphics/hardware/run.h"
 #include "platform/window.h"
@@ -32,7 +33,27 @@ bool ResizeScreen() {
     return true;
 }
 
-void CloseScreen() { state = {}; }
+bool Open(bool old, bool cardOnly) {
+    if (!OpenDeviceState(gpu::OpenDevice(*GetMainWindow(), old))) return false;
+    const bool refused = cardOnly && GetDevice()->DrawsOnProcessor();
+    // The longest program: a card that has no room for it would leave out pictures now and then.
+    const bool drawsAll = !old || FindProgram("draw", "MIXED RULE MASKED VARIED");
+    if (refused || !drawsAll || !GetFlatTexture(nullptr).texture || !ResizeScreen()) {
+        Close();
+        return false;
+    }
+    LogFormat("Graphics Device:%s", GetDevice()->Name());
+    return true;
+}
+
+void Close() {
+    ForgetFrames();
+    ForgetPrograms();
+    state = {};
+    ReleaseFilterTextures();
+    ReleaseSheets();
+    CloseDeviceState();
+}
 
 void SetScreen(Graph* screen) {
     state.target = screen ? TakeOwnTexture(*screen->image) : state.screen.get();
@@ -90,14 +111,16 @@ Result<ImageView> ReadPixels(Graph* graph, Rect area) {
 }
 
 Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at) {
-    if (IsInPieces(*target.image) || (source && IsInPieces(*source->image))) {
+    const auto copyThroughMemory = [&]() -> Result<void> {
         const auto pixels = ReadPixels(source, area);
         return pixels ? WritePixels(target, at, *pixels, pixels->Bounds()) : pixels.Why();
-    }
+    };
+    if (IsInPieces(*target.image) || (source && IsInPieces(*source->image))) return copyThroughMemory();
     static const Fault noMemory = {"There is no memory for the picture"};
     gpu::Texture* to = TakeOwnTexture(*target.image);
     const GraphTexture* texture = source ? TextureToDraw(*source->image) : nullptr;
     if (!to || (source && !texture)) return noMemory;
+    if (!CanBeDrawnOn(*to)) return copyThroughMemory();
     gpu::Texture* from = source ? texture->texture.get() : state.screen.get();
     const Rect pixels = source ? source->Pixels() : Rect{}, targetPixels = target.Pixels();
     const Rect box = source ? Moved(area, int(texture->left) + pixels.left, int(texture->top) + pixels.top) : area;

@@ -36,14 +36,20 @@ static const ColorFormat& GetPixelFormat(GraphFormat format) {
 
 std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format) {
     gpu::Device& device = *GetDevice();
-    auto texture = device.CreateTexture(
-        {.width = size.width, .height = size.height, .format = format, .usage = gpu::Sampled | gpu::Target});
+    const unsigned usage = gpu::Sampled | (device.FormatSupport(format) & gpu::Target);
+    auto texture = device.CreateTexture({.width = size.width, .height = size.height, .format = format, .usage = usage});
     if (!texture) {
         LogFormat("テクスチャの作成に失敗しました  SizeX:%d  SizeY:%d  %s", size.width, size.height, device.messages);
         return nullptr;
     }
     BeforeTextureChange();
-    device.Clear({texture.get()}, {});
+    if (usage & gpu::Target) {
+        device.Clear({texture.get()}, {});
+    } else {
+        const int pitch = size.width * gpu::BytesPerPixel(format);
+        const std::vector<std::byte> zeros(size_t(pitch) * size_t(size.height));
+        device.Update({texture.get()}, {0, 0, size.width, size.height}, zeros.data(), pitch);
+    }
     return texture;
 }
 
@@ -132,7 +138,9 @@ Result<void> MakePixels(GraphImage& image) {
     image.texture->size = image.size;
     if (image.target) {
         if (side > largest) return Fault{FormatText("The graphics device draws on %d pixels a side at most", largest)};
-        return TakeOwnTexture(image) ? Result<void>() : NoMemory;
+        const gpu::Texture* texture = TakeOwnTexture(image);
+        if (!texture) return NoMemory;
+        return CanBeDrawnOn(*texture) ? Result<void>() : Fault{"The graphics device can't draw on this format"};
     }
     const int limit = std::min(largest, sideLimit);
     return side > limit ? MakePieces(image, std::min(PieceSide, limit - 2)) : Result<void>();

@@ -59,7 +59,9 @@ struct FlatTexture {
 };
 FlatTexture GetFlatTexture(const gpu::Texture* wanted);
 
-std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format);  // all 0; null when refused
+// All 0; null when refused. Old devices can't draw on each format.
+std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format);
+inline bool CanBeDrawnOn(const gpu::Texture& texture) { return texture.desc.usage & gpu::Target; }
 void ReleaseSheets();
 
 }  // namespace library::hardware

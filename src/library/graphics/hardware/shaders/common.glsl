@@ -1,19 +1,27 @@
-// Stands before every pixel program. Its own values are the block Constants1, which mirrors a struct in C++.
-layout(std140) uniform Constants0 {  // of the target
-    vec2 targetPixel;                // in clip space
-    vec2 targetCorner;               // from where its pixels are counted
-    float unit;                      // 1/256 in 1/255, as opacities count; 1 where they become the target's own alpha
-};
+// Stands before every pixel program. Its constants mirror structs in C++, whose members get their names by #define.
+CONSTANTS0(3);                         // of the target and the textures
+#define targetCorner constants0[0].zw  // from where the target's pixels are counted
+#define unit constants0[2].z           // 1/256 in 1/255, as opacities count; 1 where they become the target's own alpha
+CONSTANTS1(6);                         // the program's own
 uniform sampler2D texture0;
 uniform sampler2D texture1;
 uniform sampler2D texture2;
-noperspective in vec2 place;  // in texture0
-flat in vec4 color;
-flat in float added;
-layout(location = 0) out vec4 result;
+LINEAR varying vec2 place;  // in texture0
+FLAT varying vec4 color;
+FLAT varying float added;
 
-// Filters work pixel by pixel and in whole numbers from 0 to 255, as the processor does. Their values begin with `source`
-// and `goal`: where the picture starts in texture0 and in the target.
-#define FILTER vec2 source; vec2 goal
-#define pixelPlace() (ivec2(gl_FragCoord.xy) - ivec2(goal))
-#define texelAt(p) ivec4(texelFetch(texture0, (p) + ivec2(source), 0) * 255.0 + 0.5)
+// Pixels of the textures by their numbers.
+vec4 pixel0(vec2 p) { return texture2D(texture0, (p + 0.5) * constants0[1].xy); }
+vec4 pixel1(vec2 p) { return texture2D(texture1, (p + 0.5) * constants0[1].zw); }
+vec4 pixel2(vec2 p) { return texture2D(texture2, (p + 0.5) * constants0[2].xy); }
+
+// Filters work pixel by pixel and in whole numbers from 0 to 255, as the processor does: where it rounds down, they do.
+// Their own constants begin with where the picture starts, in texture0 and in the target.
+#define source constants1[0].xy
+#define goal constants1[0].zw
+vec4 whole(vec4 texel) { return floor(texel * 255.0 + 0.5); }
+vec2 pixelPlace() { return floor(gl_FragCoord.xy) - goal; }
+vec4 texelAt(vec2 p) { return whole(pixel0(p + source)); }
+// Of whole numbers, rounded down, also where the device divides a little short.
+float quotient(float a, float b) { return floor((a + 0.5) / b); }
+vec3 quotient(vec3 a, float b) { return floor((a + 0.5) / b); }

@@ -4,26 +4,25 @@
 // MIXED   what is drawn over the target; the picture's inverse with INVERTED
 // AMOUNT  what is added to the target; with EVEN, what is subtracted from it
 // FACTOR  what the target is multiplied with
-// FADED   the same as far as the opacity goes; the target then loses one step, since software rounds it down twice
+// FADED   the same as far as the opacity goes; the target then loses one step, since software rounds it down twice. Its
+//         factor is a second colour with SECOND; else a second draw, with STEP, gives the step
 //
 // The numbers are the software renderer's, so that only the device's own rounding differs: colours are whole steps from
 // 0 to 255, rounded down, and opacities below the whole count in 1/256.
-#ifdef RULE
-layout(std140) uniform Constants1 {
-    vec2 ruleScale, ruleShift;  // from a place in texture0 to one in texture1
-    vec4 ruleChannel;           // which of its channels counts
-    float ruleEdge, ruleStart;  // width of the soft edge, and how far the border is
-};
-#endif
-#ifdef FADED
+#define ruleScale constants1[0].xy  // from a place in texture0 to one in texture1
+#define ruleShift constants1[0].zw
+#define ruleChannel constants1[1]   // which of its channels counts
+#define ruleEdge constants1[2].x    // how wide the soft edge is
+#define ruleStart constants1[2].y   // how far the border is
+#ifdef SECOND
 layout(location = 0, index = 1) out vec4 factorOfTarget;
 #endif
 
 void main() {
 #ifdef MASKED
-    if (texelFetch(texture2, ivec2(gl_FragCoord.xy) - ivec2(targetCorner), 0).r > 0.0) discard;
+    if (pixel2(floor(gl_FragCoord.xy) - targetCorner).r > 0.0) discard;
 #endif
-    vec4 pixel = texture(texture0, place);
+    vec4 pixel = texture2D(texture0, place);
 #ifdef OPAQUE
     pixel.a = 1.0;
 #endif
@@ -37,7 +36,7 @@ void main() {
 
     float opacity = pixel.a < 1.0 ? pixel.a * unit : 1.0;
 #ifdef RULE
-    float rule = floor(dot(texture(texture1, place * ruleScale + ruleShift), ruleChannel) * 255.0 + 0.5);
+    float rule = floor(dot(texture2D(texture1, place * ruleScale + ruleShift), ruleChannel) * 255.0 + 0.5);
     float seen = clamp(floor((rule * 256.0 + 0.5) / ruleEdge) + ruleStart, 0.0, 255.0) / 255.0;
     opacity *= seen < 1.0 || opacity < 1.0 ? seen * unit : 1.0;
 #endif
@@ -48,7 +47,7 @@ void main() {
         return;
     }
 #endif
-    float parameter = color.a;
+    float parameter = color.a > 0.9999 ? 1.0 : color.a;  // where the device can't keep it flat
 #if defined(AMOUNT) || defined(INVERTED) || defined(FADED)
     if (opacity < 1.0) parameter = min(parameter, unit);  // 255 is the whole only for whole pixels
 #endif
@@ -69,8 +68,13 @@ void main() {
 #endif
 #ifdef FADED
     if (opacity == 0.0) discard;
-    factorOfTarget = vec4(mix(vec3(1.0), pixel.rgb * unit, opacity), opacity);
+    pixel.rgb = mix(vec3(1.0), pixel.rgb * unit, opacity);
+#ifdef SECOND
+    factorOfTarget = vec4(pixel.rgb, opacity);
+#endif
+#if defined(SECOND) || defined(STEP)
     pixel.rgb = vec3(1.0 / 255.0);
+#endif
 #endif
 #ifdef FACTOR
     pixel.rgb *= unit;

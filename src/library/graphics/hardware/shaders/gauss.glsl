@@ -1,20 +1,28 @@
-// One direction of the blur in a picture whose last pixel is `last`. 65536 is a weight of 1; those behind the last one
-// are 0.
-layout(std140) uniform Constants1 {
-    FILTER;
-    vec2 way, last;
-    vec4 weights[4];
-};
-ivec4 at(ivec2 p) { return texelAt(clamp(p, ivec2(0), ivec2(last))); }
+// One direction of the blur in a picture whose last pixel is `last`. 65536 is a weight of 1; there are four of them,
+// with EIGHT or SIXTEEN as many as that.
+#define way constants1[1].xy
+#define last constants1[1].zw
+#define weights(i) constants1[2 + (i)]
+vec4 at(vec2 p) { return texelAt(clamp(p, vec2(0.0), last)); }
+
+// The pixels `near` and one further, on both sides.
+vec4 pairs(vec2 p, float near, float weight) {
+    vec2 a = way * near, b = a + way;
+    return weight * (at(p - a) + at(p - b) + at(p + a) + at(p + b));
+}
+vec4 pairs(vec2 p, float near, vec4 four) {
+    return pairs(p, near, four.x) + pairs(p, near + 2.0, four.y) + pairs(p, near + 4.0, four.z) +
+           pairs(p, near + 6.0, four.w);
+}
 
 void main() {
-    ivec2 center = pixelPlace(), along = ivec2(way);
-    ivec4 sum = ivec4(0);
-    for (int i = 1; i < 16; ++i) {
-        int weight = int(weights[i / 4][i % 4]);
-        if (weight == 0) break;
-        ivec2 near = along * (2 * i - 1), far = along * (2 * i);
-        sum += weight * (at(center - near) + at(center - far) + at(center + near) + at(center + far));
-    }
-    result = vec4((at(center) * int(weights[0][0]) + (sum >> 1)) >> 16) / 255.0;
+    vec2 p = pixelPlace();
+    vec4 first = weights(0), sum = pairs(p, 1.0, first.y) + pairs(p, 3.0, first.z) + pairs(p, 5.0, first.w);
+#if defined(EIGHT) || defined(SIXTEEN)
+    sum += pairs(p, 7.0, weights(1));
+#endif
+#ifdef SIXTEEN
+    sum += pairs(p, 15.0, weights(2)) + pairs(p, 23.0, weights(3));
+#endif
+    result = floor((at(p) * first.x + floor(sum / 2.0)) / 65536.0) / 255.0;
 }

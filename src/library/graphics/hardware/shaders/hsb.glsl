@@ -1,31 +1,31 @@
 // A hue runs from 0 to 1535: red, yellow, green, cyan, blue and magenta are 256 apart.
-layout(std140) uniform Constants1 {
-    FILTER;
-    float ownHue;  // how much of it stays: 0 or 1
-    float addedHue, moreSaturation, moreBrightness;
-};
-int highest(ivec3 p) { return max(max(p.r, p.g), p.b); }
-int lowest(ivec3 p) { return min(min(p.r, p.g), p.b); }
+#define ownHue constants1[1].x  // how much of it stays: 0 or 1
+#define addedHue constants1[1].y
+#define moreSaturation constants1[1].z
+#define moreBrightness constants1[1].w
+float highest(vec3 p) { return max(max(p.r, p.g), p.b); }
+float lowest(vec3 p) { return min(min(p.r, p.g), p.b); }
 
-int hueOf(ivec3 p) {
-    int high = highest(p);
-    ivec3 below = (high - p) * 256 / max(high - lowest(p), 1);
-    int hue = p.r == high ? below.b - below.g : p.g == high ? 512 + below.r - below.b : 1024 + below.g - below.r;
-    return hue < 0 ? hue + 1536 : hue;
+float hueOf(vec3 p) {
+    float high = highest(p);
+    vec3 below = quotient((high - p) * 256.0, max(high - lowest(p), 1.0));
+    float hue = p.r == high ? below.b - below.g : p.g == high ? 512.0 + below.r - below.b : 1024.0 + below.g - below.r;
+    return hue < 0.0 ? hue + 1536.0 : hue;
 }
 
 void main() {
-    ivec4 pixel = texelAt(pixelPlace()), way = ivec4(ownHue, addedHue, moreSaturation, moreBrightness);
-    ivec3 p = (pixel.rgb * (256 + min(way.w, 0))) >> 8;
-    p += ((255 - p) * max(way.w, 0)) >> 8;
+    vec4 pixel = texelAt(pixelPlace());
+    vec3 p = floor(pixel.rgb * (256.0 + min(moreBrightness, 0.0)) / 256.0);
+    p += floor((255.0 - p) * max(moreBrightness, 0.0) / 256.0);
 
-    int hue = way.y + way.x * hueOf(p);
-    hue += hue < 0 ? 1536 : hue >= 1536 ? -1536 : 0;
-    ivec3 c = clamp(ivec3(max(511 - hue, hue - 1024), min(hue, 1023 - hue), min(hue - 512, 1535 - hue)), 0, 255);
+    float hue = addedHue + ownHue * hueOf(p);
+    hue += hue < 0.0 ? 1536.0 : hue >= 1536.0 ? -1536.0 : 0.0;
+    vec3 c = clamp(vec3(max(511.0 - hue, hue - 1024.0), min(hue, 1023.0 - hue), min(hue - 512.0, 1535.0 - hue)), 0.0,
+                   255.0);
 
-    int high = highest(p), low = lowest(p), sum = high + low, light = sum >> 1;
-    int saturation = (high - low) * 256 / max(light <= 128 ? sum : 512 - sum, 1);
-    c += ((128 - c) * (256 - min(256, (way.z * saturation) >> 8))) >> 8;
-    c = light <= 128 ? (2 * light * c) >> 8 : c + (((255 - c) * (light - 128) * 2) >> 8);
+    float high = highest(p), low = lowest(p), sum = high + low, light = floor(sum / 2.0);
+    float saturation = quotient((high - low) * 256.0, max(light <= 128.0 ? sum : 512.0 - sum, 1.0));
+    c += floor((128.0 - c) * (256.0 - min(256.0, floor(moreSaturation * saturation / 256.0))) / 256.0);
+    c = light <= 128.0 ? floor(2.0 * light * c / 256.0) : c + floor((255.0 - c) * (light - 128.0) * 2.0 / 256.0);
     result = vec4(c, pixel.a) / 255.0;
 }

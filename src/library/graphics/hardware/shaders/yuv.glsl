@@ -1,21 +1,23 @@
 // texture0: brightness, texture1: colour as u, v.
-layout(std140) uniform Constants1 {
-    FILTER;
-    vec2 cells;  // so many pixels have one colour
-    vec2 alphaAt;  // where the alpha lies, as red of a second picture, in both textures; 0: opaque
-    float shift, black, light, vToRed, uToGreen, vToGreen, uToBlue;
-};
-ivec3 convert(ivec2 p, ivec2 chroma) {
-    int bright = int(light) * (texelAt(p).r - int(black));
-    ivec2 uv = ivec2(texelFetch(texture1, chroma, 0).rg * 255.0 + 0.5) - 128;
-    ivec3 change = ivec3(int(vToRed) * uv.y, int(uToGreen) * uv.x + int(vToGreen) * uv.y, int(uToBlue) * uv.x);
-    return clamp((bright + change) >> int(shift), 0, 255);
+#define cells constants1[1].xy    // so many pixels have one colour
+#define alphaAt constants1[1].zw  // where the alpha lies, as red of a second picture, in both textures; 0: opaque
+#define one constants1[2].x       // what the weights count in
+#define black constants1[2].y
+#define light constants1[2].z
+#define vToRed constants1[2].w
+#define uToGreen constants1[3].x
+#define vToGreen constants1[3].y
+#define uToBlue constants1[3].z
+vec3 convert(vec2 p, vec2 chroma) {
+    float bright = light * (texelAt(p).r - black);
+    vec2 uv = whole(pixel1(chroma)).ra - 128.0;
+    vec3 change = vec3(vToRed * uv.y, uToGreen * uv.x + vToGreen * uv.y, uToBlue * uv.x);
+    return clamp(floor((bright + change) / one), 0.0, 255.0);
 }
 
 void main() {
-    ivec2 p = pixelPlace(), chroma = p / ivec2(cells);
-    int alpha = 255;
-    if (alphaAt.x > 0.0)
-        alpha = convert(p + ivec2(alphaAt.x, 0), chroma + ivec2(alphaAt.y, 0)).r;
+    vec2 p = pixelPlace(), chroma = floor((p + 0.5) / cells);
+    float alpha = 255.0;
+    if (alphaAt.x > 0.0) alpha = convert(p + vec2(alphaAt.x, 0.0), chroma + vec2(alphaAt.y, 0.0)).r;
     result = vec4(convert(p, chroma), alpha) / 255.0;
 }

@@ -1,0 +1,38 @@
+// The table that both hardware back ends start from: each adds the device that it opens.
+#pragma once
+#include "graphics/hardware/operations.h"
+#include "graphics/hardware/textures.h"
+
+namespace library::hardware {
+
+constexpr BackEnd SharedBodies = {
+    .close = Close,
+    .resizeScreen = ResizeScreen,
+    .showScreen = ShowScreen,
+    .showAgain = ShowAgain,
+
+    .makePixels = MakePixels,
+    .releasePixels = ReleasePixels,
+    .writePixels = WritePixels,
+    .readPixels = ReadPixels,
+    .copyPixels = CopyPixels,
+    .clear = Clear,
+    .filter = Filter,
+
+    .setScreen = SetScreen,
+    .setArea = SetArea,
+    .setRule = SetRule,
+
+    .drawPlain = DrawPlain,
+    .drawPicture = DrawPicture,
+    .drawQuad = DrawQuad,
+    .drawTurned = DrawTurned,
+    .drawQuads = DrawQuads,
+    .drawLetters = nullptr,  // letters are quads
+    .fillAreas = FillAreas,
+    .fillQuad = FillQuad,
+
+    .setMask = SetMask,
+};
+
+}  // namespace library::hardware
