@@ -28,25 +28,25 @@ std::vector<float> TakeChannel(std::span<const float> samples, size_t channel, s
 // brings to an end. A table has the weights for every place between two frames: as many as occur, if they are few.
 struct Weights {
     int64_t places = 1;
-    size_t reach = 0;  // frames on each side
-    std::vector<float> rows;
-
-    size_t Width() const { return reach * 2; }  // whole Lanes
+    size_t reach = 0;         // frames on each side
+    size_t width = 0;         // of a row: both sides, in whole Lanes
+    std::vector<float> rows;  // the last one is that of the next frame's place
 
     Weights(int64_t length, int64_t count) {
         constexpr int64_t MostPlaces = 1024;
         constexpr double Crossings = 64;  // of the sinc, on each side
         // Where the sound gets shorter the sinc is wider: tones that the target can't hold would come back as others.
-        const double width = std::clamp(double(length) / double(count), 1.0, 256.0);
-        places = std::min(count / std::gcd(length, count), std::max<int64_t>(int64_t(double(MostPlaces) / width), 1));
-        reach = (size_t(Crossings * width) / LaneCount + 1) * LaneCount;
-        rows.resize(size_t(places) * Width());
-        for (int64_t place = 0; place < places; ++place) {
-            const std::span row = std::span(rows).subspan(size_t(place) * Width(), Width());
+        const double stretch = std::clamp(double(length) / double(count), 1.0, 256.0);
+        places = std::min(count / std::gcd(length, count), std::max<int64_t>(int64_t(double(MostPlaces) / stretch), 1));
+        reach = size_t(std::ceil(Crossings * stretch));
+        width = (reach * 2 + LaneCount - 1) / LaneCount * LaneCount;
+        rows.resize(size_t(places + 1) * width);
+        for (int64_t place = 0; place <= places; ++place) {
+            const std::span row = std::span(rows).subspan(size_t(place) * width, width);
             double sum = 0;
             for (size_t i = 0; i < row.size(); ++i) {
                 const double distance = double(reach) - 1 - double(i) + double(place) / double(places);
-                const double x = distance / width * std::numbers::pi, end = x / (Crossings + 0.5);
+                const double x = distance / stretch * std::numbers::pi, end = x / (Crossings + 0.5);
                 if (std::abs(end) >= std::numbers::pi) continue;
                 row[i] = float((x == 0 ? 1 : std::sin(x) / x) * (0.5 + 0.5 * std::cos(end)));
                 sum += double(row[i]);
@@ -56,28 +56,41 @@ struct Weights {
     }
 };
 
-// One channel, with `reach` silent frames before its first one and after its last.
-void ResampleChannel(const float* source, int64_t length, const Weights& weights, float* target, int64_t count,
-                     int64_t step) {
-    const size_t width = weights.Width();
+float Sum(const Lanes& lanes) {
+    using Half [[gnu::vector_size(sizeof(Lanes) / 2)]] = float;
+    using Quarter [[gnu::vector_size(sizeof(Lanes) / 4)]] = float;
+    Half halves[2];
+    Quarter quarters[2];
+    std::memcpy(halves, &lanes, sizeof lanes);
+    halves[0] += halves[1];
+    std::memcpy(quarters, &halves[0], sizeof halves[0]);
+    const Quarter four = quarters[0] + quarters[1];
+    return (four[0] + four[2]) + (four[1] + four[3]);
+}
+
+// Each channel has `reach` - 1 silent frames before its first one, and enough after its last.
+void ResampleFrames(const float* left, const float* right, int64_t length, const Weights& weights, float* target,
+                    int64_t count, size_t channels) {
+    const size_t width = weights.width;
+    const int64_t whole = length / count, part = length % count;
+    const double scale = double(weights.places) / double(count);
     int64_t frame = 0, rest = 0;  // the place in the source: frame + rest / count
     for (int64_t k = 0; k < count; ++k) {
-        const int64_t place = (rest * weights.places + count / 2) / count;
-        const bool isNext = place == weights.places;
-        const float* from = source + frame + 1 + isNext;
-        const float* weight = &weights.rows[isNext ? 0 : size_t(place) * width];
-        Lanes sum = {}, values, factors;
+        const float* row = &weights.rows[size_t(double(rest) * scale + 0.5) * width];
+        Lanes first = {}, second = {}, values, factors;
         for (size_t i = 0; i < width; i += LaneCount) {
-            std::memcpy(&values, from + i, sizeof values);
-            std::memcpy(&factors, weight + i, sizeof factors);
-            sum += values * factors;
+            std::memcpy(&factors, row + i, sizeof factors);
+            std::memcpy(&values, left + frame + i, sizeof values);
+            first += values * factors;
+            if (channels == 1) continue;
+            std::memcpy(&values, right + frame + i, sizeof values);
+            second += values * factors;
         }
-        float all[LaneCount];
-        std::memcpy(all, &sum, sizeof all);
-        for (size_t half = LaneCount / 2; half; half /= 2)
-            for (size_t i = 0; i < half; ++i) all[i] += all[i + half];
-        target[k * step] = all[0];
-        for (rest += length; rest >= count; rest -= count) ++frame;
+        *target++ = Sum(first);
+        if (channels == 2) *target++ = Sum(second);
+        frame += whole;
+        rest += part;
+        if (rest >= count) rest -= count, ++frame;
     }
 }
 
@@ -102,11 +115,12 @@ void Resample(std::span<const float> source, std::span<float> target, int channe
     const auto step = size_t(channels);
     const auto length = int64_t(source.size() / step), count = int64_t(target.size() / step);
     const Weights weights(length, count);
-    const auto resample = VersionsOf<ResampleChannel>[size_t(BestVersion())];
-    for (size_t channel = 0; channel < step; ++channel) {
-        const auto one = TakeChannel(source, channel, step, weights.reach, weights.reach + 1);
-        resample(one.data(), length, weights, &target[channel], count, int64_t(step));
-    }
+    const auto take = [&](size_t channel) {
+        return TakeChannel(source, channel, step, weights.reach - 1, weights.width);
+    };
+    const auto left = take(0), right = take(step - 1);
+    const auto resample = VersionsOf<ResampleFrames>[size_t(BestVersion())];
+    resample(left.data(), right.data(), length, weights, target.data(), count, step);
 }
 
 void TimeStretch(std::span<const float> source, std::span<float> target, int channels, int rate) {
