@@ -7,15 +7,40 @@
 
 namespace library {
 
+// Software drawing knows the first five, Inverted, Fade and Replace; with the others it draws nothing.
+//
+// To put a picture together, draw on an empty screen with alpha: with Over what covers, with AddColor what glows and
+// has its colours multiplied by their alpha. The result has multiplied colours, too. Drawn with MixMultiplied, it looks
+// as if each part had been drawn straight onto the end screen.
 enum class Blend : uint8_t {
     Copy,      // at full strength, whatever the ink says
     Mix,       // over what is there
     Add,       // lighter
     Subtract,  // darker
     Multiply,
+    Nothing = 8,
+    Reverse = 9,    // white turns the screen into its negative
     Inverted = 10,  // Mix with the picture's inverse
     Fade = 11,      // Multiply, as far as the strength goes
-    Replace = 14,   // colours and alpha as they are
+    Mix4 = 12,
+    Add4,          // the picture four times as bright
+    Replace = 14,  // colours and alpha as they are
+    // For pictures whose colours are multiplied by their alpha:
+    Glow = 15,  // the strength only says how far it hides the screen
+    MixMultiplied = 17,
+    AddMultiplied,
+    SubtractMultiplied,
+    InvertedMultiplied,
+    Mix4Multiplied,
+    Add4Multiplied,
+    Erase = 23,  // colours and alpha become 0
+    AddColor = 25,
+    MultiplyColor,  // the screen's alpha stays
+    TakeAway = 27,  // what is bright in the picture, from colours and alpha
+    Over = 28,      // Mix that leaves the right alpha
+    AddOver,
+    MultiplyOver,
+    Lighten,
 };
 
 struct Byte {  // 0 to 255; what lies beyond counts as the nearest

@@ -193,8 +193,8 @@ std::optional<Blending> ChooseBlending(PixelRule& rule, const MemoryImage& targe
             rule.invert = target.data->pixelKind ? Xrgb32::colors : Rgb565::colors;
             return Blending::Mix;
         case Blend::Fade: return Blending::MixProduct;
+        default: return {};
     }
-    return {};
 }
 
 template <class Format>

@@ -1,0 +1,86 @@
+// What a graphics device does for each blend: one row for each number, also for those that `Blend` (core/ink.h) has no
+// name for.
+#pragma once
+#include <array>
+
+#include "core/ink.h"
+#include "platform/gpu/device.h"
+
+namespace library::hardware {
+
+struct BlendRow {
+    platform::gpu::BlendState state;
+    // What becomes of the picture's colour before. Its alpha counts times the ink's strength.
+    enum Family : uint8_t {
+        Plain,
+        Faded,  // towards white, as far as it is invisible
+        Inverse,
+        Quadruple,
+        Strong,  // the same three times the strength
+        StrongInverse,
+        StrongQuadruple,
+    } family = Plain;
+    bool discards = true;  // invisible pixels are left out: they write no depth either
+    enum Fog : uint8_t { OwnColor, Black, White } fog = OwnColor;  // it fades into what adds or multiplies nothing
+};
+
+namespace blend_rows {
+using enum platform::gpu::Factor;
+using enum platform::gpu::BlendOperation;
+using Factor = platform::gpu::Factor;
+constexpr platform::gpu::BlendState On(Factor source, Factor target, Factor sourceAlpha, Factor targetAlpha,
+                                       platform::gpu::BlendOperation operation = Add) {
+    return {true, source, target, operation, sourceAlpha, targetAlpha, operation};
+}
+constexpr platform::gpu::BlendState Mixed = On(SourceAlpha, InverseSourceAlpha, SourceAlpha, InverseSourceAlpha),
+                                    Added = On(SourceAlpha, One, SourceAlpha, One),
+                                    Inverted = On(InverseTargetColor, Zero, InverseTargetAlpha, Zero),
+                                    Covered = On(One, InverseSourceAlpha, One, InverseSourceAlpha),
+                                    Summed = On(One, One, One, One);
+}  // namespace blend_rows
+
+constexpr std::array<BlendRow, 32> BlendRows = [] {
+    using namespace blend_rows;
+    using Row = BlendRow;
+    return std::array<BlendRow, 32>{{
+        {{}},                                                                                     // Copy
+        {Mixed},                                                                                  // Mix
+        {Added, Row::Plain, true, Row::Black},                                                    // Add
+        {Inverted},                                                                               // 3
+        {On(Zero, SourceColor, Zero, SourceAlpha), Row::Plain, false, Row::White},                // Multiply
+        {Added, Row::Plain, true, Row::Black},                                                    // 5
+        {{}},                                                                                     // 6
+        {{}},                                                                                     // 7
+        {On(Zero, One, Zero, One), Row::Plain, false},                                            // Nothing
+        {Inverted, Row::Plain, false},                                                            // Reverse
+        {Mixed, Row::Inverse},                                                                    // Inverted
+        {On(Zero, SourceColor, Zero, SourceAlpha), Row::Faded, true, Row::White},                 // Fade
+        {Mixed, Row::Quadruple},                                                                  // Mix4
+        {Added, Row::Quadruple, true, Row::Black},                                                // Add4
+        {On(One, Zero, One, Zero), Row::Plain, false},                                            // Replace
+        {Covered, Row::Plain, false},                                                             // Glow
+        {On(SourceAlpha, One, SourceAlpha, One, ReverseSubtract), Row::Plain, true, Row::Black},  // Subtract
+        {Covered, Row::Strong},                                                                   // MixMultiplied
+        {Summed, Row::Strong, true, Row::Black},                                                  // AddMultiplied
+        {On(One, One, One, One, ReverseSubtract), Row::Strong, true, Row::Black},                 // SubtractMultiplied
+        {Covered, Row::StrongInverse},                                                            // InvertedMultiplied
+        {Covered, Row::StrongQuadruple},                                                          // Mix4Multiplied
+        {Summed, Row::StrongQuadruple, true, Row::Black},                                         // Add4Multiplied
+        {On(Zero, Zero, Zero, Zero), Row::Plain, false},                                          // Erase
+        {Covered, Row::Plain, false},                                                             // 24
+        {On(One, One, Zero, One), Row::Plain, false, Row::Black},                                 // AddColor
+        {On(TargetColor, InverseSourceAlpha, Zero, One), Row::Plain, false, Row::White},          // MultiplyColor
+        {On(Zero, InverseSourceColor, Zero, InverseSourceAlpha), Row::Plain, false, Row::Black},  // TakeAway
+        {On(SourceAlpha, InverseSourceAlpha, One, InverseSourceAlpha), Row::Plain, false},        // Over
+        {On(SourceAlpha, One, One, One), Row::Plain, false, Row::Black},                          // AddOver
+        {On(TargetColor, InverseSourceAlpha, One, InverseSourceAlpha), Row::Plain, false, Row::White},  // MultiplyOver
+        {On(One, InverseSourceColor, One, InverseSourceAlpha), Row::Plain, false, Row::Black},          // Lighten
+    }};
+}();
+// The row with which pictures are drawn.
+constexpr const BlendRow& RowOf(Blend blend) {
+    const size_t number = size_t(blend);
+    return BlendRows[blend == Blend::Copy ? 1 : blend == Blend::Subtract ? 16 : number < BlendRows.size() ? number : 1];
+}
+
+}  // namespace library::hardware
