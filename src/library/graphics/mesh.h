@@ -20,6 +20,7 @@ struct MeshBuffer {
     std::vector<std::byte> bytes;
     size_t changedFrom = 0, changedTo = 0;  // equal: nothing
     std::shared_ptr<platform::gpu::Buffer> device;
+    int deviceNumber = 0;  // another device needs it anew
 
     void Write(size_t first, std::span<const std::byte> from) {  // inside
         std::ranges::copy(from, bytes.begin() + ptrdiff_t(first));
@@ -58,7 +59,8 @@ struct SceneView {
 
 struct ShadowTexture {
     std::shared_ptr<platform::gpu::Texture> depth;  // null until something is drawn on it
-    bool fresh = true;                              // to be cleared before
+    int deviceNumber = 0;
+    bool fresh = true;  // to be cleared before
 };
 
 bool IsSpaceSeen();            // false in software drawing

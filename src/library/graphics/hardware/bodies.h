@@ -32,6 +32,9 @@ constexpr BackEnd SharedBodies = {
     .fillAreas = FillAreas,
     .fillQuad = FillQuad,
 
+    .renderMesh = RenderMesh,
+    .clearDepth = ClearDepth,
+
     .setMask = SetMask,
 };
 

@@ -64,22 +64,46 @@ int GetBatchCapacity() { return state.capacity; }
 static bool programsLimited = false;
 void LimitPrograms(bool limited) { programsLimited = limited; }
 
+static std::string Define(std::string_view keys) {
+    std::string lines;
+    for (size_t from = 0; from < keys.size();) {
+        const size_t to = std::min(keys.find(' ', from), keys.size());
+        std::string word(keys.substr(from, to - from));
+        if (const size_t is = word.find('='); is != word.npos) word[is] = ' ';
+        lines.append("#define ").append(word).append("\n");
+        from = to + 1;
+    }
+    return lines;
+}
+static gpu::Program* Link(std::string name, std::string_view vertex, std::string_view pixel) {
+    auto program = state.device->CreateProgram(vertex, pixel);
+    if (!program) LogFormat("シェーダーの作成に失敗しました %s\n%s", name, state.device->messages);
+    return (state.programs[std::move(name)] = std::move(program)).get();
+}
+
 gpu::Program* FindProgram(std::string_view file, std::string_view keys) {
     if (programsLimited && file != "draw") return nullptr;
     std::string name(file);
     if (!keys.empty()) (name += ' ') += keys;
     if (const auto found = state.programs.find(name); found != state.programs.end()) return found->second.get();
 
-    std::string source;
-    for (size_t from = 0; from < keys.size();) {
-        const size_t to = std::min(keys.find(' ', from), keys.size());
-        source.append("#define ").append(keys.substr(from, to - from)).append("\n");
-        from = to + 1;
-    }
-    source.append(FindShaderSource("common")).append(FindShaderSource(file));
-    auto program = state.device->CreateProgram(FindShaderSource("quad"), source);
-    if (!program) LogFormat("シェーダーの作成に失敗しました %s\n%s", name, state.device->messages);
-    return (state.programs[name] = std::move(program)).get();
+    return Link(std::move(name), FindShaderSource("quad"),
+                Define(keys).append(FindShaderSource("common")).append(FindShaderSource(file)));
+}
+
+gpu::Program* FindSpaceProgram(std::string_view keys, const OwnSources& own) {
+    std::string name("space ");
+    name.append(keys).append("\n").append(own.vertex).append("\n").append(own.pixel);
+    if (const auto found = state.programs.find(name); found != state.programs.end()) return found->second.get();
+    const std::string defined = Define(keys);
+    const auto half = [&defined](const char* kind, std::string_view file, std::string_view own) {
+        std::string source = kind;
+        if (!own.empty()) source += "#define OWN\n";
+        source.append(defined).append(FindShaderSource("space")).append(FindShaderSource(file));
+        return own.empty() ? source : source.append("\n#line FIRST_LINE\n").append(own);
+    };
+    return Link(std::move(name), half("#define VERTEX\n", "space_vertex", own.vertex),
+                half("", "space_pixel", own.pixel));
 }
 
 const Quad* SendQuads(const Quad* quads, int count) {
@@ -124,6 +148,9 @@ void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int co
         device.UpdateBuffer(*state.paintValues, 0, (state.sentPaint = paint.values).Bytes());
     device.SetTargets({&target, 1});
     device.SetViewport({left, top, left + width, top + height});
+    device.SetScissor(nullptr);
+    device.SetDepth({});
+    device.SetRaster({});
     device.SetBlend(paint.blend ? *paint.blend : gpu::BlendState{});
     device.SetProgram(paint.program);
     const gpu::Sampler sampler{.filter = paint.smooth ? gpu::Filter::Linear : gpu::Filter::Point};

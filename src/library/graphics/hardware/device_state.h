@@ -1,5 +1,5 @@
-// The graphics device and all state that it holds. Nobody else sets device state: a draw names its Paint, and the
-// device is told only what differs from the draw before.
+// The graphics device and what all draws need of it: quads here, meshes in space.cpp. Each sets all state that it
+// needs, and the device tells its driver only what differs from the draw before.
 //
 // Draws don't go to the device at once: frame.h collects them, and lends the device to whoever wants to use it himself.
 #pragma once
@@ -56,6 +56,13 @@ gpu::Device* GetDevice();  // null before and after
 // for with #ifdef. Null when the device refuses it.
 gpu::Program* FindProgram(std::string_view file, std::string_view keys = {});
 void LimitPrograms(bool limited);  // for tests: as on a card that has room for nothing longer than `draw`
+
+// The same for draws in space: both halves have a file there, and `space` stands before each. A key may be `NAME=3`.
+// What a program writes itself takes the place of the file's main.
+struct OwnSources {
+    std::string_view vertex, pixel;
+};
+gpu::Program* FindSpaceProgram(std::string_view keys, const OwnSources& own = {});
 
 // A quad on its way to the device, in half the room of its four corners. An upright one gives its sides, in pixels of
 // the target, and in the texture from 0 to 1. Any other takes two places: x and y of its corners, clockwise, then

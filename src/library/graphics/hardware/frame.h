@@ -50,8 +50,7 @@ void CopyArea(gpu::Texture& source, const Rect& from, const gpu::Surface& target
 
 void Flush();  // draws what waits
 
-// Draws what waits and lends the device: what somebody draws himself lies between the quads before and behind it. He
-// leaves scissor, depth and raster state as they were.
+// Draws what waits and lends the device: what somebody draws himself lies between the quads before and behind it.
 gpu::Device& BeginDirect();
 
 // Pixels of a texture are about to change without a command of this file, or a texture was made. `inUse`: commands that

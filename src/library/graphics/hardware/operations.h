@@ -33,6 +33,10 @@ void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads);
 void FillAreas(std::span<const Rect> areas, Color color, Ink ink);
 void FillQuad(const Corners& corners, Color color, Ink ink);
 
+void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& view);
+void ClearDepth(Rect area);
+void ForgetSpace();  // before the device ends
+
 void SetMask(const ImageView* mask, Rect changed);
 
 }  // namespace library::hardware

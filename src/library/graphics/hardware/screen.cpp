@@ -49,6 +49,7 @@ bool Open(bool old, bool cardOnly) {
 void Close() {
     ForgetFrames();
     ForgetPrograms();
+    ForgetSpace();
     state = {};
     ReleaseFilterTextures();
     ReleaseSheets();

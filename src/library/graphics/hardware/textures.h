@@ -22,6 +22,12 @@ struct Piece {
     std::shared_ptr<GraphImage> image;
 };
 
+// What draws in space leave for each pixel of a screen: how far away it is.
+struct DepthTexture {
+    std::shared_ptr<gpu::Texture> texture;
+    bool isClear = true;  // nothing has been drawn since
+};
+
 struct GraphTexture {
     std::shared_ptr<gpu::Texture> texture;  // null until pixels arrive
     float left = 0, top = 0;                // the picture's place in it
@@ -29,6 +35,7 @@ struct GraphTexture {
     std::shared_ptr<Sheet> sheet;           // null: a texture of its own
     Size size;                              // of the picture
     std::vector<Piece> pieces;              // then there is no texture
+    DepthTexture depth;                     // of a screen graph
 
     GraphTexture() = default;
     GraphTexture(const GraphTexture&) = delete;

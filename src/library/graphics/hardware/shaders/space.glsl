@@ -1,0 +1,98 @@
+// Stands before both halves of every program that draws in space, also before a program's own shaders: these may use
+// all of it. Places and directions are in the camera's space.
+//
+// LIT: by DIRECTIONAL, SPOTS and POINTS lights, through SHADOWS shadow maps. BUMPED, LAYERED: see space_pixel.glsl.
+#ifdef VERTEX
+attribute vec3 input0;
+attribute vec3 input1;
+attribute vec3 input2;
+attribute vec3 input3;
+attribute vec4 input4;
+attribute vec4 input5;
+attribute vec2 input6;
+attribute vec2 input7;
+attribute vec4 input8;
+#define vertexPosition input0
+#define vertexNormal input1
+#define vertexTangent input2
+#define vertexBinormal input3
+#define vertexDiffuse input4
+#define vertexSpecular input5
+#define vertexPlace input6
+#define vertexLayerPlace input7
+#define vertexOwn input8
+#endif
+
+CONSTANTS0(21 + (DIRECTIONAL + SPOTS + POINTS) * 7);  // the scene
+#define toTarget mat4(constants0[0], constants0[1], constants0[2], constants0[3])
+#define shadowEdge(map) constants0[16 + (map)].xy  // how far behind the first surface it darkens, and over which depth
+#define shadowSize(map) constants0[16 + (map)].zw
+#define fogKind constants0[19].x  // 1 exponential, 2 squared, 3 linear
+#define fogEnd constants0[19].y   // end / (end - start)
+#define fogSlope constants0[19].z
+#define fogDensity constants0[19].w
+#define targetCorner constants0[20].xy  // from where the target's pixels are counted
+#define maskPixel constants0[20].zw     // 1 / the mask's size
+#define lightRow(i) (21 + (i) * 7)
+#define lightPosition(i) constants0[lightRow(i)].xyz
+#define lightRange(i) constants0[lightRow(i)].w  // squared
+#define lightDirection(i) constants0[lightRow(i) + 1].xyz
+#define lightFalloff(i) constants0[lightRow(i) + 1].w
+#define lightDiffuse(i) constants0[lightRow(i) + 2].rgb
+#define lightOuter(i) constants0[lightRow(i) + 2].w  // cosine of half the outer cone
+#define lightSpecular(i) constants0[lightRow(i) + 3].rgb
+#define lightCone(i) constants0[lightRow(i) + 3].w  // 1 / (cosine of half the inner cone - that of the outer one)
+#define lightAmbient(i) constants0[lightRow(i) + 4].rgb
+#define lightAttenuation(i) constants0[lightRow(i) + 5].xyz
+#define lightShadows(i) constants0[lightRow(i) + 6].xyz  // 1 for each map that darkens it
+
+CONSTANTS1(14);  // the surface
+#define diffuse constants1[0]
+#define specular constants1[1]
+#define ambient constants1[2]
+#define emissive constants1[3]
+#define bright constants1[4].rgb
+#define opacity constants1[4].w
+#define added constants1[5].rgb
+#define power constants1[5].w
+#define fogColor constants1[6].rgb
+#define outline constants1[6].w
+#define outlineColor constants1[7]
+#define own constants1[8]
+#define placeU constants1[9]  // what a place in texture0 goes through
+#define placeV constants1[10]
+#define tested constants1[11]  // whether less, equal, greater alphas pass than the last one, of 255
+#define joins constants1[12]   // how layer, toon, toonShine and sphere join: 0 over, 1 add, 2 multiply, 3 multiply twice
+#define matrixCount constants1[13].x  // of each copy
+#define strength constants1[13].y
+
+uniform sampler2D texture0;   // the surface's first picture
+uniform sampler2D texture1;   // normals
+uniform sampler2D texture2;   // shine
+uniform sampler2D texture3;   // toon
+uniform sampler2D texture4;   // toonShine
+uniform sampler2D texture5;   // sphere
+uniform sampler2D texture7;   // layer
+uniform sampler2D texture8;   // shadow maps
+uniform sampler2D texture9;
+uniform sampler2D texture10;
+uniform sampler2D texture11;  // a program's own, to 14
+uniform sampler2D texture12;
+uniform sampler2D texture13;
+uniform sampler2D texture14;
+uniform sampler2D texture15;  // the full-screen mask
+
+varying vec3 position;
+varying vec4 diffuseColor;
+varying vec2 place;
+#ifdef LIT
+varying vec3 normal;
+varying vec3 specularColor;
+#endif
+#ifdef BUMPED
+varying vec3 tangent;
+varying vec3 binormal;
+#endif
+#ifdef LAYERED
+varying vec2 layerPlace;
+#endif

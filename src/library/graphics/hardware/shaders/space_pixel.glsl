@@ -1,0 +1,174 @@
+// TEXTURED, LAYERED, BUMPED, SHINY, SPHERE, TOON_MAP, TOON_SHINE_MAP: the surface has such a picture. SPECULAR: it has
+// highlights. TOON=1: light and highlight go through pictures, or steps; TOON=2: light does, and it mirrors `sphere`.
+// FOGGY, MASKED, TESTED. What the blend asks for: INVERTED, QUADRUPLE, STRONG (times the strength), FADED, PREMULTIPLIED;
+// DISCARDS: what is wholly transparent leaves no depth.
+vec3 join(vec3 below, vec4 above, float how) {
+    if (how == 1.0) return below + above.rgb;
+    if (how == 2.0) return below * above.rgb;
+    if (how == 3.0) return below * above.rgb * 2.0;
+    return mix(below, above.rgb, above.a);
+}
+
+#ifdef LIT
+#if SHADOWS > 0
+// How much of the light a shadow map lets through: the mean of the four nearest depths, by their distance.
+float reach(sampler2D map, int slot) {
+    int row = 4 + slot * 4;  // of the matrix that leads there
+    mat4 toShadow = mat4(constants0[row], constants0[row + 1], constants0[row + 2], constants0[row + 3]);
+    vec3 p = (toShadow * vec4(position, 1.0)).xyz;
+    vec2 edge = shadowEdge(slot), size = shadowSize(slot);
+    vec2 texel = p.xy * size - 0.5, part = fract(texel), at = floor(texel);
+    if (at.x < 0.0 || at.y < 0.0 || at.x >= size.x - 1.0 || at.y >= size.y - 1.0 || p.z >= 1.0) return 1.0;
+    vec4 depths = vec4(texture2D(map, (at + 0.5) / size).r, texture2D(map, (at + vec2(1.5, 0.5)) / size).r,
+                       texture2D(map, (at + vec2(0.5, 1.5)) / size).r, texture2D(map, (at + 1.5) / size).r);
+    vec4 dark = clamp((p.z - depths - edge.x) / edge.y, 0.0, 1.0);
+    return 1.0 - mix(mix(dark.x, dark.y, part.x), mix(dark.z, dark.w, part.x), part.y);
+}
+#endif
+
+float strongest(vec3 c) { return max(max(c.r, c.g), c.b); }
+vec3 atFullValue(vec3 c) {  // the same hue
+    float high = strongest(c);
+    return high - min(min(c.r, c.g), c.b) < 1e-5 ? vec3(1.0) : c / high;
+}
+vec4 inSteps(float value) { return vec4(vec3(min(floor(value * 4.0), 3.0) / 3.0), 1.0); }
+
+vec4 shade(vec4 pixel) {
+    vec3 n = normalize(normal);
+#ifdef BUMPED
+    vec3 bump = texture2D(texture1, place).xyz * 2.0 - 1.0;
+    n = normalize(bump.x * tangent + bump.y * binormal + bump.z * normal);
+#endif
+    vec3 through = vec3(1.0);
+#if SHADOWS > 0
+    through.x = reach(texture8, 0);
+#endif
+#if SHADOWS > 1
+    through.y = reach(texture9, 1);
+#endif
+#if SHADOWS > 2
+    through.z = reach(texture10, 2);
+#endif
+
+    vec3 toViewer = normalize(-position), around = emissive.rgb, light = vec3(0.0), highlight = vec3(0.0);
+    vec3 all = vec3(0.0);  // the lights' colours, however they fall
+    float amount = 0.0;
+    for (int i = 0; i < DIRECTIONAL + SPOTS + POINTS; ++i) {
+        vec3 way = lightDirection(i);
+        float reaching = 1.0;
+        if (i >= DIRECTIONAL) {
+            way = position - lightPosition(i);
+            float square = dot(way, way), distance = sqrt(square);
+            way /= max(distance, 1e-6);
+            vec3 a = lightAttenuation(i);
+            reaching = square > lightRange(i) ? 0.0 : 1.0 / (a.x + a.y * distance + a.z * square);
+            if (i < DIRECTIONAL + SPOTS) {
+                float inside = (dot(lightDirection(i), way) - lightOuter(i)) * lightCone(i);
+                reaching *= inside > 0.0 ? pow(min(inside, 1.0), lightFalloff(i)) : 0.0;
+            }
+        }
+        around += ambient.rgb * lightAmbient(i) * reaching;
+#if SHADOWS > 0
+        vec3 left = mix(vec3(1.0), through, lightShadows(i));
+        reaching *= left.x * left.y * left.z;
+#endif
+        float facing = max(-dot(way, n), 0.0) * reaching;
+        light += lightDiffuse(i) * facing;
+        all += lightDiffuse(i);
+        amount += facing;
+#ifdef SPECULAR
+        highlight += lightSpecular(i) * (pow(max(dot(normalize(toViewer - way), n), 0.0), power) * reaching);
+#endif
+    }
+
+#if TOON == 1
+    vec3 color = pixel.rgb * diffuseColor.rgb * atFullValue(light);
+#ifdef TOON_MAP
+    color = join(color, texture2D(texture3, vec2(strongest(light + around))), joins.y);
+#else
+    color *= inSteps(strongest(light + around)).rgb;
+#endif
+#elif TOON == 2
+    vec3 color = pixel.rgb * min(diffuseColor.rgb * all + around, 1.0);
+#ifdef SPHERE
+    color = join(color, texture2D(texture5, vec2(0.5 + 0.5 * n.x, 0.5 - 0.5 * n.y)), joins.w);
+#endif
+#ifdef TOON_MAP
+    color = join(color, texture2D(texture3, vec2(amount)), joins.y);
+#endif
+#else
+    vec3 color = pixel.rgb * min(diffuseColor.rgb * light + around, 1.0);
+#endif
+
+#ifdef SPECULAR
+    vec3 shine = specularColor;
+#ifdef SHINY
+    shine *= texture2D(texture2, place).rgb;
+#endif
+#if TOON == 1
+    shine *= atFullValue(highlight);
+#ifdef TOON_SHINE_MAP
+    vec4 ramp = texture2D(texture4, vec2(strongest(highlight)));
+    color = join(color, vec4(ramp.rgb * shine, ramp.a), joins.z);
+#else
+    color += inSteps(strongest(highlight)).rgb * shine;
+#endif
+#else
+    color += highlight * shine;
+#endif
+#endif
+    return vec4(color, pixel.a * diffuseColor.a);
+}
+#else
+vec4 shade(vec4 pixel) { return pixel * diffuseColor; }
+#endif
+
+float clearness() {  // of the fog
+    if (fogKind == 3.0) return clamp(fogEnd + fogSlope * position.z, 0.0, 1.0);
+    float thick = position.z * fogDensity;
+    return exp(-(fogKind == 2.0 ? thick * thick : thick));
+}
+
+#ifndef OWN
+void main() {
+#ifdef MASKED
+    if (texture2D(texture15, (gl_FragCoord.xy - targetCorner) * maskPixel).r > 0.0) discard;
+#endif
+    vec4 pixel = vec4(1.0);
+#ifdef TEXTURED
+    pixel = texture2D(texture0, place);
+#endif
+#ifdef LAYERED
+    pixel.rgb = join(pixel.rgb, texture2D(texture7, layerPlace), joins.x);
+#endif
+    pixel = shade(pixel);
+    pixel.a *= opacity;
+#ifdef DISCARDS
+    if (pixel.a < 0.5 / 255.0) discard;
+#endif
+#ifdef TESTED
+    float beyond = floor(pixel.a * 255.0 + 0.5) - tested.w;
+    if ((beyond < 0.0 ? tested.x : beyond == 0.0 ? tested.y : tested.z) == 0.0) discard;
+#endif
+#ifdef INVERTED
+    pixel.rgb = 1.0 - pixel.rgb;
+#endif
+#ifdef QUADRUPLE
+    pixel.rgb *= 4.0;
+#endif
+    pixel.rgb = clamp(pixel.rgb * bright + added, 0.0, 1.0);
+#ifdef FOGGY
+    pixel.rgb = mix(fogColor, pixel.rgb, clearness());
+#endif
+#ifdef FADED
+    pixel.rgb = mix(vec3(1.0), pixel.rgb, pixel.a);
+#endif
+#ifdef STRONG
+    pixel.rgb *= strength;
+#endif
+#ifdef PREMULTIPLIED
+    pixel.rgb *= pixel.a;
+#endif
+    result = pixel;
+}
+#endif

@@ -1,0 +1,422 @@
+// Draws in space go to the device at once, after what waits in frame.h.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <map>
+#include <string>
+
+#include "core/text.h"
+#include "graphics/hardware/blend_rows.h"
+#include "graphics/hardware/frame.h"
+#include "graphics/hardware/operations.h"
+#include "graphics/hardware/run.h"
+#include "graphics/hardware/textures.h"
+#include "graphics/mesh.h"
+#include "graphics/state.h"
+
+namespace library::hardware {
+
+using Four = std::array<float, 4>;
+using Rows = std::array<Four, 4>;
+
+// As in shaders/space.glsl.
+struct SceneValues {
+    Rows toTarget;
+    std::array<Rows, 3> toShadow;
+    std::array<Four, 3> shadowEdge;
+    Four fog;
+    PointF targetCorner, maskPixel;
+    struct Light {
+        Four position, direction, diffuse, specular, ambient, attenuation, shadows;
+    };
+    std::array<Light, 6> lights;
+};
+struct SurfaceValues {
+    ColorF diffuse, specular, ambient, emissive;
+    Four bright, added, fogColor;  // behind them: opacity, power, outline
+    ColorF outlineColor, own;
+    Four placeU, placeV, tested, joins;
+    float matrixCount, strength, room[2];
+};
+
+// Values on the device, sent when they have changed. The structs are whole vec4s, so that their bytes tell.
+template <class Values>
+struct Sent {
+    std::shared_ptr<gpu::Buffer> buffer;
+    Values values;
+    void Set(int slot, const Values& wanted) {
+        gpu::Device& device = *GetDevice();
+        const auto bytes = std::as_bytes(std::span(&wanted, 1));
+        if (!buffer)
+            buffer = device.CreateBuffer(sizeof wanted, bytes);
+        else if (std::memcmp(&values, &wanted, sizeof wanted) != 0)
+            device.UpdateBuffer(*buffer, 0, bytes);
+        std::memcpy(&values, &wanted, sizeof wanted);
+        device.SetConstants(slot, buffer.get());
+    }
+};
+
+// What a program has to do: a number for each word of its shaders.
+enum Word : uint8_t {
+    Directional,
+    Spots,
+    Points,
+    Shadows,
+    Bones,
+    Toon,  // the shaders want to know these in any case
+    Lit,
+    Specular,
+    Outline,
+    Textured,
+    Layered,
+    Bumped,
+    Shiny,
+    Sphere,
+    ToonMap,
+    ToonShineMap,
+    Foggy,
+    Masked,
+    Tested,
+    Discards,
+    Inverted,
+    Quadruple,
+    Strong,
+    Faded,
+    Premultiplied,
+    WordCount
+};
+constexpr std::array<const char*, WordCount> WordNames = {
+    "DIRECTIONAL", "SPOTS",          "POINTS",   "SHADOWS",      "BONES",  "TOON",     "LIT",
+    "SPECULAR",    "OUTLINE",        "TEXTURED", "LAYERED",      "BUMPED", "SHINY",    "SPHERE",
+    "TOON_MAP",    "TOON_SHINE_MAP", "FOGGY",    "MASKED",       "TESTED", "DISCARDS", "INVERTED",
+    "QUADRUPLE",   "STRONG",         "FADED",    "PREMULTIPLIED"};
+struct Task {
+    std::array<uint8_t, WordCount> words = {};
+    auto operator<=>(const Task&) const = default;
+};
+
+static struct {
+    Sent<SceneValues> scene;
+    Sent<SurfaceValues> surface;
+    std::shared_ptr<gpu::Buffer> matrices;
+    std::map<Task, gpu::Program*> programs;
+    DepthTexture screenDepth;
+} state;
+
+// A card that was reset comes back as another device. What the program holds is made anew then.
+static int deviceNumber = 1;
+void ForgetSpace() {
+    state = {};
+    ++deviceNumber;
+}
+template <class Made>
+static bool IsGone(const Made& made) {
+    return made.deviceNumber != deviceNumber;
+}
+
+static gpu::Program* FindProgram(const Task& task) {
+    const auto [found, isNew] = state.programs.try_emplace(task);
+    if (!isNew) return found->second;
+    std::string keys = "MATRICES=" + std::to_string(MostMatrices);
+    for (size_t i = 0; i < WordCount; ++i)
+        if (task.words[i] || i <= Toon) keys += FormatText(" %s=%d", WordNames[i], int(task.words[i]));
+    return found->second = FindSpaceProgram(keys);
+}
+
+static Four With(const auto& three, float last) {
+    const auto& [x, y, z] = three;
+    return {float(x), float(y), float(z), last};
+}
+static Four With(const ColorF& c, float last) { return {c.red, c.green, c.blue, last}; }
+
+static SceneValues::Light Describe(const Light& light, const Matrix4D& view) {
+    const auto see = [&view](const VectorD& v, double w, float last) -> Four {
+        const auto [x, y, z, unused] = TransformVector(v, view, w);
+        return {float(x), float(y), float(z), last};
+    };
+    const float outer = std::cos(light.outerCone / 2), fading = std::cos(light.innerCone / 2) - outer;
+    return {.position = see(light.position, 1, light.range * light.range),
+            .direction = see(Normalize(light.direction), 0, std::max(light.falloff, 1e-6f)),
+            .diffuse = With(light.diffuse, outer),
+            .specular = With(light.specular, 1 / (std::abs(fading) < 1e-7f ? 1e-5f : fading)),
+            .ambient = With(light.ambient, 0),
+            .attenuation = With(light.attenuation, 0),
+            .shadows = With(light.shadows, 0)};
+}
+
+// The surface's pictures: their units, and what the program then has to do.
+static constexpr struct {
+    SurfaceTexture Surface::*texture;
+    int unit;
+    Word word;
+    bool needsLight;
+} Pictures[] = {{&Surface::texture, 0, Textured, false}, {&Surface::layer, 7, Layered, false},
+                {&Surface::normals, 1, Bumped, true},    {&Surface::shine, 2, Shiny, true},
+                {&Surface::toon, 3, ToonMap, true},      {&Surface::toonShine, 4, ToonShineMap, true},
+                {&Surface::sphere, 5, Sphere, true}};
+
+// Null: nothing has been drawn on it.
+static gpu::Texture* FindShadowDepth(const ShadowMap* map) {
+    return map && map->texture && !IsGone(*map->texture) ? map->texture->depth.get() : nullptr;
+}
+
+static gpu::Texture* FindTexture(int handle) {
+    if (handle <= 0) return nullptr;
+    if (const Graph* graph = LookupHandle<Graph>(handle)) return TakeOwnTexture(*graph->image);
+    return FindShadowDepth(LookupHandle<ShadowMap>(handle));
+}
+
+static const gpu::VertexLayout& GetLayout(int weights) {
+    using enum gpu::AttributeType;
+    static const auto make = [](int weights) {
+        const int size = int(sizeof(Vertex3D));
+        gpu::VertexLayout layout = {size + weights * 5,
+                                    {{Float3, offsetof(Vertex3D, position)},
+                                     {Float3, offsetof(Vertex3D, normal)},
+                                     {Float3, offsetof(Vertex3D, tangent)},
+                                     {Float3, offsetof(Vertex3D, binormal)},
+                                     {Color, offsetof(Vertex3D, diffuse)},
+                                     {Color, offsetof(Vertex3D, specular)},
+                                     {Float2, offsetof(Vertex3D, place)},
+                                     {Float2, offsetof(Vertex3D, layerPlace)},
+                                     {Float4, offsetof(Vertex3D, own)}}};
+        for (int first = size; first < layout.stride; first += 20) {
+            layout.attributes.push_back({UByte4, first});
+            layout.attributes.push_back({Float4, first + 4});
+        }
+        return layout;
+    };
+    static const std::array<gpu::VertexLayout, 3> layouts = {make(0), make(4), make(8)};
+    return layouts[size_t(weights) / 4];
+}
+
+static gpu::Buffer* Update(MeshBuffer& buffer) {
+    gpu::Device& device = *GetDevice();
+    if (!buffer.device || IsGone(buffer) || buffer.device->size != buffer.bytes.size())
+        buffer.device = device.CreateBuffer(buffer.bytes.size(), buffer.bytes);
+    else if (buffer.changedFrom != buffer.changedTo)
+        device.UpdateBuffer(*buffer.device, buffer.changedFrom,
+                            std::span(buffer.bytes).subspan(buffer.changedFrom, buffer.changedTo - buffer.changedFrom));
+    buffer.changedFrom = buffer.changedTo = 0;
+    buffer.deviceNumber = deviceNumber;
+    return buffer.device.get();
+}
+
+static gpu::Texture* TakeShadowDepth(ShadowMap& map) {
+    ShadowTexture& own = *map.texture;
+    if (!own.depth || IsGone(own)) {
+        own.depth = GetDevice()->CreateTexture({.width = map.size.width,
+                                                .height = map.size.height,
+                                                .format = gpu::Format::D32F,
+                                                .usage = gpu::DepthTarget | gpu::Sampled});
+        own.deviceNumber = deviceNumber, own.fresh = true;
+    }
+    if (own.depth && std::exchange(own.fresh, false)) GetDevice()->ClearDepth(*own.depth, 1);
+    return own.depth.get();
+}
+
+// What a blend does on a screen that holds colours multiplied by their alpha.
+static const BlendRow& FindMultipliedRow(Blend blend) {
+    switch (blend) {
+        case Blend::Mix: return RowOf(Blend::MixMultiplied);
+        case Blend::Add: return RowOf(Blend::AddMultiplied);
+        case Blend::Subtract: return RowOf(Blend::SubtractMultiplied);
+        case Blend::Inverted: return RowOf(Blend::InvertedMultiplied);
+        case Blend::Mix4: return RowOf(Blend::Mix4Multiplied);
+        case Blend::Add4: return RowOf(Blend::Add4Multiplied);
+        default: return RowOf(blend);
+    }
+}
+
+static SceneValues DescribeScene(const SceneView& view, bool foggy) {
+    SceneValues scene = {.toTarget = Matrix4(view.toTarget).rows};
+    const Point corner = view.into ? Point{} : GetDrawCorner();
+    scene.targetCorner = corner;
+    if (const gpu::Texture* mask = GetMaskTexture())
+        scene.maskPixel = {1.f / float(mask->desc.width), 1.f / float(mask->desc.height)};
+    for (size_t i = 0; i < view.lights.size(); ++i) scene.lights[i] = Describe(view.lights[i], view.view);
+    for (size_t i = 0; i < view.shadows.size(); ++i) {
+        const ShadowMap* map = view.shadows[i];
+        const gpu::Texture* depth = FindShadowDepth(map);
+        if (!depth) continue;
+        scene.toShadow[i] = Matrix4(view.toShadow[i]).rows;
+        scene.shadowEdge[i] = {map->bias, std::max(map->edge, 1e-6f), float(depth->desc.width),
+                               float(depth->desc.height)};
+    }
+    if (foggy) {
+        const Fog& fog = view.fog;
+        const float range = fog.end == fog.start ? 1e-6f : fog.end - fog.start;
+        scene.fog = {float(fog.kind), fog.end / range, -1 / range, fog.density};
+    }
+    return scene;
+}
+
+static void SendMatrices(std::span<const Matrix4D> matrices) {
+    static std::vector<Four> columns;  // what gives x, y and z
+    columns.clear();
+    for (const Matrix4D& m : matrices)
+        for (size_t c = 0; c < 3; ++c)
+            columns.push_back({float(m.rows[0][c]), float(m.rows[1][c]), float(m.rows[2][c]), float(m.rows[3][c])});
+    gpu::Device& device = *GetDevice();
+    if (!state.matrices) state.matrices = device.CreateBuffer(MostMatrices * 3 * sizeof(Four));
+    device.UpdateBuffer(*state.matrices, 0, std::as_bytes(std::span(columns)));
+    device.SetConstants(2, state.matrices.get());
+}
+
+static DepthTexture& GetDepth() {
+    return graphics.screenGraph ? graphics.screenGraph->image->texture->depth : state.screenDepth;
+}
+// Made when something is first drawn in space: few screens need one.
+static gpu::Texture* TakeDrawDepth() {
+    DepthTexture& depth = GetDepth();
+    const gpu::TextureDesc& target = GetDrawTarget()->desc;
+    if (!depth.texture || depth.texture->desc.width != target.width || depth.texture->desc.height != target.height) {
+        depth.texture = GetDevice()->CreateTexture({.width = target.width,
+                                                    .height = target.height,
+                                                    .format = gpu::Format::D32F,
+                                                    .samples = target.samples,
+                                                    .usage = gpu::DepthTarget});
+        if (depth.texture) GetDevice()->ClearDepth(*depth.texture, 1);
+    }
+    depth.isClear = false;
+    return depth.texture.get();
+}
+
+void ClearDepth(Rect area) {
+    DepthTexture& depth = GetDepth();
+    if (!depth.texture || depth.isClear) return;
+    const Point corner = GetDrawCorner();
+    depth.isClear = SizeOf(area) == Size{depth.texture->desc.width, depth.texture->desc.height};
+    area = Moved(area, corner.x, corner.y);
+    BeginDirect().ClearDepth(*depth.texture, 1, &area);
+}
+
+// False: the device has no room for what has to be drawn on.
+static bool SetTarget(const SceneView& view) {
+    gpu::Device& device = *GetDevice();
+    if (view.into) {
+        gpu::Texture* depth = TakeShadowDepth(*view.into);
+        if (!depth) return false;
+        device.SetTargets({}, depth);
+        device.SetViewport({0, 0, depth->desc.width, depth->desc.height});
+        device.SetScissor(nullptr);
+        return true;
+    }
+    gpu::Texture* depth = TakeDrawDepth();
+    if (!depth) return false;
+    const gpu::Surface target = {GetDrawTarget()};
+    const Point corner = GetDrawCorner();
+    const Rect area = Moved(GetDrawSettings().area, corner.x, corner.y);
+    device.SetTargets({&target, 1}, depth);
+    device.SetViewport(AreaAt(corner, graphics.targetSize));
+    device.SetScissor(&area);
+    return true;
+}
+
+void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& view) {
+    gpu::Device& device = BeginDirect();
+    if (!SetTarget(view)) return;
+    Task task;
+    const auto does = [&task](Word word, auto value) { task.words[word] = uint8_t(value); };
+    const Ink ink = surface.ink;
+    const bool inMap = view.into, isOutline = mesh.outline > 0, plain = mesh.pixels || surface.kind == Surface::Unlit;
+    const bool lit = !plain && !isOutline && !inMap && view.lighting;
+    const bool foggy = !plain && !inMap && view.fog.enabled;
+
+    // Its pictures, and the light.
+    bool translucent = !mesh.opaque;
+    for (const auto& [member, unit, word, needsLight] : Pictures) {
+        const SurfaceTexture& picture = surface.*member;
+        gpu::Texture* texture = isOutline || (needsLight && !lit) ? nullptr : FindTexture(picture.graph);
+        if (!texture) continue;
+        does(word, 1);
+        const bool smooth = ink.smooth && picture.filter != SurfaceTexture::Nearest;
+        device.SetTexture(unit, texture,
+                          {.filter = smooth ? gpu::Filter(picture.filter) : gpu::Filter::Point,
+                           .mipLinear = smooth && texture->desc.levels > 1,
+                           .u = gpu::Address(picture.u - 1),
+                           .v = gpu::Address(picture.v - 1)});
+        translucent |= unit == 0 && !ink.opaque && texture->desc.format != gpu::Format::BGRX8;
+    }
+    if (lit) {
+        does(Lit, 1);
+        does(Directional, view.counts[0]), does(Spots, view.counts[1]), does(Points, view.counts[2]);
+        does(Specular, std::max({surface.specular.red, surface.specular.green, surface.specular.blue}) > 1e-5f);
+        does(Toon, surface.kind == Surface::Toon ? 1 : surface.kind == Surface::ToonSphere ? 2 : 0);
+        for (int i = 0; i < 3; ++i)
+            if (gpu::Texture* depth = FindShadowDepth(view.shadows[size_t(i)])) {
+                does(Shadows, i + 1);
+                device.SetTexture(8 + i, depth);
+            }
+    }
+    const bool masked = !inMap && (ink.masked || GetDrawSettings().masked) && GetMaskTexture();
+    if (masked) device.SetTexture(15, GetMaskTexture());
+    does(Masked, masked), does(Foggy, foggy), does(Bones, mesh.weights), does(Outline, isOutline);
+
+    // How it meets what is there.
+    const BlendRow& own = ink.blend == Blend::Copy ? BlendRows[0] : RowOf(ink.blend);
+    const BlendRow& row = surface.multiplied ? FindMultipliedRow(ink.blend) : own;
+    const bool strong = own.family >= BlendRow::Strong;
+    does(Inverted, own.family == BlendRow::Inverse || own.family == BlendRow::StrongInverse);
+    does(Quadruple, own.family == BlendRow::Quadruple || own.family == BlendRow::StrongQuadruple);
+    does(Faded, own.family == BlendRow::Faded), does(Strong, strong), does(Premultiplied, &row != &own);
+    does(Discards, own.discards && translucent), does(Tested, surface.alphaTest != Comparison::Always);
+    const int strength = ink.blend == Blend::Copy ? 255 : int(ink.strength);
+    translucent |= strength != 255 || mesh.opacity != 1;
+    const bool covers = inMap || (ink.blend == Blend::Mix && !translucent);  // drawn faster without a blend
+
+    gpu::Program* program = FindProgram(task);
+    gpu::Buffer *vertices = Update(*mesh.vertices), *indices = mesh.indices ? Update(*mesh.indices) : nullptr;
+    if (!program || !vertices || (mesh.indices && !indices)) return;  // the log has told why
+
+    Matrix4 place = mesh.texturePlace ? *mesh.texturePlace : Matrix4();
+    place.rows[0][0] *= surface.texture.scale.x, place.rows[1][1] *= surface.texture.scale.y;
+    const auto column = [&place](size_t c) -> Four {
+        return {place.rows[0][c], place.rows[1][c], place.rows[2][c], place.rows[3][c]};
+    };
+    const int passes = int(surface.alphaTest) - 1;  // a bit each for less, equal and greater
+    const auto part = [](int value) { return float(value) / 255; };
+    const Color fog = row.fog == BlendRow::Black   ? Color{}
+                      : row.fog == BlendRow::White ? Color{255, 255, 255}
+                                                   : view.fog.color;
+    SurfaceValues values = {
+        .diffuse = surface.diffuse,
+        .specular = surface.specular,
+        .ambient = surface.ambient,
+        .emissive = surface.emissive,
+        .bright = {part(ink.bright[0]), part(ink.bright[1]), part(ink.bright[2]), mesh.opacity * part(strength)},
+        .added = {part(surface.added[0]), part(surface.added[1]), part(surface.added[2]),
+                  std::max(surface.power, 1e-11f)},
+        .fogColor = {part(fog.red), part(fog.green), part(fog.blue), mesh.outline},
+        .outlineColor = surface.outlineColor,
+        .own = surface.own,
+        .placeU = column(0),
+        .placeV = column(1),
+        .tested = {float(passes & 1), float(passes >> 1 & 1), float(passes >> 2 & 1), float(surface.alphaReference)},
+        .joins = {float(surface.layer.join), float(surface.toon.join), float(surface.toonShine.join),
+                  float(surface.sphere.join)},
+        .matrixCount = float(mesh.matrices.size()) / float(mesh.copies),
+        .strength = part(strength)};
+    values.outlineColor.alpha = 1;
+    state.scene.Set(0, DescribeScene(view, foggy));
+    state.surface.Set(1, values);
+    SendMatrices(mesh.matrices);
+
+    device.SetBlend(covers ? gpu::BlendState{} : row.state);
+    device.SetDepth({surface.depthTest || inMap, surface.depthWrite || inMap,
+                     gpu::Comparison(int(inMap ? Comparison::LessEqual : surface.depthComparison) - 1)});
+    constexpr std::array culls = {gpu::Cull::None, gpu::Cull::Back, gpu::Cull::Front};
+    device.SetRaster({.cull = inMap       ? gpu::Cull::None
+                              : isOutline ? gpu::Cull::Front
+                                          : culls[surface.cull],
+                      .wireframe = surface.wireframe,
+                      .depthBias = float(surface.depthBias)});
+    device.SetProgram(program);
+    device.SetVertexBuffer(vertices, GetLayout(mesh.weights));
+    const auto primitive = gpu::Primitive(int(mesh.primitive) - 1);
+    if (!indices) return device.Draw(primitive, mesh.count, mesh.first);
+    device.SetIndexBuffer(indices);
+    device.DrawIndexed(primitive, mesh.count, mesh.first, mesh.copies);
+}
+
+}  // namespace library::hardware

@@ -1,0 +1,180 @@
+// What is seen where meshes, shadows and 2D drawing meet.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+#include "graphics/space.h"
+#include "graphics_test.h"
+#include "support/kept_picture.h"
+
+namespace library {
+namespace {
+
+struct Solid {
+    std::vector<Vertex3D> vertices;
+    std::vector<uint32_t> indices;
+    VertexList3D List() const { return {.vertices = vertices, .indices = indices}; }
+};
+
+// Six sides, each with a normal of its own.
+Solid MakeBox(const VectorD& low, const VectorD& high) {
+    Solid box;
+    for (int axis = 0; axis < 3; ++axis)
+        for (const bool far : {false, true}) {
+            const uint32_t first = uint32_t(box.vertices.size());
+            for (int i = 0; i < 4; ++i) {
+                std::array<bool, 3> up = {};
+                up[size_t(axis)] = far, up[size_t(axis + 1) % 3] = i & 1, up[size_t(axis + 2) % 3] = i & 2;
+                std::array<float, 3> out = {};
+                out[size_t(axis)] = far ? 1.f : -1.f;
+                const VectorD p = {up[0] ? high.x : low.x, up[1] ? high.y : low.y, up[2] ? high.z : low.z};
+                box.vertices.push_back(
+                    {.position = Vector(p), .normal = {out[0], out[1], out[2]}, .place = {i & 1, i >> 1}});
+            }
+            const std::array<uint32_t, 6> corners =
+                far ? std::array<uint32_t, 6>{0, 1, 2, 2, 1, 3} : std::array<uint32_t, 6>{0, 2, 1, 1, 2, 3};
+            for (const uint32_t corner : corners) box.indices.push_back(first + corner);
+        }
+    return box;
+}
+
+Solid MakeBall(const VectorD& middle, double radius) {
+    Solid ball;
+    constexpr uint32_t Rings = 24, Around = 48;
+    for (uint32_t ring = 0; ring <= Rings; ++ring)
+        for (uint32_t i = 0; i <= Around; ++i) {
+            const double height = std::numbers::pi * ring / Rings, turn = 2 * std::numbers::pi * i / Around;
+            const VectorD out = {std::sin(height) * std::cos(turn), std::cos(height),
+                                 std::sin(height) * std::sin(turn)};
+            ball.vertices.push_back({.position = Vector(middle + out * radius),
+                                     .normal = Vector(out),
+                                     .place = {double(i) / Around, double(ring) / Rings}});
+            const uint32_t a = ring * (Around + 1) + i, b = a + Around + 1;
+            if (ring < Rings && i < Around) ball.indices.insert(ball.indices.end(), {a, a + 1, b, b, a + 1, b + 1});
+        }
+    return ball;
+}
+
+class SpaceSeen : public GraphicsTest {};
+
+TEST_F(SpaceSeen, FrontsRunClockwise) {
+    const std::vector<Vertex3D> corners = {
+        {.position = {60, 40, 0}}, {.position = {60, 100, 0}}, {.position = {120, 40, 0}}};
+    const std::vector<uint32_t> front = {0, 1, 2}, back = {0, 2, 1};
+    for (const Surface::Cull cull : {Surface::None, Surface::Back, Surface::Front})
+        for (const bool isFront : {true, false}) {
+            ClearScreen();
+            DrawVertices3D({.vertices = corners, .indices = isFront ? front : back},
+                           {.kind = Surface::Unlit, .cull = cull});
+            EXPECT_EQ(PixelAt(70, 60) != 0, cull != (isFront ? Surface::Front : Surface::Back));
+        }
+}
+
+TEST_F(SpaceSeen, DepthDecidesWhatIsSeen) {
+    // Whatever comes first. A cleared part of the screen forgets it, and 2D drawing lies over all.
+    const auto draw = [](const Solid& solid, const ColorF& color) {
+        DrawVertices3D(solid.List(), {.kind = Surface::Unlit, .diffuse = color});
+    };
+    ClearScreen();
+    draw(MakeBox({60, 40, 0}, {100, 80, 80}), {1, 0, 0, 1});
+    draw(MakeBox({-40, -40, 90}, {200, 160, 95}), {0, 0, 1, 1});
+    EXPECT_EQ(PixelAt(80, 60), 0xFF0000);
+    EXPECT_EQ(PixelAt(50, 60), 0x0000FF);
+    ClearArea({70, 50, 90, 70});
+    DrawBox({0, 0, 10, 10}, {1, 2, 3});
+    draw(MakeBox({-40, -40, 95}, {200, 160, 99}), {0, 1, 0, 1});
+    DrawBox({80, 50, 90, 70}, {1, 2, 3});
+    EXPECT_EQ(PixelAt(75, 60), 0x00FF00);
+    EXPECT_EQ(PixelAt(85, 60), 0x010203);
+    EXPECT_EQ(PixelAt(65, 60), 0xFF0000);
+}
+
+// A floor pixel is dark exactly when its way to the light meets the box.
+TEST_F(SpaceSeen, ShadowsFallWhereTheLightIsHidden) {
+    const VectorD low = {60, 0, 40}, high = {90, 30, 70}, way = {1, -1.5, .5};
+    const Solid floor = MakeBox({0, -1, 0}, {160, 0, 120}), box = MakeBox(low, high);
+    LookupHandle<Light>(GetDefaultLight())->direction = way;
+    SetCameraPosTargetUp({80, 150, -60}, {80, 0, 60});
+    const int map = *MakeShadowMap({1024, 1024});
+    ShadowMap& record = *LookupHandle<ShadowMap>(map);
+    record.direction = way, record.lowest = {0, -1, 0}, record.highest = {160, 40, 120};
+    {
+        const DrawOn shadows(map);
+        DrawVertices3D(floor.List()), DrawVertices3D(box.List());
+    }
+    BindShadowMap(0, map);
+    DrawVertices3D(floor.List());
+
+    const auto isHidden = [&](const VectorD& p) {  // the way back to the light, through each pair of sides
+        double from = 0, to = 1e9;
+        const auto cut = [&](double at, double step, double a, double b) {
+            const double first = (a - at) / step, last = (b - at) / step;
+            from = std::max(from, std::min(first, last)), to = std::min(to, std::max(first, last));
+        };
+        cut(p.x, -way.x, low.x, high.x), cut(p.y, -way.y, low.y, high.y), cut(p.z, -way.z, low.z, high.z);
+        return from < to;
+    };
+    const BaseImage screen = ReadScreen();
+    std::array<int, 2> seen = {};
+    for (int y = 1; y < Height - 1; ++y)
+        for (int x = 1; x < Width - 1; ++x) {
+            const auto floorAt = [](double x, double y) {  // where the pixel's ray meets y = 0
+                const VectorD a = *ProjectScreenToWorldD({x, y, 0}), b = *ProjectScreenToWorldD({x, y, .5});
+                return a + (b - a) * (a.y / (a.y - b.y));
+            };
+            int hidden = 0, inside = 0;
+            for (int i = 0; i < 9; ++i) {
+                const VectorD p = floorAt(x - .5 + i % 3, y - .5 + i / 3);
+                hidden += isHidden(p);
+                inside += p.x > 1 && p.x < 159 && p.z > 1 && p.z < 119;
+            }
+            if (inside < 9 || (hidden && hidden < 9)) continue;  // a rim
+            const bool dark = (screen.Row<uint32_t>(y)[x] & 0xFF) < 40;
+            ASSERT_EQ(dark, hidden == 9) << x << " " << y;
+            ++seen[dark];
+        }
+    EXPECT_GT(seen[0], 3000);
+    EXPECT_GT(seen[1], 300);
+}
+
+// Balls in each kind of surface on a floor, in fog, with 2D drawing below and above.
+TEST_F(SpaceSeen, LooksAsItWasKept) {
+    ChangeScreenMode(320, 240, 32, 0);
+    const int tiles = MakeGraph(64, 64, [](int x, int y) { return (x < 32) == (y < 32) ? 0xFF907050 : 0xFFD0C0A0; });
+    const int sky =
+        MakeGraph(64, 64, [](int x, int y) { return 0xFF203040 + uint32_t(y < 30 ? 0xA0A0B0 - y * 0x010102 : x / 2); });
+    const VectorD way = {1, -1.2, .8};
+    *LookupHandle<Light>(GetDefaultLight()) = {.kind = Light::Directional, .direction = way};
+    const auto ball = [](double x, double z) { return MakeBall({x, 30, z}, 30); };
+    const std::array balls = {ball(-75, 0), ball(0, 0), ball(75, 0), ball(-40, 120), ball(60, 160)};
+    const ColorF shine = {.6f, .6f, .6f, 1}, dim = {.3f, .3f, .3f, 1};
+    const Surface surfaces[] = {
+        {.diffuse = {1, .3f, .2f, 1}, .specular = shine, .ambient = dim},
+        {.kind = Surface::Toon, .diffuse = {.3f, .6f, 1, 1}, .specular = shine, .ambient = dim, .power = 8},
+        {.diffuse = {.8f, 1, .9f, .35f}, .specular = {1, 1, 1, 1}, .ambient = dim, .power = 60},
+        {.diffuse = {.9f, .8f, .2f, 1}, .ambient = dim, .texture = {.graph = tiles, .scale = {8, 4}}},
+        {.kind = Surface::ToonSphere, .ambient = dim, .sphere = {.graph = sky}},
+    };
+    const Solid floor = MakeBox({-400, -10, -200}, {400, 0, 1500});
+
+    const int map = *MakeShadowMap({1024, 1024});
+    ShadowMap& record = *LookupHandle<ShadowMap>(map);
+    record.direction = way, record.lowest = {-120, 0, -60}, record.highest = {220, 60, 300};
+    {
+        const DrawOn shadows(map);
+        for (size_t i = 0; i < balls.size(); ++i) DrawVertices3D(balls[i].List(), surfaces[i]);
+    }
+    BindShadowMap(0, map);
+    for (int y = 0; y < 240; ++y) DrawBox({0, y, 320, y + 1}, {uint8_t(90 + y / 2), uint8_t(140 + y / 3), 230});
+    SetCameraPosTargetUp({0, 120, -230}, {0, 20, 40});
+    SetFog({.enabled = true, .color = {170, 190, 230}, .start = 250, .end = 1200});
+    DrawVertices3D(floor.List(), {.ambient = dim, .texture = {.graph = tiles, .scale = {24, 12}}});
+    for (const size_t i : {4, 3, 1, 0, 2}) DrawVertices3D(balls[i].List(), surfaces[i]);
+    DrawBox({10, 200, 310, 230}, {0, 0, 0}, {.strength = 140});
+    DrawFrame({10, 200, 310, 230}, {255, 255, 255});
+    support::ExpectAsKept("space", ReadScreen({320, 240}));
+}
+
+}  // namespace
+}  // namespace library

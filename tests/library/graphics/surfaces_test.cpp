@@ -1,0 +1,270 @@
+// Each pixel of a wall beside the same in plain numbers. The first camera of a screen shows the plane z = 0 pixel for
+// pixel, so that the places of a wall there are those of its pixels.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+#include "graphics/space.h"
+#include "graphics_test.h"
+
+namespace library {
+namespace {
+
+using Three = VectorD;
+Three Times(const Three& a, const Three& b) { return {a.x * b.x, a.y * b.y, a.z * b.z}; }
+Three ColorOf(const ColorF& c) { return {c.red, c.green, c.blue}; }
+Three Map(const Three& v, auto change) { return {change(v.x), change(v.y), change(v.z)}; }
+double Strongest(const Three& v) { return std::max({v.x, v.y, v.z}); }
+Three Full(const Three& v) {
+    const double high = Strongest(v);
+    return high - std::min({v.x, v.y, v.z}) < 1e-5 ? Three{1, 1, 1} : v * (1 / high);
+}
+double Cut(double value) { return std::clamp(value, 0., 1.); }
+Three Steps(double value) {
+    const double step = std::min(std::floor(value * 4), 3.) / 3;
+    return {step, step, step};
+}
+Three JoinColors(Join how, const Three& below, const Three& above, double alpha) {
+    switch (how) {
+        case Join::Add: return below + above;
+        case Join::Multiply: return Times(below, above);
+        case Join::MultiplyTwice: return Times(below, above) * 2;
+        default: return below * (1 - alpha) + above * alpha;
+    }
+}
+
+struct Wall {
+    std::vector<Light> lights;
+    Fog fog;
+    Surface surface;
+    // Pictures of one colour each.
+    struct Picture {
+        SurfaceTexture Surface::*texture;
+        Color color;
+        Join join = Join::Over;
+    };
+    std::vector<Picture> pictures;
+    Color below = {40, 80, 120};  // what the screen has before
+};
+
+// What the surface's formulas make of the place, over the screen's colour. Empty: nothing is drawn.
+std::optional<Three> Paint(const Wall& wall, const Three& place) {
+    const auto picture = [&](SurfaceTexture Surface::*texture) -> const Wall::Picture* {
+        const auto found = std::ranges::find(wall.pictures, texture, &Wall::Picture::texture);
+        return found == wall.pictures.end() ? nullptr : &*found;
+    };
+    const auto colorOf = [](const Wall::Picture& p) {
+        return Three{double(p.color.red), double(p.color.green), double(p.color.blue)} * (1 / 255.);
+    };
+    const auto join = [&](Three& color, SurfaceTexture Surface::*texture) {
+        if (const auto* p = picture(texture)) color = JoinColors(p->join, color, colorOf(*p), p->color.alpha / 255.);
+    };
+    const Surface& s = wall.surface;
+    Three t = {1, 1, 1}, n = {0, 0, -1};
+    double alpha = s.diffuse.alpha * s.ink.strength / 255;
+    if (const auto* p = picture(&Surface::texture)) t = colorOf(*p), alpha *= p->color.alpha / 255.;
+    join(t, &Surface::layer);
+    if (const auto* p = picture(&Surface::normals)) {  // tangent: x, binormal: y
+        const Three bump = colorOf(*p) * 2 - Three{1, 1, 1};
+        n = Normalize(Three{bump.x, bump.y, -bump.z});
+    }
+    const Three D = ColorOf(s.diffuse), S = ColorOf(s.specular), v = Normalize(place * -1);
+    Three around = ColorOf(s.emissive), light, high, all, c;
+    double amount = 0;
+    for (const Light& l : wall.lights) {
+        Three w = Normalize(l.direction);
+        double k = 1;
+        if (l.kind != Light::Directional) {
+            const Three eye = {Width / 2., Height / 2., -(Height / 2 / 0.57735026)}, way = place - (l.position - eye);
+            const double d = std::sqrt(Dot(way, way));
+            if (l.kind == Light::Spot) {
+                const double outer = std::cos(l.outerCone / 2), inner = std::cos(l.innerCone / 2);
+                const double fading = std::abs(inner - outer) < 1e-7 ? 1e-5 : inner - outer;
+                k = std::pow(Cut((Dot(w, way * (1 / d)) - outer) / fading), l.falloff);
+            }
+            w = way * (1 / d);
+            k *= d > l.range ? 0 : 1 / (l.attenuation[0] + l.attenuation[1] * d + l.attenuation[2] * d * d);
+        }
+        const double facing = std::max(-Dot(w, n), 0.) * k;
+        around = around + Times(ColorOf(s.ambient), ColorOf(l.ambient)) * k;
+        light = light + ColorOf(l.diffuse) * facing, all = all + ColorOf(l.diffuse), amount += facing;
+        high = high + ColorOf(l.specular) * (std::pow(std::max(Dot(Normalize(v - w), n), 0.), s.power) * k);
+    }
+    const auto upToOne = [](double value) { return std::min(value, 1.); };
+    switch (s.kind) {
+        case Surface::Plain: c = Times(t, Map(Times(D, light) + around, upToOne)) + Times(high, S); break;
+        case Surface::Toon:
+            c = Times(Times(t, D), Full(light));
+            picture(&Surface::toon) ? join(c, &Surface::toon) : void(c = Times(c, Steps(Strongest(light + around))));
+            c = c + Times(Times(Steps(Strongest(high)), S), Full(high));
+            break;
+        case Surface::ToonSphere:
+            c = Times(t, Map(Times(D, all) + around, upToOne));
+            join(c, &Surface::sphere), join(c, &Surface::toon);
+            c = c + Times(high, S);
+            break;
+        case Surface::Unlit: c = Times(t, D);
+    }
+
+    const double beyond = std::floor(alpha * 255 + .5) - s.alphaReference;
+    const int passes = int(s.alphaTest) - 1;
+    if (!(passes & (beyond < 0 ? 1 : beyond == 0 ? 2 : 4))) return {};
+    const Three below = Three{double(wall.below.red), double(wall.below.green), double(wall.below.blue)} * (1 / 255.);
+    const Blend blend = s.ink.blend;
+    if (blend == Blend::Inverted) c = Three{1, 1, 1} - c;
+    c = {Cut(c.x * s.ink.bright[0] / 255 + s.added[0] / 255.), Cut(c.y * s.ink.bright[1] / 255 + s.added[1] / 255.),
+         Cut(c.z * s.ink.bright[2] / 255 + s.added[2] / 255.)};
+    if (wall.fog.enabled && s.kind != Surface::Unlit) {
+        const Fog& fog = wall.fog;
+        const double thick = fog.density * place.z;
+        const double f = fog.kind == Fog::Linear        ? Cut((fog.end - place.z) / (fog.end - fog.start))
+                         : fog.kind == Fog::Exponential ? std::exp(-thick)
+                                                        : std::exp(-thick * thick);
+        Three far = Three{double(fog.color.red), double(fog.color.green), double(fog.color.blue)} * (1 / 255.);
+        if (blend == Blend::Add || blend == Blend::Subtract) far = {};
+        if (blend == Blend::Multiply || blend == Blend::Fade) far = {1, 1, 1};
+        c = c * f + far * (1 - f);
+    }
+    switch (blend) {
+        case Blend::Copy:
+        case Blend::Replace: return c;
+        case Blend::Add: return Map(below + c * alpha, Cut);
+        case Blend::Subtract: return Map(below - c * alpha, Cut);
+        case Blend::Multiply: return Times(below, c);
+        case Blend::Fade: return Times(below, Three{1, 1, 1} + (c - Three{1, 1, 1}) * alpha);
+        default: return c * alpha + below * (1 - alpha);
+    }
+}
+
+class Walls : public GraphicsTest {
+protected:
+    void Check(Wall wall, int line = __builtin_LINE()) {
+        SCOPED_TRACE(line);
+        DiscardAllLights();
+        LookupHandle<Light>(GetDefaultLight())->enabled = false;
+        for (const Light& light : wall.lights) MakeLight(light);
+        SetFog(wall.fog);
+        std::vector<int> graphs;
+        for (const Wall::Picture& p : wall.pictures) {
+            graphs.push_back(MakeGraph(2, 2, [&](int, int) { return ToARGB(p.color); }));
+            wall.surface.*p.texture = {.graph = graphs.back(), .join = p.join};
+        }
+        ClearScreen();
+        DrawBox({0, 0, Width, Height}, wall.below);
+        std::vector<Vertex3D> corners(4);
+        for (size_t i = 0; i < 4; ++i)
+            corners[i] = {.position = {i % 2 ? float(Width) : 0, i < 2 ? float(Height) : 0, 0},
+                          .normal = {0, 0, -1},
+                          .tangent = {1, 0, 0},
+                          .binormal = {0, 1, 0},
+                          .place = {i % 2, i / 2}};
+        DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, wall.surface);
+
+        const BaseImage screen = ReadScreen();
+        int worst = 0;
+        for (int y = 0; y < Height; y += 3)
+            for (int x = y % 2; x < Width; x += 3) {
+                // In the camera's space, whose middle is that of the screen.
+                const Three place = {x + .5 - Width / 2., Height / 2. - y - .5, Height / 2 / 0.57735026};
+                const auto wanted = Paint(wall, place);
+                const Color is = FromARGB(screen.Row<uint32_t>(y)[x]);
+                const std::array<double, 3> color =
+                    wanted ? std::array{wanted->x * 255, wanted->y * 255, wanted->z * 255}
+                           : std::array<double, 3>{double(wall.below.red), double(wall.below.green),
+                                                   double(wall.below.blue)};
+                const std::array seen = {is.red, is.green, is.blue};
+                for (size_t i = 0; i < 3; ++i) worst = std::max(worst, int(std::abs(seen[i] - color[i]) + .499));
+            }
+        EXPECT_LE(worst, 1) << std::hex << screen.Row<uint32_t>(60)[80];
+        for (const int graph : graphs) DeleteHandle(graph);
+    }
+};
+
+const Light Lamp = {.position = {50, 70, -40}, .diffuse = {1, .8f, .5f, 1}, .attenuation = {.5f, .01f, .0002f}};
+const Light Sun = {.kind = Light::Directional, .direction = {.3, -.4, 1}, .diffuse = {.5f, .6f, .7f, 1}};
+const Light Beam = {.kind = Light::Spot,
+                    .position = {100, 50, -60},
+                    .direction = {.2, 0, 1},
+                    .specular = {.5f, 1, .5f, 1},
+                    .attenuation = {1},
+                    .innerCone = .5f,
+                    .outerCone = 1.2f,
+                    .falloff = 1.5f};
+const Surface Glossy = {.diffuse = {.8f, .7f, .9f, 1},
+                        .specular = {.6f, .5f, .4f, 1},
+                        .ambient = {.5f, .5f, .5f, 1},
+                        .emissive = {.05f, .1f, 0, 1}};
+Surface With(Surface surface, auto change) {
+    change(surface);
+    return surface;
+}
+
+TEST_F(Walls, AreLitAsTheirFormulasSay) {
+    Light near = Lamp;
+    near.range = 60;
+    Light sharp = Beam;
+    sharp.innerCone = sharp.outerCone;
+    const struct {
+        const char* name;
+        std::vector<Light> lights;
+    } cases[] = {{"none", {}},     {"sun", {Sun}},   {"lamp", {Lamp}},
+                 {"near", {near}}, {"beam", {Beam}}, {"all", {Sun, Beam, Lamp, Sun, Lamp, Beam}}};
+    for (const auto& c : cases)
+        for (const Surface::Kind kind : {Surface::Plain, Surface::Toon, Surface::ToonSphere, Surface::Unlit}) {
+            if (kind == Surface::Toon) continue;  // steps have edges: below
+            SCOPED_TRACE(testing::Message() << c.name << " " << int(kind));
+            Check({.lights = c.lights, .surface = With(Glossy, [&](Surface& s) { s.kind = kind; })});
+        }
+}
+
+TEST_F(Walls, FadeIntoFog) {
+    for (const Fog& fog : {Fog{.enabled = true, .color = {200, 100, 50}, .start = 50, .end = 200},
+                           Fog{.enabled = true, .kind = Fog::Exponential, .density = .01f},
+                           Fog{.enabled = true, .kind = Fog::SquaredExponential, .density = .006f}})
+        for (const Blend blend : {Blend::Mix, Blend::Add, Blend::Multiply})
+            Check({.lights = {Sun}, .fog = fog, .surface = With(Glossy, [&](Surface& s) { s.ink.blend = blend; })});
+}
+
+TEST_F(Walls, JoinTheirPictures) {
+    const Color red = {200, 100, 50, 180}, grey = {140, 120, 100, 128};
+    for (const Join join : {Join::Over, Join::Add, Join::Multiply, Join::MultiplyTwice}) {
+        SCOPED_TRACE(int(join));
+        Check({.lights = {Sun},
+               .surface = Glossy,
+               .pictures = {{&Surface::texture, {100, 200, 150}}, {&Surface::layer, red, join}}});
+        Check({.lights = {Sun},
+               .surface = With(Glossy, [](Surface& s) { s.kind = Surface::ToonSphere; }),
+               .pictures = {{&Surface::toon, red, join}, {&Surface::sphere, grey, join}}});
+        Check({.lights = {Sun},
+               .surface = With(Glossy, [](Surface& s) { s.kind = Surface::Toon, s.specular = {}; }),
+               .pictures = {{&Surface::toon, red, join}}});
+    }
+    Check({.lights = {Sun, Lamp}, .surface = Glossy, .pictures = {{&Surface::normals, {160, 90, 230}}}});
+}
+
+TEST_F(Walls, MeetTheScreenAsTheirInkSays) {
+    for (const Blend blend : {Blend::Copy, Blend::Mix, Blend::Add, Blend::Subtract, Blend::Multiply, Blend::Inverted,
+                              Blend::Fade, Blend::Replace})
+        for (const int strength : {255, 100}) {
+            SCOPED_TRACE(testing::Message() << int(blend) << " " << strength);
+            Check({.lights = {Sun},
+                   .surface = With(Glossy,
+                                   [&](Surface& s) {
+                                       s.ink = {.blend = blend, .strength = strength, .bright = {255, 200, 100}};
+                                       s.added = {20, -30, 0};
+                                   }),
+                   .pictures = {{&Surface::texture, {250, 200, 150, 200}}}});
+        }
+    for (int test = 1; test <= 8; ++test)
+        for (const int alpha : {99, 100, 101})
+            Check({.surface = With(Glossy,
+                                   [&](Surface& s) {
+                                       s.kind = Surface::Unlit;
+                                       s.alphaTest = Comparison(test), s.alphaReference = 100;
+                                   }),
+                   .pictures = {{&Surface::texture, {250, 200, 150, uint8_t(alpha)}}}});
+}
+
+}  // namespace
+}  // namespace library

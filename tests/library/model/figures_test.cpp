@@ -1,0 +1,150 @@
+// Models as the graphics device shows them.
+#include <cmath>
+#include <numbers>
+
+#include "library/graphics/graphics_test.h"
+#include "model/models.h"
+#include "support/kept_picture.h"
+
+namespace library {
+namespace {
+
+class Figures : public GraphicsTest {
+protected:
+    void SetUp() override {
+        GraphicsTest::SetUp();
+        InitModels();
+        ChangeScreenMode(320, 240, 32, 0);
+        LookupHandle<Light>(GetDefaultLight())->direction = {1, -1, 1.5};
+    }
+    void TearDown() override {
+        TerminateModels();
+        GraphicsTest::TearDown();
+    }
+};
+
+Matrix4D Moved(double x, double y, double z) { return {{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {x, y, z, 1}}}}; }
+Matrix4D TurnedAboutZ(double angle) {
+    const double c = std::cos(angle), s = std::sin(angle);
+    return {{{{c, s, 0, 0}, {-s, c, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}}};
+}
+
+// A round body from y = 0 up to the height, as thick as `radius(0 to 1)` says.
+ModelMeshBase Turn(double height, auto radius) {
+    ModelMeshBase mesh;
+    constexpr int Rings = 24, Around = 32;
+    for (int ring = 0; ring <= Rings; ++ring)
+        for (int i = 0; i <= Around; ++i) {
+            const double part = double(ring) / Rings, turn = 2 * std::numbers::pi * i / Around;
+            const double slope = (radius(std::min(part + .01, 1.)) - radius(std::max(part - .01, 0.))) / (.02 * height);
+            const double x = std::cos(turn), z = std::sin(turn);
+            mesh.vertices.push_back({.position = Vector(VectorD{x * radius(part), height * part, z * radius(part)}),
+                                     .normal = Vector(Normalize(VectorD{x, -slope, z}))});
+            const uint32_t a = uint32_t(ring * (Around + 1) + i), b = a + Around + 1;
+            if (ring < Rings && i < Around)
+                for (const uint32_t corner : {a, b, a + 1, a + 1, b, b + 1}) mesh.indices.push_back(corner);
+        }
+    return mesh;
+}
+
+// A body that bends in its middle, and a head that goes with its upper half.
+ModelBase MakeFigure(int weightsEach) {
+    ModelBase base = {.frames = {{}, {.parent = 0, .place = Moved(0, 40, 0)}, {.parent = 1, .place = Moved(0, 42, 0)}}};
+    const auto round = [](double part) { return std::sqrt(std::max(part * (1 - part), 0.)) * 2; };
+    base.meshes = {Turn(80, [&](double part) { return 16 * std::pow(round(part), .5) * (1.2 - part * .5); }),
+                   Turn(30, [&](double part) { return 15 * round(part); })};
+    ModelMeshBase &body = base.meshes[0], &head = base.meshes[1];
+    head.frame = 2, head.material = 1;
+    body.bones = {{}, {.frame = 1, .toFrame = Moved(0, -40, 0)}};
+    for (const Vertex3D& vertex : body.vertices) {
+        const float upper = std::clamp((vertex.position.y - 25) / 30, 0.f, 1.f);
+        const size_t first = body.weights.size();
+        body.weights.resize(first + size_t(weightsEach));
+        body.weights[first] = {0, 1 - upper}, body.weights[first + size_t(weightsEach) - 1] = {1, upper};
+    }
+    const Surface coat = {.kind = Surface::Toon,
+                          .diffuse = {.9f, .4f, .3f, 1},
+                          .ambient = {1, 1, 1, 1},
+                          .outline = .4f,
+                          .outlineDots = 1.5f};
+    base.materials = {coat, coat};
+    base.materials[1].diffuse = {1, .85f, .7f, 1};
+    ModelShapeBase belly;
+    for (size_t i = 0; i < body.vertices.size(); ++i) {
+        const Vector p = body.vertices[i].position;
+        const float out = std::max(0.f, 1 - std::abs(p.y - 25) / 20) * .8f;
+        belly.offsets.push_back({.vertex = int(i), .offset = {p.x * out, 0, p.z * out}});
+    }
+    base.shapes = {belly};
+    return base;
+}
+
+TEST_F(Figures, LookAsTheyWereKept) {
+    const int base = *MakeModelBase(MakeFigure(2));
+    std::array<int, 3> figures;
+    for (size_t i = 0; i < 3; ++i) {
+        figures[i] = *MakeModel(base);
+        LookupHandle<Model>(figures[i])->place = Moved(70 + double(i) * 90, 70, 0);
+    }
+    Model &bent = *LookupHandle<Model>(figures[0]), &round = *LookupHandle<Model>(figures[1]);
+    bent.frames[1].place = MultiplyMatrix(TurnedAboutZ(.7), bent.frames[1].place);
+    round.shapeRates = {1}, round.look.diffuse = {.5f, 1, .6f, 1};
+    LookupHandle<Model>(figures[2])->look.opacity = .5f;
+    for (int i = 0; i < 8; ++i)
+        DrawBox({0, i * 30, 320, i * 30 + 30}, i % 2 ? Color{90, 140, 180} : Color{200, 210, 190});
+    for (const int figure : figures) DrawModel(figure);
+    support::ExpectAsKept("figures", ReadScreen({320, 240}));
+}
+
+// Whether the device or the processor bends them.
+TEST_F(Figures, BendAlikeWithManyBones) {
+    std::array<BaseImage, 3> seen;
+    for (const size_t i : {0, 1, 2}) {
+        const int figure = *MakeModel(*MakeModelBase(MakeFigure(std::array{3, 7, 11}[i])));
+        Model& model = *LookupHandle<Model>(figure);
+        model.place = Moved(160, 60, 0), model.shapeRates = {.7f};
+        model.frames[1].place = MultiplyMatrix(TurnedAboutZ(-.8), model.frames[1].place);
+        ClearScreen();
+        DrawModel(figure);
+        seen[i] = ReadScreen({320, 240});
+    }
+    for (const size_t other : {1, 2}) {
+        int different = 0;  // at the rims of steps and outlines, where roundings count
+        for (int y = 0; y < 240; ++y)
+            for (int x = 0; x < 320; ++x)
+                different += std::abs(int(seen[0].At(x, y)[2]) - int(seen[other].At(x, y)[2])) > 2;
+        EXPECT_LE(different, 20);
+    }
+}
+
+TEST_F(Figures, CopiesLookLikeSingleDraws) {
+    const int base =
+        *MakeModelBase({.frames = {{}}, .materials = {{}}, .meshes = {Turn(3, [](double) { return 1.; })}});
+    const int figure = *MakeModel(base);
+    Model& model = *LookupHandle<Model>(figure);
+    std::array<BaseImage, 2> seen;
+    for (const bool copied : {false, true}) {
+        ClearScreen();
+        for (int i = 0; i < 3000; ++i) {
+            const Matrix4D place = Moved(i % 60 * 5 + 10, i / 60 * 4 + 20, i % 7);
+            if (copied) {
+                model.copies.push_back(place);
+            } else {
+                model.place = place;
+                DrawModel(figure);
+            }
+        }
+        if (copied) DrawModel(figure);
+        seen[copied] = ReadScreen({320, 240});
+    }
+    int pixels = 0;
+    for (int y = 0; y < 240; ++y)
+        for (int x = 0; x < 320; ++x) {
+            ASSERT_EQ(seen[0].Row<uint32_t>(y)[x], seen[1].Row<uint32_t>(y)[x]);
+            pixels += seen[0].At(x, y)[2] > 50;
+        }
+    EXPECT_GT(pixels, 9000);
+}
+
+}  // namespace
+}  // namespace library

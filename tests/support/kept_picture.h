@@ -1,0 +1,33 @@
+// Pictures beside those that are kept with the tests, in the folder PICTURES. A test that fails writes what it saw
+// beside the test programs: when that is right, it becomes the kept picture.
+#pragma once
+#include <cstdlib>
+#include <string>
+
+#include "image/image_file.h"
+#include "support/support.h"
+
+namespace support {
+
+// Fonts may be hinted, and edges fall, a little differently elsewhere: a few pixels count for nothing.
+inline void ExpectAsKept(const std::string& name, const library::ImageView& seen) {
+    const std::string file = ReadText(PICTURES "/" + name + ".png");
+    const auto kept = library::LoadBaseImage(Bytes(file));
+    library::BaseImage wanted = library::MakeBaseImage(seen.width, seen.height, library::XRGB32);
+    library::BaseImage is = library::MakeBaseImage(seen.width, seen.height, library::XRGB32);
+    int different = seen.width * seen.height;
+    if (kept && kept->width == seen.width && kept->height == seen.height) {
+        library::BltWholeBaseImage(*kept, wanted), library::BltWholeBaseImage(seen, is);
+        different = 0;
+        for (int y = 0; y < seen.height; ++y)
+            for (int x = 0; x < seen.width; ++x) {
+                bool differs = false;
+                for (int i = 0; i < 3; ++i) differs |= std::abs(int(is.At(x, y)[i]) - int(wanted.At(x, y)[i])) > 32;
+                different += differs;
+            }
+    }
+    if (different > 40) library::WriteBaseImageAsPNG(name + ".png", seen, 9);
+    EXPECT_LE(different, 40) << "see " << name << ".png";
+}
+
+}  // namespace support
