@@ -54,6 +54,7 @@ struct Graph {
 
 struct MeshDraw;  // mesh.h
 struct SceneView;
+struct Shader;
 struct Surface;  // space.h
 
 struct BackEnd {
@@ -94,6 +95,9 @@ struct BackEnd {
     // Whatever waits of the draws above goes first. Null: nothing is seen in space.
     void (*renderMesh)(const MeshDraw& mesh, const Surface& surface, const SceneView& view) = nullptr;
     void (*clearDepth)(Rect area) = nullptr;  // of what is drawn on
+    // With renderMesh there are also these.
+    Result<void> (*checkShader)(const Shader& shader) = nullptr;
+    int (*countTargets)() = nullptr;  // that a shader writes at once
 
     // The full-screen mask, one byte a pixel: masked draws leave alone what is not 0. It has changed in this area.
     // Null: there is none.

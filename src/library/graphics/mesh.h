@@ -4,8 +4,10 @@
 #include <cstddef>
 #include <memory>
 #include <span>
+#include <string>
 #include <vector>
 
+#include "graphics/shaders.h"
 #include "graphics/space.h"
 
 namespace platform::gpu {
@@ -14,6 +16,8 @@ struct Texture;
 }  // namespace platform::gpu
 
 namespace library {
+
+struct Graph;
 
 // Vertices or indices. The device gets what has changed with the next draw.
 struct MeshBuffer {
@@ -27,6 +31,21 @@ struct MeshBuffer {
         changedFrom = changedFrom == changedTo ? first : std::min(changedFrom, first);
         changedTo = std::max(changedTo, first + from.size());
     }
+    // False: it ends before that.
+    bool Has(int first, size_t count, size_t size = 1) const {
+        const size_t all = bytes.size() / size;
+        return first >= 0 && size_t(first) <= all && count <= all - size_t(first);
+    }
+};
+
+struct Shader {
+    static constexpr HandleType Type = HandleType::Shader;
+    ShaderKind kind = ShaderKind::Vertex;
+    std::string source;
+};
+struct ShaderConstants {
+    static constexpr HandleType Type = HandleType::ShaderConstantBuffer;
+    MeshBuffer data;
 };
 
 constexpr int MostMatrices = 340;  // at once
@@ -55,6 +74,7 @@ struct SceneView {
     std::array<ShadowMap*, 3> shadows = {};  // null: none
     std::array<Matrix4D, 3> toShadow;        // from the camera's space to a place in the map from 0 to 1, and depth
     ShadowMap* into = nullptr;               // the map that is drawn on
+    std::span<Graph* const> furtherTargets;  // of the program's pixel shader
 };
 
 struct ShadowTexture {

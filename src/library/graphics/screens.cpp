@@ -66,6 +66,7 @@ int InitGraphics() {
     InitSoftImages();
     InitMasks();
     InitSpace();
+    InitShaders();
 
     constexpr std::pair<GraphicsApiType, const BackEnd*> ways[] = {{GraphicsApiType::Direct3D11, &D3D11BackEnd},
                                                                    {GraphicsApiType::Direct3D9, &D3D9BackEnd},
@@ -89,6 +90,7 @@ int InitGraphics() {
 int TerminateGraphics() {
     if (graphics.models.deleteAll) graphics.models.deleteAll();
     TerminateMasks();
+    TerminateShaders();
     TerminateSpace();
     TerminateHandleType(HandleType::SoftImage);
     if (graphics.backEnd) SetDrawScreen(BackScreen);

@@ -238,7 +238,8 @@ void RenderMesh(const MeshDraw& mesh, const Surface& surface) {
                       .toTarget = mesh.pixels ? toWhole : MultiplyMatrix(GetCameraToScreen(camera), toWhole),
                       .lighting = space.lighting,
                       .fog = space.fog,
-                      .into = into};
+                      .into = into,
+                      .furtherTargets = FindFurtherTargets()};
     if (!into && !mesh.pixels && surface.kind != Surface::Unlit && space.lighting) TakeLights(view), TakeShadows(view);
     graphics.backEnd->renderMesh(mesh, surface, view);
 }
@@ -305,8 +306,7 @@ static Result<int> MakeBuffer(int count) {
 template <class Element>
 static Result<void> Write(MeshBuffer* buffer, int first, std::span<const Element> elements) {
     if (!buffer) return Report({"The buffer is gone"});
-    const size_t all = buffer->bytes.size() / sizeof(Element);
-    if (first < 0 || size_t(first) > all || elements.size() > all - size_t(first))
+    if (!buffer->Has(first, elements.size(), sizeof(Element)))
         return Report({"The buffer ends before what is written"});
     buffer->Write(size_t(first) * sizeof(Element), std::as_bytes(elements));
     return {};

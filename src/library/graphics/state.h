@@ -34,7 +34,10 @@ void TerminateMasks();
 void FitMaskToTarget();  // it grows with what is drawn on
 void InitSpace();
 void TerminateSpace();
-void ClearShadowMap(int map);  // anything else is left alone
+void InitShaders();
+void TerminateShaders();
+std::span<Graph* const> FindFurtherTargets();  // those of BindRenderTarget that go with the draw screen
+void ClearShadowMap(int map);                  // anything else is left alone
 
 // Logs why a public call has failed, and hands it on.
 Fault Report(Fault fault);

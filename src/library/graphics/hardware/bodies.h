@@ -34,6 +34,8 @@ constexpr BackEnd SharedBodies = {
 
     .renderMesh = RenderMesh,
     .clearDepth = ClearDepth,
+    .checkShader = CheckShader,
+    .countTargets = CountTargets,
 
     .setMask = SetMask,
 };

@@ -77,7 +77,8 @@ static std::string Define(std::string_view keys) {
 }
 static gpu::Program* Link(std::string name, std::string_view vertex, std::string_view pixel) {
     auto program = state.device->CreateProgram(vertex, pixel);
-    if (!program) LogFormat("シェーダーの作成に失敗しました %s\n%s", name, state.device->messages);
+    const std::string_view keys = std::string_view(name).substr(0, name.find('\n'));  // not what a program wrote itself
+    if (!program) LogFormat("シェーダーの作成に失敗しました %s\n%s", keys, state.device->messages);
     return (state.programs[std::move(name)] = std::move(program)).get();
 }
 

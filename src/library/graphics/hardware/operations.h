@@ -35,6 +35,8 @@ void FillQuad(const Corners& corners, Color color, Ink ink);
 
 void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& view);
 void ClearDepth(Rect area);
+Result<void> CheckShader(const Shader& shader);
+int CountTargets();
 void ForgetSpace();  // before the device ends
 
 void SetMask(const ImageView* mask, Rect changed);

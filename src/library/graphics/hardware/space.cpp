@@ -83,15 +83,17 @@ enum Word : uint8_t {
     Strong,
     Faded,
     Premultiplied,
+    Whole,
     WordCount
 };
 constexpr std::array<const char*, WordCount> WordNames = {
-    "DIRECTIONAL", "SPOTS",          "POINTS",   "SHADOWS",      "BONES",  "TOON",     "LIT",
-    "SPECULAR",    "OUTLINE",        "TEXTURED", "LAYERED",      "BUMPED", "SHINY",    "SPHERE",
-    "TOON_MAP",    "TOON_SHINE_MAP", "FOGGY",    "MASKED",       "TESTED", "DISCARDS", "INVERTED",
-    "QUADRUPLE",   "STRONG",         "FADED",    "PREMULTIPLIED"};
+    "DIRECTIONAL", "SPOTS",          "POINTS",   "SHADOWS",       "BONES",  "TOON",     "LIT",
+    "SPECULAR",    "OUTLINE",        "TEXTURED", "LAYERED",       "BUMPED", "SHINY",    "SPHERE",
+    "TOON_MAP",    "TOON_SHINE_MAP", "FOGGY",    "MASKED",        "TESTED", "DISCARDS", "INVERTED",
+    "QUADRUPLE",   "STRONG",         "FADED",    "PREMULTIPLIED", "WHOLE"};
 struct Task {
     std::array<uint8_t, WordCount> words = {};
+    int vertexShader = 0, pixelShader = 0;  // the program's; 0: the library's
     auto operator<=>(const Task&) const = default;
 };
 
@@ -114,13 +116,34 @@ static bool IsGone(const Made& made) {
     return made.deviceNumber != deviceNumber;
 }
 
-static gpu::Program* FindProgram(const Task& task) {
-    const auto [found, isNew] = state.programs.try_emplace(task);
-    if (!isNew) return found->second;
+static gpu::Program* FindProgram(const Task& task, const OwnSources& own) {
     std::string keys = "MATRICES=" + std::to_string(MostMatrices);
     for (size_t i = 0; i < WordCount; ++i)
         if (task.words[i] || i <= Toon) keys += FormatText(" %s=%d", WordNames[i], int(task.words[i]));
-    return found->second = FindSpaceProgram(keys);
+    return FindSpaceProgram(keys, own);
+}
+static gpu::Program* FindProgram(const Task& task) {
+    const auto [found, isNew] = state.programs.try_emplace(task);
+    if (!isNew) return found->second;
+    const auto sourceOf = [](int shader) -> std::string_view {
+        return shader ? LookupHandle<Shader>(shader)->source : std::string_view();
+    };
+    return found->second = FindProgram(task, {sourceOf(task.vertexShader), sourceOf(task.pixelShader)});
+}
+
+// With all that it may name.
+Result<void> CheckShader(const Shader& shader) {
+    Task task;
+    for (const Word word : {Directional, Lit, Specular, Textured, Whole}) task.words[word] = 1;
+    OwnSources own;
+    (shader.kind == ShaderKind::Vertex ? own.vertex : own.pixel) = shader.source;
+    return FindProgram(task, own) ? Result<void>() : Fault{GetDevice()->messages};
+}
+int CountTargets() { return GetDevice()->MaxTargets(); }
+
+static int FindShader(int handle, ShaderKind kind) {
+    const Shader* shader = handle > 0 ? LookupHandle<Shader>(handle) : nullptr;
+    return shader && shader->kind == kind ? handle : 0;
 }
 
 static Four With(const auto& three, float last) {
@@ -292,7 +315,7 @@ void ClearDepth(Rect area) {
 }
 
 // False: the device has no room for what has to be drawn on.
-static bool SetTarget(const SceneView& view) {
+static bool SetTarget(const SceneView& view, bool further) {
     gpu::Device& device = *GetDevice();
     if (view.into) {
         gpu::Texture* depth = TakeShadowDepth(*view.into);
@@ -304,24 +327,43 @@ static bool SetTarget(const SceneView& view) {
     }
     gpu::Texture* depth = TakeDrawDepth();
     if (!depth) return false;
-    const gpu::Surface target = {GetDrawTarget()};
+    std::array<gpu::Surface, 8> targets = {{{GetDrawTarget()}}};
+    size_t count = 1;
+    for (const Graph* graph : view.furtherTargets)
+        if (further) targets[count++] = {TakeOwnTexture(*graph->image)};
     const Point corner = GetDrawCorner();
     const Rect area = Moved(GetDrawSettings().area, corner.x, corner.y);
-    device.SetTargets({&target, 1}, depth);
+    device.SetTargets(std::span(targets).first(count), depth);
     device.SetViewport(AreaAt(corner, graphics.targetSize));
     device.SetScissor(&area);
     return true;
 }
 
+// What a program's own shaders read beside the rest.
+static void SetOwnInputs(const Surface& surface) {
+    gpu::Device& device = *GetDevice();
+    const gpu::Sampler sampler = {.filter = surface.ink.smooth ? gpu::Filter::Linear : gpu::Filter::Point};
+    for (int i = 0; i < 4; ++i) device.SetTexture(11 + i, FindTexture(surface.ownTextures[size_t(i)]), sampler);
+    for (int i = 0; i < 5; ++i)
+        if (ShaderConstants* constants = LookupHandle<ShaderConstants>(surface.ownConstants[size_t(i)]))
+            device.SetConstants(3 + i, Update(constants->data));
+}
+
 void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& view) {
     gpu::Device& device = BeginDirect();
-    if (!SetTarget(view)) return;
     Task task;
     const auto does = [&task](Word word, auto value) { task.words[word] = uint8_t(value); };
     const Ink ink = surface.ink;
     const bool inMap = view.into, isOutline = mesh.outline > 0, plain = mesh.pixels || surface.kind == Surface::Unlit;
     const bool lit = !plain && !isOutline && !inMap && view.lighting;
     const bool foggy = !plain && !inMap && view.fog.enabled;
+    task.vertexShader = FindShader(surface.vertexShader, ShaderKind::Vertex);
+    task.pixelShader = isOutline || inMap ? 0 : FindShader(surface.pixelShader, ShaderKind::Pixel);
+    if (!SetTarget(view, task.pixelShader)) return;
+    if (task.vertexShader || task.pixelShader) {
+        does(Whole, 1);
+        SetOwnInputs(surface);
+    }
 
     // Its pictures, and the light.
     bool translucent = !mesh.opaque;

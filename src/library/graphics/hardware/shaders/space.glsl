@@ -1,7 +1,8 @@
 // Stands before both halves of every program that draws in space, also before a program's own shaders: these may use
 // all of it. Places and directions are in the camera's space.
 //
-// LIT: by DIRECTIONAL, SPOTS and POINTS lights, through SHADOWS shadow maps. BUMPED, LAYERED: see space_pixel.glsl.
+// LIT: by DIRECTIONAL, SPOTS and POINTS lights, through SHADOWS shadow maps. BUMPED, LAYERED: see space_pixel.glsl. WHOLE:
+// a program's own shader takes part, and may read all that runs from corner to corner.
 #ifdef VERTEX
 attribute vec3 input0;
 attribute vec3 input1;
@@ -85,14 +86,17 @@ uniform sampler2D texture15;  // the full-screen mask
 varying vec3 position;
 varying vec4 diffuseColor;
 varying vec2 place;
-#ifdef LIT
+#if defined(LIT) || defined(WHOLE)
 varying vec3 normal;
 varying vec3 specularColor;
 #endif
-#ifdef BUMPED
+#if defined(BUMPED) || defined(WHOLE)
 varying vec3 tangent;
 varying vec3 binormal;
 #endif
-#ifdef LAYERED
+#if defined(LAYERED) || defined(WHOLE)
 varying vec2 layerPlace;
+#endif
+#ifdef WHOLE
+varying vec4 ownColor;  // Vertex3D::own
 #endif

@@ -129,11 +129,7 @@ float clearness() {  // of the fog
     return exp(-(fogKind == 2.0 ? thick * thick : thick));
 }
 
-#ifndef OWN
-void main() {
-#ifdef MASKED
-    if (texture2D(texture15, (gl_FragCoord.xy - targetCorner) * maskPixel).r > 0.0) discard;
-#endif
+vec4 picture() {  // the surface's, joined with its layer
     vec4 pixel = vec4(1.0);
 #ifdef TEXTURED
     pixel = texture2D(texture0, place);
@@ -141,7 +137,13 @@ void main() {
 #ifdef LAYERED
     pixel.rgb = join(pixel.rgb, texture2D(texture7, layerPlace), joins.x);
 #endif
-    pixel = shade(pixel);
+    return pixel;
+}
+
+vec4 finish(vec4 pixel) {  // mask, tests, ink and fog
+#ifdef MASKED
+    if (texture2D(texture15, (gl_FragCoord.xy - targetCorner) * maskPixel).r > 0.0) discard;
+#endif
     pixel.a *= opacity;
 #ifdef DISCARDS
     if (pixel.a < 0.5 / 255.0) discard;
@@ -169,6 +171,9 @@ void main() {
 #ifdef PREMULTIPLIED
     pixel.rgb *= pixel.a;
 #endif
-    result = pixel;
+    return pixel;
 }
+
+#ifndef OWN
+void main() { result = finish(shade(picture())); }
 #endif

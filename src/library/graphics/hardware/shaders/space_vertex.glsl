@@ -45,16 +45,19 @@ void put(vec3 corner) {
     gl_Position = toTarget * vec4(position, 1.0);
     vec4 at = vec4(vertexPlace, 1.0, 1.0);
     place = vec2(dot(at, placeU), dot(at, placeV));
-#ifdef LIT
+#if defined(LIT) || defined(WHOLE)
     normal = toCamera(vertexNormal, 0.0);
     specularColor = specular.rgb * vertexSpecular.rgb;
 #endif
-#ifdef BUMPED
+#if defined(BUMPED) || defined(WHOLE)
     tangent = toCamera(vertexTangent, 0.0);
     binormal = toCamera(vertexBinormal, 0.0);
 #endif
-#ifdef LAYERED
+#if defined(LAYERED) || defined(WHOLE)
     layerPlace = vertexLayerPlace;
+#endif
+#ifdef WHOLE
+    ownColor = vertexOwn;
 #endif
 }
 

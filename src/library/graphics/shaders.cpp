@@ -1,0 +1,81 @@
+#include "graphics/shaders.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "core/text.h"
+#include "graphics/mesh.h"
+#include "graphics/state.h"
+
+namespace library {
+
+constexpr int MostConstants = 16384;  // bytes, on all devices
+static std::array<int, 7> furtherScreens = {};
+
+void InitShaders() {
+    InitHandleType<Shader>(HandleType::Shader, 8192, "Shader");
+    InitHandleType<ShaderConstants>(HandleType::ShaderConstantBuffer, 32768, "ShaderConstantBuffer");
+}
+void TerminateShaders() {
+    TerminateHandleType(HandleType::Shader);
+    TerminateHandleType(HandleType::ShaderConstantBuffer);
+    furtherScreens = {};
+}
+
+Result<int> MakeShader(ShaderKind kind, std::string_view source) {
+    if (!IsSpaceSeen()) return Report({"Shaders need a graphics device"});
+    if (kind != ShaderKind::Vertex && kind != ShaderKind::Pixel) return Report({"There are no shaders of this kind"});
+    Shader shader = {kind, std::string(source)};
+    if (const auto checked = graphics.backEnd->checkShader(shader); !checked) return checked.Why();
+    const int handle = AllocateHandle(HandleType::Shader);
+    if (handle < 0) return Fault{"There are too many shaders"};  // the log has it
+    *LookupHandle<Shader>(handle) = std::move(shader);
+    return handle;
+}
+
+Result<int> MakeShaderConstants(int bytes) {
+    if (bytes <= 0 || bytes % 16 || bytes > MostConstants)
+        return Report({FormatText("Shader constants are whole vec4s, %d bytes at most", MostConstants)});
+    const int handle = AllocateHandle(HandleType::ShaderConstantBuffer);
+    if (handle < 0) return Fault{"There are too many shader constants"};  // the log has it
+    LookupHandle<ShaderConstants>(handle)->data.bytes.resize(size_t(bytes));
+    return handle;
+}
+Result<void> WriteShaderConstants(int buffer, int first, std::span<const std::byte> bytes) {
+    ShaderConstants* constants = LookupHandle<ShaderConstants>(buffer);
+    if (!constants) return Report({"The shader constants are gone"});
+    if (!constants->data.Has(first, bytes.size())) return Report({"The constants end before what is written"});
+    constants->data.Write(size_t(first), bytes);
+    return {};
+}
+
+// Whether a shader can write it beside the draw screen.
+static bool GoesWithScreen(const Graph* graph) {
+    return graph && graph->image->target && graph->size == graphics.targetSize && graph != graphics.screenGraph;
+}
+
+Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
+    if (!IsSpaceSeen()) return Report({"Further screens need a graphics device"});
+    if (slot < 0 || slot >= std::min(graphics.backEnd->countTargets(), int(furtherScreens.size()) + 1))
+        return Report({FormatText("There is no place %d for a screen", slot)});
+    if (face || level) return Report({"The screen has no such face or level"});
+    if (slot == 0) return SetDrawScreen(screen), Result<void>();
+    if (screen > 0 && !GoesWithScreen(LookupHandle<Graph>(screen)))
+        return Report({"A further screen has to be as large as the first one"});
+    furtherScreens[size_t(slot) - 1] = screen;
+    return {};
+}
+
+std::span<Graph* const> FindFurtherTargets() {
+    static std::array<Graph*, 7> graphs;
+    size_t count = 0;
+    for (const int screen : furtherScreens) {  // up to the first gap
+        Graph* graph = screen > 0 ? LookupHandle<Graph>(screen) : nullptr;
+        if (!GoesWithScreen(graph)) break;
+        graphs[count++] = graph;
+    }
+    return std::span(graphs).first(count);
+}
+
+}  // namespace library

@@ -1,0 +1,27 @@
+// Shaders of the program's own, for Surface::vertexShader and pixelShader, in the language of platform/gpu/device.h.
+//
+// The library's stand before them (hardware/shaders/space*.glsl), with all their inputs, constants and functions. A
+// vertex shader's main calls `put(corner)`. A pixel shader's sets `result`; the library's own is
+//     void main() { result = finish(shade(picture())); }
+// with the surface's pictures, the light, and what ink, fog and tests ask for. Further screens get what it writes to
+// `result1` to `result7`.
+#pragma once
+#include <cstddef>
+#include <span>
+#include <string_view>
+
+#include "core/result.h"
+
+namespace library {
+
+enum class ShaderKind : int { Vertex, Pixel };
+Result<int> MakeShader(ShaderKind kind, std::string_view source);  // a fault tells the line
+
+Result<int> MakeShaderConstants(int bytes);  // whole vec4s
+Result<void> WriteShaderConstants(int buffer, int first, std::span<const std::byte> bytes);
+
+// Slot 0 is the draw screen; 1 to 7 are for further outputs, each as large as it; 0 in place of a screen takes it away.
+// `face`: of a cube; `level`: of a graph with smaller ones.
+Result<void> BindRenderTarget(int slot, int screen, int face = 0, int level = 0);
+
+}  // namespace library

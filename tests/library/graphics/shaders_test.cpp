@@ -1,0 +1,70 @@
+#include "graphics/shaders.h"
+
+#include <vector>
+
+#include "graphics/space.h"
+#include "graphics_test.h"
+
+namespace library {
+namespace {
+
+class Shaders : public GraphicsTest {
+protected:
+    // A wall before all of the screen.
+    static void DrawWall(const Surface& surface) {
+        std::vector<Vertex3D> corners(4);
+        for (size_t i = 0; i < 4; ++i)
+            corners[i] = {.position = {i % 2 ? float(Width) : 0, i < 2 ? float(Height) : 0, 0},
+                          .normal = {0, 0, -1},
+                          .place = {i % 2, i / 2},
+                          .own = {0, 0, .2f, 0}};
+        DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, surface);
+    }
+};
+
+TEST_F(Shaders, WriteSeveralScreensAtOnce) {
+    const int normals = *MakeGraph({Width, Height}, {.format = GraphFormat::XRGB8, .target = true});
+    const int small = *MakeGraph({Width / 2, Height}, {.target = true});
+    EXPECT_FALSE(BindRenderTarget(1, small));
+    EXPECT_FALSE(BindRenderTarget(8, normals));
+    ASSERT_TRUE(BindRenderTarget(1, normals));
+    const int pixel = *MakeShader(ShaderKind::Pixel, R"(
+        CONSTANTS3(2);
+        void main() {
+            result = finish(picture() * constants3[1] + vec4(0.0, own.g, ownColor.b, 0.0) + texture2D(texture12, place));
+            result1 = vec4(normalize(normal) * 0.5 + 0.5, 1.0);
+        })");
+    const int vertex = *MakeShader(ShaderKind::Vertex, "void main() { put(vertexPosition + vec3(80.0, 0.0, 0.0)); }");
+    const int constants = *MakeShaderConstants(32);
+    const std::array<float, 4> half = {.5f, .5f, .5f, 1};
+    EXPECT_TRUE(WriteShaderConstants(constants, 16, std::as_bytes(std::span(half))));
+    EXPECT_FALSE(WriteShaderConstants(constants, 20, std::as_bytes(std::span(half))));
+    const int picture = MakeGraph(2, 2, [](int, int) { return 0xFFFF0000; });
+    const int red = MakeGraph(2, 2, [](int, int) { return 0xFF330000; });
+    DrawWall({.texture = {picture},
+              .vertexShader = vertex,
+              .pixelShader = pixel,
+              .ownTextures = {0, red},
+              .ownConstants = {constants},
+              .own = {0, .4f, 0, 0}});
+    EXPECT_EQ(PixelAt(100, 60), 0xB36633);
+    EXPECT_EQ(PixelAt(70, 60), 0);  // the vertex shader has moved the wall
+    SetDrawScreen(normals);
+    EXPECT_EQ(PixelAt(100, 60), 0x808000);
+    // What isn't drawn by the program's shader leaves the further screen alone.
+    SetDrawScreen(BackScreen);
+    DrawWall({.kind = Surface::Unlit, .diffuse = {1, 1, 1, 1}});
+    SetDrawScreen(normals);
+    EXPECT_EQ(PixelAt(100, 60), 0x808000);
+}
+
+TEST_F(Shaders, TellWhichLineIsWrong) {
+    const auto made = MakeShader(ShaderKind::Pixel, "void main() {\n    result = vec4(1.0);\n    result = wrong;\n}");
+    ASSERT_FALSE(made);
+    EXPECT_NE(made.Why().text.find("0:3("), std::string::npos) << made.Why().text;
+    EXPECT_FALSE(MakeShader(ShaderKind(2), "void main() {}"));
+    EXPECT_FALSE(MakeShaderConstants(20));
+}
+
+}  // namespace
+}  // namespace library
