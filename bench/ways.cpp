@@ -104,7 +104,8 @@ int main(int argc, char** argv) {
     constexpr std::pair<const char*, int> ways[] = {{"new cards", 3}, {"own old cards", 1}, {"own software", 0}};
     for (const auto& work : Works)
         for (const auto& [name, api] : ways)
-            benchmark::RegisterBenchmark(std::string(work.name) + "/" + name, [&work, api](benchmark::State& state) {
+            benchmark::RegisterBenchmark((std::string(work.name) + "/" + name).c_str(), [&work,
+                                                                                         api](benchmark::State& state) {
                 Measure(state, api, work.draw);
             })->UseManualTime();
     return bench::run(argc, argv);
