@@ -215,7 +215,7 @@ void WriteFont(const std::string& path) {
         content.bytes.resize((content.bytes.size() + 3) / 4 * 4);
     }
     file.bytes += content.bytes;
-    platform::WriteFile(path, std::as_bytes(std::span(file.bytes)));
+    (void)platform::WriteFile(path, std::as_bytes(std::span(file.bytes)));
 }
 
 }  // namespace sample

@@ -94,7 +94,7 @@ void SaveWave(const std::string& path, Tape tape, float peak) {
     file += "data";
     put(4, bytes);
     for (const float sample : tape.samples) put(2, uint32_t(std::lround(sample * 32767)));
-    platform::WriteFile(path, std::as_bytes(std::span(file)));
+    (void)platform::WriteFile(path, std::as_bytes(std::span(file)));
 }
 
 void SaveOgg(const std::string& path, const Tape& left, const Tape& right, float quality) {
@@ -147,7 +147,7 @@ void SaveOgg(const std::string& path, const Tape& left, const Tape& right, float
     vorbis_dsp_clear(&state);
     vorbis_comment_clear(&comments);
     vorbis_info_clear(&info);
-    platform::WriteFile(path, std::as_bytes(std::span(file)));
+    (void)platform::WriteFile(path, std::as_bytes(std::span(file)));
 }
 
 // Sixteen slow bars in D: a music box sings, a harp plays the chords, a bass walks below.

@@ -317,6 +317,12 @@ bool File::HasChanged() const {
     return fstat(descriptor, &status) != 0 || status.st_size != size;
 }
 
+bool File::IsSameAs(const File& other) const {
+    struct stat a, b;
+    return fstat(descriptor, &a) == 0 && fstat(other.descriptor, &b) == 0 && a.st_dev == b.st_dev &&
+           a.st_ino == b.st_ino;
+}
+
 size_t File::ReadAt(int64_t position, std::span<std::byte> bytes) const {
     size_t done = 0;
     while (done < bytes.size()) {
@@ -434,10 +440,10 @@ bool Folder::Claim() const { return flock(descriptor, LOCK_EX | LOCK_NB) == 0 ||
 
 void Folder::SweepUnfinished() const { DeleteInside(descriptor, false); }
 
-bool WriteFile(std::string_view path, std::span<const std::byte> bytes) {
+Result<void> WriteFile(std::string_view path, std::span<const std::byte> bytes) {
     const std::string target = FollowLinks(ResolvePath(path));
     const size_t name = target.rfind('/') + 1;  // 0 without one
-    return bool(Folder(name ? target.substr(0, name) : "./").Write(target.substr(name), bytes));
+    return Folder(name ? target.substr(0, name) : "./").Write(target.substr(name), bytes);
 }
 
 bool RenameNoReplace(std::string_view from, std::string_view to) {

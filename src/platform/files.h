@@ -54,6 +54,7 @@ public:
     int64_t Size() const { return size; }
     size_t ReadAt(int64_t position, std::span<std::byte> bytes) const;  // less than asked at the end or after an error
     bool HasChanged() const;                                            // its size is another one by now
+    bool IsSameAs(const File& other) const;                             // one file on the disk, whatever its names
 
 private:
     friend class Folder;
@@ -99,7 +100,7 @@ private:
 };
 
 // Whole or not at all, as Folder::Write; but a link keeps pointing to the file that it names.
-bool WriteFile(std::string_view path, std::span<const std::byte> bytes);
+Result<void> WriteFile(std::string_view path, std::span<const std::byte> bytes);
 bool RenameNoReplace(std::string_view from, std::string_view to);  // fails when the new name exists
 bool MakeFolders(std::string_view path);                           // with all above it; true when it exists already
 int64_t FreeSpace(std::string_view folder);                        // bytes

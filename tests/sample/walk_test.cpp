@@ -52,7 +52,7 @@ protected:
         fs::copy(SAMPLE_GAME, Loose, fs::copy_options::recursive);
         fs::create_directories(Packed);
         fs::copy(SAMPLE_GAME "/Lantern.ttf", Packed);
-        EXPECT_EQ(library::PackArchive::Write(Loose + "/Data", Packed + "/Data.varn"), 0);
+        EXPECT_TRUE(library::PackArchive::Write(Loose + "/Data", Packed + "/Data.varn"));
     }
     ~WholeGame() override { platform::AssumeGraphicsCard(false); }
     // A line of Game.ini says how it is drawn; without one by the newest device.
@@ -203,7 +203,7 @@ TEST_F(WholeGame, EndsAsTheKeptWalkDid) {
         return held;
     });
     ASSERT_GT(end.size(), 1000u);
-    if (!keep.empty()) platform::WriteFile(endFile, std::as_bytes(std::span(end)));
+    if (!keep.empty()) EXPECT_TRUE(platform::WriteFile(endFile, std::as_bytes(std::span(end))));
     const std::string kept = support::ReadText(endFile);
     const auto [here, there] = std::ranges::mismatch(end, kept, {}, {}, [](char c) { return uint8_t(c); });
     EXPECT_TRUE(here == end.end() && there == kept.end())

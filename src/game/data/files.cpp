@@ -121,7 +121,7 @@ bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> by
     std::memcpy(file.data(), &header, sizeof header);
     std::ranges::copy(std::as_bytes(bytes), file.begin() + sizeof header);
     ScrambleFileBuffer(std::span(file).subspan(sizeof header), header.seeds);
-    return library::WriteWholeFile(path, file) == 0;
+    return bool(library::WriteWholeFile(path, file));
 }
 
 }  // namespace varn

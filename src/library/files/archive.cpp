@@ -16,7 +16,6 @@
 namespace library {
 namespace {
 
-constexpr size_t HeadSize = 64;
 constexpr uint64_t HighestRatio = 1032;  // zlib never shrinks by more
 
 template <class Number>
@@ -76,12 +75,12 @@ class Archives {
 public:
     std::mutex mutex;
     bool on = false, diskFirst = false;
-    std::string extension = "varn";
+    std::string extension = "varn", keyText;
 
     std::shared_ptr<const PackArchive> OfFolder(const std::string& folder) {
         const std::lock_guard lock(mutex);
         const auto [known, isNew] = opened.try_emplace(folder);
-        if (isNew) known->second = PackArchive::Open(folder + "." + extension);
+        if (isNew) known->second = PackArchive::Open(folder + "." + extension, keyText);
         return known->second;
     }
     void Forget() { opened.clear(); }
@@ -110,48 +109,111 @@ Archives& TheArchives() {
 
 }  // namespace
 
-std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file) {
-    std::array<std::byte, HeadSize> bytes;
-    if (file.ReadAt(0, bytes) < HeadSize) return std::nullopt;
+static std::optional<ArchiveHead> ReadHead(std::span<const std::byte> bytes) {
     platform::ByteReader reader(bytes);
-    if (!reader.StartsWith("DX")) return std::nullopt;
+    if (bytes.size() < ArchiveHead::Size || !reader.StartsWith("DX")) return std::nullopt;
     reader.Seek(2);
     ArchiveHead head = {.version = reader.Read<uint16_t>()};
     if (head.version != ArchiveHead::CurrentVersion) return head;
     if (!std::ranges::equal(reader.Take(4), std::string_view("VARN"))) return std::nullopt;
     for (uint64_t* number : {&head.indexOffset, &head.storedIndexSize, &head.indexSize})
         *number = reader.Read<uint64_t>();
-    reader.Seek(46);
+    head.mark = reader.Read<Seal::Mark>();
     head.kind = reader.Read<uint16_t>();
+    head.salt = reader.Read<Salt>();
     return head;
 }
 
-std::shared_ptr<const PackArchive> PackArchive::Open(std::string_view path) {
-    auto archive = std::make_shared<PackArchive>();
-    archive->path = path;
-    archive->file = platform::File::Open(path);
-    if (!archive->file) return nullptr;
-    if (archive->ReadIndex()) return archive;
-    LogFormat("%s is no archive of this program, or it is damaged.", path);
-    return nullptr;
-}
-
-std::optional<std::vector<std::byte>> PackArchive::ReadStored(uint64_t offset, uint64_t size) const {
-    const auto whole = uint64_t(file->Size());
-    if (offset > whole || size > whole - offset) return std::nullopt;
-    std::vector<std::byte> bytes(size);
-    if (file->ReadAt(int64_t(offset), bytes) < size) return std::nullopt;
+static std::vector<std::byte> WriteHead(const ArchiveHead& head) {
+    std::vector<std::byte> bytes;
+    for (const char c : {'D', 'X'}) Append(bytes, c);
+    Append(bytes, uint16_t(head.version));
+    for (const char c : {'V', 'A', 'R', 'N'}) Append(bytes, c);
+    for (const uint64_t number : {head.indexOffset, head.storedIndexSize, head.indexSize}) Append(bytes, number);
+    Append(bytes, head.mark);
+    Append(bytes, uint16_t(head.kind));
+    Append(bytes, head.salt);
     return bytes;
 }
 
-bool PackArchive::ReadIndex() {
-    const auto head = ReadArchiveHead(*file);
-    if (!head || head->version != ArchiveHead::CurrentVersion) return false;
-    const auto packed = ReadStored(head->indexOffset, head->storedIndexSize);
+std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file) {
+    std::array<std::byte, ArchiveHead::Size> bytes;
+    return ReadHead(std::span(bytes).first(file.ReadAt(0, bytes)));
+}
+
+std::shared_ptr<const PackArchive> PackArchive::OrNull(std::shared_ptr<PackArchive> archive, std::string_view keyText) {
+    std::string_view why;
+    switch (archive->Read(keyText)) {
+        case ArchiveFault::None: return archive;
+        case ArchiveFault::NoFile: return nullptr;
+        case ArchiveFault::NoArchive: why = "it is no archive of this program"; break;
+        case ArchiveFault::NoKey: why = "it is under a key, and there is none"; break;
+        case ArchiveFault::WrongKey: why = "it is under another key"; break;
+        case ArchiveFault::Damaged: why = "it is damaged"; break;
+        case ArchiveFault::NoMemory: why = "there is no memory to try the key"; break;
+    }
+    LogFormat("The archive %s can't be opened: %s.", archive->path, why);
+    return nullptr;
+}
+
+std::shared_ptr<const PackArchive> PackArchive::Open(std::string_view path, std::string_view keyText) {
+    auto archive = std::make_shared<PackArchive>();
+    archive->path = path;
+    archive->file = platform::File::Open(path);
+    return archive->file ? OrNull(std::move(archive), keyText) : nullptr;
+}
+
+std::shared_ptr<const PackArchive> PackArchive::Open(std::vector<std::byte> file, std::string_view keyText) {
+    auto archive = std::make_shared<PackArchive>();
+    archive->path = "in memory";
+    archive->memory = std::move(file);
+    return OrNull(std::move(archive), keyText);
+}
+
+ArchiveFault PackArchive::FindFault(std::string_view path, std::string_view keyText) {
+    PackArchive archive;
+    archive.file = platform::File::Open(path);
+    return archive.file ? archive.Read(keyText) : ArchiveFault::NoFile;
+}
+
+std::optional<std::vector<std::byte>> PackArchive::ReadStored(uint64_t offset, uint64_t size,
+                                                              std::span<const std::byte> beside) const {
+    const uint64_t whole = Size(), sealed = seal ? Seal::Size : 0;
+    if (offset > whole || size > whole - offset || sealed > whole - offset - size) return std::nullopt;
+    std::vector<std::byte> bytes;
+    if (file) {
+        bytes.resize(size + sealed);
+        if (file->ReadAt(int64_t(offset), bytes) < bytes.size()) return std::nullopt;
+    } else {
+        const auto start = memory.begin() + ptrdiff_t(offset);
+        bytes.assign(start, start + ptrdiff_t(size + sealed));
+    }
+    if (seal && !seal->Open(bytes, offset, beside)) return std::nullopt;
+    return bytes;
+}
+
+ArchiveFault PackArchive::Read(std::string_view keyText) {
+    std::vector<std::byte> start(ArchiveHead::Size);
+    if (file)
+        start.resize(file->ReadAt(0, start));
+    else
+        start.assign(memory.begin(), memory.begin() + ptrdiff_t(std::min(memory.size(), start.size())));
+    const auto head = ReadHead(start);
+    if (!head || head->version != ArchiveHead::CurrentVersion) return ArchiveFault::NoArchive;
+    if (head->kind == ArchiveHead::UnderKey) {
+        if (keyText.empty()) return ArchiveFault::NoKey;
+        seal = Seal::Make(keyText, head->salt);
+        if (!seal) return ArchiveFault::NoMemory;
+        if (seal->GetMark() != head->mark) return ArchiveFault::WrongKey;
+    }
+    const auto packed = ReadStored(head->indexOffset, head->storedIndexSize, start);
     const auto index = packed ? Unpack(*packed, head->indexSize) : std::nullopt;
-    if (!index) return false;
-    const auto whole = uint64_t(file->Size());
-    for (platform::ByteReader reader(*index); reader.Left();) {
+    return index && ReadIndex(*index) ? ArchiveFault::None : ArchiveFault::Damaged;
+}
+
+bool PackArchive::ReadIndex(std::span<const std::byte> index) {
+    const uint64_t whole = Size();
+    for (platform::ByteReader reader(index); reader.Left();) {
         const auto name = reader.Take(reader.Read<uint32_t>());
         Member member = {.path = std::string(name.begin(), name.end())};
         for (uint64_t* number : {&member.offset, &member.storedSize, &member.size}) *number = reader.Read<uint64_t>();
@@ -163,37 +225,50 @@ bool PackArchive::ReadIndex() {
     return true;
 }
 
-int PackArchive::Write(std::string_view folder, std::string_view path) {
+Result<void> PackArchive::Write(std::string_view folder, std::string_view path, std::string_view keyText) {
+    ArchiveHead head = {.version = ArchiveHead::CurrentVersion};
+    std::optional<Seal> seal;
+    if (!keyText.empty()) {
+        head.kind = ArchiveHead::UnderKey;
+        head.salt = MakeSalt();
+        seal = Seal::Make(keyText, head.salt);
+        if (!seal) return Fault{"There is no memory to make the key"};
+        head.mark = seal->GetMark();
+    }
     std::vector<std::string> files;
     CollectFiles(std::string(folder), "", files);
-    std::vector<std::byte> archive(HeadSize), index;
+    std::vector<std::byte> archive(ArchiveHead::Size), index;
+    const auto store = [&](std::vector<std::byte>& block, std::span<const std::byte> beside) {
+        if (seal) seal->Close(block, archive.size(), beside);
+        archive.insert(archive.end(), block.begin(), block.end());
+    };
     for (const std::string& name : files) {
         const std::string full = std::string(folder) + "/" + name;
         const auto file = platform::File::Open(full);
-        if (!file) return -1;
+        const Fault unreadable = {full + " can't be read"};
+        if (!file) return unreadable;
         std::vector<std::byte> content(size_t(file->Size()));
-        if (file->ReadAt(0, content) != content.size()) return -1;
-        const std::vector<std::byte> packed = Pack(content);
-        const bool gains = packed.size() < content.size() - content.size() / 16;
-        const std::vector<std::byte>& stored = gains ? packed : content;
+        if (file->ReadAt(0, content) != content.size()) return unreadable;
+        const size_t size = content.size();
+        if (std::vector<std::byte> packed = Pack(content); packed.size() < size - size / 16)
+            content = std::move(packed);
         Append(index, uint32_t(name.size()));
         const auto nameBytes = std::as_bytes(std::span(name));
         index.insert(index.end(), nameBytes.begin(), nameBytes.end());
         Append(index, uint64_t(archive.size()));
-        Append(index, uint64_t(stored.size()));
         Append(index, uint64_t(content.size()));
+        Append(index, uint64_t(size));
         Append(index, platform::FindEntry(full)->modified);
-        archive.insert(archive.end(), stored.begin(), stored.end());
+        store(content, {});
     }
-    const std::vector<std::byte> packed = Pack(index);
-    std::vector<std::byte> head;
-    for (const char c : {'D', 'X'}) Append(head, c);
-    Append(head, uint16_t(ArchiveHead::CurrentVersion));
-    for (const char c : {'V', 'A', 'R', 'N'}) Append(head, c);
-    for (const size_t number : {archive.size(), packed.size(), index.size()}) Append(head, uint64_t(number));
-    std::ranges::copy(head, archive.begin());
-    archive.insert(archive.end(), packed.begin(), packed.end());
-    return platform::WriteFile(path, archive) ? 0 : -1;
+    std::vector<std::byte> packed = Pack(index);
+    head.indexOffset = archive.size();
+    head.storedIndexSize = packed.size();
+    head.indexSize = index.size();
+    const std::vector<std::byte> start = WriteHead(head);
+    std::ranges::copy(start, archive.begin());
+    store(packed, start);
+    return platform::WriteFile(path, archive);
 }
 
 const PackArchive::Member* PackArchive::Find(std::string_view path) const {
@@ -224,14 +299,16 @@ std::vector<platform::FolderEntry> PackArchive::List(std::string_view folder) co
     return entries;
 }
 
+bool PackArchive::LiesOpen(const Member& member) const { return file && !seal && !member.Compressed(); }
+
 std::shared_ptr<platform::File> PackArchive::OpenFile() const {
-    if (!file->HasChanged()) return file;
+    if (!file || !file->HasChanged()) return file;
     LogFormat("%s has changed while the program runs, and can't be read any more.", path);
     return nullptr;
 }
 
 std::optional<std::vector<std::byte>> PackArchive::Load(const Member& member) const {
-    if (!OpenFile()) return std::nullopt;
+    if (file && !OpenFile()) return std::nullopt;
     auto bytes = ReadStored(member.offset, member.storedSize);
     if (bytes && member.Compressed()) bytes = Unpack(*bytes, member.size);
     if (!bytes) LogFormat("%s in %s can't be read.", member.path, path);
@@ -240,6 +317,7 @@ std::optional<std::vector<std::byte>> PackArchive::Load(const Member& member) co
 
 void PackArchive::ReadAhead() const {
     std::vector<std::byte> piece(1 << 20);
+    if (!file) return;
     for (int64_t at = 0; file->ReadAt(at, piece) == piece.size();) at += int64_t(piece.size());
 }
 
@@ -257,6 +335,13 @@ void SetArchiveExtension(std::string_view extension) {
     archives.Forget();
 }
 
+void SetArchiveKeyText(std::string_view text) {
+    Archives& archives = TheArchives();
+    const std::lock_guard lock(archives.mutex);
+    archives.keyText = text;
+    archives.Forget();
+}
+
 void SetDiskFilesFirst(bool first) {
     Archives& archives = TheArchives();
     const std::lock_guard lock(archives.mutex);
@@ -265,9 +350,9 @@ void SetDiskFilesFirst(bool first) {
 
 int LoadArchiveAhead(std::string_view path) {
     Archives& archives = TheArchives();
-    auto archive = PackArchive::Open(path);
-    if (!archive) return -1;
     const std::lock_guard lock(archives.mutex);
+    auto archive = PackArchive::Open(path, archives.keyText);
+    if (!archive) return -1;
     archives.ahead.try_emplace(std::string(path), std::move(archive));
     return 0;
 }

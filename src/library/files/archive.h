@@ -3,11 +3,13 @@
 //
 // Layout, little-endian. The head has 64 bytes:
 //   0  "DX"     2  u16 version, 8     4  "VARN"
-//   8  u64 offset of the index     16  u64 its stored size     24  u64 its size     46  u16 kind, 0
+//   8  u64 offset of the index     16  u64 its stored size     24  u64 its size
+//   32  14 bytes, the mark of the key     46  u16 kind: 0, or 300 under a key     48  16 bytes, the key's salt
 // Then the members' bytes one behind another, then the index, compressed with zlib. For each member it holds
 //   u32 length of the path, the path in UTF-8 with "/", u64 offset, u64 stored size, u64 size, i64 seconds since 1970
-// A member is compressed with zlib when its two sizes differ. Nothing in an archive is trusted: a damaged one is
-// refused or gives no member, and the log says why.
+// A member is compressed with zlib when its two sizes differ. Under a key each member and the index is sealed (seal.h)
+// and 16 bytes longer than its stored size; its number is its offset, and the head stands beside the index.
+// Nothing in an archive is trusted: a damaged one is refused or gives no member, and the log says why.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -19,16 +21,24 @@
 #include <string_view>
 #include <vector>
 
+#include "core/result.h"
+#include "files/seal.h"
 #include "files/streams.h"
 
 namespace library {
 
 struct ArchiveHead {
+    static constexpr size_t Size = 64;        // of it in the file
     static constexpr int CurrentVersion = 8;  // the only one that can be read
+    enum Kind { Plain = 0, UnderKey = 300 };
     int version = 0, kind = 0;
     uint64_t indexOffset = 0, storedIndexSize = 0, indexSize = 0;
+    Seal::Mark mark{};
+    Salt salt{};
 };
 std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file);  // nothing when it is no archive
+
+enum class ArchiveFault { None, NoFile, NoArchive, NoKey, WrongKey, Damaged, NoMemory };
 
 class PackArchive {
 public:
@@ -39,32 +49,46 @@ public:
         bool Compressed() const { return storedSize != size; }
     };
 
-    // Null when there is no such file, or when it is no sound archive.
-    static std::shared_ptr<const PackArchive> Open(std::string_view path);
-    // Packs all files below a folder, those that gain by it compressed. The same files give the same archive.
-    static int Write(std::string_view folder, std::string_view path);
+    // Null when there is no such file, or when it is no sound archive or under another key.
+    static std::shared_ptr<const PackArchive> Open(std::string_view path, std::string_view keyText = {});
+    static std::shared_ptr<const PackArchive> Open(std::vector<std::byte> file, std::string_view keyText = {});
+    static ArchiveFault FindFault(std::string_view path, std::string_view keyText = {});  // why Open gives none
+    // Packs all files below a folder, those that gain by it compressed. The same files give the same archive, unless it
+    // is under a key: an empty text is none.
+    static Result<void> Write(std::string_view folder, std::string_view path, std::string_view keyText = {});
 
     const Member* Find(std::string_view path) const;  // whatever its letter case; null when absent
     // The files and folders in a folder of the archive; "" is the whole. Nothing when there is no such folder.
     std::vector<platform::FolderEntry> List(std::string_view folder) const;
 
-    // Nothing, and a line in the log, when the archive has changed since it was opened or its disk is gone.
+    // Nothing, and a line in the log, when the member is damaged, the archive has changed since it was opened, or its
+    // disk is gone.
     std::optional<std::vector<std::byte>> Load(const Member& member) const;
-    std::shared_ptr<platform::File> OpenFile() const;  // itself; a member that isn't compressed lies there as it is
+    std::shared_ptr<platform::File> OpenFile() const;  // itself
+    bool LiesOpen(const Member& member) const;         // in the file as it is
 
     // Lets the system read the whole file into its memory; another thread may read meanwhile.
     void ReadAhead() const;
 
 private:
     std::string path;
-    std::shared_ptr<platform::File> file;
+    std::shared_ptr<platform::File> file;  // null: the bytes are in memory
+    std::vector<std::byte> memory;
+    std::optional<Seal> seal;
     std::map<std::u32string, Member> members;  // by folded path
-    bool ReadIndex();
-    std::optional<std::vector<std::byte>> ReadStored(uint64_t offset, uint64_t size) const;
+
+    uint64_t Size() const { return file ? uint64_t(file->Size()) : memory.size(); }
+    ArchiveFault Read(std::string_view keyText);
+    bool ReadIndex(std::span<const std::byte> index);
+    // What Write has stored at this offset; nothing when it is another one now.
+    std::optional<std::vector<std::byte>> ReadStored(uint64_t offset, uint64_t size,
+                                                     std::span<const std::byte> beside = {}) const;
+    static std::shared_ptr<const PackArchive> OrNull(std::shared_ptr<PackArchive> archive, std::string_view keyText);
 };
 
 void EnableArchiveLookup(bool on);                     // off at first: only the disk
 void SetArchiveExtension(std::string_view extension);  // without its dot
+void SetArchiveKeyText(std::string_view text);         // for those that are under a key
 void SetDiskFilesFirst(bool first);                    // else the archives
 
 // Opens an archive ahead of use and brings it into memory in the background. -1 when it can't be opened.

@@ -1,7 +1,10 @@
 #include "files/streams.h"
 
 #include <algorithm>
+#include <mutex>
+#include <utility>
 
+#include "core/log.h"
 #include "files/archive.h"
 #include "platform/files.h"
 
@@ -64,7 +67,7 @@ private:
 
 std::unique_ptr<StreamSource> OpenMember(const ArchivePlace& place) {
     const auto& [archive, member] = place;
-    if (member->Compressed()) {
+    if (!archive->LiesOpen(*member)) {
         auto content = archive->Load(*member);
         return content ? OpenMemoryStream(std::make_shared<const std::vector<std::byte>>(std::move(*content)))
                        : nullptr;
@@ -113,11 +116,46 @@ std::vector<platform::FolderEntry> JoinArchived(const std::string& path, std::ve
     return found;
 }
 
-platform::Fault HiddenFault(std::string_view path) {
+Result<void> Logged(Result<void> written) {
+    if (!written) LogFormat("Not written: %s", written.Why().text);
+    return written;
+}
+
+Fault HiddenFault(std::string_view path) {
     return {std::string(path) + ": an archive holds this file, and goes before the disk"};
 }
 
+// Whether a path from outside may be written.
+Result<void> MayWrite(const platform::Folder& folder, std::string_view path) {
+    if (IsHiddenByArchive(folder.Path() + std::string(path))) return HiddenFault(path);
+    if (const auto old = folder.OpenFile(path); old && IsKeyFile(*old))
+        return Fault{std::string(path) + " is the key of the game's archives"};
+    return {};
+}
+
+struct {
+    std::mutex mutex;
+    std::shared_ptr<platform::File> file;
+} theKey;
+
 }  // namespace
+
+bool IsKeyFile(const platform::File& file) {
+    const std::lock_guard lock(theKey.mutex);
+    return theKey.file && theKey.file->IsSameAs(file);
+}
+
+Result<std::string> ReadKeyFile(std::string_view path) {
+    auto file = platform::File::Open(path);
+    const auto bytes = ReadAll(file);
+    if (!bytes) return Fault{"The key file " + std::string(path) + " can't be read"};
+    std::string text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
+    text.resize(text.find_last_not_of("\r\n") + 1);
+    if (text.empty()) return Fault{"There is no text in the key file " + std::string(path)};
+    const std::lock_guard lock(theKey.mutex);
+    theKey.file = std::move(file);
+    return text;
+}
 
 std::unique_ptr<StreamSource> OpenFileStream(std::string_view path) {
     if (const auto place = FindInArchives(path)) return OpenMember(*place);
@@ -142,7 +180,8 @@ std::optional<std::vector<std::byte>> LoadWholeFile(std::string_view path) {
 std::optional<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std::string_view path) {
     if (const auto place = FindInArchives(folder.Path() + std::string(path)))
         return place->archive->Load(*place->member);
-    return ReadAll(folder.OpenFile(path));
+    const auto file = folder.OpenFile(path);
+    return file && IsKeyFile(*file) ? std::nullopt : ReadAll(file);
 }
 
 int64_t GetFileSizeByPath(std::string_view path) {
@@ -172,20 +211,18 @@ std::vector<platform::FolderEntry> ListFolder(const platform::Folder& folder, st
     return JoinArchived(folder.Path() + std::string(path), folder.List(path));
 }
 
-platform::Result<void> WriteWholeFile(const platform::Folder& folder, std::string_view path,
-                                      std::span<const std::byte> bytes) {
-    if (IsHiddenByArchive(folder.Path() + std::string(path))) return HiddenFault(path);
-    return folder.Write(path, bytes);
+Result<void> WriteWholeFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes) {
+    const auto allowed = MayWrite(folder, path);
+    return Logged(allowed ? folder.Write(path, bytes) : allowed);
 }
 
-platform::Result<void> AppendToFile(const platform::Folder& folder, std::string_view path,
-                                    std::span<const std::byte> bytes) {
-    if (IsHiddenByArchive(folder.Path() + std::string(path))) return HiddenFault(path);
-    return folder.Append(path, bytes);
+Result<void> AppendToFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes) {
+    const auto allowed = MayWrite(folder, path);
+    return Logged(allowed ? folder.Append(path, bytes) : allowed);
 }
 
-int WriteWholeFile(std::string_view path, std::span<const std::byte> bytes) {
-    return !IsHiddenByArchive(path) && platform::WriteFile(path, bytes) ? 0 : -1;
+Result<void> WriteWholeFile(std::string_view path, std::span<const std::byte> bytes) {
+    return Logged(IsHiddenByArchive(path) ? HiddenFault(path) : platform::WriteFile(path, bytes));
 }
 
 }  // namespace library

@@ -6,9 +6,11 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
+#include "core/result.h"
 #include "platform/byte_source.h"
 #include "platform/files.h"
 
@@ -37,12 +39,15 @@ std::optional<std::vector<std::byte>> LoadWholeFile(const platform::Folder& fold
 std::optional<platform::FolderEntry> FindEntry(const platform::Folder& folder, std::string_view path);
 std::vector<platform::FolderEntry> ListFolder(const platform::Folder& folder, std::string_view path);
 
-// Writing is whole or not at all. It fails also where an archive goes before the disk and holds the file: nobody would
-// find what was written.
-platform::Result<void> WriteWholeFile(const platform::Folder& folder, std::string_view path,
-                                      std::span<const std::byte> bytes);
-platform::Result<void> AppendToFile(const platform::Folder& folder, std::string_view path,
-                                    std::span<const std::byte> bytes);
-int WriteWholeFile(std::string_view path, std::span<const std::byte> bytes);  // anywhere; 0, or -1
+// Writing is whole or not at all, and the log tells why it fails. It does so also where an archive goes before the disk
+// and holds the file: nobody would find what was written.
+Result<void> WriteWholeFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes);
+Result<void> AppendToFile(const platform::Folder& folder, std::string_view path, std::span<const std::byte> bytes);
+Result<void> WriteWholeFile(std::string_view path, std::span<const std::byte> bytes);  // anywhere
+
+// The text in a file, line ends at its end left out: the key of archives. From then on no path from outside reads or
+// writes that file, by whatever name.
+Result<std::string> ReadKeyFile(std::string_view path);
+bool IsKeyFile(const platform::File& file);
 
 }  // namespace library

@@ -11,7 +11,7 @@ namespace library {
 namespace {
 
 int WriteEncoded(std::string_view path, const std::vector<uint8_t>& file) {
-    return file.empty() ? -1 : WriteWholeFile(path, std::as_bytes(std::span(file)));
+    return !file.empty() && WriteWholeFile(path, std::as_bytes(std::span(file))) ? 0 : -1;
 }
 
 }  // namespace

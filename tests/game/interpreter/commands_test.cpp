@@ -501,7 +501,7 @@ TEST_F(Files, PackedOnesAnswerLikeLooseOnes) {
         EXPECT_TRUE(reports.empty());
     };
     ask();
-    ASSERT_EQ(library::PackArchive::Write(folder / "Data", folder / "Data.varn"), 0);
+    ASSERT_TRUE(library::PackArchive::Write(folder / "Data", folder / "Data.varn"));
     std::filesystem::remove_all(folder / "Data");
     library::EnableArchiveLookup(true);
     ask();

@@ -19,14 +19,15 @@ std::string AsText(const std::optional<std::vector<std::byte>>& bytes) {
 // A small game: one file that packs well, one that doesn't, one that is empty.
 struct PackedGame : testing::Test {
     support::TemporaryFolder folder;
-    std::string flat = std::string(5000, 'a'), noisy;
+    const std::string flat = std::string(5000, 'a'), empty;
+    std::string noisy;
 
     void SetUp() override {
         for (uint32_t x = 1; noisy.size() < 500; x = x * 1664525 + 1013904223) noisy += char(x >> 24);
         support::WriteText(folder / "Data/BasicData/Game.dat", flat);
         support::WriteText(folder / "Data/Sound/町.ogg", noisy);
         support::WriteText(folder / "Data/empty.txt", "");
-        ASSERT_EQ(PackArchive::Write(folder / "Data", folder / "Data.varn"), 0);
+        ASSERT_TRUE(PackArchive::Write(folder / "Data", folder / "Data.varn"));
         EnableArchiveLookup(true);
     }
     void TearDown() override {
@@ -89,7 +90,7 @@ TEST_F(PackedGame, IsNotWrittenWhereNobodyWouldLook) {
     const auto text = support::Bytes("new");
     EXPECT_FALSE(WriteWholeFile(game, "data/EMPTY.txt", text));
     EXPECT_FALSE(AppendToFile(game, "Data/empty.txt", text));
-    EXPECT_EQ(WriteWholeFile(folder / "Data/empty.txt", text), -1);
+    EXPECT_FALSE(WriteWholeFile(folder / "Data/empty.txt", text));
     EXPECT_EQ(support::ReadText(folder / "Data/empty.txt"), "");
     EXPECT_TRUE(AppendToFile(game, "Data/other.txt", text));
     EXPECT_EQ(AsText(LoadWholeFile(game, "Data/other.txt")), "new");
@@ -118,7 +119,7 @@ TEST_F(PackedGame, IsAskedBeforeTheDiskUnlessToldOtherwise) {
     // An archive inside the folder stands for one of its own folders.
     SetDiskFilesFirst(false);
     ASSERT_TRUE(std::filesystem::remove(folder / "Data.varn"));
-    ASSERT_EQ(PackArchive::Write(folder / "Data/Sound", folder / "Data/Sound.varn"), 0);
+    ASSERT_TRUE(PackArchive::Write(folder / "Data/Sound", folder / "Data/Sound.varn"));
     support::WriteText(folder / "Data/Sound/町.ogg", "newer");
     EnableArchiveLookup(true);
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/Sound/町.ogg")), noisy);
@@ -166,4 +167,86 @@ TEST_F(PackedGame, DamageNeverHurtsTheReader) {
             bytes[at] ^= flip;
             readAll(bytes);
         }
+}
+
+// Under a key.
+
+TEST_F(PackedGame, UnderAKeyIsReadOnlyWithIt) {
+    const std::string packed = folder / "Data.varn", before = support::ReadText(packed);
+    ASSERT_TRUE(PackArchive::Write(folder / "Data", packed, "open sesame"));
+    ASSERT_TRUE(platform::RenameNoReplace(folder / "Data", folder / "Away"));
+    const std::string sealed = support::ReadText(packed);
+    for (const std::string_view secret : std::initializer_list<std::string_view>{noisy, "Game.dat", "open sesame"})
+        EXPECT_EQ(sealed.find(secret), sealed.npos);
+    const struct {
+        const char* text;
+        ArchiveFault fault;
+        bool reads;
+    } keys[] = {{"", ArchiveFault::NoKey, false},
+                {"open sesam", ArchiveFault::WrongKey, false},
+                {"open sesame", ArchiveFault::None, true}};
+    for (const auto& key : keys) {
+        SCOPED_TRACE(key.text);
+        SetArchiveKeyText(key.text);
+        EXPECT_EQ(PackArchive::FindFault(packed, key.text), key.fault);
+        EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), key.reads ? flat : "(none)");
+        EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/Sound/町.ogg")), key.reads ? noisy : "(none)");
+        EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/empty.txt")), key.reads ? "" : "(none)");
+        EXPECT_EQ(LoadArchiveAhead(packed), key.reads ? 0 : -1);
+    }
+    std::string end(4, ' ');
+    const auto stream = OpenFileStream(folder / "Data/Sound/町.ogg");
+    stream->Seek(-4, 2);
+    EXPECT_EQ(stream->Read(std::as_writable_bytes(std::span(end))), 4U);
+    EXPECT_EQ(end, noisy.substr(496));
+    DropArchiveReference(packed);
+    // An archive without a key needs none and minds none.
+    support::WriteText(packed, before);
+    EXPECT_EQ(PackArchive::FindFault(packed, "open sesame"), ArchiveFault::None);
+    SetArchiveKeyText("");
+}
+
+TEST_F(PackedGame, UnderAKeyTellsEachChange) {
+    const std::string packed = folder / "Data.varn";
+    ASSERT_TRUE(PackArchive::Write(folder / "Data", packed, "key"));
+    const std::string whole = support::ReadText(packed);
+    // How many of the three members a reader gets; what it gets is right.
+    const auto countSound = [&](const std::string& file) {
+        const auto bytes = support::Bytes(file);
+        const auto archive = PackArchive::Open(std::vector(bytes.begin(), bytes.end()), "key");
+        int sound = 0;
+        for (const auto& [name, content] :
+             {std::pair("BasicData/Game.dat", flat), std::pair("Sound/町.ogg", noisy), std::pair("empty.txt", empty)})
+            if (const auto* member = archive ? archive->Find(name) : nullptr)
+                if (const auto loaded = archive->Load(*member)) {
+                    EXPECT_EQ(AsText(loaded), content);
+                    ++sound;
+                }
+        return sound;
+    };
+    EXPECT_EQ(countSound(whole), 3);
+    for (size_t at = 0; at < whole.size(); ++at) {
+        std::string changed = whole;
+        changed[at] ^= 1;
+        ASSERT_LT(countSound(changed), 3) << at;
+    }
+    EXPECT_EQ(countSound(whole.substr(0, whole.size() - 1)), 0);
+}
+
+TEST_F(PackedGame, LeavesItsKeyToTheProgram) {
+    EXPECT_FALSE(ReadKeyFile(folder / "Data.key"));
+    support::WriteText(folder / "Data.key", "\r\n");
+    EXPECT_FALSE(ReadKeyFile(folder / "Data.key"));
+    support::WriteText(folder / "Data.key", " a b \r\n");
+    const auto key = ReadKeyFile(folder / "Data.key");
+    ASSERT_TRUE(key);
+    EXPECT_EQ(*key, " a b ");
+    const platform::Folder game(folder.path);
+    std::filesystem::create_hard_link(folder / "Data.key", folder / "other.txt");
+    for (const char* name : {"Data.key", "DATA.KEY", "Save/../Data.key", "Data.key ", "other.txt"}) {
+        EXPECT_EQ(AsText(LoadWholeFile(game, name)), "(none)") << name;
+        EXPECT_FALSE(WriteWholeFile(game, name, support::Bytes("mine"))) << name;
+        EXPECT_FALSE(AppendToFile(game, name, support::Bytes("mine"))) << name;
+    }
+    EXPECT_EQ(support::ReadText(folder / "Data.key"), " a b \r\n");
 }

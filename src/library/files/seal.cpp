@@ -1,0 +1,75 @@
+#include "files/seal.h"
+
+#include <sodium.h>
+
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <string>
+#include <utility>
+
+namespace library {
+namespace {
+
+// These belong to the form of the files: another number is another key.
+constexpr unsigned long long Passes = 2;
+constexpr size_t Memory = 64 << 20;
+
+void Start() { [[maybe_unused]] static const int started = sodium_init(); }
+
+unsigned char* Raw(std::byte* bytes) { return reinterpret_cast<unsigned char*>(bytes); }
+const unsigned char* Raw(const std::byte* bytes) { return reinterpret_cast<const unsigned char*>(bytes); }
+
+using Nonce = std::array<unsigned char, crypto_aead_xchacha20poly1305_ietf_NPUBBYTES>;
+Nonce NonceOf(uint64_t number) {
+    Nonce nonce{};
+    std::memcpy(nonce.data(), &number, sizeof number);
+    return nonce;
+}
+
+}  // namespace
+
+static_assert(Seal::Size == crypto_aead_xchacha20poly1305_ietf_ABYTES);
+static_assert(sizeof(Salt) == crypto_pwhash_SALTBYTES);
+
+Salt MakeSalt() {
+    Start();
+    Salt salt;
+    randombytes_buf(salt.data(), salt.size());
+    return salt;
+}
+
+std::optional<Seal> Seal::Make(std::string_view text, const Salt& salt) {
+    static std::mutex mutex;
+    static std::map<std::pair<std::string, Salt>, Seal> made;
+    const std::lock_guard lock(mutex);
+    const std::pair wanted(std::string(text), salt);
+    if (const auto known = made.find(wanted); known != made.end()) return known->second;
+    Start();
+    Seal seal;
+    std::array<std::byte, sizeof(key) + sizeof(mark)> hash;
+    if (crypto_pwhash(Raw(hash.data()), hash.size(), text.data(), text.size(), Raw(salt.data()), Passes, Memory,
+                      crypto_pwhash_ALG_ARGON2ID13) != 0)
+        return std::nullopt;
+    std::memcpy(seal.key.data(), hash.data(), sizeof key);
+    std::memcpy(seal.mark.data(), hash.data() + sizeof key, sizeof mark);
+    made.emplace(wanted, seal);
+    return seal;
+}
+
+void Seal::Close(std::vector<std::byte>& block, uint64_t number, std::span<const std::byte> beside) const {
+    const size_t size = block.size();
+    block.resize(size + Size);
+    crypto_aead_xchacha20poly1305_ietf_encrypt(Raw(block.data()), nullptr, Raw(block.data()), size, Raw(beside.data()),
+                                               beside.size(), nullptr, NonceOf(number).data(), Raw(key.data()));
+}
+
+bool Seal::Open(std::vector<std::byte>& block, uint64_t number, std::span<const std::byte> beside) const {
+    const bool sound = crypto_aead_xchacha20poly1305_ietf_decrypt(
+                           Raw(block.data()), nullptr, nullptr, Raw(block.data()), block.size(), Raw(beside.data()),
+                           beside.size(), NonceOf(number).data(), Raw(key.data())) == 0;
+    block.resize(sound ? block.size() - Size : 0);
+    return sound;
+}
+
+}  // namespace library
