@@ -1,12 +1,21 @@
-// Handles and files: what every other call of the library pays for.
+// Handles, files and loads: what every other call of the library pays for.
 #include "common.h"
 
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
+#include "core/background.h"
 #include "core/handles.h"
+#include "core/loads.h"
 #include "files/archive.h"
+#include "graphics/drawing.h"
+#include "graphics/graphs.h"
+#include "graphics/screens.h"
+#include "image/image_file.h"
+#include "platform/clock.h"
+#include "platform/window.h"
+#include "window/window.h"
 
 using namespace library;
 
@@ -29,10 +38,11 @@ void LookUpHandles(benchmark::State& state) {
     bench::rate(state, "1000 M/s", double(handles.size()) / 1e9);
 }
 
-// 64 files of 1 MB that don't get smaller, in a folder and in its archive.
+// 64 files of 1 MB that don't get smaller, in a folder and in its archives, one of them under a key.
 struct Game {
     std::string folder = std::filesystem::temp_directory_path() / "varn-bench-files";
     Game() {
+        SetArchiveKeyText("key");
         std::filesystem::create_directories(folder + "/Data");
         bench::Random random;
         std::vector<uint32_t> content(1 << 18);
@@ -40,18 +50,84 @@ struct Game {
             for (auto& word : content) word = random();
             std::ofstream(Name(i), std::ios::binary).write(reinterpret_cast<char*>(content.data()), 1 << 20);
         }
-        PackArchive::Write(folder + "/Data", folder + "/Data.varn");
+        (void)PackArchive::Write(folder + "/Data", folder + "/Data.varn");
+        (void)PackArchive::Write(folder + "/Data", folder + "/Data.sealed", "key");
     }
     ~Game() { std::filesystem::remove_all(folder); }
     std::string Name(int i) const { return folder + "/Data/" + std::to_string(i) + ".bin"; }
 };
 
-void ReadFiles(benchmark::State& state, bool packed) {
+// From the disk, unless there is an ending.
+void ReadFiles(benchmark::State& state, const char* archiveEnding) {
     static const Game game;
-    EnableArchiveLookup(packed);
+    EnableArchiveLookup(archiveEnding);
+    if (archiveEnding) SetArchiveExtension(archiveEnding);
     int i = 0;
     for (auto _ : state) benchmark::DoNotOptimize(LoadWholeFile(game.Name(i++ % 64)));
     bench::rate(state, "GB/s", (1 << 20) / 1e9);
+}
+
+// Large pictures, behind a loading screen that moves.
+struct Pictures {
+    static constexpr int Count = 200;
+    static constexpr Size Each = {1280, 720};
+    std::string folder = std::filesystem::temp_directory_path() / "varn-bench-pictures";
+    Pictures() {
+        std::filesystem::create_directories(folder);
+        BaseImage image = MakeBaseImage(Each.width, Each.height, ARGB32);
+        bench::Random random;
+        for (int i = 0; i < 8; i++) {
+            for (int y = 0; y < Each.height; y++)
+                for (int x = 0; x < Each.width; x++)
+                    image.Row<uint32_t>(y)[x] = uint32_t(x * i + y) * 0x10101 + (random() & 0x030303) + 0xFF000000;
+            WriteBaseImageAsPNG(Name(i), image, 6);
+        }
+        platform::UseHiddenDisplay(true);
+        SelectGraphicsApi(0);
+        StartUpMainWindow();
+        InitGraphics();
+        AddPumpStep(FinishLoads);
+        SetDrawScreen(BackScreen);
+    }
+    ~Pictures() {
+        EndLoads();
+        TerminateGraphics();
+        ShutDownMainWindow();
+        std::filesystem::remove_all(folder);
+    }
+    std::string Name(int i) const { return folder + "/" + std::to_string(i % 8) + ".png"; }
+    void Load() const {
+        for (int i = 0; i < Count; i++) (void)LoadGraph(Name(i));
+    }
+};
+
+void LoadPictures(benchmark::State& state, bool inBackground) {
+    const bench::AllCores cores;
+    static const Pictures pictures;
+    double longest = 0;  // milliseconds from one frame to the next
+    for (auto _ : state) {
+        if (inBackground) {
+            const InBackground here;
+            pictures.Load();
+        } else {
+            pictures.Load();
+        }
+        for (int64_t shown = platform::NowNanoseconds(), due = shown; CountLoads();) {
+            PumpMessages();
+            ClearScreen();
+            DrawBox({0, 0, 640 - CountLoads() * 3, 20}, {255, 255, 255});
+            platform::SleepUntil(due = std::max(due + 1'000'000'000 / 60, platform::NowNanoseconds()));
+            PresentFrame();
+            const int64_t now = platform::NowNanoseconds();
+            longest = std::max(longest, double(now - shown) / 1e6);
+            shown = now;
+        }
+        state.PauseTiming();
+        ReleaseAllGraphs();
+        state.ResumeTiming();
+    }
+    bench::rate(state, "pictures/s", Pictures::Count);
+    if (inBackground) state.counters["longest frame, ms:"] = longest;
 }
 
 }  // namespace
@@ -59,7 +135,10 @@ void ReadFiles(benchmark::State& state, bool packed) {
 int main(int argc, char** argv) {
     bench::useOneCore();
     benchmark::RegisterBenchmark("handle look-up/own", LookUpHandles);
-    benchmark::RegisterBenchmark("file of 1 MB/plain file", ReadFiles, false);
-    benchmark::RegisterBenchmark("file of 1 MB/own archive", ReadFiles, true);
+    benchmark::RegisterBenchmark("file of 1 MB/plain file", ReadFiles, nullptr);
+    benchmark::RegisterBenchmark("file of 1 MB/own archive", ReadFiles, "varn");
+    benchmark::RegisterBenchmark("file of 1 MB/own archive under a key", ReadFiles, "sealed");
+    benchmark::RegisterBenchmark("200 large pictures/one after the other", LoadPictures, false)->UseRealTime();
+    benchmark::RegisterBenchmark("200 large pictures/own in the background", LoadPictures, true)->UseRealTime();
     return bench::run(argc, argv);
 }

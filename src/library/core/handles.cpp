@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/loads.h"
 #include "core/log.h"
 
 namespace library {
@@ -35,7 +36,30 @@ constexpr int SerialCount = 255;
 
 void Publish(int type) { detail::handleTables[type] = {types[type].slots.data(), uint32_t(types[type].slots.size())}; }
 
+// Null for a stale handle.
+HandleSlot* FindSlot(int handle) {
+    if (handle < 0) return nullptr;
+    TypeState& state = types[handle >> 26];
+    const uint32_t slot = uint32_t(handle) & SlotMask;
+    return slot < state.slots.size() && (state.slots[slot].handle & ~detail::Loading) == handle ? &state.slots[slot]
+                                                                                                : nullptr;
+}
+
 }  // namespace
+
+void* detail::FindRecord(int handle) {
+    const HandleSlot* slot = FindSlot(handle);
+    return slot ? slot->record : nullptr;
+}
+
+void* detail::AwaitRecord(int handle) {
+    const HandleSlot* slot = FindSlot(handle);
+    if (!slot) return nullptr;
+    if (slot->handle != handle) AwaitLoad(handle);
+    return FindRecord(handle);
+}
+
+void detail::MarkLoading(int handle, bool on) { FindSlot(handle)->handle = on ? handle | Loading : handle; }
 
 int detail::InitHandleType(HandleType type, int maximum, std::string_view name, void* (*make)(),
                            void (*destroy)(void*)) {
@@ -88,10 +112,11 @@ int AllocateHandle(HandleType type, int wanted) {
 }
 
 int DeleteHandle(int handle) {
-    if (handle < 0) return -1;
+    const HandleSlot* found = FindSlot(handle);
+    if (!found) return -1;
+    if (found->handle != handle) detail::DropLoad(handle);
     TypeState& state = types[handle >> 26];
     const uint32_t slot = uint32_t(handle) & SlotMask;
-    if (slot >= state.slots.size() || state.slots[slot].handle != handle) return -1;
     // Out of the table first: a destructor that comes back to its own handle finds nothing.
     void* record = std::exchange(state.slots[slot], {}).record;
     int* notified = std::exchange(state.notified[slot], nullptr);
@@ -105,16 +130,16 @@ int DeleteHandlesOfType(HandleType type, bool (*keep)(int handle)) {
     TypeState& state = types[int(type)];
     if (!state.maximum) return -1;
     for (uint32_t slot = 0; slot < state.slots.size(); ++slot)
-        if (const int handle = state.slots[slot].handle; handle != -1 && !(keep && keep(handle))) DeleteHandle(handle);
+        if (int handle = state.slots[slot].handle; handle != -1) {
+            handle &= ~detail::Loading;
+            if (!keep || !keep(handle)) DeleteHandle(handle);
+        }
     return 0;
 }
 
 int SetHandleDeleteNotify(int handle, int* notified) {
-    if (handle < 0) return -1;
-    TypeState& state = types[handle >> 26];
-    const uint32_t slot = uint32_t(handle) & SlotMask;
-    if (slot >= state.slots.size() || state.slots[slot].handle != handle) return -1;
-    state.notified[slot] = notified;
+    if (!FindSlot(handle)) return -1;
+    types[handle >> 26].notified[uint32_t(handle) & SlotMask] = notified;
     return 0;
 }
 

@@ -2,9 +2,11 @@
 // next one that takes the place, so a lookup is always safe.
 //
 // Bits 0 to 17 are the slot in the type's table, 18 to 25 a serial that changes with every handle, 26 to 30 the type;
-// bit 31 is clear. Handles belong to the game's thread.
+// bit 31 is clear. Handles belong to the game's thread. What one names may still load (background.h): a lookup then
+// waits.
 #pragma once
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <string_view>
 
@@ -35,8 +37,10 @@ enum class HandleType : int {
 
 namespace detail {
 
+constexpr int Loading = std::numeric_limits<int>::min();  // bit 31
+
 struct HandleSlot {
-    int handle = -1;  // -1: free
+    int handle = -1;  // -1: free; with bit 31 as long as it loads, so that only then a lookup takes the slow way
     void* record = nullptr;
 };
 struct HandleTable {
@@ -46,6 +50,9 @@ struct HandleTable {
 extern HandleTable handleTables[32];
 
 int InitHandleType(HandleType type, int maximum, std::string_view name, void* (*make)(), void (*destroy)(void*));
+void* FindRecord(int handle);           // also of one that loads
+void* AwaitRecord(int handle);          // null also when the load has failed
+void MarkLoading(int handle, bool on);  // of a live one
 
 }  // namespace detail
 
@@ -72,8 +79,16 @@ template <class Record>
 inline Record* LookupHandle(int handle) {
     const detail::HandleTable& table = detail::handleTables[int(Record::Type)];
     const uint32_t slot = uint32_t(handle) & 0x3FFFF;
-    if (slot >= table.size || table.slots[slot].handle != handle) return nullptr;
+    if (slot >= table.size) return nullptr;
+    if (table.slots[slot].handle != handle) [[unlikely]]
+        return static_cast<Record*>(detail::AwaitRecord(handle));
     return static_cast<Record*>(table.slots[slot].record);
+}
+
+// The same without waiting: the record of a handle that loads is as it was before.
+template <class Record>
+Record* PeekHandle(int handle) {
+    return handle >> 26 == int(Record::Type) ? static_cast<Record*>(detail::FindRecord(handle)) : nullptr;
 }
 
 int DeleteHandle(int handle);  // of any type; -1 when it names nothing
@@ -84,13 +99,14 @@ int DeleteHandlesOfType(HandleType type, bool (*keep)(int handle) = nullptr);
 // The int becomes -1 when the handle is deleted. One int a handle: the last one counts, null takes it back.
 int SetHandleDeleteNotify(int handle, int* notified);
 
-// Calls visit(handle, record) for every handle of the record's type, by slot. The visitor may delete handles.
+// Calls visit(handle, record) for every handle of the record's type, by slot, without waiting. The visitor may delete
+// handles.
 template <class Record, class Visit>
 void ForEachHandle(Visit visit) {
     const detail::HandleTable& table = detail::handleTables[int(Record::Type)];
     for (uint32_t slot = 0; slot < table.size; ++slot)
         if (const int handle = table.slots[slot].handle; handle != -1)
-            visit(handle, *static_cast<Record*>(table.slots[slot].record));
+            visit(handle & ~detail::Loading, *static_cast<Record*>(table.slots[slot].record));
 }
 
 }  // namespace library

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/limits.h"
+#include "core/loads.h"
 #include "core/log.h"
 #include "files/streams.h"
 #include "graphics/state.h"
@@ -17,6 +18,7 @@ namespace library {
 static struct {
     bool keyColorEnabled = true;
     Color transColor = {255, 0, 255};
+    std::optional<Color> Applied() const { return keyColorEnabled ? std::optional(transColor) : std::nullopt; }
 } loading;
 
 void SetKeyColorTransferEnabled(bool enabled) { loading.keyColorEnabled = enabled; }
@@ -40,21 +42,36 @@ static Rect WholeOf(Size size) { return AreaAt({}, size); }
 
 // Making.
 
-Result<int> AddGraph(std::shared_ptr<GraphImage> image, bool stays) {
+// Gives a graph its image, whose pixels are all 0.
+static Result<void> SetImage(int graph, std::shared_ptr<GraphImage> image) {
     WaitWhileInactive();
     const auto [width, height] = image->size;
     if (!graphics.backEnd) return NoService;
     if (width <= 0 || height <= 0 || std::max(width, height) > limits::ImageSide ||
         int64_t{width} * height > limits::ImagePixels)
         return Fault{FormatText("A picture of %d x %d can't be", width, height)};
-    if (const auto made = graphics.backEnd->makePixels(*image); !made) return made.Why();
+    if (auto made = graphics.backEnd->makePixels(*image); !made) return made;
+    Graph* data = LookupHandle<Graph>(graph);
+    if (!data) return NoGraph;
+    data->size = image->size;
+    data->image = std::move(image);
+    return {};
+}
+
+// A new graph that `fill` gives its picture.
+static Result<int> AddGraph(auto fill) {
     const int graph = AllocateHandle(HandleType::Graph);
     if (graph < 0) return NoHandle;
-    Graph& data = *LookupHandle<Graph>(graph);
-    data.size = image->size;
-    data.image = std::move(image);
-    data.stays = stays;
-    return graph;
+    const Result<void> filled = fill(graph);
+    if (filled) return graph;
+    DeleteHandle(graph);
+    return filled.Why();
+}
+Result<int> AddGraph(std::shared_ptr<GraphImage> image, bool stays) {
+    return AddGraph([&](int graph) {
+        LookupHandle<Graph>(graph)->stays = stays;
+        return SetImage(graph, std::move(image));
+    });
 }
 
 // Hands a result on, and a fault to the log, too, with what it concerns.
@@ -75,15 +92,15 @@ Result<int> MakeGraph(Size size, const GraphOptions& options) {
 }
 
 // Pictures without alpha get the transparent colour as alpha 0; `keyed` then holds the pixels.
-static const ImageView& ApplyKeyColor(const ImageView& image, BaseImage& keyed) {
-    if (!loading.keyColorEnabled || image.format.HasAlpha()) return image;
+static const ImageView& ApplyKeyColor(const ImageView& image, BaseImage& keyed, std::optional<Color> transColor) {
+    if (!transColor || image.format.HasAlpha()) return image;
     keyed = MakeBaseImage(image.width, image.height, ARGB32);
     const PixelConversion conversion = {.source = image,
                                         .target = keyed,
                                         .area = image.Bounds(),
                                         .position = {},
                                         .keyToAlpha = true,
-                                        .keyColor = ToARGB(loading.transColor) & 0xFFFFFF};
+                                        .keyColor = ToARGB(*transColor) & 0xFFFFFF};
     if (!keyed || ConvertPixelFormatBlt(conversion) < 0) return image;
     return keyed;
 }
@@ -97,26 +114,25 @@ BaseImage TakeChannel(const ImageView& image, int channel) {
     return values;
 }
 
-static Result<int> AddGraphOf(const ImageView& pixels, GraphFormat format) {
+static Result<void> SetPicture(int graph, const ImageView& pixels, GraphFormat format) {
     auto image = std::make_shared<GraphImage>();
     image->size = {pixels.width, pixels.height};
     image->format = format;
     image->rule = format == GraphFormat::R8;
-    const auto graph = AddGraph(std::move(image), false);
-    if (!graph) return graph;
-    const auto written = graphics.backEnd->writePixels(*LookupHandle<Graph>(*graph), {}, pixels, pixels.Bounds());
-    if (written) return graph;
-    DeleteHandle(*graph);
-    return written.Why();
+    if (auto made = SetImage(graph, std::move(image)); !made) return made;
+    return graphics.backEnd->writePixels(*LookupHandle<Graph>(graph), {}, pixels, pixels.Bounds());
 }
-static Result<int> AddKeyedGraphOf(const ImageView& image) {
+static Result<void> SetPicture(int graph, const ImageView& pixels) {
+    return SetPicture(graph, pixels, pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8);
+}
+Result<int> MakeGraph(const ImageView& image) {
     BaseImage keyed;
-    const ImageView& pixels = ApplyKeyColor(image, keyed);
-    return AddGraphOf(pixels, pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8);
+    const ImageView& pixels = ApplyKeyColor(image, keyed, loading.Applied());
+    return Logged(AddGraph([&](int graph) { return SetPicture(graph, pixels); }));
 }
-Result<int> MakeGraph(const ImageView& image) { return Logged(AddKeyedGraphOf(image)); }
 
-Result<int> MakePart(int graph, RectF part) {
+// Lets one graph show a part of another one.
+static Result<void> SetPart(int target, int graph, RectF part) {
     const Graph* from = LookupHandle<Graph>(graph);
     if (!from) return NoGraph;
     // Whole pixels that are left from the start on; none for what is no number.
@@ -125,130 +141,173 @@ Result<int> MakePart(int graph, RectF part) {
     };
     const Size size = {cut(part.left, part.right, from->size.width), cut(part.top, part.bottom, from->size.height)};
     if (!size.width || !size.height) return Fault{"The graph has no such part"};
-    const int handle = AllocateHandle(HandleType::Graph);
-    if (handle < 0) return NoHandle;
-    from = LookupHandle<Graph>(graph);
-    Graph& data = *LookupHandle<Graph>(handle);
+    Graph& data = *LookupHandle<Graph>(target);
     data.image = from->image;
     data.stays = from->stays;
     data.size = size;
     data.corner = {from->corner.x + part.left, from->corner.y + part.top};
-    return handle;
+    return {};
+}
+Result<int> MakePart(int graph, RectF part) {
+    return AddGraph([&](int target) { return SetPart(target, graph, part); });
 }
 
 // Loading.
 
 using Bytes = std::vector<std::byte>;
 
-static Result<Bytes> ReadFile(std::string_view path) {
-    if (auto file = LoadWholeFile(path)) return *std::move(file);
-    return Fault{"There is no such file"};
-}
-static Result<BaseImage> Decode(FileBytes file) {
-    if (auto image = LoadBaseImage(file)) return *std::move(image);
-    return Fault{"This is no picture, or it is damaged"};
+// Where a load finds its file, on whatever thread.
+struct Origin {
+    std::string path;
+    std::shared_ptr<const Bytes> bytes;  // else these
+
+    Origin(std::string_view path) : path(path) {}
+    Origin(FileBytes file) : bytes(std::make_shared<const Bytes>(file.begin(), file.end())) {}
+    std::unique_ptr<StreamSource> Open() const { return bytes ? OpenMemoryStream(bytes) : OpenFileStream(path); }
+};
+
+struct Picture {
+    BaseImage image;
+    bool mayBeMovie = false;  // of a damaged image the movie decoder would make something, too: mostly black
+};
+static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> transColor) {
+    std::shared_ptr<const Bytes> file = origin.bytes;
+    if (!file)
+        if (auto read = LoadWholeFile(origin.path)) file = std::make_shared<const Bytes>(*std::move(read));
+    if (!file) return Fault{"There is no such file"};
+    Picture picture;
+    if (auto image = LoadBaseImage(*file)) {
+        BaseImage keyed;
+        ApplyKeyColor(*image, keyed, transColor);
+        picture.image = keyed ? std::move(keyed) : *std::move(image);
+    } else {
+        picture.mayBeMovie = !BeginsLikeImage(*file);
+    }
+    return picture;
 }
 
-static Result<int> AddMovieGraph(const MovieHooks::OpenFile& openFile) {
+static Result<void> SetMovie(int graph, const Origin& origin) {
     if (!graphics.movies.open || !graphics.backEnd) return NoService;
-    const int graph = AllocateHandle(HandleType::Graph);
-    if (graph < 0) return NoHandle;
     auto image = std::make_shared<GraphImage>();
-    const auto movie = graphics.movies.open(graph, openFile, image->size);
-    if (movie) {
-        image->movie = *movie;
-        image->format = GraphFormat::XRGB8;
-        // The frames are converted on the device, which draws them into the graph.
-        image->rewritten = image->target = true;
-        Graph& data = *LookupHandle<Graph>(graph);
-        data.size = image->size;
-        data.image = std::move(image);
+    const auto movie = graphics.movies.open(
+        graph, [origin] { return origin.Open(); }, image->size);
+    if (!movie) return movie.Why();
+    image->movie = *movie;
+    image->format = GraphFormat::XRGB8;
+    // The frames are converted on the device, which draws them into the graph.
+    image->rewritten = image->target = true;
+    Graph& data = *LookupHandle<Graph>(graph);
+    data.size = image->size;
+    data.image = std::move(image);
+    return graphics.backEnd->makePixels(*data.image);
+}
+
+static constexpr std::string_view NoPicture = "This is no picture, or it is damaged";
+
+// Reads the picture, now or in the background, and hands it on.
+static Result<void> LoadPicture(LoadTarget target, const Origin& origin, std::optional<Color> transColor, auto use) {
+    target.name = origin.path;
+    return Load(
+        std::move(target), [=] { return ReadPicture(origin, transColor); },
+        [=](const Result<Picture>& picture) { return picture ? Result<void>(use(*picture)) : picture.Why(); });
+}
+// For pictures only.
+static auto WithImage(auto use) {
+    return [=](const Picture& picture) {
+        return picture.image ? Result<void>(use(picture.image)) : Fault{std::string(NoPicture)};
+    };
+}
+static Result<void> SetFile(int graph, const Picture& picture, const Origin& origin) {
+    if (picture.image) return SetPicture(graph, picture.image);
+    return picture.mayBeMovie ? SetMovie(graph, origin) : Fault{std::string(NoPicture)};
+}
+
+static Result<int> LoadNew(const Origin& origin) {
+    return Logged(AddGraph([&](int graph) {
+                      return LoadPicture({{graph}}, origin, loading.Applied(),
+                                         [=](const Picture& picture) { return SetFile(graph, picture, origin); });
+                  }),
+                  origin.path);
+}
+Result<int> LoadGraph(std::string_view path) { return LoadNew(path); }
+Result<int> LoadGraph(FileBytes file) { return LoadNew(file); }
+
+static Result<void> Reload(int graph, const Origin& origin) {
+    const auto write = [=](const ImageView& image) -> Result<void> {
+        Graph* data = LookupHandle<Graph>(graph);
+        if (!data) return NoGraph;
+        if (data->size != Size{image.width, image.height}) return Fault{"The picture has another size now"};
+        return graphics.backEnd->writePixels(*data, {}, image, image.Bounds());
+    };
+    return Logged(LoadPicture({.handles = {graph}, .isNew = false}, origin, loading.Applied(), WithImage(write)),
+                  origin.path);
+}
+Result<void> ReloadGraph(int graph, std::string_view path) { return Reload(graph, path); }
+Result<void> ReloadGraph(int graph, FileBytes file) { return Reload(graph, file); }
+
+static Result<int> LoadNewRule(const Origin& origin) {
+    const auto set = [](int graph, const BaseImage& image) {
+        const BaseImage values = TakeChannel(image, 2);
+        return values ? SetPicture(graph, values, GraphFormat::R8) : NoMemory;
+    };
+    return Logged(AddGraph([&](int graph) {
+                      return LoadPicture({{graph}}, origin, {},
+                                         WithImage([=](const BaseImage& image) { return set(graph, image); }));
+                  }),
+                  origin.path);
+}
+Result<int> LoadRule(std::string_view path) { return LoadNewRule(path); }
+Result<int> LoadRule(FileBytes file) { return LoadNewRule(file); }
+
+// The sheet's pixels live on in the cells.
+static Result<void> Divide(std::span<const int> cells, const SheetLayout& layout, int sheet) {
+    const Size size = LookupHandle<Graph>(sheet)->size;
+    const Size cell =
+        layout.cell == Size{} ? Size{size.width / layout.columns, size.height / layout.rows} : layout.cell;
+    for (size_t i = 0; i < cells.size(); ++i) {
+        const int64_t left = int64_t(i) % layout.columns * cell.width, top = int64_t(i) / layout.columns * cell.height;
+        const bool fits = left + cell.width <= size.width && top + cell.height <= size.height;
+        if (fits && !LookupHandle<Graph>(cells[i])) continue;  // deleted while it was loading
+        if (!fits || !SetPart(cells[i], sheet, {left, top, left + cell.width, top + cell.height}))
+            return Fault{
+                "グラフィックの分割に失敗しました。分割後の総サイズが分割元の画像よりも大きい指定になってしまっています"
+                "。"};
     }
-    const Result<void> made = movie ? graphics.backEnd->makePixels(*LookupHandle<Graph>(graph)->image) : movie.Why();
-    if (made) return graph;
-    DeleteHandle(graph);
-    return made.Why();
+    return {};
 }
-
-// Of a damaged image the movie decoder would make something, too: mostly black.
-static Result<int> AddFileGraph(FileBytes file, const MovieHooks::OpenFile& openFile) {
-    const auto image = Decode(file);
-    if (image) return AddKeyedGraphOf(*image);
-    return BeginsLikeImage(file) ? image.Why() : AddMovieGraph(openFile);
-}
-static Result<int> AddFileGraph(FileBytes file) {
-    return AddFileGraph(
-        file, [bytes = std::make_shared<const Bytes>(file.begin(), file.end())] { return OpenMemoryStream(bytes); });
-}
-static Result<int> AddFileGraph(std::string_view path) {
-    const auto file = ReadFile(path);
-    if (!file) return file.Why();
-    return AddFileGraph(*file, [name = std::string(path)] { return OpenFileStream(name); });
-}
-
-Result<int> LoadGraph(std::string_view path) { return Logged(AddFileGraph(path), path); }
-Result<int> LoadGraph(FileBytes file) { return Logged(AddFileGraph(file)); }
-
-static Result<void> Reload(int graph, FileBytes file) {
-    const auto image = Decode(file);
-    if (!image) return image.Why();
-    Graph* data = LookupHandle<Graph>(graph);
-    if (!data) return NoGraph;
-    if (data->size != Size{image->width, image->height}) return Fault{"The picture has another size now"};
-    BaseImage keyed;
-    const ImageView& pixels = ApplyKeyColor(*image, keyed);
-    return graphics.backEnd->writePixels(*data, {}, pixels, pixels.Bounds());
-}
-Result<void> ReloadGraph(int graph, std::string_view path) {
-    const auto file = ReadFile(path);
-    return Logged(file ? Reload(graph, *file) : file.Why(), path);
-}
-Result<void> ReloadGraph(int graph, FileBytes file) { return Logged(Reload(graph, file)); }
-
-static Result<int> AddRule(FileBytes file) {
-    const auto image = Decode(file);
-    if (!image) return image.Why();
-    const BaseImage values = TakeChannel(*image, 2);
-    return values ? AddGraphOf(values, GraphFormat::R8) : NoMemory;
-}
-Result<int> LoadRule(std::string_view path) {
-    const auto file = ReadFile(path);
-    return Logged(file ? AddRule(*file) : file.Why(), path);
-}
-Result<int> LoadRule(FileBytes file) { return Logged(AddRule(file)); }
-
-static Result<std::vector<int>> Divide(const Result<int>& sheet, const SheetLayout& layout) {
-    if (!sheet) return sheet.Why();
-    const Size size = LookupHandle<Graph>(*sheet)->size;
-    const int64_t columns = std::max(layout.columns, 0), rows = std::max(layout.rows, 0), all = columns * rows;
+static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayout& layout) {
+    const int64_t all = int64_t{std::max(layout.columns, 0)} * std::max(layout.rows, 0);
     const int64_t count = layout.count > 0 ? std::min<int64_t>(layout.count, all) : all;
-    Size cell = layout.cell;
-    if (cell == Size{} && all) cell = {int(size.width / columns), int(size.height / rows)};
+    if (!count) return Fault{"A sheet without cells"};
     std::vector<int> cells;
-    for (int64_t i = 0; i < count; ++i) {
-        const int64_t left = i % columns * cell.width, top = i / columns * cell.height;
-        if (left + cell.width > size.width || top + cell.height > size.height) break;
-        const auto part = MakePart(*sheet, {left, top, left + cell.width, top + cell.height});
-        if (!part) break;
-        cells.push_back(*part);
+    while (int64_t(cells.size()) < count) {
+        cells.push_back(AllocateHandle(HandleType::Graph));
+        if (cells.back() >= 0) continue;
+        for (const int cell : cells) DeleteHandle(cell);
+        return NoHandle;
     }
-    DeleteHandle(*sheet);  // its pixels live on in the cells
-    if (count && int64_t(cells.size()) == count) return cells;
-    for (const int part : cells) DeleteHandle(part);
-    return Fault{
-        "グラフィックの分割に失敗しました。分割後の総サイズが分割元の画像よりも大きい指定になってしまっています。"};
+    const auto divide = [=](const Picture& picture) -> Result<void> {
+        const auto sheet = AddGraph([&](int graph) { return SetFile(graph, picture, origin); });
+        if (!sheet) return sheet.Why();
+        const auto divided = Divide(cells, layout, *sheet);
+        DeleteHandle(*sheet);
+        return divided;
+    };
+    const auto loaded = LoadPicture({cells}, origin, loading.Applied(), divide);
+    if (!loaded) return loaded.Why();
+    return cells;
 }
 Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout) {
-    return Logged(Divide(AddFileGraph(path), layout), path);
+    return Logged(LoadCells(path, layout), path);
 }
 Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout) {
-    return Logged(Divide(AddFileGraph(file), layout));
+    return Logged(LoadCells(file, layout));
 }
 
 // Handles.
 
 void ReleaseAllGraphs() {
-    DeleteHandlesOfType(HandleType::Graph, [](int graph) { return LookupHandle<Graph>(graph)->stays; });
+    DeleteHandlesOfType(HandleType::Graph, [](int graph) { return PeekHandle<Graph>(graph)->stays; });
 }
 
 int GetGraphHandleCount() {

@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "core/loads.h"
 #include "files/streams.h"
 #include "graphics/state.h"
 #include "image/image_file.h"
@@ -64,14 +65,21 @@ void FillScreenMask(bool covered) {
 }
 
 Result<int> LoadMask(std::string_view path) {
-    const auto file = LoadWholeFile(path);
-    const auto image = file ? LoadBaseImage(*file) : std::nullopt;
-    BaseImage values = image ? TakeChannel(*image, 0) : BaseImage();
-    if (!values) return Report({"Mask File Load Error : " + std::string(path)});
-    const int handle = AllocateHandle(HandleType::Mask);
-    if (handle < 0) return Fault{"There are too many masks"};  // which the log has already
-    LookupHandle<Mask>(handle)->image = std::move(values);
-    return handle;
+    const int mask = AllocateHandle(HandleType::Mask);
+    if (mask < 0) return Fault{"There are too many masks"};  // which the log has already
+    const auto read = [path = std::string(path)] {
+        const auto file = LoadWholeFile(path);
+        const auto image = file ? LoadBaseImage(*file) : std::nullopt;
+        return image ? TakeChannel(*image, 0) : BaseImage();
+    };
+    const auto keep = [mask](BaseImage values) -> Result<void> {
+        if (!values) return Fault{"Mask File Load Error"};
+        LookupHandle<Mask>(mask)->image = std::move(values);
+        return {};
+    };
+    const auto loaded = Load({{mask}, std::string(path)}, read, keep);
+    if (!loaded) return Report({std::string(path) + ": " + loaded.Why().text});
+    return mask;
 }
 std::optional<Size> GetMaskSize(int mask) {
     const Mask* data = LookupHandle<Mask>(mask);

@@ -1,0 +1,192 @@
+#include "core/background.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+#include <unordered_map>
+#include <utility>
+
+#include "core/clock.h"
+#include "core/handles.h"
+#include "core/loads.h"
+#include "core/log.h"
+
+namespace library {
+namespace {
+
+constexpr int64_t FinishTime = 4000;  // microseconds a frame
+
+struct PendingLoad {
+    LoadTarget target;           // without the handles that were deleted meanwhile
+    std::function<void()> read;  // by one thread, whichever takes it from those that wait
+    std::function<Result<void>()> finish;
+    bool isRead = false;  // guarded by the pool
+
+    void Read() {
+        read();
+        read = nullptr;  // with the bytes that it holds
+    }
+};
+using PendingPtr = std::shared_ptr<PendingLoad>;
+
+// Reads what waits, first come, first served.
+class Pool {
+public:
+    ~Pool() { End(); }
+
+    void Add(PendingPtr load) {
+        if (threads.empty())
+            for (unsigned i = std::max(std::thread::hardware_concurrency(), 2u) - 1; i; --i)
+                threads.emplace_back([this](const std::stop_token& stop) { Work(stop); });
+        const std::lock_guard lock(mutex);
+        waiting.push_back(std::move(load));
+        added.notify_one();
+    }
+
+    // Returns when it is read: by this thread, unless another one has begun.
+    void Read(PendingLoad& load) {
+        std::unique_lock lock(mutex);
+        if (std::erase_if(waiting, [&](const auto& other) { return other.get() == &load; })) {
+            lock.unlock();
+            load.Read();
+            return;
+        }
+        readOne.wait(lock, [&] { return load.isRead; });
+        std::erase_if(read, [&](const auto& other) { return other.get() == &load; });
+    }
+
+    void Withdraw(const PendingLoad& load) {
+        const std::lock_guard lock(mutex);
+        std::erase_if(waiting, [&](const auto& other) { return other.get() == &load; });
+        std::erase_if(read, [&](const auto& other) { return other.get() == &load; });
+    }
+
+    PendingPtr TakeRead() {
+        const std::lock_guard lock(mutex);
+        if (read.empty()) return nullptr;
+        PendingPtr first = std::move(read.front());
+        read.pop_front();
+        return first;
+    }
+
+    void End() {
+        {
+            const std::lock_guard lock(mutex);
+            waiting.clear();
+        }
+        threads.clear();  // each ends what it has begun
+        read.clear();
+    }
+
+private:
+    std::mutex mutex;
+    std::condition_variable_any added;
+    std::condition_variable readOne;
+    std::deque<PendingPtr> waiting, read;
+    std::vector<std::jthread> threads;
+
+    void Work(const std::stop_token& stop) {
+        for (std::unique_lock lock(mutex);;) {
+            if (!added.wait(lock, stop, [this] { return !waiting.empty(); })) return;
+            const PendingPtr load = std::move(waiting.front());
+            waiting.pop_front();
+            lock.unlock();
+            load->Read();
+            lock.lock();
+            load->isRead = true;
+            read.push_back(load);
+            readOne.notify_all();
+        }
+    }
+};
+
+// All of it belongs to the game's thread.
+struct {
+    int depth = 0;                           // of InBackground
+    int count = 0;                           // of loads
+    std::unordered_map<int, PendingPtr> of;  // each handle that loads
+    Pool pool;
+} loads;
+
+void Finish(const PendingPtr& load) {
+    if (load->target.handles.empty()) return;  // given up while a thread read it
+    for (const int handle : load->target.handles) {
+        loads.of.erase(handle);
+        detail::MarkLoading(handle, false);
+    }
+    --loads.count;
+    const int depth = std::exchange(loads.depth, 0);  // what it loads itself belongs to it
+    if (const auto loaded = detail::EndLoad(load->target, load->finish()); !loaded)
+        LogFormat("%s: %s", load->target.name, loaded.Why().text);
+    loads.depth = depth;
+}
+
+}  // namespace
+
+InBackground::InBackground() { ++loads.depth; }
+InBackground::~InBackground() { --loads.depth; }
+
+int CountLoads() { return loads.count; }
+
+LoadState GetLoadState(int handle) {
+    if (loads.of.contains(handle)) return LoadState::Loading;
+    return detail::FindRecord(handle) ? LoadState::Ready : LoadState::Failed;
+}
+
+bool detail::AreLoadsInBackground() { return loads.depth > 0; }
+
+Result<void> detail::MayLoad(const LoadTarget& target) {
+    for (const int handle : target.handles) {
+        if (loads.of.contains(handle)) return Fault{"It is still loading"};
+        if (!FindRecord(handle)) return Fault{"There is nothing to load it into"};
+    }
+    return {};
+}
+
+void detail::BeginLoad(LoadTarget target, std::function<void()> read, std::function<Result<void>()> finish) {
+    const auto load = std::make_shared<PendingLoad>(std::move(target), std::move(read), std::move(finish));
+    for (const int handle : load->target.handles) {
+        loads.of[handle] = load;
+        MarkLoading(handle, true);
+    }
+    ++loads.count;
+    loads.pool.Add(load);
+}
+
+Result<void> detail::EndLoad(const LoadTarget& target, Result<void> result) {
+    if (!result && target.isNew)
+        for (const int handle : target.handles) DeleteHandle(handle);
+    return result;
+}
+
+void detail::AwaitLoad(int handle) {
+    const PendingPtr load = loads.of.at(handle);
+    loads.pool.Read(*load);
+    Finish(load);
+}
+
+void detail::DropLoad(int handle) {
+    const PendingPtr load = std::move(loads.of.extract(handle).mapped());
+    std::erase(load->target.handles, handle);
+    if (!load->target.handles.empty()) return;
+    loads.pool.Withdraw(*load);
+    --loads.count;
+}
+
+void FinishLoads() {
+    const int64_t end = GetMicrosecondTime() + FinishTime;
+    while (loads.count && GetMicrosecondTime() < end) {
+        const PendingPtr load = loads.pool.TakeRead();
+        if (!load) return;
+        Finish(load);
+    }
+}
+
+void EndLoads() {
+    loads.pool.End();
+    while (!loads.of.empty()) DeleteHandle(loads.of.begin()->first);
+}
+
+}  // namespace library

@@ -1,0 +1,180 @@
+// Loads in the background, of lamps that take a moment to read.
+#include "core/background.h"
+
+#include <chrono>
+#include <latch>
+#include <map>
+#include <random>
+#include <thread>
+
+#include "core/handles.h"
+#include "core/loads.h"
+#include "core/log.h"
+#include "support/support.h"
+
+using namespace library;
+
+namespace {
+
+struct Lamp {
+    static constexpr HandleType Type = HandleType::Light;
+    int brightness = 0;
+};
+
+struct Loads : testing::Test {
+    void SetUp() override { ASSERT_EQ(InitHandleType<Lamp>(Lamp::Type, 1000, "Light"), 0); }
+    void TearDown() override {
+        EndLoads();
+        EXPECT_EQ(CountLoads(), 0);
+        TerminateHandleType(Lamp::Type);
+    }
+};
+
+// Below 0 there is none.
+Result<void> LoadInto(LoadTarget target, int brightness) {
+    const auto read = [brightness]() -> Result<int> {
+        std::this_thread::sleep_for(std::chrono::microseconds(brightness * 37 % 500));
+        if (brightness < 0) return Fault{"no lamp"};
+        return brightness;
+    };
+    return Load(target, read, [lamps = target.handles](const Result<int>& read) -> Result<void> {
+        if (!read) return read.Why();
+        for (const int lamp : lamps)
+            if (Lamp* record = LookupHandle<Lamp>(lamp)) record->brightness = *read;
+        return {};
+    });
+}
+Result<int> LoadLamp(int brightness) {
+    const int lamp = AllocateHandle(Lamp::Type);
+    const auto loaded = LoadInto({{lamp}, "lamp " + std::to_string(brightness)}, brightness);
+    if (!loaded) return loaded.Why();
+    return lamp;
+}
+
+int Brightness(int lamp) {
+    const Lamp* record = LookupHandle<Lamp>(lamp);
+    return record ? record->brightness : -1;
+}
+
+}  // namespace
+
+TEST_F(Loads, AreDoneAtOnceUnlessTheProgramWishesOtherwise) {
+    const auto lamp = LoadLamp(5);
+    ASSERT_TRUE(lamp);
+    EXPECT_EQ(GetLoadState(*lamp), LoadState::Ready);
+    const auto none = LoadLamp(-1);
+    ASSERT_FALSE(none);
+    EXPECT_EQ(none.Why().text, "no lamp");
+    int left = 0;
+    ForEachHandle<Lamp>([&](int, Lamp&) { ++left; });
+    EXPECT_EQ(left, 1);
+}
+
+TEST_F(Loads, ComeWhileTheProgramGoesOn) {
+    support::TemporaryFolder folder;
+    SetLogFilePath(folder / "Log.txt");
+    SetLogFileOutput(true);
+    std::vector<int> lamps;
+    {
+        const InBackground here;
+        for (int i = 0; i < 100; ++i) lamps.push_back(LoadLamp(i % 10 == 3 ? -i : i).Or(-1));
+    }
+    EXPECT_EQ(CountLoads(), 100);
+    EXPECT_EQ(GetLoadState(lamps[50]), LoadState::Loading);
+    while (CountLoads()) FinishLoads();
+    for (int i = 0; i < 100; ++i) {
+        const bool fails = i % 10 == 3;
+        EXPECT_EQ(GetLoadState(lamps[size_t(i)]), fails ? LoadState::Failed : LoadState::Ready);
+        EXPECT_EQ(Brightness(lamps[size_t(i)]), fails ? -1 : i);
+    }
+    SetLogFileOutput(false);
+    EXPECT_NE(support::ReadText(folder / "Log.txt").find("lamp -13: no lamp\n"), std::string::npos);
+}
+
+TEST_F(Loads, AreWaitedForAtTheFirstUse) {
+    const InBackground here;
+    std::vector<int> lamps;
+    for (int i = 0; i < 50; ++i) lamps.push_back(LoadLamp(i).Or(-1));
+    for (int i = 49; i >= 0; --i) EXPECT_EQ(Brightness(lamps[size_t(i)]), i);
+    EXPECT_EQ(Brightness(*LoadLamp(-1)), -1);
+    EXPECT_EQ(CountLoads(), 0);
+}
+
+TEST_F(Loads, OfOneSheetAreReadyTogether) {
+    const InBackground here;
+    std::vector<int> lamps(3);
+    for (int& lamp : lamps) lamp = AllocateHandle(Lamp::Type);
+    ASSERT_TRUE(LoadInto({lamps}, 9));
+    EXPECT_EQ(CountLoads(), 1);
+    DeleteHandle(lamps[1]);
+    EXPECT_EQ(Brightness(lamps[2]), 9);
+    EXPECT_EQ(GetLoadState(lamps[0]), LoadState::Ready);
+    EXPECT_EQ(GetLoadState(lamps[1]), LoadState::Failed);
+}
+
+TEST_F(Loads, CanBeGivenUpButNotBegunAgain) {
+    const auto begun = std::make_shared<std::latch>(1), mayEnd = std::make_shared<std::latch>(1);
+    const InBackground here;
+    const int lamp = AllocateHandle(Lamp::Type);
+    bool finished = false;
+    const auto read = [=] {
+        begun->count_down();
+        mayEnd->wait();
+        return 1;
+    };
+    ASSERT_TRUE(Load({{lamp}}, read, [&](int) -> Result<void> { return finished = true, Result<void>(); }));
+    begun->wait();
+    EXPECT_FALSE(LoadInto({.handles = {lamp}, .isNew = false}, 7));
+    int notified = 0;
+    EXPECT_EQ(SetHandleDeleteNotify(lamp, &notified), 0);
+    EXPECT_EQ(DeleteHandle(lamp), 0);  // the thread still reads
+    EXPECT_EQ(notified, -1);
+    EXPECT_EQ(CountLoads(), 0);
+    mayEnd->count_down();
+    EndLoads();
+    EXPECT_FALSE(finished);
+}
+
+TEST_F(Loads, ThatFailLeaveWhatWasThere) {
+    const int lamp = *LoadLamp(4);
+    const InBackground here;
+    ASSERT_TRUE(LoadInto({.handles = {lamp}, .isNew = false}, -1));
+    EXPECT_EQ(PeekHandle<Lamp>(lamp)->brightness, 4);
+    EXPECT_EQ(GetLoadState(lamp), LoadState::Loading);
+    EXPECT_EQ(Brightness(lamp), 4);
+}
+
+// Whatever the order, each lamp is as bright as if all had been done at once.
+TEST_F(Loads, DoNotShowInWhatTheProgramDoes) {
+    std::mt19937 random(7);
+    for (int round = 0; round < 20; ++round) {
+        std::map<int, int> expected;  // brightness by handle; -1: none
+        const InBackground here;
+        for (int step = 0; step < 200; ++step) {
+            const int brightness = int(random() % 100) - 5;
+            auto known = expected.begin();
+            if (!expected.empty()) std::advance(known, random() % expected.size());
+            switch (expected.empty() ? 0 : random() % 6) {
+                case 0:
+                case 1: expected[LoadLamp(brightness).Or(-1)] = std::max(brightness, -1); break;
+                case 2: EXPECT_EQ(Brightness(known->first), known->second); break;
+                case 3:
+                    if (LoadInto({.handles = {known->first}, .isNew = false}, brightness) && brightness >= 0)
+                        known->second = brightness;
+                    break;
+                case 4:
+                    DeleteHandle(known->first);
+                    expected.erase(known);
+                    break;
+                default: FinishLoads();
+            }
+        }
+        if (round % 2) {  // the library ends in the middle
+            EndLoads();
+            DeleteHandlesOfType(Lamp::Type);
+            continue;
+        }
+        for (const auto& [lamp, brightness] : expected) EXPECT_EQ(Brightness(lamp), brightness);
+        DeleteHandlesOfType(Lamp::Type);
+    }
+}
