@@ -1,16 +1,23 @@
 #include "library.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <iterator>
+#include <string>
 
+#include "core/clock.h"
+#include "core/loads.h"
 #include "core/log.h"
 #include "core/state.h"
 #include "font/font.h"
+#include "graphics/drawing.h"
+#include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "input/input.h"
 #include "model/live2d.h"
 #include "model/models.h"
 #include "movie/movie.h"
+#include "platform/system.h"
 #include "sound/sound.h"
 #include "text_input/text_input.h"
 #include "window/window.h"
@@ -19,36 +26,55 @@ namespace library {
 namespace {
 
 struct Module {
+    const char* name;
     int (*start)();
     int (*end)();
     bool needed;  // without it the program can't run
 };
 // Graphics come early, since they show the first picture; movies before sound, since they are to pause first.
 constexpr Module Modules[] = {
-    {StartUpMainWindow, [] { return ShutDownMainWindow(), 0; }, true},
-    {InitGraphics, TerminateGraphics, true},
-    {SetupInputSystem, ShutdownInputSystem, false},
-    {InitMovieSystem, TerminateMovieSystem, false},
-    {StartSoundSystem, EndSoundSystem, false},
-    {InitFontSystem, TerminateFontSystem, false},
-    {InitTextInput, TerminateTextInput, false},
-    {InitModels, TerminateModels, false},
-    {InitLive2D, TerminateLive2D, false},
+    {"window", StartUpMainWindow, [] { return ShutDownMainWindow(), 0; }, true},
+    {"graphics", InitGraphics, TerminateGraphics, true},
+    {"input", SetupInputSystem, ShutdownInputSystem, false},
+    {"movies", InitMovieSystem, TerminateMovieSystem, false},
+    {"sound", StartSoundSystem, EndSoundSystem, false},
+    {"fonts", InitFontSystem, TerminateFontSystem, false},
+    {"text input", InitTextInput, TerminateTextInput, false},
+    {"models", InitModels, TerminateModels, false},
+    {"animated models", InitLive2D, TerminateLive2D, false},
 };
 
 void EndModules(size_t count) {
     while (count) Modules[--count].end();
 }
 
+// What whoever helps a player asks first.
+void LogMachine() {
+    constexpr int64_t MiB = 1 << 20;
+    LogFormat("System: %s", platform::SystemName());
+    LogFormat("Processor: %s", platform::ProcessorName());
+    LogFormat("Memory: %d MB, %d MB of them free", platform::TotalMemory() / MiB, platform::FreeMemory() / MiB);
+}
+
 }  // namespace
 
 int LibraryStartUp() {
     if (IsLibraryStarted()) return 0;
+    LogMachine();
+    const int64_t begun = GetMillisecondTime();
+    std::string times;
     for (size_t i = 0; i < std::size(Modules); ++i) {
-        if (Modules[i].start() == 0 || !Modules[i].needed) continue;
+        const int64_t before = GetMillisecondTime();
+        const bool works = Modules[i].start() == 0;
+        if (const int64_t time = GetMillisecondTime() - before; time > 0)
+            times += FormatText("%s%s %d", times.empty() ? ": " : ", ", Modules[i].name, time);
+        if (works || !Modules[i].needed) continue;
+        LogFormat("The program can't run: no %s", Modules[i].name);
         EndModules(i);
         return -1;
     }
+    LogFormat("Started in %d ms%s", GetMillisecondTime() - begun, times);
+    AddPumpStep(FinishLoads);
     SetLibraryStarted(true);
     // A program may also end by `exit`: the window's device has to go before the system's libraries do.
     [[maybe_unused]] static const int registered = std::atexit(LibraryShutDown);
@@ -58,7 +84,25 @@ int LibraryStartUp() {
 void LibraryShutDown() {
     if (!IsLibraryStarted()) return;
     SetLibraryStarted(false);
+    EndLoads();
     EndModules(std::size(Modules));
+}
+
+void DrawLog() {
+    constexpr int lineHeight = 14, margin = 4;
+    static int font = -1;
+    if (GetFontHandleSize(font) < 0) font = CreateFontToHandle({.size = lineHeight - 2, .type = 2});
+    const Size screen = GetGraphSize(GetDrawSettings().screen).value_or(Size{});
+    const auto lines = GetLastLogLines(size_t(std::max(screen.height - 2 * margin, 0) / lineHeight));
+    DrawBox({0, 0, screen.width, int(lines.size()) * lineHeight + 2 * margin}, {}, {.strength = 160});
+    for (size_t i = 0; i < lines.size(); ++i)
+        DrawText(lines[i], {margin, margin + int(i) * lineHeight}, {.font = font});
+}
+
+void EndWithMessage(std::string_view text) {
+    LogFormat("%s", text);
+    LibraryShutDown();
+    std::exit(1);
 }
 
 }  // namespace library

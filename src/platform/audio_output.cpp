@@ -8,10 +8,12 @@
 #include <condition_variable>
 #include <mutex>
 #include <optional>
+#include <string>
 #include <thread>
 #include <vector>
 
 #include "platform/module.h"
+#include "platform/report.h"
 
 namespace platform {
 namespace {
@@ -56,6 +58,22 @@ SDL_AudioDeviceID OpenDevice(const char* driver) {
     return device;
 }
 
+// Once for each device, however often it is opened; `why` there is none.
+void ReportDevice(bool silent, const std::string& why) {
+    static std::string told;
+    std::string line = "Sound: no sound card that works: " + why;
+    if (!silent) {
+        char* name = nullptr;
+        SDL_AudioSpec own;
+        const bool known = SDL_GetDefaultAudioInfo(&name, &own, 0) == 0;
+        line = "Sound: " + std::string(known && name ? name : "a sound card") + " by " + SDL_GetCurrentAudioDriver();
+        if (known) line += ", " + std::to_string(own.freq) + " Hz, " + std::to_string(own.channels) + " channels";
+        line += "; played at " + std::to_string(AudioOutput::Rate) + " Hz in floats";
+        SDL_free(name);
+    }
+    if (std::exchange(told, line) != line) ReportLine(line);
+}
+
 // ALSA tells the terminal at length that there is no sound card.
 void IgnoreAlsaError(const char*, int, const char*, int, const char*, ...) {}
 std::unique_ptr<Module> alsa;  // stays until the device's thread is gone
@@ -83,6 +101,7 @@ void KeepDevice(std::stop_token stop) {
         lock.unlock();
         SDL_AudioDeviceID device = OpenDevice(nullptr);
         const bool silent = !device;
+        ReportDevice(silent, SDL_GetError());
         if (silent) device = OpenDevice("dummy");
         const auto searchAgain = std::chrono::steady_clock::now() + search;
         search = silent ? std::min(search * 2, 60s) : 1s;

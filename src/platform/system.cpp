@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <spawn.h>
 #include <sys/mman.h>
+#include <sys/utsname.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -43,19 +44,38 @@ bool HasGraphicsCard() {
     return std::filesystem::exists("/dev/nvidiactl", error) || std::filesystem::exists("/dev/dxg", error);
 }
 
-int64_t FreeMemory() {
-    std::ifstream file("/proc/meminfo");
-    for (std::string word; file >> word;)
-        if (int64_t kilobytes = 0; word == "MemAvailable:" && file >> kilobytes) return kilobytes * 1024;
-    return 0;
+std::string SystemName() {
+    utsname kernel;
+    std::string name = uname(&kernel) == 0 ? std::string(kernel.sysname) + " " + kernel.release : "";
+    std::ifstream file("/etc/os-release");
+    constexpr std::string_view key = "PRETTY_NAME=\"";
+    for (std::string line; std::getline(file, line);)
+        if (line.starts_with(key) && line.ends_with('"'))
+            name = line.substr(key.size(), line.size() - key.size() - 1) + ", " + name;
+    return name;
 }
 
-int64_t UsedMemory() {
-    std::ifstream file("/proc/self/status");
+std::string ProcessorName() {
+    std::string name = "unknown";
+    std::ifstream file("/proc/cpuinfo");
+    for (std::string line; std::getline(file, line);)
+        if (const size_t colon = line.find(": "); line.starts_with("model name") && colon != line.npos) {
+            name = line.substr(colon + 2);
+            break;
+        }
+    return name + " x " + std::to_string(std::thread::hardware_concurrency());
+}
+
+// A number of kilobytes behind a word of a file, as bytes.
+static int64_t ReadKilobytes(const char* path, std::string_view key) {
+    std::ifstream file(path);
     for (std::string word; file >> word;)
-        if (int64_t kilobytes = 0; word == "VmRSS:" && file >> kilobytes) return kilobytes * 1024;
+        if (int64_t kilobytes = 0; word == key && file >> kilobytes) return kilobytes * 1024;
     return 0;
 }
+int64_t TotalMemory() { return ReadKilobytes("/proc/meminfo", "MemTotal:"); }
+int64_t FreeMemory() { return ReadKilobytes("/proc/meminfo", "MemAvailable:"); }
+int64_t UsedMemory() { return ReadKilobytes("/proc/self/status", "VmRSS:"); }
 
 std::string ProgramPath() { return StartedAs(); }
 

@@ -6,9 +6,12 @@
 
 namespace platform {
 
-bool IsSystemJapanese();  // the language that the user's locale names
-int64_t FreeMemory();     // bytes that programs can still take
-int64_t UsedMemory();     // bytes that this program has taken
+bool IsSystemJapanese();      // the language that the user's locale names
+std::string SystemName();     // and its version
+std::string ProcessorName();  // and how many there are
+int64_t TotalMemory();        // bytes
+int64_t FreeMemory();         // bytes that programs can still take
+int64_t UsedMemory();         // bytes that this program has taken
 
 // Without a card OpenGL draws on the processor, and costs it several times what the software renderer does.
 bool HasGraphicsCard();

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <deque>
 #include <mutex>
 
 #include "core/clock.h"
 #include "platform/files.h"
+#include "platform/report.h"
 #include "platform/system.h"
 
 namespace library {
@@ -19,6 +21,8 @@ struct Log {
     bool atLineStart = true;
     int indent = 0;
     LibraryError lastError;
+    static constexpr size_t Kept = 100;
+    std::deque<std::string> lastLines;
 
     ~Log() { Close(); }
     void Close() {
@@ -50,6 +54,7 @@ void SetLogFileOutput(bool on) {
     Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
     log.on = on;
+    platform::SetReportHook(on ? [](std::string_view line) { LogFormat("%s", line); } : nullptr);
     if (!on) log.Close();
 }
 
@@ -66,14 +71,26 @@ int LogWrite(std::string_view text) {
     if (!log.on) return 0;
     if (!log.Open()) return -1;
     while (!text.empty()) {
-        const size_t end = std::min(text.find('\n'), text.size() - 1) + 1;
-        if (log.atLineStart)
-            std::fprintf(log.file, "%8lld: %*s", static_cast<long long>(GetMillisecondTime()), log.indent * 4, "");
-        std::fwrite(text.data(), 1, end, log.file);
-        log.atLineStart = text[end - 1] == '\n';
-        text.remove_prefix(end);
+        const size_t lineEnd = text.find('\n');
+        std::string_view piece = text.substr(0, lineEnd == text.npos ? lineEnd : lineEnd + 1);
+        text.remove_prefix(piece.size());
+        if (log.atLineStart) {
+            log.lastLines.push_back(FormatText("%8d: ", GetMillisecondTime()).append(size_t(log.indent) * 4, ' '));
+            if (log.lastLines.size() > Log::Kept) log.lastLines.pop_front();
+            std::fputs(log.lastLines.back().c_str(), log.file);
+        }
+        std::fwrite(piece.data(), 1, piece.size(), log.file);
+        log.atLineStart = piece.ends_with('\n');
+        if (log.atLineStart) piece.remove_suffix(1);
+        log.lastLines.back() += piece;
     }
     return std::fflush(log.file) == 0 ? 0 : -1;
+}
+
+std::vector<std::string> GetLastLogLines(size_t count) {
+    Log& log = TheLog();
+    const std::lock_guard lock(log.mutex);
+    return {log.lastLines.end() - ptrdiff_t(std::min(count, log.lastLines.size())), log.lastLines.end()};
 }
 
 int LogWriteError(int code, std::string_view text, std::string_view reason) {

@@ -1,8 +1,9 @@
 // The log "Log.txt" beside the program, for authors in test play. Each line carries the milliseconds since the start
-// and is indented by nesting. Serves every thread.
+// and is indented by nesting. What the platform reports stands there, too. Serves every thread.
 #pragma once
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/text.h"
 
@@ -10,6 +11,8 @@ namespace library {
 
 void SetLogFileOutput(bool on);              // off at first
 void SetLogFilePath(std::string_view path);  // another place; the next line starts the file anew
+
+std::vector<std::string> GetLastLogLines(size_t count);  // the newest last; only what was written while it was on
 
 // Appends the text unchanged: it carries its own line breaks. -1 when the file can't be written.
 int LogWrite(std::string_view text);
