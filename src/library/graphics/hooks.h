@@ -15,7 +15,7 @@ struct MovieHooks {
     // A Movie handle whose picture the graph shows, with the picture's size. The graph's pixels are made after the
     // call; deleting the graph deletes the movie.
     platform::Result<int> (*open)(int graph, const OpenFile& openFile, Size& size) = nullptr;
-    int (*update)(int movie) = nullptr;  // brings the picture to the frame due now; comes before every draw of it
+    void (*update)(int movie) = nullptr;  // brings the picture to the frame due now; comes before every draw of it
 };
 void SetMovieHooks(const MovieHooks& hooks);
 

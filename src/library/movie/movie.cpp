@@ -38,6 +38,9 @@ struct Movie {
     bool playing = false;  // wants to play
     bool stopped = true;   // doesn't move: not playing, or the window is not active
 
+    std::function<void(int, int64_t)> onPicture;
+    bool isCalling = false;  // it runs, and the picture stays as it is
+
     int luma = -1, chroma = -1;  // graphs for the conversion on the graphics device
     BaseImage image;             // for the one on the processor
 
@@ -141,13 +144,17 @@ void Stop(Movie& movie) {
     movie.stopped = true;
 }
 
-// Calls the function with the movie that a graph shows. 0 for a graph without a movie, -1 for a bad handle.
-template <class Call>
-auto WithMovie(int graph, Call call) -> decltype(call(std::declval<Movie&>())) {
+// The movie that a graph shows; null when it shows none.
+Movie* FindMovie(int graph) {
     const Graph* data = LookupHandle<Graph>(graph);
-    if (!data) return -1;
-    Movie* movie = LookupHandle<Movie>(data->image->movie);
-    return movie ? call(*movie) : 0;
+    return data ? LookupHandle<Movie>(data->image->movie) : nullptr;
+}
+
+// The same, brought to this moment.
+Movie* FindMovieNow(int graph) {
+    Movie* movie = FindMovie(graph);
+    if (movie && !movie->stopped) Advance(*movie);
+    return movie;
 }
 
 }  // namespace
@@ -182,98 +189,95 @@ platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile,
     return handle;
 }
 
-int UpdateMovieFrame(int handle) {
+void UpdateMovieFrame(int handle) {
     Movie* movie = LookupHandle<Movie>(handle);
-    if (!movie) return -1;
+    if (!movie || movie->isCalling) return;
     if (!movie->stopped) Advance(*movie);
-    if (const platform::MovieFrame* frame = movie->pictures->Show(DueFrame(*movie))) ShowPicture(*movie, *frame);
-    return 0;
+    const platform::MovieFrame* frame = movie->pictures->Show(DueFrame(*movie));
+    if (!frame) return;
+    ShowPicture(*movie, *frame);
+    if (!movie->onPicture) return;
+    movie->isCalling = true;
+    const auto call = movie->onPicture;  // it may set another one
+    call(movie->graph, frame->number % movie->pictures->Frames());
+    movie->isCalling = false;
 }
 
-int PlayGraphMovie(int graph, int type) {
-    return WithMovie(graph, [type](Movie& movie) {
-        if (!movie.stopped) return 0;
-        MovieMoment& moment = movie.moment;
-        const bool looped = moment.loops, atEnd = !looped && DueFrame(movie) == movie.pictures->Frames() - 1;
-        const bool isOver = atEnd && !movie.PlaceOfSound(true);
-        if (type >= 0) moment.loops = type & 2;
-        movie.pictures->SetLoops(moment.loops);
-        if (isOver || (looped && !moment.loops)) SeekTo(movie, isOver ? 0 : moment.elapsed % moment.pictures);
-        Start(movie);
-        return 0;
-    });
+void SetMovieFrameCallback(int graph, std::function<void(int graph, int64_t frame)> callback) {
+    if (Movie* movie = FindMovie(graph)) movie->onPicture = std::move(callback);
 }
 
-int PauseGraphMovie(int graph) {
-    return WithMovie(graph, [](Movie& movie) {
-        if (!movie.stopped) Stop(movie);
-        movie.playing = false;
-        return 0;
-    });
+void PlayGraphMovie(int graph, int type) {
+    Movie* movie = FindMovie(graph);
+    if (!movie || !movie->stopped) return;
+    MovieMoment& moment = movie->moment;
+    const bool looped = moment.loops, atEnd = !looped && DueFrame(*movie) == movie->pictures->Frames() - 1;
+    const bool isOver = atEnd && !movie->PlaceOfSound(true);
+    if (type >= 0) moment.loops = type & 2;
+    movie->pictures->SetLoops(moment.loops);
+    if (isOver || (looped && !moment.loops)) SeekTo(*movie, isOver ? 0 : moment.elapsed % moment.pictures);
+    Start(*movie);
 }
 
-int SeekGraphMovie(int graph, int ms) {
-    return WithMovie(graph, [ms](Movie& movie) {
-        const int64_t to = ms * int64_t(1000);
-        if (to < 0 || to >= movie.moment.pictures) return -1;
-        SeekTo(movie, to);
-        return 0;
-    });
+void PauseGraphMovie(int graph) {
+    Movie* movie = FindMovie(graph);
+    if (!movie) return;
+    if (!movie->stopped) Stop(*movie);
+    movie->playing = false;
 }
 
-int SetGraphMovieVolume(int volume, int graph) {
-    return WithMovie(graph, [volume](Movie& movie) {
-        SetSoundLevel(movie.sound, std::clamp(volume, 0, 10000));
-        return 0;
-    });
+bool SeekGraphMovie(int graph, int ms) {
+    Movie* movie = FindMovie(graph);
+    const int64_t to = ms * int64_t(1000);
+    if (!movie || to < 0 || to >= movie->moment.pictures) return false;
+    SeekTo(*movie, to);
+    return true;
 }
 
-int SetGraphMoviePlaySpeed(int graph, double speed) {
-    return WithMovie(graph, [speed](Movie& movie) {
-        if (!(speed >= 0)) return -1;
-        const bool stood = movie.speed == 0;
-        if (!movie.stopped) Advance(movie);  // until now it went at the old one
-        movie.speed = std::min(speed, HighestSpeed);
-        SetSoundFrequency(movie.sound, std::max(int(movie.soundRate * movie.speed), 1));
-        if (!movie.stopped && stood != (speed == 0)) PlaceSound(movie);
-        return 0;
-    });
+void SetGraphMovieVolume(int volume, int graph) {
+    if (Movie* movie = FindMovie(graph)) SetSoundLevel(movie->sound, std::clamp(volume, 0, 10000));
+}
+
+void SetGraphMoviePlaySpeed(int graph, double speed) {
+    Movie* movie = speed >= 0 ? FindMovieNow(graph) : nullptr;  // until now it went at the old one
+    if (!movie) return;
+    const bool stood = movie->speed == 0;
+    movie->speed = std::min(speed, HighestSpeed);
+    SetSoundFrequency(movie->sound, std::max(int(movie->soundRate * movie->speed), 1));
+    if (!movie->stopped && stood != (speed == 0)) PlaceSound(*movie);
 }
 
 int GetGraphMovieTime(int graph) {
-    return WithMovie(graph, [](Movie& movie) {
-        if (!movie.stopped) Advance(movie);
-        return ToInt(double(DueFrame(movie) % movie.pictures->Frames()) * 1000 / movie.pictures->Rate());
-    });
+    const Movie* movie = FindMovieNow(graph);
+    if (!movie) return 0;
+    return ToInt(double(DueFrame(*movie) % movie->pictures->Frames()) * 1000 / movie->pictures->Rate());
 }
 
-int GetGraphMoviePlayState(int graph) {
-    return WithMovie(graph, [](Movie& movie) {
-        if (!movie.stopped) Advance(movie);
-        return int(movie.playing);
-    });
+bool GetGraphMoviePlayState(int graph) {
+    const Movie* movie = FindMovieNow(graph);
+    return movie && movie->playing;
 }
 
 int GetGraphMovieFrameCount(int graph) {
-    return WithMovie(graph, [](Movie& movie) { return ToInt(double(movie.pictures->Frames())); });
+    const Movie* movie = FindMovie(graph);
+    return movie ? ToInt(double(movie->pictures->Frames())) : 0;
 }
 
 int64_t GetGraphMovieFramePeriodUs(int graph) {
-    return WithMovie(graph, [](Movie& movie) { return int64_t(Second / movie.pictures->Rate()); });
+    const Movie* movie = FindMovie(graph);
+    return movie ? int64_t(Second / movie->pictures->Rate()) : 0;
 }
 
-int PauseMoviesOnDeactivate() {
+void PauseMoviesOnDeactivate() {
     ForEachHandle<Movie>([](int, Movie& movie) {
         if (!movie.stopped) Stop(movie);
     });
-    return 0;
 }
 
-int ResumeMoviesAfterActivate() {
+void ResumeMoviesAfterActivate() {
     ForEachHandle<Movie>([](int, Movie& movie) {
         if (movie.stopped && movie.playing) Start(movie);
     });
-    return 0;
 }
 
 }  // namespace library

@@ -1,7 +1,10 @@
 // Movies: a graph that shows one is drawn like any other, and its picture follows the clock. The sound track is a sound
 // handle of its own. LoadGraph opens movies, too, once the movie system has started.
+//
+// The calls take the graph. Without a movie behind it they do nothing, and answer 0 or false.
 #pragma once
 #include <cstdint>
+#include <functional>
 
 #include "graphics/hooks.h"
 
@@ -12,21 +15,25 @@ int TerminateMovieSystem();
 
 // The Movie handle whose picture the graph shows, stopped at its first frame.
 platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile, Size& size);
-int UpdateMovieFrame(int movie);  // brings the picture to the frame due now
+void UpdateMovieFrame(int movie);  // brings the picture to the frame due now
 
-// The movie behind a graph. All answer 0 for a graph without a movie, -1 for a bad handle.
-int PlayGraphMovie(int graph, int type);  // 1 once, 3 over and over, -1 as the last time
-int PauseGraphMovie(int graph);
-int SeekGraphMovie(int graph, int ms);                // -1 at or beyond the end
-int SetGraphMovieVolume(int volume, int graph);       // 0 to 10000
-int SetGraphMoviePlaySpeed(int graph, double speed);  // 1.0 normal, 0 stands still, 100 at most; -1 below 0
-int GetGraphMovieTime(int graph);                     // ms
-int GetGraphMoviePlayState(int graph);                // 1 playing
+void PlayGraphMovie(int graph, int type);  // 1 once, 3 over and over, -1 as the last time
+void PauseGraphMovie(int graph);
+bool SeekGraphMovie(int graph, int ms);                // false at or beyond the end
+void SetGraphMovieVolume(int volume, int graph);       // 0 to 10000
+void SetGraphMoviePlaySpeed(int graph, double speed);  // 1.0 normal, 0 stands still, 100 at most; nothing below 0
+int GetGraphMovieTime(int graph);                      // ms
+bool GetGraphMoviePlayState(int graph);
 int GetGraphMovieFrameCount(int graph);
 int64_t GetGraphMovieFramePeriodUs(int graph);  // microseconds
 
+// Called when the graph has got a new picture, with the number of its frame, once for each, also after a seek; an empty
+// function ends it. It runs inside the draw that asked for the picture, and may filter or read the graph, seek and stop
+// the movie, but not delete it.
+void SetMovieFrameCallback(int graph, std::function<void(int graph, int64_t frame)> callback);
+
 // What plays waits while the window is not active.
-int PauseMoviesOnDeactivate();
-int ResumeMoviesAfterActivate();
+void PauseMoviesOnDeactivate();
+void ResumeMoviesAfterActivate();
 
 }  // namespace library

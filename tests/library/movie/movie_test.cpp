@@ -9,6 +9,7 @@
 #include "core/clock.h"
 #include "core/handles.h"
 #include "graphics/drawing.h"
+#include "graphics/filters.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "image/base_image.h"
@@ -109,7 +110,7 @@ TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
 
         bool hasSound = false;
         const int64_t begin = GetMicrosecondTime();
-        EXPECT_EQ(PlayGraphMovie(graph, 1), 0);
+        PlayGraphMovie(graph, 1);
         EXPECT_EQ(GetGraphMoviePlayState(graph), 1);
         int last = 0;
         EXPECT_TRUE(support::Eventually([&] {
@@ -126,10 +127,10 @@ TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
         EXPECT_EQ(hasSound, name != std::string_view("silent.ogv"));
         EXPECT_EQ(Shown(graph), Frames - 1);  // it stays
 
-        EXPECT_EQ(PlayGraphMovie(graph, 1), 0);  // from the beginning
+        PlayGraphMovie(graph, 1);  // from the beginning
         EXPECT_LT(GetGraphMovieTime(graph), 500);
         DeleteHandle(graph);  // while it plays
-        EXPECT_EQ(GetGraphMoviePlayState(graph), -1);
+        EXPECT_FALSE(GetGraphMoviePlayState(graph));
     }
 }
 
@@ -138,12 +139,12 @@ TEST_P(Movie, GoesWhereItIsSent) {
         SCOPED_TRACE(name);
         const int graph = LoadGraph(*files / name).Or(-1);
         for (const int frame : {10, 24, 3}) {
-            EXPECT_EQ(SeekGraphMovie(graph, frame * 1000 / Rate), 0);
+            EXPECT_TRUE(SeekGraphMovie(graph, frame * 1000 / Rate));
             EXPECT_EQ(Shown(graph), frame);
             EXPECT_EQ(GetGraphMovieTime(graph), frame * 1000 / Rate);
         }
-        EXPECT_EQ(SeekGraphMovie(graph, 1000), -1);
-        EXPECT_EQ(SeekGraphMovie(graph, -1), -1);
+        EXPECT_FALSE(SeekGraphMovie(graph, 1000));
+        EXPECT_FALSE(SeekGraphMovie(graph, -1));
 
         SeekGraphMovie(graph, 200);
         SetGraphMovieVolume(5000, graph);
@@ -204,21 +205,21 @@ TEST_P(Movie, KeepsItsSoundBehindTheLastPicture) {
 TEST_P(Movie, GoesAtAnySpeed) {
     const int graph = LoadGraph(*files / "theora.ogv").Or(-1);
     for (const double speed : {-1.0, -std::numeric_limits<double>::infinity(), std::nan("")})
-        EXPECT_EQ(SetGraphMoviePlaySpeed(graph, speed), -1);
+        SetGraphMoviePlaySpeed(graph, speed);  // it stays as it was
     PlayGraphMovie(graph, 3);
     EXPECT_TRUE(support::Eventually([&] { return Shown(graph) > 3 && Heard() > 0; }));
-    EXPECT_EQ(SetGraphMoviePlaySpeed(graph, 0), 0);
+    SetGraphMoviePlaySpeed(graph, 0);
     const int time = GetGraphMovieTime(graph);
     WaitMilliseconds(200);
     EXPECT_EQ(GetGraphMovieTime(graph), time);
     EXPECT_EQ(Heard(), -1);
     EXPECT_EQ(GetGraphMoviePlayState(graph), 1);
     for (const double speed : {1e-300, 1e300, std::numeric_limits<double>::infinity()}) {
-        EXPECT_EQ(SetGraphMoviePlaySpeed(graph, speed), 0);
+        SetGraphMoviePlaySpeed(graph, speed);
         WaitMilliseconds(20);
         Shown(graph);
     }
-    EXPECT_EQ(SetGraphMoviePlaySpeed(graph, 1), 0);
+    SetGraphMoviePlaySpeed(graph, 1);
     EXPECT_TRUE(support::Eventually([&] { return Shown(graph), Heard() > 0; }));
 }
 
@@ -234,7 +235,7 @@ TEST_P(Movie, IsOverWhenItsFileIsGone) {
     EXPECT_TRUE(support::Eventually([&] {
         return DrawGraph(graph, {0, 0}, {.opaque = true}), GetGraphMoviePlayState(graph) == 0;
     }));
-    EXPECT_EQ(SeekGraphMovie(graph, 0), 0);
+    EXPECT_TRUE(SeekGraphMovie(graph, 0));
     DrawGraph(graph, {0, 0}, {.opaque = true});
 }
 
@@ -256,9 +257,41 @@ TEST_P(Movie, IsOneThatCanBeRead) {
     EXPECT_EQ(LoadGraph(*files / "text.ogv").Or(-1), -1);
     EXPECT_EQ(LoadGraph(support::Bytes("no movie")).Or(-1), -1);
     const int graph = MakeGraph(Size{8, 8}).Or(-1);
-    EXPECT_EQ(PlayGraphMovie(graph, 1), 0);
-    EXPECT_EQ(GetGraphMoviePlayState(graph), 0);
-    EXPECT_EQ(PlayGraphMovie(-1, 1), -1);
+    for (const int silent : {graph, -1}) {
+        PlayGraphMovie(silent, 1);
+        EXPECT_FALSE(GetGraphMoviePlayState(silent));
+        EXPECT_FALSE(SeekGraphMovie(silent, 0));
+        EXPECT_EQ(GetGraphMovieTime(silent), 0);
+    }
+}
+
+TEST_P(Movie, TellsOfEachNewPicture) {
+    const int graph = LoadGraph(*files / "silent.ogv").Or(-1);
+    std::vector<int64_t> told;
+    SetMovieFrameCallback(graph, [&](int of, int64_t frame) {
+        EXPECT_EQ(of, graph);
+        told.push_back(frame);
+        (void)ApplyGraphFilter(of, Invert{});
+        if (frame == 20) SeekGraphMovie(of, 80);
+        if (frame == Frames - 1) SetMovieFrameCallback(of, {});
+    });
+    const auto seen = [&] { return 30 - Shown(graph); };  // as grey as its number says, inverted
+    SeekGraphMovie(graph, 400);
+    const int tenth = seen();
+    EXPECT_EQ(seen(), tenth);
+    EXPECT_EQ(told, (std::vector<int64_t>{10}));
+    SeekGraphMovie(graph, 400);
+    EXPECT_EQ(seen(), tenth);
+    SeekGraphMovie(graph, 800);
+    EXPECT_EQ(seen(), tenth + 10);
+    EXPECT_EQ(seen(), tenth - 8);  // where the call has sent it
+    EXPECT_EQ(told, (std::vector<int64_t>{10, 10, 20, 2}));
+    SeekGraphMovie(graph, 960);
+    seen();
+    EXPECT_EQ(told.back(), Frames - 1);
+    SeekGraphMovie(graph, 0);
+    EXPECT_EQ(Shown(graph), 0);
+    EXPECT_EQ(told.size(), 5u);
 }
 
 }  // namespace
