@@ -88,13 +88,13 @@ void DrawWithImGui(benchmark::State& state) {
     ImGui::DestroyContext();
 }
 
-void DrawOwn(benchmark::State& state, bool flush) {
+void DrawOwn(benchmark::State& state, bool vertical, bool flush) {
     using namespace library;
     ChangeScreenMode(1280, 720, 32, 0);
     if (StartUpMainWindow() || InitGraphics() || InitFontSystem()) std::abort();
     SetRunInBackgroundFlag(true);
     SetDrawScreen(BackScreen);
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = Size, .type = 0x23, .edge = 1});
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = Size, .type = 0x23, .edge = 1}).Or(-1);
     int frame = 0;
     DrawPages(
         state,
@@ -104,7 +104,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
             DrawBox({0, 0, 1, 1}, FromARGB(uint32_t(++frame)));  // equal frames aren't drawn
         },
         [&](int x, int y, const std::string& character) {
-            DrawText(character, {x, y}, {.font = font});
+            DrawText(character, {x, y}, {.font = font, .vertical = vertical});
         },
         [&] {
             if (flush) hardware::Flush();
@@ -122,7 +122,8 @@ int main(int argc, char** argv) {
         benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(30);  // showing them takes longer
     };
     add("400 edged characters/Dear ImGui", DrawWithImGui);
-    add("400 edged characters/own", [](benchmark::State& state) { DrawOwn(state, false); });
-    add("400 edged characters/own and flush", [](benchmark::State& state) { DrawOwn(state, true); });
+    add("400 edged characters/own", [](benchmark::State& state) { DrawOwn(state, false, false); });
+    add("400 edged characters/own, vertical", [](benchmark::State& state) { DrawOwn(state, true, false); });
+    add("400 edged characters/own and flush", [](benchmark::State& state) { DrawOwn(state, false, true); });
     return bench::run(argc, argv);
 }

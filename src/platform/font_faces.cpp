@@ -2,6 +2,7 @@
 
 #include <fontconfig/fontconfig.h>
 #include <ft2build.h>
+#include <hb-ft.h>
 
 #include <sys/mman.h>
 #include <unistd.h>
@@ -11,9 +12,11 @@
 #include <cstdlib>
 #include <map>
 #include <ranges>
+#include <set>
 #include <utility>
 
 #include "platform/files.h"
+#include "platform/vertical_text.h"
 #include FT_FREETYPE_H
 #include FT_OUTLINE_H
 #include FT_TRUETYPE_TABLES_H
@@ -67,6 +70,8 @@ struct Release {
     void operator()(FcConfig* config) const { FcConfigDestroy(config); }
     void operator()(FcPattern* pattern) const { FcPatternDestroy(pattern); }
     void operator()(FcFontSet* fonts) const { FcFontSetDestroy(fonts); }
+    void operator()(hb_font_t* font) const { hb_font_destroy(font); }
+    void operator()(hb_buffer_t* buffer) const { hb_buffer_destroy(buffer); }
 };
 using Fonts = std::unique_ptr<FcFontSet, Release>;
 
@@ -79,9 +84,28 @@ std::string Text(const FcPattern* font, const char* property, int index = 0) {
 struct Outlines {
     std::shared_ptr<FT_LibraryRec_> library;
     FT_Face face = nullptr;
-    int size = 0;  // side of the square, in 1/64 pixel
+    int size = 0;                                // side of the square, in 1/64 pixel
+    std::unique_ptr<hb_font_t, Release> shapes;  // made when vertical text needs it
     ~Outlines() { FT_Done_Face(face); }
 };
+
+// The form that the face has for a character in vertical text; 0: it has no such character.
+FT_UInt FindVerticalGlyph(Outlines& outlines, char32_t code, char32_t selector) {
+    if (!outlines.shapes) {
+        hb_face_t* face = hb_ft_face_create_referenced(outlines.face);
+        outlines.shapes.reset(hb_font_create(face));
+        hb_face_destroy(face);
+    }
+    const std::unique_ptr<hb_buffer_t, Release> text(hb_buffer_create());
+    const uint32_t codes[] = {code, selector};
+    hb_buffer_add_utf32(text.get(), codes, selector ? 2 : 1, 0, -1);
+    hb_buffer_set_direction(text.get(), HB_DIRECTION_TTB);
+    hb_buffer_guess_segment_properties(text.get());
+    hb_shape(outlines.shapes.get(), text.get(), nullptr, 0);
+    unsigned count = 0;
+    const hb_glyph_info_t* glyphs = hb_buffer_get_glyph_infos(text.get(), &count);
+    return count ? glyphs[0].codepoint : 0;
+}
 
 // What is installed: fontconfig's lists and the faces that are open.
 class Installed {
@@ -113,11 +137,34 @@ public:
         return nullptr;
     }
 
+    bool Has(const std::string& name, std::string_view language) const {
+        const FcPattern* font = Find(name, false, false);
+        return font && HasLanguage(font, language);
+    }
+
+    std::vector<std::string> List(const std::string& face, std::span<const std::string_view> languages) const {
+        std::set<std::string> names;
+        for (FcSetName set : {FcSetApplication, FcSetSystem}) {
+            const FcFontSet* fonts = FcConfigGetFonts(config.get(), set);
+            for (int i = 0; fonts && i < fonts->nfont; ++i) {
+                const FcPattern* font = fonts->fonts[i];
+                FcBool isScalable = FcFalse;
+                FcPatternGetBool(font, FC_SCALABLE, 0, &isScalable);
+                if (!isScalable || IsVariable(font) || (!face.empty() && !HasName(font, face.c_str())) ||
+                    !std::ranges::all_of(languages, [font](auto language) { return HasLanguage(font, language); }))
+                    continue;
+                const std::string name = Text(font, FC_FULLNAME);
+                names.insert(name.empty() ? Text(font, FC_FAMILY) : name);
+            }
+        }
+        return {names.begin(), names.end()};
+    }
+
     // All that is installed, what suits the language first, without those that add no character.
-    Fonts Sorted(const char* language) const {
+    Fonts Sorted(const std::string& language) const {
         std::unique_ptr<FcPattern, Release> wanted(FcPatternCreate());
         FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>("sans-serif"));
-        FcPatternAddString(wanted.get(), FC_LANG, reinterpret_cast<const FcChar8*>(language));
+        FcPatternAddString(wanted.get(), FC_LANG, reinterpret_cast<const FcChar8*>(language.c_str()));
         FcPatternAddBool(wanted.get(), FC_OUTLINE, FcTrue);
         FcConfigSubstitute(config.get(), wanted.get(), FcMatchPattern);
         FcDefaultSubstitute(wanted.get());
@@ -143,9 +190,21 @@ public:
     }
 
 private:
+    static bool IsVariable(const FcPattern* font) {  // their named members are listed as fonts of their own
+        FcBool variable = FcFalse;
+        return FcPatternGetBool(font, FC_VARIABLE, 0, &variable) == FcResultMatch && variable;
+    }
+
+    static bool HasLanguage(const FcPattern* font, std::string_view language) {
+        FcLangSet* languages = nullptr;
+        return language.empty() ||
+               (FcPatternGetLangSet(font, FC_LANG, 0, &languages) == FcResultMatch &&
+                FcLangSetHasLang(languages, reinterpret_cast<const FcChar8*>(std::string(language).c_str())) ==
+                    FcLangEqual);
+    }
+
     static bool HasName(const FcPattern* font, const char* name) {
-        FcBool variable = FcFalse;  // their named members are listed as fonts of their own
-        if (FcPatternGetBool(font, FC_VARIABLE, 0, &variable) == FcResultMatch && variable) return false;
+        if (IsVariable(font)) return false;
         for (const char* property : {FC_FAMILY, FC_FULLNAME}) {
             FcChar8* one = nullptr;
             for (int i = 0; FcPatternGetString(font, property, i, &one) == FcResultMatch; ++i)
@@ -198,7 +257,7 @@ FaceMetrics ReadMetrics(FT_Face face) {
 
 class SystemFace : public FontFace {
 public:
-    SystemFace(std::shared_ptr<Outlines> outlines, bool isStandIn, const char* language, bool bold, bool italic)
+    SystemFace(std::shared_ptr<Outlines> outlines, bool isStandIn, std::string_view language, bool bold, bool italic)
         : FontFace(outlines->face->family_name ? outlines->face->family_name : "", isStandIn,
                    ReadMetrics(outlines->face)),
           own(std::move(outlines)),
@@ -212,6 +271,7 @@ public:
         FT_Face face = outlines.face;
         FT_UInt glyph = selector ? FT_Face_GetCharVariantIndex(face, code, selector) : 0;
         if (!glyph) glyph = FT_Get_Char_Index(face, code);  // a character that no face has shows the face's sign for it
+        if (size.vertical) picture.upright = StandUpright(outlines, code, selector, glyph);
         const int pixels64 = size.em * 64 / size.stepsPerPixel;
         if (outlines.size != pixels64 && FT_Set_Char_Size(face, 0, pixels64, 72, 72)) return false;
         outlines.size = pixels64;
@@ -227,6 +287,21 @@ public:
     }
 
 private:
+    // Whether the glyph stands upright in vertical text; then it gets its form for it.
+    static bool StandUpright(Outlines& outlines, char32_t code, char32_t selector, FT_UInt& glyph) {
+        const InVerticalText stands = HowItStands(code);
+        if (stands == InVerticalText::Turned) return false;
+        const FT_UInt form = FindVerticalGlyph(outlines, code, selector);
+        if (!form || form == glyph) return stands == InVerticalText::Upright;
+        glyph = form;
+        return true;
+    }
+
+    // The base line of a glyph that stands upright in vertical text, below the pen, in 1/64 pixel.
+    static int VerticalBaseLine(const FT_Glyph_Metrics& metrics) {
+        return int(metrics.vertBearingY + metrics.horiBearingY);
+    }
+
     // The face that has the character: this one, else the first of the others that does.
     Outlines& Holder(char32_t code) {
         if (FT_Get_Char_Index(own->face, code)) return *own;
@@ -256,17 +331,21 @@ private:
         if (FT_Load_Glyph(face, glyph, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) return false;
         FT_GlyphSlot slot = face->glyph;
         const int step = 64 / size.stepsPerPixel;  // in 1/64 pixel, as are outlines
+        const auto steps = [&size](FT_Fixed advance) {
+            return int(std::lround(advance / 65536.0 * size.stepsPerPixel));
+        };
+        const int advance = steps(slot->linearHoriAdvance);
+        const int baseLine = picture.upright ? VerticalBaseLine(slot->metrics) / step * step : size.baseLine * step;
         Style(face, size.em * step);
         FT_BBox box;
         FT_Outline_Get_CBox(&slot->outline, &box);
         const int left = int(std::floor(double(box.xMin) / step));
-        const int baseLine = size.baseLine * step;
         FT_Outline_Translate(&slot->outline, -left * step, -(baseLine % 64));
         if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL)) return false;
         const FT_Bitmap& bitmap = slot->bitmap;
-        picture.left = left + slot->bitmap_left * size.stepsPerPixel;
+        picture.left = left + slot->bitmap_left * size.stepsPerPixel - (picture.upright ? advance / 2 : 0);
         picture.top = baseLine / 64 - slot->bitmap_top;
-        picture.advance = int(std::lround(slot->linearHoriAdvance / 65536.0 * size.stepsPerPixel));
+        picture.advance = picture.upright ? steps(slot->linearVertAdvance) : advance;
         picture.width = int(bitmap.width);
         picture.height = int(bitmap.rows);
         picture.coverage.resize(bitmap.width * bitmap.rows);
@@ -278,14 +357,17 @@ private:
     bool RenderHard(FT_Face face, FT_UInt glyph, const GlyphSize& size, GlyphPicture& picture) const {
         if (FT_Load_Glyph(face, glyph, FT_LOAD_TARGET_MONO)) return false;
         FT_GlyphSlot slot = face->glyph;
+        const auto pixels = [](FT_Pos length) { return int(length + 32) / 64; };
+        const int baseLine = picture.upright ? pixels(VerticalBaseLine(slot->metrics)) : size.baseLine;
         if (slot->format == FT_GLYPH_FORMAT_OUTLINE) {
             Style(face, size.em * 64);
             if (FT_Render_Glyph(slot, FT_RENDER_MODE_MONO)) return false;
         }
         const FT_Bitmap& bitmap = slot->bitmap;
-        picture.left = slot->bitmap_left;
-        picture.top = size.baseLine - slot->bitmap_top;
-        picture.advance = int(slot->advance.x + 32) / 64;
+        const int advance = pixels(slot->advance.x);
+        picture.left = slot->bitmap_left - (picture.upright ? advance / 2 : 0);
+        picture.top = baseLine - slot->bitmap_top;
+        picture.advance = picture.upright ? pixels(slot->metrics.vertAdvance) : advance;
         picture.width = int(bitmap.width);
         picture.height = int(bitmap.rows);
         picture.coverage.resize(bitmap.width * bitmap.rows);
@@ -297,7 +379,7 @@ private:
     }
 
     std::shared_ptr<Outlines> own;
-    const char* language;
+    std::string language;
     bool bold, italic;
     Fonts others;
     std::map<int, std::shared_ptr<Outlines>> keptOpen;  // of the others
@@ -329,21 +411,24 @@ void AddFont(std::span<const std::byte> file) {
         addedFiles.push_back(path);
 }
 
-bool IsFaceInstalled(std::string_view asked) {
+bool IsFaceInstalled(std::string_view asked, std::string_view language) {
     const std::string name = PlainName(asked);
-    if (System().Find(name, false, false)) return true;
+    if (System().Has(name, language)) return true;
     const StandIn* standIn = FindStandIn(name);
-    return standIn && std::ranges::any_of(Names(standIn->faces), [](const std::string& face) {
-               return System().Find(face, false, false) != nullptr;
-           });
+    return standIn && std::ranges::any_of(Names(standIn->faces),
+                                          [language](const std::string& face) { return System().Has(face, language); });
 }
 
-std::shared_ptr<FontFace> OpenFontFace(std::string_view asked, int weight, bool italic) {
+std::vector<std::string> ListFaces(std::string_view name, std::span<const std::string_view> languages) {
+    return System().List(PlainName(name), languages);
+}
+
+std::shared_ptr<FontFace> OpenFontFace(std::string_view asked, int weight, bool italic, std::string_view wanted) {
     const bool bold = weight >= 700;
     const bool named = !asked.empty();
     const std::string name = named ? PlainName(asked) : DefaultFace;
     const StandIn* standIn = FindStandIn(name);
-    const char* language = standIn ? standIn->language : "ja";
+    const std::string language(!wanted.empty() ? wanted : standIn ? standIn->language : "ja");
     auto open = [&](const FcPattern* font, bool replaced) -> std::shared_ptr<FontFace> {
         auto outlines = font ? System().Open(font) : nullptr;
         if (!outlines) return nullptr;

@@ -17,7 +17,10 @@ namespace platform {
 // A game's own font, the bytes of its file: it may come out of an archive. Its faces win over the system's.
 void AddFont(std::span<const std::byte> file);
 
-bool IsFaceInstalled(std::string_view name);  // the face itself, or one that looks like it
+// Languages are named as "ja", "ko", "zh-tw", "zh-cn"; an empty one doesn't count.
+bool IsFaceInstalled(std::string_view name, std::string_view language = {});  // itself, or one that looks like it
+// Full names, in order, each once: of one face or, where that is empty, of all.
+std::vector<std::string> ListFaces(std::string_view name, std::span<const std::string_view> languages);
 
 struct FaceMetrics {  // in units of the face, `unitsPerEm` to the side of its square
     int unitsPerEm = 1;
@@ -34,6 +37,7 @@ struct GlyphSize {
     int em = 16;            // side of the face's square
     int baseLine = 14;      // below the top of the line
     bool smooth = true;     // else each pixel is covered or not; needs one step a pixel
+    bool vertical = false;  // characters that stand upright in vertical text come in their form for it
 };
 
 struct GlyphPicture {
@@ -42,6 +46,7 @@ struct GlyphPicture {
     int advance = 0;  // steps to the next pen
     int width = 0, height = 0;
     std::vector<uint8_t> coverage;  // 0 to 255, row by row
+    bool upright = false;  // in vertical text: `left` counts from the column's middle, and `top` and `advance` run down
 };
 
 class FontFace {
@@ -62,7 +67,9 @@ protected:
 };
 
 // An empty name: the face that games expect where they name none. The weight is 100 to 900; from 700 on the face is
-// bold. Null when no font is installed at all.
-std::shared_ptr<FontFace> OpenFontFace(std::string_view name, int weight = 400, bool italic = false);
+// bold. The language decides which faces characters are borrowed from; empty: the one that suits the face. Null when no
+// font is installed at all.
+std::shared_ptr<FontFace> OpenFontFace(std::string_view name, int weight = 400, bool italic = false,
+                                       std::string_view language = {});
 
 }  // namespace platform

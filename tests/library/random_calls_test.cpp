@@ -170,7 +170,8 @@ TEST_P(RandomCalls, BearAnyNumbers) {
                     MakeGraph(Size{90, 70}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1),
                     MakeGraph(17000, 3, noise)};
     world.graphs.resize(12, -1);
-    world.fonts = {CreateFontToHandle({.size = 20}), CreateFontToHandle({.size = 30, .type = 0x23, .edge = 3})};
+    world.fonts = {CreateFontToHandle({.size = 20}).Or(-1),
+                   CreateFontToHandle({.size = 30, .type = 0x23, .edge = 3}).Or(-1)};
     support::TemporaryFolder folder;
     WriteBaseImageAsBMP(folder / "mask.bmp", world.image);
     world.mask = LoadMask(folder / "mask.bmp").Or(-1);

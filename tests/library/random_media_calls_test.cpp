@@ -138,7 +138,7 @@ constexpr Call<World> Calls[] = {
     {"pauses of all movies",
      [](World&, Numbers& any) { any.Bool() ? PauseMoviesOnDeactivate() : ResumeMoviesAfterActivate(); }},
 
-    {"CreateFontToHandle", [](World& w, Numbers& any) { w.fonts.Keep(CreateFontToHandle(AnyFont(any)), any); }},
+    {"CreateFontToHandle", [](World& w, Numbers& any) { w.fonts.Keep(CreateFontToHandle(AnyFont(any)).Or(-1), any); }},
     {"the default font",
      [](World&, Numbers& any) {
          SetDefaultFont(AnyFont(any));
@@ -154,7 +154,7 @@ constexpr Call<World> Calls[] = {
          DrawText("Ag", any.PlaceF(), {.font = font, .scale = any.PlaceF()}, any.Ink());
          DrawText("Ag", any.PlaceF(),
                   {.font = font, .scale = any.PlaceF(), .centre = any.PlaceF(), .angle = any.Real()}, any.Ink());
-         GetTextWidthWithFont("Ag一", font), GetFontHandleSize(font), IsFontTextureCached(font);
+         GetTextWidthWithFont("Ag一", font), GetFontState(font), IsFontTextureCached(font);
      }},
 };
 
@@ -194,7 +194,7 @@ TEST_P(RandomMediaCalls, BearAnyNumbers) {
     world.sounds.all[0] = LoadSound(world.tunePath, {.voices = 3}).Or(-1);
     world.softSounds.all[0] = LoadSoftSound(world.tunePath).Or(-1);
     world.movies.all[0] = LoadGraph(world.moviePath).Or(-1);
-    world.fonts.all[0] = CreateFontToHandle({.size = 20});
+    world.fonts.all[0] = CreateFontToHandle({.size = 20}).Or(-1);
     for (const Handles* handles : {&world.sounds, &world.softSounds, &world.movies, &world.fonts})
         ASSERT_GE(handles->all[0], 0);
     CallAtRandom<World>(Calls, world, 1500);

@@ -183,8 +183,8 @@ const std::vector<Part> Parts = {
      }},
     {"texts", 0,
      [](const Pictures&) {
-         const int font = CreateFontToHandle({.size = 24, .type = 0x12}),
-                   edged = CreateFontToHandle({.size = 30, .type = 1});
+         const int font = CreateFontToHandle({.size = 24, .type = 0x12}).Or(-1),
+                   edged = CreateFontToHandle({.size = 30, .type = 1}).Or(-1);
          DrawText("Text テキスト", {5, 5}, {.font = font, .color = Red});
          DrawText("Wide", {5, 40}, {.font = font, .color = Blue, .scale = {1.5f, 1}});
          DrawText("Turned", {100, 80}, {.font = edged, .color = Red, .edge = Blue, .centre = {20, 10}, .angle = .5});

@@ -93,6 +93,37 @@ TEST(FontFaces, KnowVariantsAndKerning) {
     EXPECT_EQ(latin->Kerning('H', 'H'), 0);
 }
 
+TEST(FontFaces, BorrowFormsOfTheirLanguage) {
+    const auto form = [](const char* language) {  // it differs from country to country
+        return Render(*OpenFontFace("No Such Face", 400, false, language), U'骨').coverage;
+    };
+    const auto own = [](const char* name) { return Render(*OpenFontFace(name), U'骨').coverage; };
+    EXPECT_EQ(form("zh-cn"), own("Noto Sans CJK SC"));
+    EXPECT_EQ(form("zh-tw"), own("Noto Sans CJK TC"));
+    EXPECT_NE(form("zh-cn"), form("zh-tw"));
+    EXPECT_EQ(form(""), form("ja"));
+}
+
+TEST(FontFaces, AreListedByNameAndLanguage) {
+    const auto list = [](std::string_view name, std::vector<std::string_view> languages) {
+        return ListFaces(name, languages);
+    };
+    const std::vector<std::string> all = list("", {}), japanese = list("", {"ja"});
+    const auto has = [](const std::vector<std::string>& names, const char* name) {
+        return std::ranges::count(names, name) == 1;
+    };
+    EXPECT_TRUE(has(all, "DejaVu Sans"));
+    EXPECT_TRUE(has(all, "IPAGothic"));
+    EXPECT_TRUE(has(japanese, "IPAGothic"));
+    EXPECT_FALSE(has(japanese, "DejaVu Sans"));
+    EXPECT_TRUE(std::ranges::none_of(all, [](const std::string& name) { return name.starts_with('@'); }));
+    EXPECT_EQ(list("@IPAGothic", {}), std::vector<std::string>{"IPAGothic"});
+    EXPECT_TRUE(list("DejaVu Sans", {"ja"}).empty());
+    for (const std::string& name : all) EXPECT_TRUE(IsFaceInstalled(name)) << name;
+    EXPECT_TRUE(IsFaceInstalled("ＭＳ ゴシック", "ja"));
+    EXPECT_FALSE(IsFaceInstalled("DejaVu Sans", "ja"));
+}
+
 TEST(FontFaces, AreBoldFromWeight700On) {
     const auto ink = [](const char* name, int weight) {
         auto coverage = Render(*OpenFontFace(name, weight), U'田').coverage;

@@ -39,7 +39,7 @@ std::string_view EndOf(std::string_view text) {
 }
 
 void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
-    const int font = library::CreateFontToHandle({.face = Say("Meiryo"), .size = 11, .type = 2});
+    const int font = library::CreateFontToHandle({.face = Say("Meiryo"), .size = 11, .type = 2}).Or(-1);
     const int foot = height - FootHeight;
     library::DrawBox({0, 0, width, foot}, Paper);
     const auto lines = BreakLines(EndOf(text), font, width - 2 * Margin);

@@ -29,7 +29,7 @@ std::string_view ChooseFace(int characterSet) {
     const size_t row = size_t(std::max(0, characterSet % 100));
     if (row >= std::size(FacesOfCharacterSet)) return {};
     const auto faces = FacesOfCharacterSet[row];
-    const auto installed = std::ranges::find_if(faces, library::IsFontInstalled);
+    const auto installed = std::ranges::find_if(faces, [](auto face) { return library::IsFontInstalled(face); });
     return installed == faces.end() ? faces.back() : *installed;
 }
 
@@ -69,7 +69,7 @@ int AcquireFontHandle(Game& game, const FontLook& look) {
     // The library keeps a few more, for notices and the debug window. Fonts that are needed are made again.
     constexpr size_t mostFonts = 32;
     if (fonts.made.size() >= mostFonts) fonts.made.clear();
-    const int handle = library::CreateFontToHandle(settings);
+    const int handle = library::CreateFontToHandle(settings).Or(-1);
     if (handle < 0) ShowErrorBox(settings.face, "This font was not generable.");
     return fonts.made[look] = handle;
 }

@@ -1,12 +1,16 @@
 #include "font/font.h"
 
 #include <algorithm>
+#include <limits>
+#include <utility>
 #include <vector>
 
 #include "core/handles.h"
 #include "core/limits.h"
 #include "core/log.h"
 #include "font/layout.h"
+#include "font/letter_file.h"
+#include "graphics/graphs.h"
 #include "graphics/letters.h"
 #include "graphics/screens.h"
 #include "platform/font_faces.h"
@@ -15,7 +19,7 @@ namespace library {
 namespace {
 
 constexpr int MaximumFonts = 40;
-constexpr size_t MaximumLooks = 64;
+constexpr size_t MaximumLooks = 64, MaximumPictures = 256;
 
 struct FontSystem {
     bool started = false;
@@ -65,6 +69,17 @@ Font* LookupFont(int font) {
     return &fonts.defaultFont;
 }
 
+const Fault NoFont = {"There is no such font"};
+
+Result<int> KeepFont(const FontSettings& settings, std::shared_ptr<GlyphSet> glyphs, int wanted = -1) {
+    const int handle = AllocateHandle(HandleType::Font, wanted);
+    Font* font = LookupHandle<Font>(handle);
+    if (!font) return Fault{"There are too many fonts"};  // which the log has already
+    font->settings = settings;
+    font->glyphs = std::move(glyphs);
+    return handle;
+}
+
 template <class Value>
 void SetInDefaultFont(Value FontSettings::*setting, const Value& value) {
     FontSettings font = GetDefaultFont();
@@ -82,28 +97,36 @@ void DrawTextQuads(const Font& font, std::string_view text, const TextLook& look
         quads.clear();
     };
     const TextAxes axes(turn);
-    const int margin = axes.AreWhole() ? 0 : 1;  // soft sides need the transparent pixels around the picture
-    LayoutText(font, text, [&](const Glyph& glyph, Point position) {
-        const int page = GetGlyphGraph(glyph.place);
-        if (page == -1) return;
-        if (page != graph) flush();
-        graph = page;
-        const Size size = {glyph.width + 2 * margin, glyph.height + 2 * margin};
-        const Rect place = AreaAt({position.x - margin, position.y - margin}, size);
+    const auto add = [&](Rect place, Rect part, Color color, bool turned = false) {
         const auto at = [&axes](int x, int y) { return axes.Place(float(x), float(y)); };
-        const Corners places = {at(place.left, place.top), at(place.right, place.top), at(place.right, place.bottom),
-                                at(place.left, place.bottom)};
-        const auto add = [&](int left, int top, Color color) {
-            const RectF part = AreaAt({left - margin, top - margin}, size);
-            quads.push_back(
-                {places,
-                 {{{part.left, part.top}, {part.right, part.top}, {part.right, part.bottom}, {part.left, part.bottom}}},
-                 color,
-                 {float(place.left) - part.left, float(place.top) - part.top}});
+        const RectF p = part;
+        Corners parts = {{{p.left, p.top}, {p.right, p.top}, {p.right, p.bottom}, {p.left, p.bottom}}};
+        if (turned) std::ranges::rotate(parts, parts.end() - 1);
+        quads.push_back({{at(place.left, place.top), at(place.right, place.top), at(place.right, place.bottom),
+                          at(place.left, place.bottom)},
+                         parts,
+                         color,
+                         {(float(place.left + place.right) - p.left - p.right) / 2,
+                          (float(place.top + place.bottom) - p.top - p.bottom) / 2}});
+    };
+    const int margin = axes.AreWhole() ? 0 : 1;  // soft sides need the transparent pixels around the picture
+    LayoutText(font, text, look.vertical, [&](const Glyph& glyph, Point position) {
+        const int source = glyph.graph != -1 ? glyph.graph : GetGlyphGraph(glyph.place);
+        if (source == -1) return;
+        if (source != graph) flush();
+        graph = source;
+        const Rect place = AreaAt(position, {glyph.width, glyph.height});
+        if (glyph.graph != -1) {
+            const Size size = glyph.turned ? Size{glyph.height, glyph.width} : Size{glyph.width, glyph.height};
+            return add(place, AreaAt({}, size), look.color, glyph.turned);
+        }
+        const auto grown = [margin](Rect area) {
+            return Rect{area.left - margin, area.top - margin, area.right + margin, area.bottom + margin};
         };
         const Point inPage = {glyph.place.position.x + 1, glyph.place.position.y + 1};
-        if (font.glyphs->HasEdge()) add(inPage.x + glyph.width + 2, inPage.y, look.edge);
-        add(inPage.x, inPage.y, look.color);
+        const auto part = [&](int x) { return grown(AreaAt({x, inPage.y}, {glyph.width, glyph.height})); };
+        if (font.glyphs->HasEdge()) add(grown(place), part(inPage.x + glyph.width + 2), look.edge);
+        add(grown(place), part(inPage.x), look.color);
         if (IsAlone(glyph.place)) flush();
     });
     flush();
@@ -124,38 +147,47 @@ int TerminateFontSystem() {
     return 0;
 }
 
-int CreateFontToHandle(const FontSettings& font, int wanted) {
-    const int handle = AllocateHandle(HandleType::Font, wanted);
-    if (Font* record = LookupHandle<Font>(handle)) {
-        record->settings = Resolved(font);
-        record->glyphs = FindGlyphSet(record->settings);
-    }
-    return handle;
+Result<int> CreateFontToHandle(const FontSettings& font, int wanted) {
+    const FontSettings settings = Resolved(font);
+    return KeepFont(settings, FindGlyphSet(settings), wanted);
 }
 
-int ResetAllFontHandles() { return DeleteHandlesOfType(HandleType::Font); }
-
-int RecreateAllFontHandles() {
-    ClearGlyphPages();
-    return fonts.started ? 0 : -1;
+void SetFontSpace(int font, int space) {
+    if (Font* record = LookupFont(font))
+        record->settings.space = std::clamp(space, -limits::FontSize, limits::FontSize);
 }
 
-bool IsFontInstalled(std::string_view face) { return platform::IsFaceInstalled(face); }
+void ResetAllFontHandles() { DeleteHandlesOfType(HandleType::Font); }
+
+void RecreateAllFontHandles() { ClearGlyphPages(); }
+
+std::optional<FontState> GetFontState(int font) {
+    const Font* record = LookupFont(font);
+    if (!record) return {};
+    return FontState{record->settings, record->glyphs->sized.face->name, record->glyphs->LineAdvance()};
+}
 
 bool IsFontTextureCached(int font) {
     const Font* record = LookupFont(font);
     return record && record->glyphs->FitsTexture();
 }
 
-int GetFontHandleSize(int font) {
-    const Font* record = LookupFont(font);
-    return record ? record->settings.size : -1;
+bool IsFontInstalled(std::string_view face, FontCharSet charSet) {
+    return platform::IsFaceInstalled(face, LanguageOf(charSet));
+}
+
+std::vector<std::string> ListFonts(const FontSearch& search) {
+    std::vector<std::string_view> languages;
+    if (search.japanese) languages.push_back(LanguageOf(FontCharSet::ShiftJis));
+    if (const auto language = LanguageOf(search.charSet); !language.empty()) languages.push_back(language);
+    return platform::ListFaces(search.face, languages);
 }
 
 FontSettings GetDefaultFont() { return fonts.defaultFont.settings; }
 
 void SetDefaultFont(const FontSettings& font) {
-    const FontSettings settings = Resolved(font);
+    FontSettings settings = Resolved(font);
+    if (settings.edge > 1) settings.type |= 1;
     if (settings != fonts.defaultFont.settings) fonts.defaultFont = {settings, nullptr};
 }
 
@@ -164,6 +196,50 @@ void SetDefaultFontSize(int size) { SetInDefaultFont(&FontSettings::size, size);
 void SetDefaultFontType(int type) { SetInDefaultFont(&FontSettings::type, type); }
 void SetDefaultFontThickness(int thickness) { SetInDefaultFont(&FontSettings::thickness, thickness); }
 void SetDefaultFontSpace(int space) { SetInDefaultFont(&FontSettings::space, space); }
+
+Result<void> AddFontImageChar(int font, std::string_view character, int graph, Point offset, int advance) {
+    Font* record = LookupFont(font);
+    if (!record) return NoFont;
+    size_t position = 0;
+    const char32_t code = ReadCharCode(character, position);
+    const auto size = GetGraphSize(graph);
+    if (!code || !size) return Fault{!code ? "There is no character" : "There is no such graph"};
+    auto& [lying, vertical] = record->pictures;
+    if (lying.size() >= MaximumPictures && !lying.contains(code)) return Fault{"The font has too many pictures"};
+    constexpr int most = std::numeric_limits<int16_t>::max() / 2;  // sums of two stay within a glyph's numbers
+    if (size->width > most || size->height > most) return Fault{"The picture is too large for a text"};
+    const auto cut = [most](int number) { return int16_t(std::clamp(number, -most, most)); };
+
+    const GlyphSet& glyphs = *record->glyphs;
+    Glyph glyph = {.x = cut(offset.x),
+                   .y = cut(offset.y),
+                   .advance = cut(advance),
+                   .width = int16_t(size->width),
+                   .height = int16_t(size->height),
+                   .graph = graph};
+    Glyph upright = glyph;
+    upright.x = cut(glyph.x + (glyphs.LineAdvance() - glyph.advance) / 2);
+    glyph.y = cut(glyph.y - glyphs.sized.line.topOffset / 2);
+    lying[code] = glyph;
+    glyph.turned = true;
+    vertical[code] = glyphs.StandsUpright() ? upright : glyphs.Turned(glyph);
+    return {};
+}
+
+Result<int> CreateFontFromDataImage(std::span<const std::byte> image, int edge) {
+    auto letters = ReadLetterFile(image);
+    if (!letters) return letters.Why();
+    FontSettings& settings = letters->settings;
+    settings.edge = std::clamp(edge, 0, limits::FontEdge);
+    if (edge > 0) settings.type |= 1;
+    return KeepFont(settings, std::make_shared<GlyphSet>(settings, IsGpuRenderingActive(), letters->face));
+}
+
+Result<std::vector<std::byte>> MakeFontDataImage(int font, std::string_view characters) {
+    const Font* record = LookupFont(font);
+    if (!record) return NoFont;
+    return WriteLetterFile(*record->glyphs, characters);
+}
 
 void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink) {
     if (text.empty()) return;
@@ -178,9 +254,12 @@ void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink) {
                             : DrawTextInMemory(*font, text, look, turn, ink);
 }
 
-int GetTextWidthWithFont(std::string_view text, int font) {
+std::optional<Size> GetTextSize(std::string_view text, int font, bool vertical) {
     const Font* record = LookupFont(font);
-    return record ? LayoutText(*record, text, [](const Glyph&, Point) {}).width : -1;
+    if (!record) return {};
+    return LayoutText(*record, text, vertical, [](const Glyph&, Point) {});
 }
+
+int GetTextWidthWithFont(std::string_view text, int font) { return GetTextSize(text, font).value_or(Size()).width; }
 
 }  // namespace library

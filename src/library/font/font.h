@@ -5,20 +5,32 @@
 // that deleting and making fonts costs next to nothing.
 //
 // Handle -2 is the default font, whose settings can change at any time. A text lies with its top left at its place, in
-// pixels of the screen that is drawn on; a line break starts a new line. Results are 0, or -1 for a stale handle; a
-// font that is gone draws nothing.
+// pixels of the screen that is drawn on; a line break starts a new line. A font that is gone draws and answers nothing.
+//
+// A vertical text runs down, each line to the left of the last one, and its place is the top left of its first line.
+// All its characters lie turned by a quarter clockwise. With a face whose name begins with "@", those stand upright
+// that do so in vertical writing, in the form that the face has for it; Latin words stay turned. In horizontal text
+// such a name means the plain face.
 #pragma once
+#include <cstddef>
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/geometry.h"
 #include "core/ink.h"
+#include "core/result.h"
 #include "core/text.h"
 #include "image/color_format.h"
 
 namespace library {
 
 constexpr int DefaultFont = -2;
+
+// Whose forms the characters have that a face must borrow. Default: those that suit the face.
+enum class FontCharSet : uint8_t { Default, ShiftJis, Hangul, Big5, Gb2312, Western, Latin9, Utf8 };
 
 struct FontSettings {   // a negative number means its default
     std::string face;   // empty: the default face
@@ -28,36 +40,64 @@ struct FontSettings {   // a negative number means its default
     int edge = 1;       // pixels around each glyph, for types with an edge; up to 256
     bool italic = false;
     int space = 0;  // more pixels after each character
+    FontCharSet charSet = {};
     bool operator==(const FontSettings&) const = default;
 };
 
 int InitFontSystem();  // graphics run by then
 int TerminateFontSystem();
 
-int CreateFontToHandle(const FontSettings& font, int wanted = -1);  // DeleteHandle deletes it
-int ResetAllFontHandles();                                          // deletes every font
-int RecreateAllFontHandles();                                       // their glyphs are made again
+Result<int> CreateFontToHandle(const FontSettings& font, int wanted = -1);  // DeleteHandle deletes it
+void SetFontSpace(int font, int space);                                     // FontSettings
+void ResetAllFontHandles();                                                 // deletes every font
+void RecreateAllFontHandles();                                              // their glyphs are made again
 
-bool IsFontInstalled(std::string_view face);
+struct FontState {
+    FontSettings settings;
+    std::string face;    // the one that serves: another name when the machine lacks the wanted one
+    int lineHeight = 0;  // from one line to the next, pixels
+};
+std::optional<FontState> GetFontState(int font);
 bool IsFontTextureCached(int font);  // its glyphs fit the texture; false in software drawing, which needs none
-int GetFontHandleSize(int font);     // the size asked for
+
+// What is installed. A face counts as installed when one that looks like it is.
+bool IsFontInstalled(std::string_view face, FontCharSet charSet = {});
+struct FontSearch {  // what is empty doesn't count
+    std::string face;
+    FontCharSet charSet = {};
+    bool japanese = false;
+};
+std::vector<std::string> ListFonts(const FontSearch& search = {});  // full names, each once
 
 FontSettings GetDefaultFont();
-void SetDefaultFont(const FontSettings& font);
+void SetDefaultFont(const FontSettings& font);  // an edge above 1 makes a plain type its edged one
 void SetDefaultFontName(std::string_view face);
 void SetDefaultFontSize(int size);
 void SetDefaultFontType(int type);
 void SetDefaultFontThickness(int thickness);
 void SetDefaultFontSpace(int space);
 
+// A picture that stands in texts of this font for a character, unless a variation selector follows it: drawn whole, at
+// this place from the pen and the top of the line. It takes the text's colour as letters do, so that a white one
+// becomes it and a coloured one keeps its own in white text, and has no edge. Up to 256 a font; the same character
+// again replaces its picture.
+Result<void> AddFontImageChar(int font, std::string_view character, int graph, Point offset, int advance);
+
+// Ready-made letters, equal on every machine: the file holds their pictures (letter_file.h). Characters that it lacks
+// are not shown, and vertical text is all turned.
+Result<int> CreateFontFromDataImage(std::span<const std::byte> image, int edge = 0);
+Result<std::vector<std::byte>> MakeFontDataImage(int font, std::string_view characters);  // without an edge
+
 struct TextLook {
     int font = DefaultFont;
     Color color = {255, 255, 255}, edge;  // edge: of fonts that have one
     PointF scale = {1, 1}, centre;        // of the unscaled text; it comes to lie at the place
     double angle = 0;                     // radians, clockwise
+    bool vertical = false;
 };
 void DrawText(std::string_view text, PointF at, const TextLook& look = {}, Ink ink = {});
 
-int GetTextWidthWithFont(std::string_view text, int font);  // pixels; the widest line
+std::optional<Size> GetTextSize(std::string_view text, int font, bool vertical = false);  // of all its lines
+int GetTextWidthWithFont(std::string_view text, int font);                                // pixels; the widest line
 
 }  // namespace library

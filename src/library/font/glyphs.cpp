@@ -3,12 +3,19 @@
 #include <algorithm>
 #include <cmath>
 #include <set>
+#include <utility>
 
 #include "core/log.h"
 #include "font/built_in_face.h"
 #include "image/base_image.h"
 
 namespace library {
+
+std::string_view LanguageOf(FontCharSet charSet) {
+    constexpr std::string_view languages[] = {"", "ja", "ko", "zh-tw", "zh-cn", "en", "fr", ""};
+    return size_t(charSet) < std::size(languages) ? languages[size_t(charSet)] : "";
+}
+
 namespace {
 
 constexpr int FullLevel = 64;
@@ -79,15 +86,28 @@ Plane StampEdge(Plane& glyph, const std::vector<int>& stamp, uint8_t full, Combi
     return result;
 }
 
+void TurnByQuarter(platform::GlyphPicture& picture) {  // clockwise
+    std::vector<uint8_t> turned(picture.coverage.size());
+    for (int y = 0; y < picture.height; ++y)
+        for (int x = 0; x < picture.width; ++x)
+            turned[size_t(x) * picture.height + (picture.height - 1 - y)] =
+                picture.coverage[size_t(y) * picture.width + x];
+    picture.coverage = std::move(turned);
+    std::swap(picture.width, picture.height);
+}
+
 uint8_t LevelOf(uint8_t coverage) { return uint8_t((coverage * FullLevel + 127) / 255); }
 
-std::shared_ptr<platform::FontFace> OpenFace(const FontSettings& look) {
-    auto face = platform::OpenFontFace(look.face, look.thickness * 100, look.italic);
-    if (!face) return MakeBuiltInFace();
+SizedFace OpenFace(const FontSettings& look) {
+    auto face = platform::OpenFontFace(look.face, look.thickness * 100, look.italic, LanguageOf(look.charSet));
     static std::set<std::string> reported;
-    if (face->isStandIn && reported.insert(look.face).second)
+    if (!face)
+        face = MakeBuiltInFace();
+    else if (face->isStandIn && reported.insert(look.face).second)
         LogFormat("フォント「%s」がないため「%s」で代用します", look.face, face->name);
-    return face;
+    LineMeasures line = MeasureLine(face->metrics, look.size, StepsPerPixel(look.type));
+    line.glyph.smooth = look.type & 2;
+    return {std::move(face), line};
 }
 
 }  // namespace
@@ -107,16 +127,23 @@ LineMeasures MeasureLine(const platform::FaceMetrics& face, int size, int stepsP
             pixels(line * scale - steps)};
 }
 
-GlyphSet::GlyphSet(const FontSettings& look, bool inTexture) : look(look), inTexture(inTexture), face(OpenFace(look)) {
-    line = MeasureLine(face->metrics, look.size, StepsPerPixel(look.type));
-    line.glyph.smooth = IsSmooth();
+GlyphSet::GlyphSet(const FontSettings& look, bool inTexture) : GlyphSet(look, inTexture, OpenFace(look)) {}
+
+GlyphSet::GlyphSet(const FontSettings& look, bool inTexture, const SizedFace& face, bool isVertical)
+    : look(look), inTexture(inTexture), isVertical(isVertical), sized(face) {
     if (HasEdge()) stamp = MakeStamp(look.edge);
-    line.height += 2 * (int(stamp.size()) / 2);
-    line.height += line.height % 2;
+    edgeWidth = int(stamp.size()) / 2;
+    height = sized.line.height + 2 * edgeWidth;
+    height += height % 2;
+}
+
+GlyphSet& GlyphSet::Vertical() {
+    if (!vertical) vertical = std::make_unique<GlyphSet>(look, inTexture, sized, true);
+    return *vertical;
 }
 
 bool GlyphSet::FitsTexture() const {
-    return inTexture && GlyphFitsPage({(line.height + 2) * (HasEdge() ? 2 : 1), line.height + 2});
+    return inTexture && GlyphFitsPage({(height + 2) * (HasEdge() ? 2 : 1), height + 2});
 }
 
 std::unique_ptr<Glyph>& GlyphSet::SlotOf(char32_t code, char32_t selector) {
@@ -134,22 +161,44 @@ const Glyph& GlyphSet::Find(char32_t code, char32_t selector) {
 }
 
 int GlyphSet::Kerning(char32_t first, char32_t second) const {
+    const auto& [face, line] = sized;
     const int units = face->Kerning(first, second);
     const int steps = line.glyph.stepsPerPixel;
     return units ? (units * line.glyph.em / face->metrics.unitsPerEm + steps / 4) / steps : 0;
 }
 
+bool GlyphSet::Render(char32_t code, char32_t selector, platform::GlyphPicture& picture) const {
+    platform::GlyphSize size = sized.line.glyph;
+    size.vertical = isVertical && StandsUpright();
+    if (!sized.face->Render(code, selector, size, picture)) return false;
+    const auto pixels = [steps = size.stepsPerPixel](int value) { return (value + steps / 4) / steps; };
+    if (picture.upright)
+        picture.left += (LineAdvance() - 2 * edgeWidth) * size.stepsPerPixel / 2;  // from the column's middle
+    picture.left = pixels(picture.left);
+    picture.advance = pixels(picture.advance);
+    return true;
+}
+
+Glyph GlyphSet::Turned(Glyph glyph) const {
+    const auto x = int16_t(LineAdvance() - glyph.y - glyph.height);
+    glyph.y = std::exchange(glyph.x, x);
+    std::swap(glyph.width, glyph.height);
+    return glyph;
+}
+
 Glyph GlyphSet::Make(char32_t code, char32_t selector) {
     platform::GlyphPicture picture;
-    if (!face->Render(code, selector, line.glyph, picture)) return {};
-    const int edge = int(stamp.size()) / 2;
-    const auto pixels = [steps = line.glyph.stepsPerPixel](int value) { return (value + steps / 4) / steps; };
-    Glyph glyph{.advance = int16_t(pixels(picture.advance) + 2 * edge)};
+    if (!Render(code, selector, picture)) return {};
+    Glyph glyph{.advance = int16_t(picture.advance + 2 * edgeWidth)};
     if (picture.coverage.empty()) return glyph;
-    glyph.x = int16_t(pixels(picture.left));
-    glyph.y = int16_t(picture.top);
-    glyph.width = int16_t(picture.width + 2 * edge);
-    glyph.height = int16_t(picture.height + 2 * edge);
+    glyph.x = int16_t(picture.left);
+    glyph.y = int16_t(picture.top - (picture.upright ? 0 : sized.line.topOffset / 2));
+    glyph.width = int16_t(picture.width + 2 * edgeWidth);
+    glyph.height = int16_t(picture.height + 2 * edgeWidth);
+    if (isVertical && !picture.upright) {
+        TurnByQuarter(picture);
+        glyph = Turned(glyph);
+    }
     if (inTexture)
         MakeTexture(picture, glyph);
     else
@@ -158,7 +207,7 @@ Glyph GlyphSet::Make(char32_t code, char32_t selector) {
 }
 
 void GlyphSet::MakeTexture(const platform::GlyphPicture& picture, Glyph& glyph) {
-    Plane levels = ConvertCoverage(picture, int(stamp.size()) / 2, LevelOf);
+    Plane levels = ConvertCoverage(picture, edgeWidth, LevelOf);
     const int halfWidth = glyph.width + 2;
     const int width = HasEdge() ? 2 * halfWidth : halfWidth;
     std::vector<uint32_t> pixels(size_t(width) * (glyph.height + 2));
@@ -187,7 +236,7 @@ void GlyphSet::MakeLevels(const platform::GlyphPicture& picture, Glyph& glyph) {
     const auto level = [smooth = IsSmooth()](uint8_t coverage) {
         return uint8_t(smooth ? std::max(LevelOf(coverage) / 4 - 1, 0) : coverage ? 1 : 0);
     };
-    Plane levels = ConvertCoverage(picture, int(stamp.size()) / 2, level);
+    Plane levels = ConvertCoverage(picture, edgeWidth, level);
     if (HasEdge()) {
         Plane edge = StampEdge(levels, stamp, IsSmooth() ? 15 : 1, [](int e, int v) { return std::max(e, v); });
         std::ranges::transform(levels.values, edge.values, levels.values.begin(), [&](int v, int e) {

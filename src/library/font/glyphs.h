@@ -1,7 +1,8 @@
 // The glyphs of one look: a face at one size, thickness and type. Fonts of the same look share them.
 //
 // A glyph is made when it is first asked for: the face's picture becomes 64 levels of coverage, and those become alpha
-// in a texture, or 16 levels in memory for software drawing.
+// in a texture, or 16 levels in memory for software drawing. For vertical text it is made once more, as it lies there:
+// turned by a quarter, or upright. So whoever draws needn't know how a text runs.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -17,9 +18,12 @@
 namespace library {
 
 struct Glyph {
-    int16_t x = 0, y = 0;           // of its picture, from the pen and the top of the line
+    // Of its picture, from where the pen crosses the near side of the line: its top, or the left of a vertical one.
+    int16_t x = 0, y = 0;
     int16_t advance = 0;            // to the next pen
     int16_t width = 0, height = 0;  // of its picture with the edge; 0: nothing to draw
+    int graph = -1;                 // a picture that stands in for the character; else one of the following is its
+    bool turned = false;            // the graph, by a quarter clockwise
     // In the texture: the place of the picture with a transparent margin of one pixel; an edge, as large, lies to the
     // right of the glyph.
     GlyphPlace place;
@@ -36,19 +40,34 @@ struct LineMeasures {
 };
 LineMeasures MeasureLine(const platform::FaceMetrics& face, int size, int stepsPerPixel);
 
+std::string_view LanguageOf(FontCharSet charSet);  // as fonts name it; empty: any
+
+struct SizedFace {
+    std::shared_ptr<platform::FontFace> face;
+    LineMeasures line;
+};
+
 class GlyphSet {
 public:
     GlyphSet(const FontSettings& look, bool inTexture);  // resolved settings; `space` plays no part
+    GlyphSet(const FontSettings& look, bool inTexture, const SizedFace& face, bool isVertical = false);
 
     const Glyph& Find(char32_t code, char32_t selector);
     int Kerning(char32_t first, char32_t second) const;  // pixels
+    GlyphSet& Vertical();                                // as they lie in vertical text
+
+    // The face's own picture, without an edge, its places in whole pixels. False when there is nothing to show.
+    bool Render(char32_t code, char32_t selector, platform::GlyphPicture& picture) const;
+    Glyph Turned(Glyph glyph) const;  // its place and size after a quarter clockwise
 
     const FontSettings look;
-    const bool inTexture;
+    const bool inTexture, isVertical;
+    const SizedFace sized;
+
     bool IsSmooth() const { return look.type & 2; }
     bool HasEdge() const { return look.type & 1; }
-    int LineAdvance() const { return line.height - line.topOffset; }
-    int TopOffset() const { return line.topOffset; }
+    bool StandsUpright() const { return look.face.starts_with('@'); }  // in vertical text
+    int LineAdvance() const { return height - sized.line.topOffset; }
     bool FitsTexture() const;
 
 private:
@@ -57,12 +76,13 @@ private:
     void MakeLevels(const platform::GlyphPicture& picture, Glyph& glyph);
     void MakeTexture(const platform::GlyphPicture& picture, Glyph& glyph);
 
-    std::shared_ptr<platform::FontFace> face;
-    LineMeasures line;
+    std::vector<int> stamp;  // what an edge covers around a pixel: how far to each side, row by row
+    int edgeWidth = 0;       // pixels that it adds to each side
+    int height = 0;          // of the line, with it
     using Row = std::array<std::unique_ptr<Glyph>, 256>;
     std::array<std::unique_ptr<Row>, 256> glyphs;                                // by the two bytes of the character
     std::map<std::pair<char32_t, char32_t>, std::unique_ptr<Glyph>> rareGlyphs;  // longer codes, and with a selector
-    std::vector<int> stamp;  // what an edge covers around a pixel: how far to each side, row by row
+    std::unique_ptr<GlyphSet> vertical;
 };
 
 }  // namespace library

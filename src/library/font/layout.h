@@ -1,6 +1,8 @@
 // Where the characters of a text lie, for whatever draws or measures them.
 #pragma once
 #include <algorithm>
+#include <array>
+#include <map>
 #include <memory>
 #include <string_view>
 
@@ -17,6 +19,7 @@ struct Font {
     static constexpr HandleType Type = HandleType::Font;
     FontSettings settings;  // resolved
     std::shared_ptr<GlyphSet> glyphs;
+    std::array<std::map<char32_t, Glyph>, 2> pictures;  // in place of characters, in horizontal and in vertical text
 };
 
 // A character with the variation selector that may follow it, else 0.
@@ -37,30 +40,36 @@ inline TextCharacter ReadCharacter(std::string_view text, size_t& position) {
 constexpr int LongestText = 1 << 28;
 
 // Calls visit(glyph, position) for each character that has a picture; the position is that of the picture's first
-// pixel, from the top left of the text. Returns the size of the text.
+// pixel, from the text's place. Returns the size of the text.
 template <class Visit>
-Size LayoutText(const Font& font, std::string_view text, Visit visit) {
-    GlyphSet& glyphs = *font.glyphs;
-    Size size = {0, glyphs.LineAdvance()};
-    Point pen = {0, -(glyphs.TopOffset() / 2)};
+Size LayoutText(const Font& font, std::string_view text, bool vertical, Visit visit) {
+    GlyphSet& glyphs = vertical ? font.glyphs->Vertical() : *font.glyphs;
+    const auto& pictures = font.pictures[vertical];
+    const int lineAdvance = glyphs.LineAdvance();
+    int line = 0, pen = 0, longest = 0;  // across the lines, and along them
     size_t position = 0;
     TextCharacter next = ReadCharacter(text, position);
     while (next.code) {
         const TextCharacter character = next;
         next = ReadCharacter(text, position);
         if (character.code == '\n') {
-            pen = {0, std::min(pen.y + glyphs.LineAdvance(), LongestText)};
-            size.height = std::min(size.height + glyphs.LineAdvance(), LongestText);
+            pen = 0;
+            line = std::min(line + lineAdvance, LongestText);
             continue;
         }
-        const Glyph& glyph = glyphs.Find(character.code, character.selector);
-        if (glyph.width) visit(glyph, Point{pen.x + glyph.x, pen.y + glyph.y});
-        pen.x += glyph.advance + font.settings.space;
-        if (next.code) pen.x += glyphs.Kerning(character.code, next.code);
-        pen.x = std::clamp(pen.x, -LongestText, LongestText);
-        size.width = std::max(size.width, pen.x);
+        const Glyph* glyph = nullptr;
+        if (!pictures.empty() && !character.selector)
+            if (const auto found = pictures.find(character.code); found != pictures.end()) glyph = &found->second;
+        if (!glyph) glyph = &glyphs.Find(character.code, character.selector);
+        if (glyph->width)
+            visit(*glyph, vertical ? Point{glyph->x - line, glyph->y + pen} : Point{glyph->x + pen, glyph->y + line});
+        pen += glyph->advance + font.settings.space;
+        if (next.code) pen += glyphs.Kerning(character.code, next.code);
+        pen = std::clamp(pen, -LongestText, LongestText);
+        longest = std::max(longest, pen);
     }
-    return size;
+    const int across = std::min(line + lineAdvance, LongestText);
+    return vertical ? Size{across, longest} : Size{longest, across};
 }
 
 void DrawTextInMemory(const Font& font, std::string_view text, const TextLook& look, const Turn& turn, Ink ink);

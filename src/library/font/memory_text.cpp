@@ -1,9 +1,12 @@
 // Text without a graphics device: the levels of its glyphs, and the colour of each level.
 #include <array>
+#include <deque>
 #include <vector>
 
 #include "font/layout.h"
+#include "graphics/graphs.h"
 #include "graphics/letters.h"
+#include "image/base_image.h"
 
 namespace library {
 namespace {
@@ -40,15 +43,37 @@ uint32_t Brightened(Color color, const Ink& ink) {
                     color.blue * ink.bright[2] / 255);
 }
 
+// A graph that stands in the text, as it lies there and in this colour. Nothing when it is gone.
+std::vector<uint32_t> TakePicture(const Glyph& glyph, uint32_t color) {
+    std::vector<uint32_t> pixels(size_t(glyph.width) * glyph.height);
+    const Size size = glyph.turned ? Size{glyph.height, glyph.width} : Size{glyph.width, glyph.height};
+    BaseImage image = MakeBaseImage(size.width, size.height, ARGB32);
+    const auto graph = GetGraphSize(glyph.graph) ? ReadGraph(glyph.graph) : Fault{};
+    if (!image || !graph || BltWholeBaseImage(*graph, image)) return pixels;
+    const Color factors = FromARGB(color);
+    for (int y = 0; y < size.height; ++y)
+        for (int x = 0; x < size.width; ++x) {
+            const Color from = FromARGB(image.Row<uint32_t>(y)[x]);
+            const Point to = glyph.turned ? Point{size.height - 1 - y, x} : Point{x, y};
+            pixels[size_t(to.y) * glyph.width + to.x] =
+                ToARGB({uint8_t(from.red * factors.red / 255), uint8_t(from.green * factors.green / 255),
+                        uint8_t(from.blue * factors.blue / 255), from.alpha});
+        }
+    return pixels;
+}
+
 }  // namespace
 
 void DrawTextInMemory(const Font& font, std::string_view text, const TextLook& look, const Turn& turn, Ink ink) {
     static std::vector<Letter> letters;  // keeps its memory from text to text
     letters.clear();
-    LayoutText(font, text, [](const Glyph& glyph, Point at) {
-        letters.push_back({at, {glyph.width, glyph.height}, glyph.levels.data()});
+    std::deque<std::vector<uint32_t>> pictures;
+    const uint32_t color = Brightened(look.color, ink);
+    LayoutText(font, text, look.vertical, [&](const Glyph& glyph, Point at) {
+        Letter& letter = letters.emplace_back(at, Size{glyph.width, glyph.height}, glyph.levels.data());
+        if (glyph.graph != -1) letter.pixels = pictures.emplace_back(TakePicture(glyph, color)).data();
     });
-    const auto colors = ListColors(*font.glyphs, Brightened(look.color, ink), Brightened(look.edge, ink));
+    const auto colors = ListColors(*font.glyphs, color, Brightened(look.edge, ink));
     ink.bright = Ink().bright;  // the colours have it already
     DrawLetters({letters, colors}, turn, ink);
 }

@@ -29,11 +29,12 @@ struct TextAxes {
     }
 };
 
-// A letter is a picture of one byte a pixel.
+// A letter is a picture of one byte a pixel, or one with colours of its own.
 struct Letter {
-    Point place;  // of its first pixel, from the top left of the text
+    Point place;  // of its first pixel, from the text's place
     Size size;
-    const uint8_t* values;  // row by row
+    const uint8_t* values = nullptr;   // row by row
+    const uint32_t* pixels = nullptr;  // 0xAARRGGBB; they win over the values
 };
 struct Letters {
     std::span<const Letter> letters;

@@ -287,12 +287,18 @@ static void WriteLetters(MemoryImage& image, Rect clip, const Letters& text, Poi
         const Point at = {origin.x + letter.place.x, origin.y + letter.place.y};
         Rect area = AreaAt(at, letter.size);
         ClipRectToRect(area, clip);
-        for (int y = area.top; y < area.bottom; ++y) {
-            const uint8_t* from = letter.values + ptrdiff_t(y - at.y) * letter.size.width;
-            auto* to = reinterpret_cast<uint32_t*>(image.At(0, y));
-            for (int x = area.left; x < area.right; ++x)
-                if (const uint32_t pixel = text.colors[from[x - at.x]]) to[x] = pixel;
-        }
+        const auto write = [&](const auto* pixels, auto colorOf) {
+            for (int y = area.top; y < area.bottom; ++y) {
+                const auto* from = pixels + ptrdiff_t(y - at.y) * letter.size.width;
+                auto* to = reinterpret_cast<uint32_t*>(image.At(0, y));
+                for (int x = area.left; x < area.right; ++x)
+                    if (const uint32_t pixel = colorOf(from[x - at.x])) to[x] = pixel;
+            }
+        };
+        if (letter.pixels)
+            write(letter.pixels, [](uint32_t pixel) { return pixel >> 24 ? pixel : 0; });
+        else
+            write(letter.values, [&text](uint8_t value) { return text.colors[value]; });
     }
 }
 
@@ -338,7 +344,8 @@ static void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
     const TextAxes axes(turn);
     const MemoryImage rule = FindRule();
     const bool copies = ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.strength == 255);
-    const bool hard = std::ranges::all_of(text.colors, [](uint32_t color) { return !color || color >> 24 == 255; });
+    const bool hard = std::ranges::all_of(text.colors, [](uint32_t color) { return !color || color >> 24 == 255; }) &&
+                      std::ranges::none_of(text.letters, &Letter::pixels);
 
     const auto drawPart = [&](MemoryImage& target, Rect part) {
         if (!MayBeSeen(axes, part)) return;

@@ -84,7 +84,7 @@ void DrawComposition(Point place, const Lines& lines, const TextInputColors& col
 }  // namespace
 
 int DrawTextField(const TextField& field, int& scrollStart, Point place, const TextInputColors& colors, bool active) {
-    const Lines lines = {GetDrawSettings().area, GetFontHandleSize(DefaultFont)};
+    const Lines lines = {GetDrawSettings().area, GetDefaultFont().size};
     if (lines.area.IsEmpty()) return -1;
     const Point start = lines.Start(place);
     const int bottom = std::max(lines.area.bottom - lines.Height(), start.y);  // the last line that is shown

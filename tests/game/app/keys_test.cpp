@@ -240,7 +240,7 @@ TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
 }
 
 TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
-    const int font = library::CreateFontToHandle({.size = 20});
+    const int font = library::CreateFontToHandle({.size = 20}).Or(-1);
     const int width = library::GetTextWidthWithFont("one two t", font);
     EXPECT_EQ(BreakLines("one two three\nfour", font, width), (std::vector<std::string>{"one two ", "three", "four"}));
 

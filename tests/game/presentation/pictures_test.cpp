@@ -1,9 +1,9 @@
 #include <limits>
 
-#include "game/presentation/kept_picture.h"
 #include "game/presentation/text_world.h"
 #include "graphics/graphs.h"
 #include "presentation/screen_effects.h"
+#include "support/kept_picture.h"
 #include "support/media.h"
 
 namespace varn {
@@ -601,7 +601,7 @@ TEST_F(Pictures, LookAsKept) {
     }
     Frames(1);
     Draw();
-    ExpectAsKept("pictures", Width, Height);
+    support::ExpectAsKept("pictures", *library::ReadGraph(library::BackScreen));
 }
 
 }  // namespace

@@ -1,11 +1,12 @@
 // Whole messages and choices as players see them, beside kept pictures.
-#include "game/presentation/kept_picture.h"
 #include "game/presentation/text_world.h"
+#include "graphics/graphs.h"
 #include "presentation/choice_window.h"
 #include "presentation/game_fonts.h"
 #include "presentation/message_window.h"
 #include "presentation/text_codes.h"
 #include "presentation/window_images.h"
+#include "support/kept_picture.h"
 
 namespace varn {
 namespace {
@@ -75,7 +76,7 @@ protected:
 
 TEST_P(Screenshots, AreAsKept) {
     Play(GetParam());
-    ExpectAsKept(GetParam().name, Width, Height);
+    support::ExpectAsKept(GetParam().name, *library::ReadGraph(library::BackScreen));
     EXPECT_TRUE(reports.empty());
 }
 

@@ -1,89 +1,16 @@
-#include "font/font.h"
-
 #include <algorithm>
 #include <climits>
 #include <cmath>
 #include <map>
 #include <numbers>
 
-#include "core/handles.h"
 #include "core/log.h"
 #include "font/built_in_face.h"
 #include "font/glyphs.h"
-#include "graphics/drawing.h"
-#include "graphics/graphs.h"
-#include "graphics/screens.h"
-#include "image/base_image.h"
-#include "platform/window.h"
-#include "support/support.h"
-#include "window/window.h"
+#include "library/font/text_test.h"
 
 namespace library {
 namespace {
-
-constexpr int Smooth = 0x22, SmoothEdged = 0x23;
-constexpr Color Red = {255, 0, 0}, Green = {0, 255, 0};
-
-// The draw screen of a small game, drawn by the processor or by a device.
-class Text : public testing::TestWithParam<int> {
-protected:
-    static constexpr int Width = 320, Height = 240;
-
-    void SetUp() override {
-        platform::UseHiddenDisplay();
-        ChangeScreenMode(Width, Height, 32, 60);
-        SelectGraphicsApi(GetParam());
-        ASSERT_EQ(StartUpMainWindow(), 0);
-        SetRunInBackgroundFlag(true);
-        ASSERT_EQ(InitGraphics(), 0);
-        ASSERT_EQ(InitFontSystem(), 0);
-        ASSERT_EQ(IsGpuRenderingActive(), GetParam() != 0);
-        SetDrawScreen(BackScreen);
-    }
-    void TearDown() override {
-        TerminateFontSystem();
-        TerminateGraphics();
-        ShutDownMainWindow();
-        platform::UseHiddenDisplay(false);
-    }
-
-    // What a draw leaves on a black screen.
-    template <class Draw>
-    BaseImage Picture(Draw draw) {
-        ClearScreen();
-        draw();
-        auto image = ReadGraph(BackScreen);
-        EXPECT_TRUE(image);
-        return *std::move(image);
-    }
-};
-
-Color At(const BaseImage& image, int x, int y) { return FromARGB(image.Row<uint32_t>(y)[x] | 0xFF000000); }
-
-// The smallest rectangle around all pixels of which `isInk` says yes.
-template <class IsInk>
-Rect InkBox(const BaseImage& image, IsInk isInk) {
-    Rect box = {image.width, image.height, 0, 0};
-    for (int y = 0; y < image.height; ++y)
-        for (int x = 0; x < image.width; ++x)
-            if (isInk(At(image, x, y)))
-                box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1),
-                       std::max(box.bottom, y + 1)};
-    return box;
-}
-Rect InkBox(const BaseImage& image) {
-    return InkBox(image, [](Color c) { return std::max({c.red, c.green, c.blue}) > 100; });
-}
-
-Rect Grown(Rect area, int by, int moved) {
-    return {area.left - by + moved, area.top - by + moved, area.right + by + moved, area.bottom + by + moved};
-}
-void ExpectNear(Rect a, Rect b, int tolerance) {
-    EXPECT_NEAR(a.left, b.left, tolerance);
-    EXPECT_NEAR(a.top, b.top, tolerance);
-    EXPECT_NEAR(a.right, b.right, tolerance);
-    EXPECT_NEAR(a.bottom, b.bottom, tolerance);
-}
 
 INSTANTIATE_TEST_SUITE_P(Software, Text, testing::Values(0));
 INSTANTIATE_TEST_SUITE_P(Direct3D11, Text, testing::Values(3));
@@ -92,8 +19,8 @@ TEST_P(Text, IsAsLargeAsItsSizeSays) {
     for (const char* face : {"IPAGothic", "Noto Sans CJK JP"})
         for (int size : {12, 16, 24, 40}) {
             SCOPED_TRACE(face + std::to_string(size));
-            const int font = CreateFontToHandle({.face = face, .size = size, .type = Smooth});
-            EXPECT_EQ(GetFontHandleSize(font), size);
+            const int font = CreateFontToHandle({.face = face, .size = size, .type = Smooth}).Or(-1);
+            EXPECT_EQ(GetFontState(font)->settings.size, size);
             EXPECT_EQ(GetTextWidthWithFont("漢字", font), 2 * size);
             const Rect ink = InkBox(Picture([&] { DrawText("国", {50, 50}, {.font = font}); }));
             EXPECT_GE(ink.left, 50);
@@ -109,8 +36,8 @@ TEST_P(Text, HasAnEdgeInItsOwnColor) {
     for (int type : {SmoothEdged, 1})
         for (int edge : {1, 2, 3, 4, 7}) {
             SCOPED_TRACE(testing::Message() << "type " << type << " edge " << edge);
-            const int plain = CreateFontToHandle({.face = "IPAGothic", .size = 32, .type = type - 1});
-            const int edged = CreateFontToHandle({.face = "IPAGothic", .size = 32, .type = type, .edge = edge});
+            const int plain = CreateFontToHandle({.face = "IPAGothic", .size = 32, .type = type - 1}).Or(-1);
+            const int edged = CreateFontToHandle({.face = "IPAGothic", .size = 32, .type = type, .edge = edge}).Or(-1);
             EXPECT_EQ(GetTextWidthWithFont("一", edged), GetTextWidthWithFont("一", plain) + 2 * edge);
             const Rect bar = InkBox(Picture([&] { DrawText("一", {50, 50}, {.font = plain}); }));
             const BaseImage image = Picture([&] {
@@ -127,7 +54,7 @@ TEST_P(Text, HasAnEdgeInItsOwnColor) {
 }
 
 TEST_P(Text, ObeysItsInkAndTheDrawArea) {
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth});
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth}).Or(-1);
     Ink ink;
     const auto draw = [&] { DrawText("一", {20, 20}, {.font = font}, ink); };
     const Rect bar = InkBox(Picture(draw));
@@ -146,7 +73,7 @@ TEST_P(Text, ObeysItsInkAndTheDrawArea) {
 }
 
 TEST_P(Text, IsScaledAndTurnedAboutItsCentre) {
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth});
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth}).Or(-1);
     const Rect bar = InkBox(Picture([&] { DrawText("一", {0, 0}, {.font = font}); }));
     const Rect scaled = InkBox(Picture([&] { DrawText("一", {100, 50}, {.font = font, .scale = {3, 2}}); }));
     ExpectNear(scaled, {100 + 3 * bar.left, 50 + 2 * bar.top, 100 + 3 * bar.right, 50 + 2 * bar.bottom}, 2);
@@ -156,7 +83,7 @@ TEST_P(Text, IsScaledAndTurnedAboutItsCentre) {
 }
 
 TEST_P(Text, RunsInLines) {
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 24, .type = Smooth, .space = 3});
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 24, .type = Smooth, .space = 3}).Or(-1);
     EXPECT_EQ(GetTextWidthWithFont("", font), 0);
     EXPECT_EQ(GetTextWidthWithFont("あ", font), 27);
     EXPECT_EQ(GetTextWidthWithFont("ab", font), 30);
@@ -169,7 +96,7 @@ TEST_P(Text, RunsInLines) {
 }
 
 TEST_P(Text, ShowsTheEndOfALongLine) {
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 20, .type = Smooth});
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 20, .type = Smooth}).Or(-1);
     std::string line;
     for (int i = 0; i < 39; ++i) line += "　";  // wide spaces
     line = "一" + line + "一";
@@ -182,7 +109,8 @@ TEST_P(Text, ShowsTheEndOfALongLine) {
 }
 
 TEST_P(Text, MayBeOfAnySize) {
-    const int large = CreateFontToHandle({.face = "IPAGothic", .size = 700, .thickness = 9, .type = SmoothEdged});
+    const int large =
+        CreateFontToHandle({.face = "IPAGothic", .size = 700, .thickness = 9, .type = SmoothEdged}).Or(-1);
     const BaseImage image = Picture([&] {
         DrawText("一一", {-190, -230}, {.font = large, .color = Red, .edge = Green});
     });
@@ -191,15 +119,15 @@ TEST_P(Text, MayBeOfAnySize) {
     EXPECT_NEAR(bar.Height(), 50, 30);
     EXPECT_EQ(InkBox(image, [](Color c) { return c.green > 100; }).Height(), bar.Height() + 2);
 
-    const int wide = CreateFontToHandle({.size = 20, .type = 1, .edge = INT_MAX});
+    const int wide = CreateFontToHandle({.size = 20, .type = 1, .edge = INT_MAX}).Or(-1);
     EXPECT_EQ(GetTextWidthWithFont("一", wide), 20 + 2 * 256);
     EXPECT_EQ(InkBox(Picture([&] {
                   DrawText("一", {-100, -100}, {.font = wide, .color = Red, .edge = Green});
               })),
               (Rect{0, 0, Width, Height}));
     const int absurd =
-        CreateFontToHandle({.face = "IPAGothic", .size = INT_MAX, .thickness = INT_MAX, .space = INT_MIN});
-    EXPECT_EQ(GetFontHandleSize(absurd), 4096);
+        CreateFontToHandle({.face = "IPAGothic", .size = INT_MAX, .thickness = INT_MAX, .space = INT_MIN}).Or(-1);
+    EXPECT_EQ(GetFontState(absurd)->settings.size, 4096);
     DrawText("一一", {INT_MIN, INT_MAX}, {.font = absurd, .color = Red});
 }
 
@@ -208,7 +136,7 @@ TEST_P(Text, LiesUnderOneRuleImage) {
     for (int y = 0; y < 40; ++y)
         for (int x = 0; x < 200; ++x) image.Row<uint32_t>(y)[x] = uint32_t(x) << 24;
     const int rule = MakeGraph(image).Or(-1);
-    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth});
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 40, .thickness = 9, .type = Smooth}).Or(-1);
     const auto draw = [&] { DrawText("一一一一一", {50, 20}, {.font = font}); };
     const Rect all = InkBox(Picture(draw));
     SetRule({rule, 100, 1});
@@ -227,8 +155,8 @@ TEST(Lines, AreAsHighAsTheLettersOfAFixedFace) {
 // All pages of the texture are filled several times over; what is drawn must stay what it says.
 TEST_P(Text, KeepsItsGlyphsApart) {
     std::map<std::string, BaseImage> pictures;
-    const int large = CreateFontToHandle({.size = 230, .type = SmoothEdged, .edge = 4});
-    const int small = CreateFontToHandle({.size = 20, .type = Smooth});
+    const int large = CreateFontToHandle({.size = 230, .type = SmoothEdged, .edge = 4}).Or(-1);
+    const int small = CreateFontToHandle({.size = 20, .type = Smooth}).Or(-1);
     const auto draw = [&](const std::string& text) {
         return Picture([&] {
             DrawText(text, {0, 0}, {.font = large, .edge = Red});
@@ -257,7 +185,7 @@ TEST_P(Text, ShowsAnyCharacterInAnyFace) {
     for (const char* face : {"Meiryo", "MS UI Gothic", "ＭＳ ゴシック", "Arial", "Segoe UI", "No Such Face"})
         for (int size : {20, 24}) {
             SCOPED_TRACE(face);
-            const int font = CreateFontToHandle({.face = face, .size = size, .type = Smooth});
+            const int font = CreateFontToHandle({.face = face, .size = size, .type = Smooth}).Or(-1);
             const auto picture = [&](std::string_view text) {
                 const BaseImage image = Picture([&] { DrawText(text, {0, 0}, {.font = font}); });
                 return std::string(reinterpret_cast<char*>(image.pixels), size_t(image.pitch) * image.height);
@@ -277,25 +205,62 @@ TEST_P(Text, ShowsAnyCharacterInAnyFace) {
 }
 
 TEST_P(Text, GoesOnWithoutStaleHandles) {
-    const int font = CreateFontToHandle({.size = 20});
+    const int font = CreateFontToHandle({.size = 20}).Or(-1);
     EXPECT_EQ(IsFontTextureCached(font), GetParam() != 0);
     int count = 1;
-    while (CreateFontToHandle({.size = 10 + count}) >= 0) ++count;
+    while (CreateFontToHandle({.size = 10 + count})) ++count;
     EXPECT_EQ(count, 40);
-    EXPECT_EQ(ResetAllFontHandles(), 0);
+    ResetAllFontHandles();
     EXPECT_TRUE(InkBox(Picture([&] { DrawText("A", {0, 0}, {.font = font}); })).IsEmpty());
-    EXPECT_EQ(GetTextWidthWithFont("A", font), -1);
-    EXPECT_EQ(GetFontHandleSize(font), -1);
+    EXPECT_EQ(GetTextWidthWithFont("A", font), 0);
+    EXPECT_FALSE(GetTextSize("A", font));
+    EXPECT_FALSE(GetFontState(font));
     EXPECT_FALSE(IsFontTextureCached(font));
-    EXPECT_EQ(CreateFontToHandle({.size = 20}, font), font);
+    SetFontSpace(font, 5);
+    EXPECT_FALSE(MakeFontDataImage(font, "A"));
+    EXPECT_EQ(CreateFontToHandle({.size = 20}, font).Or(-1), font);
 
     SetDefaultFontSize(30);
     SetDefaultFontType(Smooth);
-    EXPECT_EQ(GetFontHandleSize(DefaultFont), 30);
+    EXPECT_EQ(GetFontState(DefaultFont)->settings.size, 30);
     EXPECT_EQ(GetTextWidthWithFont("あ", DefaultFont), 30);
     SetDefaultFontSize(-1);
-    EXPECT_EQ(GetFontHandleSize(DefaultFont), 16);
+    EXPECT_EQ(GetFontState(DefaultFont)->settings.size, 16);
     EXPECT_FALSE(InkBox(Picture([] { DrawText("0042", {}); })).IsEmpty());
+}
+
+TEST_P(Text, TellsWhatServes) {
+    const int font = CreateFontToHandle({.face = "ＭＳ ゴシック", .size = 20, .type = Smooth, .space = 2}).Or(-1);
+    EXPECT_EQ(GetFontState(font)->face, "IPAGothic");
+    EXPECT_EQ(GetFontState(font)->settings.face, "ＭＳ ゴシック");
+    EXPECT_EQ(GetTextSize("一\n一一", font), (Size{44, 2 * GetFontState(font)->lineHeight}));
+    SetFontSpace(font, 5);
+    EXPECT_EQ(GetTextWidthWithFont("一一", font), 50);
+
+    const auto has = [](const std::vector<std::string>& names, std::string_view name) {
+        return std::ranges::count(names, name) == 1;
+    };
+    EXPECT_TRUE(has(ListFonts(), "DejaVu Sans"));
+    EXPECT_FALSE(has(ListFonts({.japanese = true}), "DejaVu Sans"));
+    EXPECT_TRUE(has(ListFonts({.face = "IPAGothic", .charSet = FontCharSet::ShiftJis}), "IPAGothic"));
+    EXPECT_TRUE(IsFontInstalled("DejaVu Sans", FontCharSet::Western));
+    EXPECT_FALSE(IsFontInstalled("DejaVu Sans", FontCharSet::Hangul));
+
+    SetDefaultFont({.size = 20, .type = Smooth, .edge = 1});
+    EXPECT_EQ(GetDefaultFont().type, Smooth);
+    SetDefaultFont({.size = 20, .type = Smooth, .edge = 3});
+    EXPECT_EQ(GetDefaultFont().type, SmoothEdged);
+    EXPECT_EQ(GetTextWidthWithFont("一", DefaultFont), 26);
+}
+
+// Characters that Chinese and Japanese write differently.
+TEST_P(Text, HasTheFormsOfItsCharacterSet) {
+    const auto picture = [](const char* face, FontCharSet charSet) {
+        const int font = CreateFontToHandle({.face = face, .size = 60, .type = Smooth, .charSet = charSet}).Or(-1);
+        return Picture([font] { DrawText("骨直", {0, 0}, {.font = font}); });
+    };
+    ExpectEqual(picture("No Such Face", FontCharSet::Gb2312), picture("Noto Sans CJK SC", {}));
+    ExpectEqual(picture("No Such Face", FontCharSet::Big5), picture("Noto Sans CJK TC", {}));
 }
 
 }  // namespace

@@ -1,0 +1,49 @@
+// Files of ready-made letters, read and then shown. The input is a whole file. Behind a 0 it is what such a file packs,
+// and gets the right head: version, number of letters, table, bitmaps.
+#include "font/letter_file.h"
+#include "fuzz/time_limit.h"
+
+using namespace library;
+
+using Bytes = std::vector<uint8_t>;
+
+static void Add(Bytes& bytes, size_t number) {
+    for (int shift = 0; shift < 32; shift += 8) bytes.push_back(uint8_t(number >> shift));
+}
+
+static Bytes MakeFile(std::span<const uint8_t> content) {
+    if (content.size() < 4) return {};
+    const auto letters = content[1];
+    const size_t wanted = 388 + 32 * size_t(letters) + 16 * size_t(content[2]);
+    content = content.subspan(3);
+    const auto table = content.first(std::min(wanted, content.size()));
+    constexpr uint8_t key = 0xA5;
+    Bytes packed;
+    for (const uint8_t byte : table) {
+        packed.push_back(byte);
+        if (byte == key) packed.push_back(0);
+    }
+    Bytes file = {'F', 'N', 'T', 'F', 1, 0, 0, 0};
+    Add(file, 24 + 9 + packed.size()), Add(file, 0), Add(file, letters), Add(file, 0);
+    Add(file, table.size()), Add(file, packed.size() + 9), file.push_back(key);
+    file.insert(file.end(), packed.begin(), packed.end());
+    file.insert(file.end(), content.begin() + ptrdiff_t(table.size()), content.end());
+    return file;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const fuzz::TimeLimit limit;
+    const Bytes file = size && !data[0] ? MakeFile({data + 1, size - 1}) : Bytes(data, data + size);
+    auto letters = ReadLetterFile(std::as_bytes(std::span(file)));
+    if (!letters) return 0;
+    letters->settings.type |= 1;
+    letters->settings.edge = 2;
+    GlyphSet glyphs(letters->settings, false, letters->face);
+    int shown = 0;
+    for (char32_t code = 0; code < 0x10000 && shown < 10; ++code) {
+        shown += glyphs.Find(code, 0).width > 0;
+        glyphs.Vertical().Find(code, 0);
+        glyphs.Kerning(code, code + 1);
+    }
+    return 0;
+}

@@ -1,0 +1,153 @@
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "font/letter_file.h"
+#include "library/font/text_test.h"
+
+namespace library {
+namespace {
+
+constexpr const char* Sentence = "AVATAR、漢字";
+
+std::string AsText(std::span<const std::byte> bytes) {
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+// 8 x 8 pixels: a square in a transparent frame.
+int MakeIcon(Color color) {
+    BaseImage image = MakeBaseImage(8, 8, ARGB32);
+    for (int y = 0; y < 8; ++y)
+        for (int x = 0; x < 8; ++x) image.Row<uint32_t>(y)[x] = x && y && x < 7 && y < 7 ? ToARGB(color) : 0;
+    return MakeGraph(image).Or(-1);
+}
+
+}  // namespace
+
+TEST_P(Text, HoldsIcons) {
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 16, .type = SmoothEdged, .edge = 2}).Or(-1);
+    const int heart = MakeIcon({200, 0, 100}), key = MakeIcon({255, 255, 255});
+    EXPECT_TRUE(AddFontImageChar(font, "♥", heart, {1, 4}, 10));
+    EXPECT_TRUE(AddFontImageChar(font, "♥", heart, {2, 5}, 12));  // instead of the first
+    EXPECT_TRUE(AddFontImageChar(font, "K", key, {0, 0}, 9));
+    EXPECT_EQ(GetTextSize("♥K", font), (Size{21, GetFontState(font)->lineHeight}));
+    EXPECT_EQ(GetTextWidthWithFont("K\U000E0100", font), 12);
+
+    const auto ink = [](const BaseImage& image, Color color) {
+        return InkBox(image, [color](Color c) { return c == color; });
+    };
+    const BaseImage white = Picture([&] { DrawText("♥K", {100, 50}, {.font = font, .edge = Green}); });
+    EXPECT_EQ(ink(white, {200, 0, 100}), (Rect{103, 56, 109, 62}));
+    EXPECT_EQ(ink(white, {255, 255, 255}), (Rect{113, 51, 119, 57}));
+    EXPECT_TRUE(ink(white, Green).IsEmpty());
+    const BaseImage red = Picture([&] { DrawText("K", {100, 50}, {.font = font, .color = Red}); });
+    EXPECT_EQ(ink(red, Red), (Rect{101, 51, 107, 57}));
+    const BaseImage large = Picture([&] { DrawText("K", {100, 50}, {.font = font, .scale = {3, 2}}); });
+    ExpectNear(InkBox(large), {103, 52, 121, 64}, 2);
+    const BaseImage down = Picture([&] { DrawText("K♥", {100, 50}, {.font = font, .vertical = true}); });
+    const int right = 100 + GetFontState(font)->lineHeight;
+    EXPECT_EQ(ink(down, {255, 255, 255}), (Rect{right - 7, 51, right - 1, 57}));
+    EXPECT_EQ(ink(down, {200, 0, 100}), (Rect{right - 12, 62, right - 6, 68}));
+
+    DeleteHandle(heart);
+    EXPECT_TRUE(InkBox(Picture([&] { DrawText("♥", {100, 50}, {.font = font}); })).IsEmpty());
+    EXPECT_FALSE(AddFontImageChar(font, "H", heart, {}, 0));
+    EXPECT_FALSE(AddFontImageChar(font, "", key, {}, 0));
+    int count = 2;
+    for (std::string character; count < 300; ++count, character.clear()) {
+        AppendCharCode(character, char32_t(0xE000 + count));
+        if (!AddFontImageChar(font, character, key, {}, 8)) break;
+    }
+    EXPECT_EQ(count, 256);
+    EXPECT_TRUE(AddFontImageChar(font, "K", key, {}, 8));
+}
+
+TEST_P(Text, ComesFromReadyMadeLetters) {
+    for (const char* face : {"DejaVu Sans", "@Noto Sans CJK JP"})
+        for (const int type : {0, 1, Smooth, SmoothEdged}) {
+            SCOPED_TRACE(testing::Message() << face << " " << type);
+            const int edge = type & 1 ? 3 : 0;
+            const int font = CreateFontToHandle({.face = face, .size = 24, .type = type, .edge = edge}).Or(-1);
+            const auto file = MakeFontDataImage(font, Sentence);
+            ASSERT_TRUE(file);
+            support::KeepGoodFile(*file);
+            const int letters = CreateFontFromDataImage(*file, edge).Or(-1);
+            EXPECT_EQ(GetTextSize(Sentence, letters), GetTextSize(Sentence, font));
+            EXPECT_EQ(GetFontState(letters)->lineHeight, GetFontState(font)->lineHeight);
+            EXPECT_EQ(GetFontState(letters)->face, GetFontState(font)->face);
+            const auto draw = [](int from) {
+                return Picture([from] { DrawText(Sentence, {10, 10}, {.font = from, .color = Red, .edge = Green}); });
+            };
+            ExpectEqual(draw(letters), draw(font));
+            EXPECT_FALSE(InkBox(draw(letters)).IsEmpty());
+            EXPECT_EQ(GetTextWidthWithFont("B森", letters), 0);  // not borrowed
+            DeleteHandle(letters);
+            DeleteHandle(font);
+        }
+}
+
+// The second half runs in a program of its own, which finds no font.
+TEST_P(Text, IsTheSameOnAMachineWithoutFonts) {
+    const char* const given = std::getenv("LETTERS_WITHOUT_FONTS");
+    const support::TemporaryFolder own;
+    const std::string folder = given ? given : own.path, letters = folder + "/letters",
+                      picture = folder + "/picture.png";
+    const auto draw = [](int font) { return Picture([font] { DrawText(Sentence, {10, 10}, {.font = font}); }); };
+    if (given) {
+        EXPECT_TRUE(ListFonts().empty());
+        const int font = CreateFontFromDataImage(support::Bytes(support::ReadText(letters))).Or(-1);
+        const BaseImage now = draw(font);
+        DrawGraph(LoadGraph(picture).Or(-1), {0, 0});
+        ExpectEqual(now, *ReadGraph(BackScreen));
+        return;
+    }
+    const int font = CreateFontToHandle({.face = "Noto Sans CJK JP", .size = 24, .type = Smooth}).Or(-1);
+    support::WriteText(letters, AsText(*MakeFontDataImage(font, Sentence)));
+    EXPECT_FALSE(InkBox(draw(font)).IsEmpty());
+    EXPECT_TRUE(SaveGraph(BackScreen, picture));
+    support::WriteText(folder + "/fonts.conf", "<fontconfig/>");
+    const auto* test = testing::UnitTest::GetInstance()->current_test_info();
+    const std::string program = "FONTCONFIG_FILE='" + folder + "/fonts.conf' LETTERS_WITHOUT_FONTS='" + folder +
+                                "' /proc/" + std::to_string(getpid()) + "/exe --gtest_brief=1 --gtest_filter='" +
+                                test->test_suite_name() + "." + test->name() + "'";
+    EXPECT_EQ(std::system(program.c_str()), 0);
+}
+
+// One letter of 3 x 2 pixels with 4 bits each, in the older version and without packing.
+TEST(LetterFiles, AreReadAsTheyAreDescribed) {
+    std::string table(344 - 24 - 44, '\0');
+    const auto put = [](std::string& bytes, size_t at, std::initializer_list<int> numbers) {
+        for (const int number : numbers) bytes[at++] = char(number);
+    };
+    put(table, 0, {'F', 0, 'x', 0});
+    put(table, 256, {6, 0, 10, 0, 12, 0, 1, 0});
+    table += '\1' + std::string(67, '\0');
+    std::string letter(32, '\0');
+    put(letter, 0, {'A', 0, 0, 0, 0, 0, 1, 0, 2, 0, 5, 0, 3, 0, 2, 0, 0, 0, 0, 0, 2, 0, 0, 0});
+    table += letter;
+    const auto number = [](size_t value) { return std::string(reinterpret_cast<const char*>(&value), 4); };
+    const std::string block = number(table.size()) + number(table.size() + 9) + '\x77' + table;
+    std::string file = "FNTF" + std::string(4, '\0') + number(24 + block.size()) + number(4) + number(1) + number(0) +
+                       block + "\x0F\x80\xF0\x10";
+
+    const auto letters = ReadLetterFile(support::Bytes(file));
+    ASSERT_TRUE(letters);
+    EXPECT_EQ(letters->settings, (FontSettings{.face = "Fx", .size = 10, .thickness = 6, .type = 0x12, .edge = 0}));
+    EXPECT_EQ(letters->face.line.height, 12);
+    EXPECT_EQ(letters->face.line.topOffset, 1);
+    platform::GlyphPicture picture;
+    ASSERT_TRUE(letters->face.face->Render('A', 0, {}, picture));
+    EXPECT_EQ(picture.left, 1);
+    EXPECT_EQ(picture.top, 2);
+    EXPECT_EQ(picture.advance, 5);
+    EXPECT_EQ(picture.coverage, (std::vector<uint8_t>{0, 255, 136, 255, 0, 17}));
+    EXPECT_FALSE(letters->face.face->Render('B', 0, {}, picture));
+    EXPECT_FALSE(letters->face.face->Render('A', 0xE0100, {}, picture));
+
+    for (size_t length = 0; length < file.size() - 4; ++length)
+        EXPECT_FALSE(ReadLetterFile(support::Bytes(file.substr(0, length)))) << length;
+    file[4] = 2;
+    EXPECT_FALSE(ReadLetterFile(support::Bytes(file)));
+}
+
+}  // namespace library

@@ -1,0 +1,88 @@
+// Texts on the draw screen of a small game, drawn by the processor or by a device.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "core/handles.h"
+#include "font/font.h"
+#include "graphics/drawing.h"
+#include "graphics/graphs.h"
+#include "graphics/screens.h"
+#include "image/base_image.h"
+#include "platform/window.h"
+#include "support/support.h"
+#include "window/window.h"
+
+namespace library {
+
+constexpr int Smooth = 0x22, SmoothEdged = 0x23;
+constexpr Color Red = {255, 0, 0}, Green = {0, 255, 0};
+
+class Text : public testing::TestWithParam<int> {
+protected:
+    static constexpr int Width = 320, Height = 240;
+
+    void SetUp() override {
+        platform::UseHiddenDisplay();
+        ChangeScreenMode(Width, Height, 32, 60);
+        SelectGraphicsApi(GetParam());
+        ASSERT_EQ(StartUpMainWindow(), 0);
+        SetRunInBackgroundFlag(true);
+        ASSERT_EQ(InitGraphics(), 0);
+        ASSERT_EQ(InitFontSystem(), 0);
+        ASSERT_EQ(IsGpuRenderingActive(), GetParam() != 0);
+        SetDrawScreen(BackScreen);
+    }
+    void TearDown() override {
+        TerminateFontSystem();
+        TerminateGraphics();
+        ShutDownMainWindow();
+        platform::UseHiddenDisplay(false);
+    }
+
+    // What a draw leaves on a black screen.
+    template <class Draw>
+    static BaseImage Picture(Draw draw) {
+        ClearScreen();
+        draw();
+        auto image = ReadGraph(BackScreen);
+        EXPECT_TRUE(image);
+        return *std::move(image);
+    }
+};
+
+inline Color At(const BaseImage& image, int x, int y) { return FromARGB(image.Row<uint32_t>(y)[x] | 0xFF000000); }
+
+// The smallest rectangle around all pixels of which `isInk` says yes.
+template <class IsInk>
+Rect InkBox(const BaseImage& image, IsInk isInk) {
+    Rect box = {image.width, image.height, 0, 0};
+    for (int y = 0; y < image.height; ++y)
+        for (int x = 0; x < image.width; ++x)
+            if (isInk(At(image, x, y)))
+                box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1),
+                       std::max(box.bottom, y + 1)};
+    return box;
+}
+inline Rect InkBox(const BaseImage& image) {
+    return InkBox(image, [](Color c) { return std::max({c.red, c.green, c.blue}) > 100; });
+}
+
+inline Rect Grown(Rect area, int by, int moved) {
+    return {area.left - by + moved, area.top - by + moved, area.right + by + moved, area.bottom + by + moved};
+}
+inline void ExpectNear(Rect a, Rect b, int tolerance) {
+    EXPECT_NEAR(a.left, b.left, tolerance);
+    EXPECT_NEAR(a.top, b.top, tolerance);
+    EXPECT_NEAR(a.right, b.right, tolerance);
+    EXPECT_NEAR(a.bottom, b.bottom, tolerance);
+}
+inline void ExpectEqual(const BaseImage& a, const BaseImage& b) {
+    int different = 0;
+    for (int y = 0; y < a.height; ++y)
+        for (int x = 0; x < a.width; ++x) different += At(a, x, y) != At(b, x, y);
+    EXPECT_EQ(different, 0);
+}
+
+}  // namespace library

@@ -1,0 +1,107 @@
+#include <cstdlib>
+#include <numbers>
+
+#include "library/font/text_test.h"
+#include "support/kept_picture.h"
+
+namespace library {
+namespace {
+
+// Brackets, stops, long vowels, small letters and a Latin word.
+constexpr const char* Poem = "「ラッパー」\n窓、Go（二）\n…春。";
+
+int Make(const char* face, int size, int type, int edge = 1) {
+    return CreateFontToHandle({.face = face, .size = size, .type = type, .edge = edge}).Or(-1);
+}
+
+}  // namespace
+
+TEST_P(Text, RunsDownAsHorizontalTextTurnedByAQuarter) {
+    for (const int type : {0, 1, Smooth, SmoothEdged}) {
+        SCOPED_TRACE(type);
+        const int font = Make("Noto Sans CJK JP", 20, type, 2);
+        const Size size = *GetTextSize(Poem, font);
+        EXPECT_EQ(*GetTextSize(Poem, font, true), (Size{size.height, size.width}));
+        const BaseImage lying = Picture([&] { DrawText(Poem, {}, {.font = font, .edge = Red}); });
+        const int column = GetFontState(font)->lineHeight, left = 100;
+        const TextLook look = {.font = font, .edge = Red, .vertical = true};
+        const BaseImage standing = Picture([&] { DrawText(Poem, {left, 0}, look); });
+        int difference = 0;  // edges add up their neighbours in another order, and round at each
+        for (int y = 0; y < size.height; ++y)
+            for (int x = 0; x < size.width; ++x) {
+                const Color a = At(lying, x, y), b = At(standing, left + column - 1 - y, x);
+                difference = std::max({difference, std::abs(a.red - b.red), std::abs(a.green - b.green)});
+            }
+        EXPECT_LE(difference, type == SmoothEdged ? 8 : 0);
+        EXPECT_FALSE(InkBox(standing).IsEmpty());
+        DeleteHandle(font);
+    }
+}
+
+TEST_P(Text, StandsUprightInFacesForVerticalText) {
+    constexpr int Size = 40;
+    for (const std::string face : {"@IPAGothic", "@Noto Sans CJK JP", "@ＭＳ ゴシック"}) {
+        SCOPED_TRACE(face);
+        const int upright = Make(face.c_str(), Size, Smooth), plain = Make(face.substr(1).c_str(), Size, Smooth);
+        const int column = GetFontState(upright)->lineHeight;
+        const auto draw = [&](int font, const char* text, bool vertical) {
+            return Picture([&] { DrawText(text, {100, 50}, {.font = font, .vertical = vertical}); });
+        };
+        const auto ink = [&](const char* character) {
+            const Rect box = InkBox(draw(upright, character, true));
+            return Rect{box.left - 100, box.top - 50, box.right - 100, box.bottom - 50};
+        };
+        EXPECT_EQ(GetTextSize("漢字", upright, true)->height, 2 * Size);
+        const Rect bar = ink("一"), vowel = ink("ー"), stop = ink("。"), opening = ink("「"), closing = ink("」");
+        EXPECT_GT(bar.Width(), 3 * bar.Height());
+        EXPECT_NEAR(bar.left + bar.right, column, 3);
+        EXPECT_NEAR(bar.top + bar.bottom, Size, 6);
+        EXPECT_GT(vowel.Height(), 3 * vowel.Width());
+        EXPECT_NEAR(vowel.left + vowel.right, column, 6);
+        EXPECT_GT(stop.left, Size / 2);  // in the upper right of its cell
+        EXPECT_LT(stop.bottom, Size / 2 + 2);
+        EXPECT_GT(opening.top, Size / 3);  // around what stands between them
+        EXPECT_LT(closing.bottom, Size * 2 / 3);
+
+        ExpectEqual(draw(upright, "Good…", true), draw(plain, "Good…", true));  // lies turned
+        ExpectEqual(draw(upright, "「漢字ー」", false), draw(plain, "「漢字ー」", false));
+        DeleteHandle(upright);
+        DeleteHandle(plain);
+    }
+}
+
+TEST_P(Text, InVerticalLinesIsScaledAndTurnedAsItLies) {
+    const int font = Make("@IPAGothic", 40, Smooth);
+    const auto ink = [font](PointF at, TextLook look) {
+        look.font = font;
+        look.vertical = true;
+        return InkBox(Picture([&] { DrawText("一", at, look); }));
+    };
+    const Rect bar = ink({0, 0}, {});
+    ExpectNear(ink({100, 50}, {.scale = {3, 2}}),
+               {100 + 3 * bar.left, 50 + 2 * bar.top, 100 + 3 * bar.right, 50 + 2 * bar.bottom}, 2);
+    ExpectNear(ink({160, 120}, {.scale = {2, 2}, .centre = {20, 20}, .angle = std::numbers::pi / 2}),
+               {200 - 2 * bar.bottom, 80 + 2 * bar.left, 200 - 2 * bar.top, 80 + 2 * bar.right}, 2);
+}
+
+// Plain, with edges, scaled and turned; above with a face for vertical text.
+TEST_P(Text, InVerticalLinesLooksAsItShould) {
+    const BaseImage image = Picture([] {
+        DrawBox({0, 0, Width, Height}, {40, 60, 90});
+        const Ink smooth = {.smooth = true};
+        int top = 3;
+        for (const char* face : {"@Noto Sans CJK JP", "Noto Sans CJK JP"}) {
+            const int plain = Make(face, 16, Smooth), edged = Make(face, 16, SmoothEdged);
+            DrawText(Poem, {45, top}, {.font = plain, .vertical = true});
+            DrawText(Poem, {125, top}, {.font = edged, .edge = {190, 40, 30}, .vertical = true});
+            DrawText(Poem, {205, top}, {.font = plain, .scale = {1.3, .9}, .vertical = true}, smooth);
+            DrawText(Poem, {285, top + 50}, {.font = plain, .centre = {0, 50}, .angle = .2, .vertical = true}, smooth);
+            top += 118;
+            DeleteHandle(plain);
+            DeleteHandle(edged);
+        }
+    });
+    support::ExpectAsKept(GetParam() ? "vertical_text_device" : "vertical_text_software", image);
+}
+
+}  // namespace library
