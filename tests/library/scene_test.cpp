@@ -367,7 +367,7 @@ void ExpectTheSame(const std::vector<BaseImage>& device, const std::vector<BaseI
 }
 
 class Scene : public testing::TestWithParam<GraphicsApiType> {};
-INSTANTIATE_TEST_SUITE_P(, Scene, testing::Values(GraphicsApiType::Direct3D11, GraphicsApiType::Direct3D9), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, Scene, AllDevices, NameOfWay);
 
 }  // namespace
 

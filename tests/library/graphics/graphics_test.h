@@ -47,6 +47,14 @@ protected:
     void TearDown() override { CloseGraphics(); }
 };
 
+// The same on devices of all ages.
+class DeviceTest : public testing::TestWithParam<GraphicsApiType> {
+protected:
+    void SetUp() override { ASSERT_TRUE(OpenGraphics(GetParam())); }
+    void TearDown() override { CloseGraphics(); }
+};
+inline const auto AllDevices = testing::Values(GraphicsApiType::Direct3D11, GraphicsApiType::Direct3D9);
+
 inline BaseImage MakePicture(int width, int height, const std::function<uint32_t(int x, int y)>& pixel) {
     BaseImage image = MakeBaseImage(width, height, ARGB32);
     for (int y = 0; y < height; ++y)

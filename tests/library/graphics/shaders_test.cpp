@@ -8,7 +8,7 @@
 namespace library {
 namespace {
 
-class Shaders : public GraphicsTest {
+class Shaders : public DeviceTest {
 protected:
     // A wall before all of the screen.
     static void DrawWall(const Surface& surface) {
@@ -21,8 +21,9 @@ protected:
         DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, surface);
     }
 };
+INSTANTIATE_TEST_SUITE_P(, Shaders, AllDevices, NameOfWay);
 
-TEST_F(Shaders, WriteSeveralScreensAtOnce) {
+TEST_P(Shaders, WriteSeveralScreensAtOnce) {
     const int normals = *MakeGraph({Width, Height}, {.format = GraphFormat::XRGB8, .target = true});
     const int small = *MakeGraph({Width / 2, Height}, {.target = true});
     EXPECT_FALSE(BindRenderTarget(1, small));
@@ -58,7 +59,7 @@ TEST_F(Shaders, WriteSeveralScreensAtOnce) {
     EXPECT_EQ(PixelAt(100, 60), 0x808000);
 }
 
-TEST_F(Shaders, TellWhichLineIsWrong) {
+TEST_P(Shaders, TellWhichLineIsWrong) {
     const auto made = MakeShader(ShaderKind::Pixel, "void main() {\n    result = vec4(1.0);\n    result = wrong;\n}");
     ASSERT_FALSE(made);
     EXPECT_NE(made.Why().text.find("0:3("), std::string::npos) << made.Why().text;

@@ -56,9 +56,10 @@ Solid MakeBall(const VectorD& middle, double radius) {
     return ball;
 }
 
-class SpaceSeen : public GraphicsTest {};
+class SpaceSeen : public DeviceTest {};
+INSTANTIATE_TEST_SUITE_P(, SpaceSeen, AllDevices, NameOfWay);
 
-TEST_F(SpaceSeen, FrontsRunClockwise) {
+TEST_P(SpaceSeen, FrontsRunClockwise) {
     const std::vector<Vertex3D> corners = {
         {.position = {60, 40, 0}}, {.position = {60, 100, 0}}, {.position = {120, 40, 0}}};
     const std::vector<uint32_t> front = {0, 1, 2}, back = {0, 2, 1};
@@ -71,7 +72,7 @@ TEST_F(SpaceSeen, FrontsRunClockwise) {
         }
 }
 
-TEST_F(SpaceSeen, DepthDecidesWhatIsSeen) {
+TEST_P(SpaceSeen, DepthDecidesWhatIsSeen) {
     // Whatever comes first. A cleared part of the screen forgets it, and 2D drawing lies over all.
     const auto draw = [](const Solid& solid, const ColorF& color) {
         DrawVertices3D(solid.List(), {.kind = Surface::Unlit, .diffuse = color});
@@ -91,7 +92,7 @@ TEST_F(SpaceSeen, DepthDecidesWhatIsSeen) {
 }
 
 // A floor pixel is dark exactly when its way to the light meets the box.
-TEST_F(SpaceSeen, ShadowsFallWhereTheLightIsHidden) {
+TEST_P(SpaceSeen, ShadowsFallWhereTheLightIsHidden) {
     const VectorD low = {60, 0, 40}, high = {90, 30, 70}, way = {1, -1.5, .5};
     const Solid floor = MakeBox({0, -1, 0}, {160, 0, 120}), box = MakeBox(low, high);
     LookupHandle<Light>(GetDefaultLight())->direction = way;
@@ -139,7 +140,7 @@ TEST_F(SpaceSeen, ShadowsFallWhereTheLightIsHidden) {
 }
 
 // Balls in each kind of surface on a floor, in fog, with 2D drawing below and above.
-TEST_F(SpaceSeen, LooksAsItWasKept) {
+TEST_P(SpaceSeen, LooksAsItWasKept) {
     ChangeScreenMode(320, 240, 32, 0);
     const int tiles = MakeGraph(64, 64, [](int x, int y) { return (x < 32) == (y < 32) ? 0xFF907050 : 0xFFD0C0A0; });
     const int sky =

@@ -137,7 +137,7 @@ std::optional<Three> Paint(const Wall& wall, const Three& place) {
     }
 }
 
-class Walls : public GraphicsTest {
+class Walls : public DeviceTest {
 protected:
     void Check(Wall wall, int line = __builtin_LINE()) {
         SCOPED_TRACE(line);
@@ -199,8 +199,9 @@ Surface With(Surface surface, auto change) {
     change(surface);
     return surface;
 }
+INSTANTIATE_TEST_SUITE_P(, Walls, AllDevices, NameOfWay);
 
-TEST_F(Walls, AreLitAsTheirFormulasSay) {
+TEST_P(Walls, AreLitAsTheirFormulasSay) {
     Light near = Lamp;
     near.range = 60;
     Light sharp = Beam;
@@ -218,7 +219,7 @@ TEST_F(Walls, AreLitAsTheirFormulasSay) {
         }
 }
 
-TEST_F(Walls, FadeIntoFog) {
+TEST_P(Walls, FadeIntoFog) {
     for (const Fog& fog : {Fog{.enabled = true, .color = {200, 100, 50}, .start = 50, .end = 200},
                            Fog{.enabled = true, .kind = Fog::Exponential, .density = .01f},
                            Fog{.enabled = true, .kind = Fog::SquaredExponential, .density = .006f}})
@@ -226,7 +227,7 @@ TEST_F(Walls, FadeIntoFog) {
             Check({.lights = {Sun}, .fog = fog, .surface = With(Glossy, [&](Surface& s) { s.ink.blend = blend; })});
 }
 
-TEST_F(Walls, JoinTheirPictures) {
+TEST_P(Walls, JoinTheirPictures) {
     const Color red = {200, 100, 50, 180}, grey = {140, 120, 100, 128};
     for (const Join join : {Join::Over, Join::Add, Join::Multiply, Join::MultiplyTwice}) {
         SCOPED_TRACE(int(join));
@@ -243,7 +244,7 @@ TEST_F(Walls, JoinTheirPictures) {
     Check({.lights = {Sun, Lamp}, .surface = Glossy, .pictures = {{&Surface::normals, {160, 90, 230}}}});
 }
 
-TEST_F(Walls, MeetTheScreenAsTheirInkSays) {
+TEST_P(Walls, MeetTheScreenAsTheirInkSays) {
     for (const Blend blend : {Blend::Copy, Blend::Mix, Blend::Add, Blend::Subtract, Blend::Multiply, Blend::Inverted,
                               Blend::Fade, Blend::Replace})
         for (const int strength : {255, 100}) {

@@ -9,17 +9,17 @@
 namespace library {
 namespace {
 
-class Figures : public GraphicsTest {
+class Figures : public DeviceTest {
 protected:
     void SetUp() override {
-        GraphicsTest::SetUp();
+        DeviceTest::SetUp();
         InitModels();
         ChangeScreenMode(320, 240, 32, 0);
         LookupHandle<Light>(GetDefaultLight())->direction = {1, -1, 1.5};
     }
     void TearDown() override {
         TerminateModels();
-        GraphicsTest::TearDown();
+        DeviceTest::TearDown();
     }
 };
 
@@ -78,8 +78,9 @@ ModelBase MakeFigure(int weightsEach) {
     base.shapes = {belly};
     return base;
 }
+INSTANTIATE_TEST_SUITE_P(, Figures, AllDevices, NameOfWay);
 
-TEST_F(Figures, LookAsTheyWereKept) {
+TEST_P(Figures, LookAsTheyWereKept) {
     const int base = *MakeModelBase(MakeFigure(2));
     std::array<int, 3> figures;
     for (size_t i = 0; i < 3; ++i) {
@@ -97,7 +98,7 @@ TEST_F(Figures, LookAsTheyWereKept) {
 }
 
 // Whether the device or the processor bends them.
-TEST_F(Figures, BendAlikeWithManyBones) {
+TEST_P(Figures, BendAlikeWithManyBones) {
     std::array<BaseImage, 3> seen;
     for (const size_t i : {0, 1, 2}) {
         const int figure = *MakeModel(*MakeModelBase(MakeFigure(std::array{3, 7, 11}[i])));
@@ -117,7 +118,7 @@ TEST_F(Figures, BendAlikeWithManyBones) {
     }
 }
 
-TEST_F(Figures, CopiesLookLikeSingleDraws) {
+TEST_P(Figures, CopiesLookLikeSingleDraws) {
     const int base =
         *MakeModelBase({.frames = {{}}, .materials = {{}}, .meshes = {Turn(3, [](double) { return 1.; })}});
     const int figure = *MakeModel(base);
