@@ -54,7 +54,7 @@ void SetLogFileOutput(bool on) {
     Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
     log.on = on;
-    platform::SetReportHook(on ? [](std::string_view line) { LogFormat("%s", line); } : nullptr);
+    platform::SetReportHook(on ? +[](std::string_view line) { LogFormat("%s", line); } : nullptr);
     if (!on) log.Close();
 }
 
