@@ -118,8 +118,7 @@ void Finish(const PendingPtr& load) {
     }
     --loads.count;
     const int depth = std::exchange(loads.depth, 0);  // what it loads itself belongs to it
-    if (const auto loaded = detail::EndLoad(load->target, load->finish()); !loaded)
-        LogFormat("%s: %s", load->target.name, loaded.Why().text);
+    (void)detail::EndLoad(load->target, load->finish());
     loads.depth = depth;
 }
 
@@ -156,7 +155,9 @@ void detail::BeginLoad(LoadTarget target, std::function<void()> read, std::funct
 }
 
 Result<void> detail::EndLoad(const LoadTarget& target, Result<void> result) {
-    if (!result && target.isNew)
+    if (result) return result;
+    LogFormat("%s%s%s", target.name, target.name.empty() ? "" : ": ", result.Why().text);
+    if (target.isNew)
         for (const int handle : target.handles) DeleteHandle(handle);
     return result;
 }

@@ -36,7 +36,7 @@ void DropLoad(int handle);  // it is about to be deleted
 
 }  // namespace detail
 
-// What fails now is the result; what fails later is in the log.
+// What fails is in the log; what fails now is the result, too.
 template <class Read, class Finish>
 Result<void> Load(LoadTarget target, Read read, Finish finish) {
     using Content = std::invoke_result_t<Read>;

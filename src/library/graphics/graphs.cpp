@@ -223,11 +223,10 @@ static Result<void> SetFile(int graph, const Picture& picture, const Origin& ori
 }
 
 static Result<int> LoadNew(const Origin& origin) {
-    return Logged(AddGraph([&](int graph) {
-                      return LoadPicture({{graph}}, origin, loading.Applied(),
-                                         [=](const Picture& picture) { return SetFile(graph, picture, origin); });
-                  }),
-                  origin.path);
+    return AddGraph([&](int graph) {
+        return LoadPicture({{graph}}, origin, loading.Applied(),
+                           [=](const Picture& picture) { return SetFile(graph, picture, origin); });
+    });
 }
 Result<int> LoadGraph(std::string_view path) { return LoadNew(path); }
 Result<int> LoadGraph(FileBytes file) { return LoadNew(file); }
@@ -239,8 +238,7 @@ static Result<void> Reload(int graph, const Origin& origin) {
         if (data->size != Size{image.width, image.height}) return Fault{"The picture has another size now"};
         return graphics.backEnd->writePixels(*data, {}, image, image.Bounds());
     };
-    return Logged(LoadPicture({.handles = {graph}, .isNew = false}, origin, loading.Applied(), WithImage(write)),
-                  origin.path);
+    return LoadPicture({.handles = {graph}, .isNew = false}, origin, loading.Applied(), WithImage(write));
 }
 Result<void> ReloadGraph(int graph, std::string_view path) { return Reload(graph, path); }
 Result<void> ReloadGraph(int graph, FileBytes file) { return Reload(graph, file); }
@@ -250,11 +248,9 @@ static Result<int> LoadNewRule(const Origin& origin) {
         const BaseImage values = TakeChannel(image, 2);
         return values ? SetPicture(graph, values, GraphFormat::R8) : NoMemory;
     };
-    return Logged(AddGraph([&](int graph) {
-                      return LoadPicture({{graph}}, origin, {},
-                                         WithImage([=](const BaseImage& image) { return set(graph, image); }));
-                  }),
-                  origin.path);
+    return AddGraph([&](int graph) {
+        return LoadPicture({{graph}}, origin, {}, WithImage([=](const BaseImage& image) { return set(graph, image); }));
+    });
 }
 Result<int> LoadRule(std::string_view path) { return LoadNewRule(path); }
 Result<int> LoadRule(FileBytes file) { return LoadNewRule(file); }
@@ -297,12 +293,8 @@ static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayou
     if (!loaded) return loaded.Why();
     return cells;
 }
-Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout) {
-    return Logged(LoadCells(path, layout), path);
-}
-Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout) {
-    return Logged(LoadCells(file, layout));
-}
+Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout) { return LoadCells(path, layout); }
+Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout) { return LoadCells(file, layout); }
 
 // Handles.
 

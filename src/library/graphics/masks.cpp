@@ -78,7 +78,7 @@ Result<int> LoadMask(std::string_view path) {
         return {};
     };
     const auto loaded = Load({{mask}, std::string(path)}, read, keep);
-    if (!loaded) return Report({std::string(path) + ": " + loaded.Why().text});
+    if (!loaded) return loaded.Why();
     return mask;
 }
 std::optional<Size> GetMaskSize(int mask) {

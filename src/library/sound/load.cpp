@@ -12,12 +12,9 @@
 namespace library {
 namespace {
 
-constexpr int64_t LongestPcm = 180;  // seconds; what is longer stays compressed
+const Fault NoSound = {"音声データのオープンに失敗しました"};
 
-Fault Report(Fault fault) {
-    LogFormat("%s", fault.text);
-    return fault;
-}
+constexpr int64_t LongestPcm = 180;  // seconds; what is longer stays compressed
 
 LoopArea Valid(LoopArea loop, int64_t frames) {
     const bool isArea = loop.start >= 0 && loop.start < std::min(loop.end < 0 ? frames : loop.end, frames);
@@ -35,31 +32,30 @@ std::shared_ptr<const Pcm> DecodeWhole(StreamSource& source, const SoundLoad& lo
 }
 
 // A sound in another pitch or length has its loop where it was in the music.
-Result<int> LoadChanged(StreamSource& source, SoundLoad load) {
+Result<Sound> ReadChanged(StreamSource& source, SoundLoad load) {
     const auto sound = DecodeSoftSound(source);
     if (!sound) return sound.Why();
     if (load.loop.start < 0 && load.readsLoop)
         if (const auto reader = SoundReader::Open(source)) load.loop = reader->loop;
-    return AddChanged(*sound, load);
+    return Change(*sound, load);
 }
 
-Result<int> Load(std::unique_ptr<StreamSource> source, const SoundLoad& load) {
-    if (!IsSoundStarted()) return Fault{"The sound system doesn't run"};
+Result<Sound> Read(std::unique_ptr<StreamSource> source, const SoundLoad& load) {
     if (auto song = SongDecoder::Open(*source, load.soundFonts)) {
         SongDecoder* const control = song.get();
         auto stream = std::make_shared<SoundStream>(SoundReader(std::move(song)));
-        return AddSound({.stays = load.stays, .stream = std::move(stream), .song = control, .loop = load.loop});
+        return Sound{.stays = load.stays, .stream = std::move(stream), .song = control, .loop = load.loop};
     }
-    if (load.pitch != 1 || load.length != 1) return LoadChanged(*source, load);
+    if (load.pitch != 1 || load.length != 1) return ReadChanged(*source, load);
     if (load.keep == SoundLoad::Decoded)
-        if (auto pcm = DecodeWhole(*source, load)) return AddSound(std::move(pcm), load);
+        if (auto pcm = DecodeWhole(*source, load)) return SoundOf(std::move(pcm), load);
     auto reader = SoundReader::Open(std::move(source));
-    if (!reader) return Report({"音声データのオープンに失敗しました\n"});
+    if (!reader) return NoSound;
     if (load.keep != SoundLoad::OnDisk) reader->lead = 1;  // no disk has to wake up
     const LoopArea loop = load.loop.start < 0 && load.readsLoop ? reader->loop : load.loop;
     auto stream = std::make_shared<SoundStream>(std::move(*reader));
     const LoopArea valid = Valid(loop, stream->Frames());
-    return AddSound({.stays = load.stays, .stream = std::move(stream), .loop = valid});
+    return Sound{.stays = load.stays, .stream = std::move(stream), .loop = valid};
 }
 
 // The text beside a sound file: "LOOPSTART=" and "LOOPEND=" or "LOOPLENGTH=", in frames.
@@ -97,17 +93,18 @@ LoopArea ReadLoopText(std::string_view path) {
     return loop.start < loop.end ? loop : LoopArea{};
 }
 
-std::unique_ptr<StreamSource> Hold(std::vector<std::byte>&& bytes) {
-    return OpenMemoryStream(std::make_shared<const std::vector<std::byte>>(std::move(bytes)));
+using Bytes = std::vector<std::byte>;
+std::shared_ptr<const Bytes> Copy(std::span<const std::byte> file) {
+    return std::make_shared<const Bytes>(file.begin(), file.end());
 }
 
 Result<std::unique_ptr<StreamSource>> OpenFile(std::string_view path, SoundLoad::Keep keep) {
     if (keep == SoundLoad::OnDisk) {
         if (auto file = OpenFileStream(path)) return file;
-        return Report({FormatText("Sound File Open Error : %s", path)});
+        return Fault{"Sound File Open Error"};
     }
-    if (auto bytes = LoadWholeFile(path)) return Hold(std::move(*bytes));
-    return Report({FormatText("Sound File Load Error : %s", path)});
+    if (auto bytes = LoadWholeFile(path)) return OpenMemoryStream(std::make_shared<const Bytes>(std::move(*bytes)));
+    return Fault{"Sound File Load Error"};
 }
 
 }  // namespace
@@ -119,43 +116,55 @@ Result<int> AddSound(Sound&& content) {
     return handle;
 }
 
-Result<int> AddSound(std::shared_ptr<const Pcm> pcm, const SoundLoad& load) {
+Sound SoundOf(std::shared_ptr<const Pcm> pcm, const SoundLoad& load) {
     const auto voices = size_t(std::clamp(load.voices, 1, Sound::MaximumVoices));
     const LoopArea loop = Valid(load.loop, pcm->Frames());
-    return AddSound(
-        {.stays = load.stays, .pcm = std::move(pcm), .loop = loop, .voices = std::vector<Sound::Playing>(voices)});
+    return {.stays = load.stays, .pcm = std::move(pcm), .loop = loop, .voices = std::vector<Sound::Playing>(voices)};
 }
 
 Result<int> LoadSound(std::string_view path, const SoundLoad& load) {
-    SoundLoad beside = load;
-    if (load.readsLoop && load.loop.start < 0)
-        if (const LoopArea loop = ReadLoopText(path); loop.start >= 0) beside.loop = loop;
-    auto source = OpenFile(path, load.keep);
-    return source ? Load(std::move(*source), beside) : source.Why();
+    return AddHandle(std::string(path), [path = std::string(path), load]() -> Result<Sound> {
+        SoundLoad beside = load;
+        if (load.readsLoop && load.loop.start < 0)
+            if (const LoopArea loop = ReadLoopText(path); loop.start >= 0) beside.loop = loop;
+        auto source = OpenFile(path, load.keep);
+        return source ? Read(std::move(*source), beside) : source.Why();
+    });
 }
 
 Result<int> LoadSound(std::span<const std::byte> file, const SoundLoad& load) {
-    return Load(Hold({file.begin(), file.end()}), load);
+    return AddHandle("", [bytes = Copy(file), load] { return Read(OpenMemoryStream(bytes), load); });
 }
 
-Result<int> LoadSound(std::span<const SoundPart> parts, const SoundLoad& load) {
+// With bytes that live as long as the load.
+struct OwnPart {
+    std::string path;
+    std::shared_ptr<const Bytes> file;
+    int repeats;
+};
+static Result<Sound> ReadParts(const std::vector<OwnPart>& parts, const SoundLoad& load) {
     std::vector<ReaderPart> readers;
     int64_t length = 0;
-    for (const SoundPart& part : parts) {
-        auto source = part.path.empty() ? Hold({part.file.begin(), part.file.end()}) : OpenFile(part.path, load.keep);
-        if (!source) return source.Why();
+    for (const auto& [path, file, repeats] : parts) {
+        auto source = path.empty() ? OpenMemoryStream(file) : OpenFile(path, load.keep);
+        if (!source) return Fault{path + ": " + source.Why().text};
         auto reader = SoundReader::Open(std::move(*source));
-        if (!reader) return Report({"音声データのオープンに失敗しました\n"});
+        if (!reader) return NoSound;
         if (load.keep != SoundLoad::OnDisk) reader->lead = 1;
         if (!readers.empty() &&
             (reader->rate != readers[0].reader.rate || reader->channels != readers[0].reader.channels))
-            return Report({"フォーマットの違う音声データは同時に使うことは出来ません"});
+            return Fault{"フォーマットの違う音声データは同時に使うことは出来ません"};
         length = std::min(length + reader->frames, limits::SoundFrames);
-        readers.push_back({std::move(*reader), part.repeats});
+        readers.push_back({std::move(*reader), repeats});
     }
-    if (readers.empty()) return Report({"A sound needs one part at least"});
+    if (readers.empty()) return Fault{"A sound needs one part at least"};
     auto stream = std::make_shared<SoundStream>(SoundReader(JoinParts(std::move(readers))));
-    return AddSound({.stays = load.stays, .stream = std::move(stream), .partsLength = length});
+    return Sound{.stays = load.stays, .stream = std::move(stream), .partsLength = length};
+}
+Result<int> LoadSound(std::span<const SoundPart> parts, const SoundLoad& load) {
+    std::vector<OwnPart> own;
+    for (const SoundPart& part : parts) own.push_back({part.path, Copy(part.file), part.repeats});
+    return AddHandle("", [own = std::move(own), load] { return ReadParts(own, load); });
 }
 
 Result<int> LoadMovieSound(std::unique_ptr<StreamSource> movie) {
@@ -167,12 +176,12 @@ Result<int> LoadMovieSound(std::unique_ptr<StreamSource> movie) {
 Result<int> DuplicateSound(int handle, int voices) {
     const Sound* sound = LookupHandle<Sound>(handle);
     if (!sound || !sound->pcm) return Fault{"There is no such sound, or it is decoded while it plays"};
-    return AddSound(sound->pcm, {.voices = voices});
+    return AddSound(SoundOf(sound->pcm, {.voices = voices}));
 }
 
 Result<int> CreateSoundPlayer(int rate, int channels) {
     if (rate <= 0 || rate > limits::SoundRate || channels < 1 || channels > 2)
-        return Report({FormatText("A player of %d Hz with %d channels can't be", rate, channels)});
+        return Fault{FormatText("A player of %d Hz with %d channels can't be", rate, channels)};
     auto queue = std::make_unique<SampleQueue>(rate, channels);
     SampleQueue* const control = queue.get();
     return AddSound({.stream = std::make_shared<SoundStream>(SoundReader(std::move(queue))), .queue = control});

@@ -49,12 +49,6 @@ Result<int> AddSoftSound(SoftSound&& content) {
     return handle;
 }
 
-Result<int> AddFile(std::unique_ptr<StreamSource> source) {
-    if (!source) return Fault{"There is no such file"};
-    auto sound = DecodeSoftSound(*source);
-    return sound ? AddSoftSound(std::move(*sound)) : sound.Why();
-}
-
 // How many samples of the sound lie from a frame on, and fit.
 size_t CountShared(const SoftSound& sound, int64_t frame, size_t samples) {
     if (frame < 0 || frame >= sound.Frames()) return 0;
@@ -93,15 +87,14 @@ std::vector<float> Changed(std::vector<float> from, int64_t frames, const SoftSo
 }  // namespace
 
 Result<SoftSound> DecodeSoftSound(StreamSource& stream) {
-    const auto fail = [](const char* text) { return LogWrite(text), Fault{text}; };
     auto reader = SoundReader::Open(stream);
-    if (!reader) return fail("ソフトサウンド用の音声ファイルのＰＣＭへの変換に失敗しました\n");
+    if (!reader) return Fault{"ソフトサウンド用の音声ファイルのＰＣＭへの変換に失敗しました"};
     auto samples = reader->ReadAll();
-    if (!samples) return fail("This sound is too long to be held in plain memory\n");
+    if (!samples) return Fault{"This sound is too long to be held in plain memory"};
     return SoftSound{{reader->rate, reader->channels}, std::move(*samples)};
 }
 
-Result<int> AddChanged(const SoftSound& source, SoundLoad load) {
+Result<Sound> Change(const SoftSound& source, SoundLoad load) {
     const SoftSoundFormat& format = source.format;
     const double length = double(source.Size()) * load.length;
     if (!(load.pitch > 0) || !(load.length > 0) || !(length <= double(limits::DecodedSamples)))
@@ -121,7 +114,7 @@ Result<int> AddChanged(const SoftSound& source, SoundLoad load) {
         if (*point > 0) *point = int64_t(double(std::min(*point, frames)) * load.length);
     auto pcm = std::make_shared<Pcm>(Pcm{format.rate, format.channels, std::vector<int16_t>(sound.size())});
     std::ranges::transform(sound, pcm->samples.begin(), ToSample);
-    return AddSound(std::move(pcm), load);
+    return SoundOf(std::move(pcm), load);
 }
 
 Result<int> CreateSoftSound(const SoftSoundFormat& format, int64_t frames) {
@@ -141,8 +134,16 @@ Result<int> CreateSoftSound(const SoftSoundFormat& format, int64_t frames) {
     return fail();
 }
 
-Result<int> LoadSoftSound(std::span<const std::byte> file) { return AddFile(OpenMemoryStream(file)); }
-Result<int> LoadSoftSound(std::string_view path) { return AddFile(OpenFileStream(path)); }
+Result<int> LoadSoftSound(std::span<const std::byte> file) {
+    const auto bytes = std::make_shared<const std::vector<std::byte>>(file.begin(), file.end());
+    return AddHandle("", [bytes] { return DecodeSoftSound(*OpenMemoryStream(bytes)); });
+}
+Result<int> LoadSoftSound(std::string_view path) {
+    return AddHandle(std::string(path), [path = std::string(path)]() -> Result<SoftSound> {
+        const auto source = OpenFileStream(path);
+        return source ? DecodeSoftSound(*source) : Fault{"There is no such file"};
+    });
+}
 
 std::optional<SoftSoundFormat> GetSoftSoundFormat(int softSound) {
     const auto* sound = LookupHandle<SoftSound>(softSound);
@@ -192,7 +193,8 @@ bool TimeStretchSoftSound(int source, int target) { return ChangeInto(source, ta
 
 Result<int> MakeSoundFromSoftSound(int softSound, const SoundLoad& load) {
     const auto* source = LookupHandle<SoftSound>(softSound);
-    return source ? AddChanged(*source, load) : Fault{"There is no such soft sound"};
+    if (!source) return Fault{"There is no such soft sound"};
+    return AddHandle("", [source = *source, load] { return Change(source, load); });
 }
 
 }  // namespace library

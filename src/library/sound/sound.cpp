@@ -162,7 +162,7 @@ int EndSoundSystem() {
 void SetVolumeCurveFlag(bool old) { oldVolumeCurve = old; }
 
 void DeleteAllSounds() {
-    if (output) DeleteHandlesOfType(HandleType::Sound, [](int sound) { return LookupHandle<Sound>(sound)->stays; });
+    if (output) DeleteHandlesOfType(HandleType::Sound, [](int sound) { return PeekHandle<Sound>(sound)->stays; });
 }
 
 void QueueSamples(int player, std::span<const float> samples) {

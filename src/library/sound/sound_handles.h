@@ -3,6 +3,7 @@
 #include <variant>
 
 #include "core/handles.h"
+#include "core/loads.h"
 #include "sound/decoders/midi.h"
 #include "sound/decoders/sample_queue.h"
 #include "sound/soft_sound.h"
@@ -45,8 +46,24 @@ struct Sound {
 
 bool IsSoundStarted();
 
+// A new handle for what `read` gives, now or in the background: a Result<Sound> or a Result<SoftSound>.
+template <class Read, class Content = std::remove_cvref_t<decltype(*std::declval<std::invoke_result_t<Read>>())>>
+Result<int> AddHandle(std::string name, Read read) {
+    if (!IsSoundStarted()) return Fault{"The sound system doesn't run"};
+    const int handle = AllocateHandle(Content::Type);
+    if (handle < 0) return Fault{"There are too many sounds"};  // which the log has already
+    const auto keep = [handle](Result<Content> content) -> Result<void> {
+        if (!content) return content.Why();
+        *LookupHandle<Content>(handle) = std::move(*content);
+        return {};
+    };
+    const auto loaded = Load({{handle}, std::move(name)}, std::move(read), keep);
+    if (!loaded) return loaded.Why();
+    return handle;
+}
+
 Result<int> AddSound(Sound&& content);  // new handle
-Result<int> AddSound(std::shared_ptr<const Pcm> pcm, const SoundLoad& load);
+Sound SoundOf(std::shared_ptr<const Pcm> pcm, const SoundLoad& load);
 
 // The sound of a movie, in time with its picture. It stays.
 Result<int> LoadMovieSound(std::unique_ptr<StreamSource> movie);
@@ -64,6 +81,6 @@ struct SoftSound {
 };
 
 Result<SoftSound> DecodeSoftSound(StreamSource& stream);
-Result<int> AddChanged(const SoftSound& source, SoundLoad load);  // a sound that plays, in another pitch and length
+Result<Sound> Change(const SoftSound& source, SoundLoad load);  // a sound that plays, in another pitch and length
 
 }  // namespace library

@@ -10,6 +10,7 @@
 #include "core/limits.h"
 #include "platform/audio_output.h"
 #include "platform/byte_reader.h"
+#include "platform/report.h"
 #include "platform/synth.h"
 #include "sound/decoders/decoder.h"
 
@@ -116,6 +117,7 @@ public:
     explicit SharedSynth(std::vector<std::string> wanted)
         : fonts(std::move(wanted)), loader([this] {
               synth = platform::Synth::Open(Rate, fonts.empty() ? platform::FindSoundFonts() : fonts);
+              if (!synth) platform::ReportLine("MIDI stays silent: no synthesizer and sound font can be loaded");
               isReady = true;
           }) {}
 
@@ -129,8 +131,17 @@ private:
     std::jthread loader;  // the last member: it ends first
 };
 
+static std::mutex sharing;                    // songs also load in the background
 static std::shared_ptr<SharedSynth> current;  // for as long as songs want the same fonts
-void EndSharedSynth() { current = nullptr; }
+static std::shared_ptr<SharedSynth> ShareSynth(const std::vector<std::string>& fonts) {
+    const std::lock_guard lock(sharing);
+    if (!current || current->fonts != fonts) current = std::make_shared<SharedSynth>(fonts);
+    return current;
+}
+void EndSharedSynth() {
+    const std::lock_guard lock(sharing);
+    current = nullptr;
+}
 
 std::unique_ptr<SongDecoder> SongDecoder::Open(StreamSource& stream, const std::vector<std::string>& fonts) {
     std::vector<std::byte> file(RiffHeadSize + HeadSize);
@@ -142,8 +153,7 @@ std::unique_ptr<SongDecoder> SongDecoder::Open(StreamSource& stream, const std::
     file.resize(stream.Read(file));
     auto song = ReadMidiFile(file);
     if (!song || song->seconds <= 0) return nullptr;
-    if (!current || current->fonts != fonts) current = std::make_shared<SharedSynth>(fonts);
-    return std::make_unique<SongDecoder>(std::move(*song), current);
+    return std::make_unique<SongDecoder>(std::move(*song), ShareSynth(fonts));
 }
 
 SongDecoder::SongDecoder(MidiSong&& read, std::shared_ptr<SharedSynth> shared)
