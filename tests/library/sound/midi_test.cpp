@@ -142,7 +142,7 @@ TEST_F(Songs, ChangeTheirTempoWhileTheyPlay) {
 
     // What is decoded ahead is heard within 50 ms, the rest of which the output takes.
     const auto stream = LookupHandle<Sound>(song)->voices[0].voice->stream;
-    EXPECT_LE(stream->ring.Written() - stream->ring.Taken(), 2u * 48000 * 36 / 1000);
+    EXPECT_LE(stream->ring.Written() - stream->ring.Taken(), 2u * 48000 * 31 / 1000);
 
     StopSound(song);
     WaitMilliseconds(50);
@@ -151,6 +151,8 @@ TEST_F(Songs, ChangeTheirTempoWhileTheyPlay) {
     EXPECT_EQ(PositionMs(song), rest);
     PlaySound(song, PlayType::Looping, false);
     EXPECT_TRUE(Reaches(song, [&](int64_t ms) { return ms != rest; }));
+    PlaySound(song, PlayType::Wait);  // once, until its last note has died away
+    EXPECT_FALSE(IsSoundPlaying(song));
 }
 
 TEST_F(Songs, EndWithTheNextOne) {

@@ -161,7 +161,7 @@ SongDecoder::SongDecoder(MidiSong&& read, std::shared_ptr<SharedSynth> shared)
     rate = Rate;
     channels = 2;
     frames = std::clamp<int64_t>(int64_t(std::min(song.seconds, 1e9) * Rate), 1, limits::SoundFrames);
-    lead = 0.035;
+    lead = 0.03;
 }
 
 bool SongDecoder::IsMute() const { return synth->isReady && !synth->synth; }
