@@ -81,7 +81,7 @@ inline Record* LookupHandle(int handle) {
     const uint32_t slot = uint32_t(handle) & 0x3FFFF;
     if (slot >= table.size) return nullptr;
     if (table.slots[slot].handle != handle) [[unlikely]]
-        return static_cast<Record*>(detail::AwaitRecord(handle));
+        return handle >> 26 == int(Record::Type) ? static_cast<Record*>(detail::AwaitRecord(handle)) : nullptr;
     return static_cast<Record*>(table.slots[slot].record);
 }
 

@@ -46,6 +46,17 @@ TEST_F(Lamps, AStaleHandleNeverNamesItsSuccessor) {
     for (const int handle : {first, -1, 0, second ^ 1 << 26, second | 1 << 17}) EXPECT_EQ(DeleteHandle(handle), -1);
 }
 
+TEST_F(Lamps, HandlesOfOtherTypesNameNothing) {
+    struct Shade {
+        static constexpr HandleType Type = HandleType::Model;
+    };
+    ASSERT_EQ(InitHandleType<Shade>(Shade::Type, 3, "Shade"), 0);
+    const int lamp = AllocateHandle(Lamp::Type), shade = AllocateHandle(Shade::Type);
+    EXPECT_TRUE(LookupHandle<Lamp>(lamp) && LookupHandle<Shade>(shade));
+    EXPECT_FALSE(LookupHandle<Lamp>(shade) || LookupHandle<Shade>(lamp));
+    TerminateHandleType(Shade::Type);
+}
+
 TEST_F(Lamps, FullTablesRefuseAndWantedHandlesComeBack) {
     int lamps[3];
     for (int& lamp : lamps) lamp = AllocateHandle(Lamp::Type);
