@@ -21,6 +21,10 @@ struct Lamp {
     ~Lamp() { --alive; }
 };
 
+struct Shade {
+    static constexpr HandleType Type = HandleType::Model;
+};
+
 struct Lamps : testing::Test {
     void SetUp() override { ASSERT_EQ(InitHandleType<Lamp>(Lamp::Type, 3, "Light"), 0); }
     void TearDown() override {
@@ -47,9 +51,6 @@ TEST_F(Lamps, AStaleHandleNeverNamesItsSuccessor) {
 }
 
 TEST_F(Lamps, HandlesOfOtherTypesNameNothing) {
-    struct Shade {
-        static constexpr HandleType Type = HandleType::Model;
-    };
     ASSERT_EQ(InitHandleType<Shade>(Shade::Type, 3, "Shade"), 0);
     const int lamp = AllocateHandle(Lamp::Type), shade = AllocateHandle(Shade::Type);
     EXPECT_TRUE(LookupHandle<Lamp>(lamp) && LookupHandle<Shade>(shade));
