@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "core/loads.h"
 #include "core/text.h"
 #include "graphics/mesh.h"
 #include "graphics/state.h"
@@ -26,11 +27,21 @@ void TerminateShaders() {
 Result<int> MakeShader(ShaderKind kind, std::string_view source) {
     if (!IsSpaceSeen()) return Report({"Shaders need a graphics device"});
     if (kind != ShaderKind::Vertex && kind != ShaderKind::Pixel) return Report({"There are no shaders of this kind"});
-    Shader shader = {kind, std::string(source)};
-    if (const auto checked = graphics.backEnd->checkShader(shader); !checked) return checked.Why();
     const int handle = AllocateHandle(HandleType::Shader);
     if (handle < 0) return Fault{"There are too many shaders"};  // the log has it
-    *LookupHandle<Shader>(handle) = std::move(shader);
+    // Only the device has work with it: in the background it comes between the frames.
+    const auto keep = [handle](Shader shader) {
+        auto checked = graphics.backEnd->checkShader(shader);
+        if (checked) *LookupHandle<Shader>(handle) = std::move(shader);
+        return checked;
+    };
+    const auto loaded = Load(
+        {{handle}, "Shader"},
+        [=, text = std::string(source)] {
+            return Shader{kind, text};
+        },
+        keep);
+    if (!loaded) return loaded.Why();
     return handle;
 }
 

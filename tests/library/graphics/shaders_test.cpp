@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "core/background.h"
 #include "graphics/space.h"
 #include "graphics_test.h"
 
@@ -29,6 +30,7 @@ TEST_P(Shaders, WriteSeveralScreensAtOnce) {
     EXPECT_FALSE(BindRenderTarget(1, small));
     EXPECT_FALSE(BindRenderTarget(8, normals));
     ASSERT_TRUE(BindRenderTarget(1, normals));
+    const InBackground here;
     const int pixel = *MakeShader(ShaderKind::Pixel, R"(
         CONSTANTS3(2);
         void main() {
