@@ -91,7 +91,7 @@ void LibraryShutDown() {
 void DrawLog() {
     constexpr int lineHeight = 14, margin = 4;
     static int font = -1;
-    if (GetFontHandleSize(font) < 0) font = CreateFontToHandle({.size = lineHeight - 2, .type = 2});
+    if (!GetFontState(font)) font = CreateFontToHandle({.size = lineHeight - 2, .type = 2}).Or(DefaultFont);
     const Size screen = GetGraphSize(GetDrawSettings().screen).value_or(Size{});
     const auto lines = GetLastLogLines(size_t(std::max(screen.height - 2 * margin, 0) / lineHeight));
     DrawBox({0, 0, screen.width, int(lines.size()) * lineHeight + 2 * margin}, {}, {.strength = 160});
