@@ -79,7 +79,7 @@ struct BackEnd {
     // GetDrawSettings() has changed in this respect.
     void (*setScreen)(Graph* screen);  // null: the draw screen
     void (*setArea)();
-    void (*setRule)();  // or whether every draw is masked
+    void (*setRule)();  // or whether every draw is masked, or the depth
 
     // Draws. A part counts in the pixels of its graph, and is never more than it has. The rule image lies on the whole
     // graph.

@@ -182,6 +182,10 @@ void SetMasked(bool masked) {
     if (std::exchange(graphics.settings.masked, masked) != masked && graphics.backEnd) graphics.backEnd->setRule();
 }
 
+void SetDepth(std::optional<float> depth) {
+    if (std::exchange(graphics.settings.depth, depth) != depth && graphics.backEnd) graphics.backEnd->setRule();
+}
+
 void ClearScreen() { ClearArea(WholeTarget()); }
 void ClearArea(Rect area) {
     if (!graphics.backEnd) return;
@@ -195,6 +199,7 @@ DrawOn::DrawOn(int screen) : before(graphics.settings) {
     SetDrawScreen(screen);
     SetRule();
     SetMasked(false);
+    SetDepth();
     ClearShadowMap(screen);
 }
 DrawOn::~DrawOn() {
@@ -202,6 +207,7 @@ DrawOn::~DrawOn() {
     SetDrawArea(before.area);
     SetRule(before.rule);
     SetMasked(before.masked);
+    SetDepth(before.depth);
     graphics.settings.camera = before.camera;
 }
 

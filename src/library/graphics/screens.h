@@ -4,6 +4,7 @@
 // callback; window and full screen change nothing here.
 #pragma once
 #include <memory>
+#include <optional>
 
 #include "core/geometry.h"
 #include "core/ink.h"
@@ -48,6 +49,7 @@ struct DrawSettings {
     Rect area;                // nothing is drawn outside
     Rule rule;
     bool masked = false;                   // the full-screen mask counts for every draw
+    std::optional<float> depth;            // where pictures stand among what is drawn in space (SetDepth)
     std::shared_ptr<const Camera> camera;  // of draws in space; null: the one that a new screen gets
     bool operator==(const DrawSettings&) const = default;
 };
@@ -56,11 +58,15 @@ void SetDrawScreen(int screen);  // the area becomes the whole of it; on what ca
 void SetDrawArea(Rect area);
 void SetRule(const Rule& rule = {});  // lies on every graph that is drawn, at its top left
 void SetMasked(bool masked);
+// Pictures and shapes hide what lies behind this depth and are hidden by what lies before it; 0 is nearest, 1 farthest,
+// as in ProjectWorldToScreenD. Empty: they are drawn over everything.
+void SetDepth(std::optional<float> depth = {});
 
 void ClearScreen();  // what is drawn on, to transparent black, whatever the draw area
 void ClearArea(Rect area);
 
-// Draws go onto another screen as long as it lives, onto all of it, without rule image or mask; then all is as before.
+// Draws go onto another screen as long as it lives, onto all of it, without rule image, mask or depth; then all is as
+// before.
 // Draws in space may also go into a shadow map, which is empty at first.
 class DrawOn {
 public:

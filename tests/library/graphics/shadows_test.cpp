@@ -91,6 +91,32 @@ TEST_P(SpaceSeen, DepthDecidesWhatIsSeen) {
     EXPECT_EQ(PixelAt(65, 60), 0xFF0000);
 }
 
+TEST_P(SpaceSeen, PicturesStandAmongWhatIsThere) {
+    // A wall that is near on the left and far on the right.
+    std::vector<Vertex3D> corners(4);
+    for (int i = 0; i < 4; ++i)
+        corners[size_t(i)].position = {i > 1 ? 160.f : 0, i % 2 ? 120.f : 0, i > 1 ? 50.f : -50};
+    DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip},
+                   {.kind = Surface::Unlit, .diffuse = {1, 0, 0, 1}, .cull = Surface::None});
+    const auto depthAt = [](double z) { return float(ProjectWorldToScreenD({80, 60, z}).z); };
+    const int picture = MakeGraph(Width, 20, [](int x, int) { return x > 100 && x < 120 ? 0x00FFFFFF : 0xFF0000FF; });
+    SetDepth(depthAt(0));
+    DrawGraph(picture, {0, 30});
+    DrawBox({0, 50, 160, 70}, {0, 255, 0}, {.blend = Blend::Add});
+    SetDepth(depthAt(12));  // seen through the picture
+    DrawBox({0, 30, 160, 50}, {255, 255, 255});
+    SetDepth();
+    DrawBox({0, 70, 160, 90}, {0, 255, 0});
+
+    const BaseImage seen = ReadScreen();
+    const struct {
+        int x, y;
+        uint32_t color;
+    } places[] = {{40, 40, 0xFF0000}, {90, 40, 0x0000FF},  {110, 40, 0xFFFFFF}, {140, 40, 0x0000FF},
+                  {40, 60, 0xFF0000}, {120, 60, 0xFFFF00}, {40, 80, 0x00FF00},  {140, 80, 0x00FF00}};
+    for (const auto& [x, y, color] : places) EXPECT_EQ(seen.Row<uint32_t>(y)[x] & 0xFFFFFF, color) << x << ", " << y;
+}
+
 // A floor pixel is dark exactly when its way to the light meets the box.
 TEST_P(SpaceSeen, ShadowsFallWhereTheLightIsHidden) {
     const VectorD low = {60, 0, 40}, high = {90, 30, 70}, way = {1, -1.5, .5};

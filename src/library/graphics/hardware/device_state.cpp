@@ -14,7 +14,7 @@ struct TargetValues {             // common.glsl
     PointF corner;                // from where its pixels are counted
     std::array<PointF, 3> texel;  // one pixel of each texture, whose sides are 1
     float unit = 1;               // 1/256 in 1/255
-    float room = 0;
+    float z = 0;
     bool operator==(const TargetValues&) const = default;
 };
 
@@ -142,15 +142,16 @@ void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int co
     const TargetValues values = {.pixel = {2. / width, -2. / height},
                                  .corner = paint.corner,
                                  .texel = {texel(paint.texture), texel(paint.second), texel(paint.mask)},
-                                 .unit = desc.format == gpu::Format::BGRX8 ? 255 / 256.f : 1};
+                                 .unit = desc.format == gpu::Format::BGRX8 ? 255 / 256.f : 1,
+                                 .z = paint.z};
     if (values != state.sentTarget)
         device.UpdateBuffer(*state.targetValues, 0, std::as_bytes(std::span(&(state.sentTarget = values), 1)));
     if (paint.values != state.sentPaint)
         device.UpdateBuffer(*state.paintValues, 0, (state.sentPaint = paint.values).Bytes());
-    device.SetTargets({&target, 1});
+    device.SetTargets({&target, 1}, paint.depth);
     device.SetViewport({left, top, left + width, top + height});
     device.SetScissor(nullptr);
-    device.SetDepth({});
+    device.SetDepth({.test = paint.depth != nullptr, .write = paint.depth != nullptr});
     device.SetRaster({});
     device.SetBlend(paint.blend ? *paint.blend : gpu::BlendState{});
     device.SetProgram(paint.program);

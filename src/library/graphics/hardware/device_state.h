@@ -44,6 +44,8 @@ struct Paint {
     const gpu::BlendState* blend = nullptr;  // one of a table; null: the result is written as it is
     bool smooth = false;                     // sampling of both textures
     Point corner;                            // of the target, from where its pixels are counted
+    gpu::Texture* depth = nullptr;           // null: drawn over everything
+    float z = 0;                             // else the quads' place in it
     ShaderValues values;
     bool operator==(const Paint&) const = default;
 };

@@ -159,6 +159,7 @@ static bool IsRepeatable(const Frame& frame) {
     for (const Command& command : frame.commands) {
         read(command.paint.texture), read(command.paint.second);
         const gpu::Texture* target = command.target.texture;
+        if (command.paint.depth) return false;
         const bool hasMore = target->desc.levels > 1 || target->desc.cube || target->desc.depth > 1;
         if (!command.overwrites || hasMore) read(target);
         if (std::ranges::find(old, target) != old.end()) return false;

@@ -35,7 +35,7 @@ static constexpr const BlendRow &FadedAlone = BlendRows[7], &LastStep = BlendRow
 Run run;
 
 // By row of the blend, then by what they can do: a bit for each of these words.
-static constexpr const char* Abilities[] = {"OPAQUE", "RULE", "MASKED", "VARIED"};
+static constexpr const char* Abilities[] = {"OPAQUE", "RULE", "MASKED", "STANDING", "VARIED"};
 static std::array<std::array<gpu::Program*, 1 << std::size(Abilities)>, std::size(BlendRows)> programs;
 void ForgetPrograms() { programs = {}; }
 
@@ -95,7 +95,8 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, gpu::Texture* rule, const ShaderV
     if (row->state.target == SecondColor && !GetDevice()->HasSecondColor()) row = &FadedAlone;
     const bool masked = (ink.masked || GetDrawSettings().masked) && GetMaskTexture();
     const bool varied = added || ink.bright != Ink().bright;
-    const std::array abilities = {ink.opaque, rule != nullptr, masked, false};
+    gpu::Texture* const depth = GetDrawSettings().depth ? TakeDrawDepth() : nullptr;
+    std::array abilities = {ink.opaque, rule != nullptr, masked, depth != nullptr, false};
     const Paint paint = {.program = FindProgram(*row, abilities),
                          .lastStep = row == &FadedAlone ? FindProgram(LastStep, abilities) : nullptr,
                          .texture = wanted,
@@ -104,9 +105,11 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, gpu::Texture* rule, const ShaderV
                          .blend = &row->state,
                          .smooth = ink.smooth,
                          .corner = GetDrawCorner(),
+                         .depth = depth,
+                         .z = GetDrawSettings().depth.value_or(0),
                          .values = values};
-    BeginQuads({GetDrawTarget()}, paint, false,
-               varied ? FindProgram(*row, {ink.opaque, rule != nullptr, masked, true}) : nullptr);
+    abilities.back() = true;
+    BeginQuads({GetDrawTarget()}, paint, false, varied ? FindProgram(*row, abilities) : nullptr);
 
     // The next draw may have another strength, but less than full brightness only if the program takes it.
     constexpr uint64_t strength = InkBits({.strength = 255}) & ~InkBits({.strength = 0});

@@ -13,6 +13,7 @@ namespace library::hardware {
 gpu::Texture* GetDrawTarget();
 Point GetDrawCorner();
 gpu::Texture* GetMaskTexture();  // null when there is no mask
+gpu::Texture* TakeDrawDepth();   // of what is drawn on; made at its first use, and null when there is no room
 
 // A graph as it is drawn, and the rule image over it.
 struct Layer {

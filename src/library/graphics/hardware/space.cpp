@@ -289,8 +289,7 @@ static void SendMatrices(std::span<const Matrix4D> matrices) {
 static DepthTexture& GetDepth() {
     return graphics.screenGraph ? graphics.screenGraph->image->texture->depth : state.screenDepth;
 }
-// Made when something is first drawn in space: few screens need one.
-static gpu::Texture* TakeDrawDepth() {
+gpu::Texture* TakeDrawDepth() {
     DepthTexture& depth = GetDepth();
     const gpu::TextureDesc& target = GetDrawTarget()->desc;
     if (!depth.texture || depth.texture->desc.width != target.width || depth.texture->desc.height != target.height) {

@@ -1,6 +1,6 @@
 // Pictures and flat shapes. OPAQUE: the picture's alpha doesn't count; RULE: the rule image decides how much is seen;
 // MASKED: nothing where the mask isn't 0; VARIED: some have less than full brightness, or are added to the target
-// although the others are mixed. The blend modes ask for one of these:
+// although the others are mixed; STANDING: what is wholly transparent hides nothing behind it. The blend modes ask for one of these:
 // MIXED   what is drawn over the target; the picture's inverse with INVERTED
 // AMOUNT  what is added to the target; with EVEN, what is subtracted from it
 // FACTOR  what the target is multiplied with
@@ -46,6 +46,9 @@ void main() {
         result = vec4(floor(floor(pixel.rgb * 255.0 + 0.5) * opacity * parameter + 0.0001) / 255.0, 0);
         return;
     }
+#endif
+#ifdef STANDING
+    if (opacity == 0.0) discard;
 #endif
     float parameter = color.a > 0.9999 ? 1.0 : color.a;  // where the device can't keep it flat
 #if defined(AMOUNT) || defined(INVERTED) || defined(FADED)

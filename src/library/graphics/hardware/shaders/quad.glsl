@@ -5,12 +5,13 @@ attribute vec4 input2;  // strength, red, green, blue
 CONSTANTS0(3);          // as in common.glsl
 #define targetPixel constants0[0].xy  // in clip space
 #define unit constants0[2].z
+#define depth constants0[2].w
 LINEAR varying vec2 place;
 FLAT varying vec4 color;  // opacity as draw.glsl counts it
 FLAT varying float added;
 
 void main() {
-    gl_Position = vec4(input0 * targetPixel + vec2(-1.0, 1.0), 0.0, 1.0);
+    gl_Position = vec4(input0 * targetPixel + vec2(-1.0, 1.0), depth, 1.0);
     place = vec2(abs(input1.x), input1.y);
     color = vec4(input2.yzw, input2.x < 1.0 ? input2.x * unit : 1.0);
     added = input1.x < 0.0 ? 1.0 : 0.0;
