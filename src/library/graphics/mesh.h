@@ -59,6 +59,7 @@ struct MeshDraw {
     int copies = 1;
     bool pixels = false;
     bool opaque = false;  // but for what its picture lets through
+    bool colored = true;  // some vertices are not white
     const Matrix4* texturePlace = nullptr;
     float outline = 0, opacity = 1;  // outline above 0: its pass
 };

@@ -22,6 +22,7 @@ struct ReadyMesh {
     int weights = 0;          // that the device sees with each vertex
     bool moved = false;       // by the processor: there are more than the device takes
     bool bent = false;        // by a shape
+    bool colored = false;     // MeshDraw
     VectorD lowest, highest;  // its corners at rest
 };
 struct ReadyBase {
@@ -101,6 +102,7 @@ ReadyMesh Prepare(const ModelMeshBase& mesh) {
     if (mesh.vertices.empty()) return ready;
     ready.lowest = ready.highest = VectorD(mesh.vertices[0].position);
     for (const Vertex3D& vertex : mesh.vertices) {
+        ready.colored |= vertex.diffuse != Vertex3D().diffuse || vertex.specular != Vertex3D().specular;
         const VectorD p(vertex.position);
         VectorD &low = ready.lowest, &high = ready.highest;
         low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
@@ -218,6 +220,7 @@ void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> places, cons
                      .count = int(mesh.indices.size()),
                      .weights = ready.weights,
                      .opaque = !mesh.translucentVertices && surface.diffuse.alpha == 1,
+                     .colored = ready.colored,
                      .texturePlace = &model.frames[size_t(mesh.frame)].texturePlace,
                      .opacity = look.opacity};
     const size_t frames = model.frames.size(), copies = places.size() / frames;

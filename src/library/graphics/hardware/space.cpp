@@ -37,6 +37,7 @@ struct SurfaceValues {
     ColorF outlineColor, own;
     Four placeU, placeV, tested, joins;
     float matrixCount, strength, room[2];
+    std::array<Four, 3> toCamera;  // of a single matrix
 };
 
 // Values on the device, sent when they have changed. The structs are whole vec4s, so that their bytes tell.
@@ -63,8 +64,10 @@ enum Word : uint8_t {
     Points,
     Shadows,
     Bones,
-    Toon,  // the shaders want to know these in any case
+    Toon,
+    Copied,  // the shaders want to know these in any case
     Lit,
+    Colored,
     Specular,
     Outline,
     Textured,
@@ -78,6 +81,7 @@ enum Word : uint8_t {
     Masked,
     Tested,
     Discards,
+    Tinted,
     Inverted,
     Quadruple,
     Strong,
@@ -87,10 +91,10 @@ enum Word : uint8_t {
     WordCount
 };
 constexpr std::array<const char*, WordCount> WordNames = {
-    "DIRECTIONAL", "SPOTS",          "POINTS",   "SHADOWS",       "BONES",  "TOON",     "LIT",
-    "SPECULAR",    "OUTLINE",        "TEXTURED", "LAYERED",       "BUMPED", "SHINY",    "SPHERE",
-    "TOON_MAP",    "TOON_SHINE_MAP", "FOGGY",    "MASKED",        "TESTED", "DISCARDS", "INVERTED",
-    "QUADRUPLE",   "STRONG",         "FADED",    "PREMULTIPLIED", "WHOLE"};
+    "DIRECTIONAL", "SPOTS",          "POINTS",  "SHADOWS",       "BONES",   "TOON",     "COPIED", "LIT",
+    "COLORED",     "SPECULAR",       "OUTLINE", "TEXTURED",      "LAYERED", "BUMPED",   "SHINY",  "SPHERE",
+    "TOON_MAP",    "TOON_SHINE_MAP", "FOGGY",   "MASKED",        "TESTED",  "DISCARDS", "TINTED", "INVERTED",
+    "QUADRUPLE",   "STRONG",         "FADED",   "PREMULTIPLIED", "WHOLE"};
 struct Task {
     std::array<uint8_t, WordCount> words = {};
     int vertexShader = 0, pixelShader = 0;  // the program's; 0: the library's
@@ -119,7 +123,7 @@ static bool IsGone(const Made& made) {
 static gpu::Program* FindProgram(const Task& task, const OwnSources& own) {
     std::string keys = "MATRICES=" + std::to_string(MostMatrices);
     for (size_t i = 0; i < WordCount; ++i)
-        if (task.words[i] || i <= Toon) keys += FormatText(" %s=%d", WordNames[i], int(task.words[i]));
+        if (task.words[i] || i <= Copied) keys += FormatText(" %s=%d", WordNames[i], int(task.words[i]));
     return FindSpaceProgram(keys, own);
 }
 static gpu::Program* FindProgram(const Task& task) {
@@ -274,14 +278,19 @@ static SceneValues DescribeScene(const SceneView& view, bool foggy) {
     return scene;
 }
 
+// What gives x, y and z.
+static std::array<Four, 3> GetColumns(const Matrix4D& m) {
+    std::array<Four, 3> columns;
+    for (size_t c = 0; c < 3; ++c)
+        columns[c] = {float(m.rows[0][c]), float(m.rows[1][c]), float(m.rows[2][c]), float(m.rows[3][c])};
+    return columns;
+}
 static void SendMatrices(std::span<const Matrix4D> matrices) {
-    static std::vector<Four> columns;  // what gives x, y and z
+    static std::vector<std::array<Four, 3>> columns;
     columns.clear();
-    for (const Matrix4D& m : matrices)
-        for (size_t c = 0; c < 3; ++c)
-            columns.push_back({float(m.rows[0][c]), float(m.rows[1][c]), float(m.rows[2][c]), float(m.rows[3][c])});
+    for (const Matrix4D& matrix : matrices) columns.push_back(GetColumns(matrix));
     gpu::Device& device = *GetDevice();
-    if (!state.matrices) state.matrices = device.CreateBuffer(MostMatrices * 3 * sizeof(Four));
+    if (!state.matrices) state.matrices = device.CreateBuffer(MostMatrices * sizeof columns[0]);
     device.UpdateBuffer(*state.matrices, 0, std::as_bytes(std::span(columns)));
     device.SetConstants(2, state.matrices.get());
 }
@@ -402,6 +411,9 @@ void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& v
     does(Quadruple, own.family == BlendRow::Quadruple || own.family == BlendRow::StrongQuadruple);
     does(Faded, own.family == BlendRow::Faded), does(Strong, strong), does(Premultiplied, &row != &own);
     does(Discards, own.discards && translucent), does(Tested, surface.alphaTest != Comparison::Always);
+    does(Tinted, foggy || ink.bright != Ink().bright || surface.added != Surface().added || surface.multiplied ||
+                     own.family != BlendRow::Plain);
+    does(Copied, mesh.copies > 1), does(Colored, (mesh.colored || task.words[Whole]) && !isOutline);
     const int strength = ink.blend == Blend::Copy ? 255 : int(ink.strength);
     translucent |= strength != 255 || mesh.opacity != 1;
     const bool covers = inMap || (ink.blend == Blend::Mix && !translucent);  // drawn faster without a blend
@@ -437,11 +449,12 @@ void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& v
         .joins = {float(surface.layer.join), float(surface.toon.join), float(surface.toonShine.join),
                   float(surface.sphere.join)},
         .matrixCount = float(mesh.matrices.size()) / float(mesh.copies),
-        .strength = part(strength)};
+        .strength = part(strength),
+        .toCamera = GetColumns(mesh.matrices[0])};
     values.outlineColor.alpha = 1;
     state.scene.Set(0, DescribeScene(view, foggy));
     state.surface.Set(1, values);
-    SendMatrices(mesh.matrices);
+    if (mesh.copies > 1 || mesh.weights) SendMatrices(mesh.matrices);
 
     device.SetBlend(covers ? gpu::BlendState{} : row.state);
     device.SetDepth({surface.depthTest || inMap, surface.depthWrite || inMap,

@@ -2,7 +2,7 @@
 // all of it. Places and directions are in the camera's space.
 //
 // LIT: by DIRECTIONAL, SPOTS and POINTS lights, through SHADOWS shadow maps. BUMPED, LAYERED: see space_pixel.glsl. WHOLE:
-// a program's own shader takes part, and may read all that runs from corner to corner.
+// a program's own shader takes part, and may read all that runs from corner to corner. COLORED: the vertices have colours.
 #ifdef VERTEX
 attribute vec3 input0;
 attribute vec3 input1;
@@ -47,7 +47,7 @@ CONSTANTS0(21 + (DIRECTIONAL + SPOTS + POINTS) * 7);  // the scene
 #define lightAttenuation(i) constants0[lightRow(i) + 5].xyz
 #define lightShadows(i) constants0[lightRow(i) + 6].xyz  // 1 for each map that darkens it
 
-CONSTANTS1(14);  // the surface
+CONSTANTS1(17);  // the surface
 #define diffuse constants1[0]
 #define specular constants1[1]
 #define ambient constants1[2]
@@ -66,6 +66,7 @@ CONSTANTS1(14);  // the surface
 #define joins constants1[12]   // how layer, toon, toonShine and sphere join: 0 over, 1 add, 2 multiply, 3 multiply twice
 #define matrixCount constants1[13].x  // of each copy
 #define strength constants1[13].y
+#define toCameraRow(i) constants1[14 + (i)]  // of a single matrix: what gives x, y and z in the camera's space
 
 uniform sampler2D texture0;   // the surface's first picture
 uniform sampler2D texture1;   // normals
@@ -84,11 +85,18 @@ uniform sampler2D texture14;
 uniform sampler2D texture15;  // the full-screen mask
 
 varying vec3 position;
-varying vec4 diffuseColor;
 varying vec2 place;
 #if defined(LIT) || defined(WHOLE)
 varying vec3 normal;
+#endif
+#ifdef COLORED
+varying vec4 diffuseColor;
 varying vec3 specularColor;
+#elif defined(OUTLINE)
+#define diffuseColor outlineColor
+#else
+#define diffuseColor diffuse
+#define specularColor specular.rgb
 #endif
 #if defined(BUMPED) || defined(WHOLE)
 varying vec3 tangent;

@@ -1,6 +1,6 @@
 // TEXTURED, LAYERED, BUMPED, SHINY, SPHERE, TOON_MAP, TOON_SHINE_MAP: the surface has such a picture. SPECULAR: it has
 // highlights. TOON=1: light and highlight go through pictures, or steps; TOON=2: light does, and it mirrors `sphere`.
-// FOGGY, MASKED, TESTED. What the blend asks for: INVERTED, QUADRUPLE, STRONG (times the strength), FADED, PREMULTIPLIED;
+// FOGGY, MASKED, TESTED. TINTED: more becomes of a colour before it meets the target, which cuts it at 1 anyway. What the blend asks for: INVERTED, QUADRUPLE, STRONG (times the strength), FADED, PREMULTIPLIED;
 // DISCARDS: what is wholly transparent leaves no depth.
 vec3 join(vec3 below, vec4 above, float how) {
     if (how == 1.0) return below + above.rgb;
@@ -158,7 +158,9 @@ vec4 finish(vec4 pixel) {  // mask, tests, ink and fog
 #ifdef QUADRUPLE
     pixel.rgb *= 4.0;
 #endif
+#ifdef TINTED
     pixel.rgb = clamp(pixel.rgb * bright + added, 0.0, 1.0);
+#endif
 #ifdef FOGGY
     pixel.rgb = mix(fogColor, pixel.rgb, clearness());
 #endif

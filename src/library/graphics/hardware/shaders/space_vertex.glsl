@@ -1,5 +1,5 @@
-// BONES=4, BONES=8: so many bones move a vertex; else its copy's one matrix. OUTLINE: the surface grows along its normals.
-CONSTANTS2(MATRICES * 3);  // into the camera's space: what gives x, y, z
+// BONES=4, BONES=8: so many bones move a vertex; else its copy's one matrix. COPIED=1: there are several. OUTLINE: the
+// surface grows along its normals.
 #if BONES > 0
 attribute vec4 input9;
 attribute vec4 input10;
@@ -13,13 +13,16 @@ attribute vec4 input12;
 #define vertexMoreWeights input12
 #endif
 
-vec4 toX = vec4(0.0), toY = vec4(0.0), toZ = vec4(0.0);
+vec4 toX, toY, toZ;  // what gives a place in the camera's space
+#if COPIED > 0 || BONES > 0
+CONSTANTS2(MATRICES * 3);
 void take(float matrix, float weight) {
-    int first = (copyIndex * int(matrixCount) + int(matrix)) * 3;
-    toX += constants2[first] * weight;
-    toY += constants2[first + 1] * weight;
-    toZ += constants2[first + 2] * weight;
+    int row = (copyIndex * int(matrixCount) + int(matrix)) * 3;
+    toX += constants2[row] * weight;
+    toY += constants2[row + 1] * weight;
+    toZ += constants2[row + 2] * weight;
 }
+#endif
 vec3 toCamera(vec3 v, float w) {
     vec4 from = vec4(v, w);
     return vec3(dot(from, toX), dot(from, toY), dot(from, toZ));
@@ -27,6 +30,8 @@ vec3 toCamera(vec3 v, float w) {
 
 // All that the pixels need, for a vertex that is here.
 void put(vec3 corner) {
+#if COPIED > 0 || BONES > 0
+    toX = toY = toZ = vec4(0.0);
 #if BONES > 0
     for (int i = 0; i < 4; ++i) take(vertexBones[i], vertexWeights[i]);
 #else
@@ -35,11 +40,15 @@ void put(vec3 corner) {
 #if BONES > 4
     for (int i = 0; i < 4; ++i) take(vertexMoreBones[i], vertexMoreWeights[i]);
 #endif
+#else
+    toX = toCameraRow(0), toY = toCameraRow(1), toZ = toCameraRow(2);
+#endif
 #ifdef OUTLINE
     corner += vertexNormal * outline;
-    diffuseColor = outlineColor;
-#else
+#endif
+#ifdef COLORED
     diffuseColor = diffuse * vertexDiffuse;
+    specularColor = specular.rgb * vertexSpecular.rgb;
 #endif
     position = toCamera(corner, 1.0);
     gl_Position = toTarget * vec4(position, 1.0);
@@ -47,7 +56,6 @@ void put(vec3 corner) {
     place = vec2(dot(at, placeU), dot(at, placeV));
 #if defined(LIT) || defined(WHOLE)
     normal = toCamera(vertexNormal, 0.0);
-    specularColor = specular.rgb * vertexSpecular.rgb;
 #endif
 #if defined(BUMPED) || defined(WHOLE)
     tangent = toCamera(vertexTangent, 0.0);
