@@ -15,7 +15,9 @@
 #include "graphics/graphs.h"
 #include "graphics/hardware/frame.h"
 #include "graphics/screens.h"
+#include "map/map_change.h"
 #include "map/map_view.h"
+#include "map/people.h"
 #include "presentation/graphic_cache.h"
 #include "presentation/screen_effects.h"
 #include "window/window.h"
@@ -72,8 +74,8 @@ struct World {
             map.events.push_back(std::make_shared<const MapEvent>(
                 MapEvent{id, "", int(random() % Width), int(random() % Height), {page}}));
         }
-        game.state.player = Game_Player(data.basic);
-        game.state.map.Setup(game, 0, map);
+        game.state.people->hero = Game_Player(data.basic);
+        OpenMap(game, 0, map);
         game.state.map.x.display = 40 * Tile * 4;
         game.state.map.y.display = 30 * Tile * 4;
     }
@@ -90,9 +92,9 @@ struct World {
             std::make_shared<const Graphic>(Graphic{OwnedHandle(library::MakeGraph(image).Or(-1)), {width, height}});
     }
     void Update() {
-        game.state.map.Update(game);
-        game.state.player.UpdateMovement(game);
-        game.state.player.UpdateInput(game);
+        game.state.people->Update(game);
+        game.state.people->hero.UpdateMovement(game);
+        game.state.people->hero.UpdateInput(game);
         game.now.screen.map->UpdateScroll(game);
     }
     void Draw() {

@@ -20,6 +20,7 @@
 #include "image/image_file.h"
 #include "library.h"
 #include "platform/system.h"
+#include "presentation/picture_list.h"
 #include "window/window.h"
 
 namespace {
@@ -104,19 +105,19 @@ void DrawOwn(benchmark::State& state, bool flush) {
             PictureShow show = {.source = std::to_string(i % Files) + ".png",
                                 .look = {.places = {{{i * 37 % 600, i * 61 % 440}}}, .opacity = 255, .blend = 0}};
             if (IsText(i)) show.kind = PictureKind::Text, show.source = Line;
-            ShowPictureCommand(game, i, i, show);
+            ShowPictures(game, i, i, show);
             if (!Moves(i)) continue;
-            game.state.pictures.Find(i)->Move(
+            game.state.pictures->Find(i)->Move(
                 game, {.places = {{{100, 100}}}, .angle = 36000, .color = {{50, 100, 150}}, .frames = 1000000});
-            ApplyToPictureRange(game, i, i, EffectCode::Shake, {5, 5, 100000, 4});
+            ApplyToPictures(game, i, i, EffectCode::Shake, {5, 5, 100000, 4});
         }
         Measure(
             state,
             [&] {
                 const platform::Rect one{0, 0, 1, 1};  // the driver fills nothing
                 library::hardware::GetDevice()->SetScissor(&one);
-                game.state.pictures.UpdateAll(game);
-                game.state.pictures.DrawLayer(game, 0);
+                game.state.pictures->UpdateAll(game);
+                game.state.pictures->DrawLayer(game, 0);
                 if (flush) library::hardware::Flush();
             },
             [] {

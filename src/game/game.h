@@ -16,10 +16,8 @@
 #include "app/input_state.h"
 #include "data/game_data.h"
 #include "interpreter/variable_store.h"
-#include "map/current_map.h"
-#include "map/player.h"
+#include "map/map.h"
 #include "presentation/dialogue.h"
-#include "presentation/picture_list.h"
 #include "presentation/screen.h"
 #include "presentation/system_state.h"
 
@@ -30,6 +28,8 @@ class SoundManager;
 struct Downloads;
 struct GameFonts;
 struct GraphicCache;
+struct People;
+struct PictureList;
 struct Scripts;
 struct WindowImages;
 
@@ -84,13 +84,13 @@ struct LoadGame {
 // What the running game wants of the program.
 enum class Outcome : uint8_t { GoesOn, ToTitle, Ends };
 
-// All that a save holds: plain values. Pictures share their images, no handle is owned here.
+// All that a save holds. Pictures share their images, no handle is owned here.
 struct SavedGame {
-    Game_CurrentMap map;
+    Map map;
     Game_SystemState system;
     Game_VariableStore variables;
-    Game_Player player;
-    PictureList pictures;
+    Part<People> people;
+    Part<PictureList> pictures;
     Database changeable;
     Game_InputReplay replay;
 };
@@ -108,6 +108,11 @@ struct Moment {
     // Those that scripts look into.
     std::map<std::string, std::shared_ptr<SavedGame>, std::less<>> saves;  // by path; null: none
 
+    struct Reports {
+        int count = 0;                               // in all
+        std::unordered_map<std::string, int> times;  // how often each one was made
+    } reports;
+
     int64_t playSecondStartMs = 0;
     int64_t reloadToldUntilMs = 0;          // an author reads meanwhile what was loaded again
     int commandsRun = 0;                    // in this frame
@@ -121,10 +126,11 @@ struct Run {
     GameIni settings;          // the player's
     GameIniFile settingsFile;  // follows them
     // Asked once a frame.
-    std::function<InputDevices(Game&)> devices = [](Game&) { return ReadInputDevices(); };
+    std::function<InputDevices(Game&)> devices = [](Game&) { return InputDevices(); };
     MouseLock mouse;
     TitleBar titleBar;
-    Part<DebugWindow> debugWindow;
+    std::string debugText;                                      // told to the author while the game runs
+    Part<DebugWindow> debugWindow;                              // shows its end
     std::optional<bool> clipboardConsent;                       // the player's answer, once it was asked
     std::unordered_map<std::string, std::string> toldMistakes;  // of scripts in test play, until their lists change
 };

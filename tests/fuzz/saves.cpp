@@ -1,12 +1,15 @@
 // What the running game writes: the records of a save, recordings and the player's settings. The first byte says which.
 #include "fuzz/time_limit.h"
 #include "game.h"
+#include "map/map_change.h"
+#include "map/people.h"
+#include "presentation/picture_list.h"
 
-template <auto Member>
+template <auto Part>
 static void Read(std::span<const uint8_t> bytes) {
     varn::SavedGame saved;
     varn::SaveReader reader(bytes);
-    reader(saved.*Member);
+    Part(reader, saved);
 }
 
 static void ReadSettings(std::span<const uint8_t> bytes) {
@@ -15,10 +18,15 @@ static void ReadSettings(std::span<const uint8_t> bytes) {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const fuzz::TimeLimit limit;
+    using Reader = varn::SaveReader;
     using Save = varn::SavedGame;
-    constexpr void (*read[])(std::span<const uint8_t>) = {
-        ReadSettings,        Read<&Save::map>,      Read<&Save::system>, Read<&Save::variables>,
-        Read<&Save::player>, Read<&Save::pictures>, Read<&Save::replay>};
+    constexpr void (*read[])(std::span<const uint8_t>) = {ReadSettings,
+                                                          Read<varn::ReadMap>,
+                                                          Read<[](Reader& a, Save& save) { a(save.system); }>,
+                                                          Read<[](Reader& a, Save& save) { a(save.variables); }>,
+                                                          Read<[](Reader& a, Save& save) { a(save.people->hero); }>,
+                                                          Read<[](Reader& a, Save& save) { a(*save.pictures); }>,
+                                                          Read<[](Reader& a, Save& save) { a(save.replay); }>};
     if (size && data[0] < std::size(read)) read[data[0]]({data + 1, size - 1});
     return 0;
 }

@@ -1,4 +1,5 @@
 #include "player.h"
+#include "map/people.h"
 
 #include <algorithm>
 #include <sstream>
@@ -6,6 +7,7 @@
 #include "core/text.h"
 #include "game.h"
 #include "interpreter/variables.h"
+#include "presentation/picture_list.h"
 
 namespace varn {
 namespace {
@@ -33,7 +35,7 @@ constexpr VariableId MiraAsked = 1000020;  // self variable 0 of event 2
 
 bool Is(Game& game, VariableId id, int value) { return Variables(game).Number(id) == value; }
 bool StandsAt(const Game& game, int map, int x, int y) {
-    const Game_Player& hero = game.state.player;
+    const Game_Player& hero = game.state.people->hero;
     return game.state.map.id == map && hero.x == 2 * x && hero.y == 2 * y;
 }
 
@@ -41,7 +43,7 @@ bool StandsAt(const Game& game, int map, int x, int y) {
 
 const std::vector<Stretch> SampleWalk = {
     {"!", "the title picture is gone",
-     [](Game& g) { return StandsAt(g, Village, 9, 7) && Is(g, PrologueSeen, 1) && !g.state.pictures.Find(5); }},
+     [](Game& g) { return StandsAt(g, Village, 9, 7) && Is(g, PrologueSeen, 1) && !g.state.pictures->Find(5); }},
     {"R3 D1 R T", "Mira asks", [](Game& g) { return IsChoosing(g); }},
     {"!", "Mira has given oil", [](Game& g) { return Is(g, MiraAsked, 1) && Is(g, OilInBag, 1); }},
     {"L5 D6 L2 U3 L !", "the chest is open", [](Game& g) { return Is(g, Coins, 5) && Is(g, KeysInBag, 1); }},
@@ -56,7 +58,7 @@ const std::vector<Stretch> SampleWalk = {
 };
 
 Player PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(const std::string&)> after) {
-    const Game_Player& hero = game.state.player;
+    const Game_Player& hero = game.state.people->hero;
     const auto fault = [&](const Stretch& stretch) {
         return library::FormatText("%s: not %s; the hero is on map %d at %d, %d", stretch.keys, stretch.then,
                                    game.state.map.id, hero.x / 2, hero.y / 2);

@@ -7,6 +7,7 @@
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "interpreter/script_state.h"
+#include "map/people.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "presentation/screen_effects.h"
@@ -71,7 +72,7 @@ TEST_F(Scene, StandsStillWhileAScriptWantsIt) {
         const auto look = [&](int display) { state.map.x.display = display, state.map.y.display = 0; };
         switch (frame++) {
             case 0:  // nobody there to show anything else
-                state.map.events.clear();
+                state.people->events.clear();
                 game.now.scripts->main.Clear(game);
                 state.pictures = {};
                 state.system.scrollLocked = true;

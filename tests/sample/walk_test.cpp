@@ -15,10 +15,13 @@
 #include "graphics/drawing.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
+#include "map/map_change.h"
+#include "map/people.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/system.h"
 #include "player.h"
+#include "presentation/picture_list.h"
 #include "support/screen.h"
 
 namespace varn {
@@ -38,7 +41,8 @@ constexpr PadKey PadKeys[] = {{Key::Up, 0},       {Key::Right, 9000},   {Key::Do
 // All that a save would hold.
 std::vector<uint8_t> Saved(const SavedGame& state) {
     SaveWriter a;
-    a(state.map, state.system, state.variables, state.player, state.pictures);
+    WriteMap(a, state);
+    a(state.system, state.variables, state.people->hero, *state.pictures);
     WriteVarDBSave(a, state.changeable);
     return std::move(a.bytes);
 }

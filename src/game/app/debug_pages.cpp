@@ -16,6 +16,7 @@
 #include "interpreter/variables.h"
 #include "presentation/graphic_cache.h"
 #include "presentation/picture_images.h"
+#include "presentation/picture_list.h"
 #include "presentation/sound_manager.h"
 
 namespace varn {
@@ -136,7 +137,7 @@ void DrawDebugOverlay(Game& game) {
     constexpr int line = 12;
     Sheet sheet(game);
     sheet.Darken(180);
-    const auto& pictures = game.state.pictures.pictures;
+    const auto& pictures = game.state.pictures->pictures;
     const auto images = game.now.screen.images->Names();
     std::vector<std::string> sounds;
     for (int kind = SoundManager::Music; kind <= SoundManager::Effect; ++kind)
@@ -190,7 +191,7 @@ void ShowPictureDebugPage(Game& game) {
     std::vector<const PictureRecord*> pictures;
     const bool onlyUnderMouse =
         input.mouseButtons[2].held || input.KeyDown(Key::LeftShift) || input.KeyDown(Key::RightShift);
-    for (const PictureRecord& picture : game.state.pictures.pictures)
+    for (const PictureRecord& picture : game.state.pictures->pictures)
         if (!onlyUnderMouse || picture.GetProperty(game, PropertyCode::UnderMouse) == 1) pictures.push_back(&picture);
 
     Sheet sheet(game);

@@ -66,18 +66,12 @@ void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
 
 }  // namespace
 
-void DebugWindow::Write(std::string_view lines) {
-    text.append(lines) += '\n';
-    changed = true;
-    linesBack = 0;
-}
-
-void DebugWindow::Open() {
-    platform::Window* const game = library::GetMainWindow();
-    if (!game) return;
-    const platform::Rect inside = game->State().inside, frame = game->FrameWidths();
+void DebugWindow::Open(Game& game) {
+    platform::Window* const owner = library::GetMainWindow();
+    if (!owner) return;
+    const platform::Rect inside = owner->State().inside, frame = owner->FrameWidths();
     const auto displays = platform::ListDisplays();
-    const size_t display = size_t(game->State().display);
+    const size_t display = size_t(owner->State().display);
     const int right = display < displays.size() ? displays[display].area.right : inside.right + LeastRoom;
     const int left = std::min(inside.right + frame.right + 2, right - LeastRoom), top = inside.top - frame.top;
     window = platform::Window::Open({.title = Say("デバッグウィンドウ"),
@@ -85,15 +79,19 @@ void DebugWindow::Open() {
                                      .height = Height,
                                      .place = {{left, top}},
                                      .resizable = true,
-                                     .owner = game});
-    text.clear();
+                                     .owner = owner});
+    game.run.debugText.clear();
     changed = true;
     clicks = 0;
     wheel = linesBack = 0;
 }
 
-void DebugWindow::Refresh() {
+void DebugWindow::Refresh(const Game& game) {
     if (!window) return;
+    if (std::exchange(bytes, game.run.debugText.size()) != bytes) {
+        changed = true;
+        linesBack = 0;
+    }
     const platform::WindowState& state = window->State();
     if (!changed && exposed == state.exposed) return;
     changed = false;
@@ -103,7 +101,7 @@ void DebugWindow::Refresh() {
     const OwnedHandle sheet =
         library::MakeGraph({width, height}, {.format = library::GraphFormat::XRGB8, .target = true}).Or(-1);
     const library::DrawOn onSheet(sheet);
-    DrawSheet(text, linesBack, width, height);
+    DrawSheet(game.run.debugText, linesBack, width, height);
     if (const auto picture = library::ReadGraph(sheet))
         window->ShowPicture(reinterpret_cast<const uint32_t*>(picture->pixels), width, height, picture->pitch,
                             {0, 0, width, height}, false);
@@ -118,7 +116,7 @@ void DebugWindow::Update(Game& game) {
         linesBack += turned;
         changed = true;
     }
-    Refresh();
+    Refresh(game);
     if (clicks == state.clicks) return;
     clicks = state.clicks;
     const library::Rect button = ButtonIn(state.inside.Width(), state.inside.Height());
@@ -127,7 +125,7 @@ void DebugWindow::Update(Game& game) {
 
 void DebugWindow::SaveLog(Game& game) {
     constexpr std::string_view name = "DebugLog.txt";
-    if (const auto written = WriteTextFile(name, ReplaceAll(text, "\r\n", "\n")); !written)
+    if (const auto written = WriteTextFile(name, ReplaceAll(game.run.debugText, "\r\n", "\n")); !written)
         return ReportFile(Say("書き込みエラー"), written.Why().text);
     platform::OpenWithDesktop(GetExeFolderUtf8() + std::string(name));
     ShowNotice(game, Say("デバッグウィンドウの内容をDebugLog.txtにセーブしました"));
@@ -135,7 +133,7 @@ void DebugWindow::SaveLog(Game& game) {
 
 void ToggleDebugWindow(Game& game) {
     DebugWindow& window = *game.run.debugWindow;
-    window.IsOpen() ? window.Close() : window.Open();
+    window.IsOpen() ? window.Close() : window.Open(game);
 }
 
 }  // namespace varn

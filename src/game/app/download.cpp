@@ -16,6 +16,7 @@
 #include "interpreter/variables.h"
 #include "platform/http.h"
 #include "platform/zip.h"
+#include "presentation/picture_list.h"
 
 namespace varn {
 

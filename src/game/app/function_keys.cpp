@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "app/begin.h"
 #include "app/debug_pages.h"
 #include "app/debug_window.h"
-#include "app/game_start.h"
 #include "app/notice.h"
 #include "app/reload.h"
 #include "app/window_mode.h"

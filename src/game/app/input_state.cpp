@@ -5,8 +5,6 @@
 #include "app/input_replay.h"
 #include "data/error_report.h"
 #include "game.h"
-#include "input/input.h"
-#include "window/window.h"
 
 namespace varn {
 namespace {
@@ -179,11 +177,10 @@ void Game_InputState::ReadMouse(const Game& game, const InputDevices& devices) {
     else
         mouseWheel = 0;
 
-    if (!game.state.system.showMouseCursor) {  // a hidden pointer comes back outside the game's picture
-        const bool wanted = !devices.active || place.y < -1;
-        if (wanted != library::GetMouseCursorChoice() && (wanted || place.y >= 0))
-            library::SetMouseCursorVisible(wanted);
-    }
+    if (!devices.active || place.y < -1)
+        pointerOutside = true;
+    else if (place.y >= 0)
+        pointerOutside = false;
     const int x = std::clamp(place.x, 0, width) / scale, y = std::clamp(place.y, 0, height) / scale;
     mouseMoveX = x - mouseX;
     mouseMoveY = y - mouseY;
@@ -251,28 +248,6 @@ void Game_InputState::Play(const Game& game, uint8_t bits) {
     dir8Repeat = repeats || dir8 != previousDir8 ? dir8 : 0;
     dirVerticalRepeat = repeats || wentDown(dirVertical) ? dirVertical : 0;
     dirHorizontalRepeat = repeats || wentDown(dirHorizontal) ? dirHorizontal : 0;
-}
-
-InputDevices ReadInputDevices() {
-    constexpr int Pad = 1;
-    static const int deadZone [[maybe_unused]] = library::ChangePadDeadZone(Pad, 0.15);
-    InputDevices devices;
-    devices.active = library::IsMainWindowActive();
-    library::ReadKeyboardTable(devices.keys);
-    library::JoypadState pad;
-    if (library::GetJoypadState(Pad, pad) == 0) {
-        devices.padButtons = uint32_t(library::GetJoypadButtonBits(Pad));
-        devices.hat = pad.hats[0];
-        devices.stickX = pad.x, devices.stickY = pad.y, devices.stickZ = pad.z;
-        devices.stickRx = pad.rx, devices.stickRy = pad.ry;
-    }
-    library::XInputPadState triggers;
-    if (library::ReadXInputPadState(Pad, triggers) == 0)
-        devices.leftTrigger = triggers.leftTrigger, devices.rightTrigger = triggers.rightTrigger;
-    devices.mouse = library::GetMousePosition();
-    devices.mouseButtons = library::GetMouseButtonBits();
-    devices.wheel = library::TakeMouseWheelRotation(true);
-    return devices;
 }
 
 }  // namespace varn

@@ -49,7 +49,6 @@ struct InputDevices {
     int mouseButtons = 0;                                              // 1 left, 2 right, 4 middle
     int wheel = 0;                                                     // notches
 };
-InputDevices ReadInputDevices();
 
 struct InputButton {
     bool held = false, pressed = false, repeats = false;  // pressed: went down in this frame
@@ -84,6 +83,7 @@ struct Game_InputState {
     int mouseX = 0, mouseY = 0;               // in pixels of the game's base size
     int mouseMoveX = 0, mouseMoveY = 0;       // since the last poll
     int mouseWheel = 0;                       // notches
+    bool pointerOutside = false;              // above the game's picture, or in another window
 
     uint32_t padButtons = 0;  // triggers count as buttons 11 and 12
     int hat = -1;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/window_mode.h"
 #include "game.h"
 #include "platform/clock.h"
 #include "window/window.h"
@@ -23,6 +24,7 @@ bool PageInput::Next() {
     if (library::PumpMessages() != 0) game.now.outcome = Outcome::Ends;
     if (game.now.outcome == Outcome::Ends) return false;
     input.PollLive(game, game.run.devices(game));
+    UpdatePointer(game, input);
     return true;
 }
 

@@ -8,8 +8,10 @@
 #include "graphics/screens.h"
 #include "interpreter/report.h"
 #include "interpreter/script_state.h"
+#include "map/map_change.h"
 #include "presentation/game_fonts.h"
 #include "presentation/graphic_cache.h"
+#include "presentation/picture_list.h"
 #include "presentation/screen_effects.h"
 #include "presentation/sound_manager.h"
 #include "presentation/window_images.h"
@@ -62,14 +64,14 @@ void ReloadGameData(Game& game) {
     game.now.dialogue = {};
     LoadWindowImages(game);
 
-    game.state.pictures.LoadImages(game);
+    game.state.pictures->LoadImages(game);
     game.sound->ResumeAfterLoad(game);
 
-    Game_CurrentMap& map = game.state.map;
+    Map& map = game.state.map;
     const int x = map.x.display, y = map.y.display;
     game.now.scripts->parallel.clear();
-    if (!map.Setup(game, map.id)) return;
-    map.PlayMapSound(game);
+    if (!OpenMap(game, map.id)) return;
+    PlayMapSound(game);
     map.x.display = x;
     map.y.display = y;
     game.now.screen.map = {};

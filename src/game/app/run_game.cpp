@@ -9,11 +9,12 @@
 #include "app/command_line.h"
 #include "app/data_source.h"
 #include "app/debug_window.h"
+#include "app/devices.h"
 #include "app/download.h"
-#include "app/game_start.h"
 #include "app/loading_screen.h"
-#include "app/map_scene.h"
 #include "app/notice.h"
+#include "app/scene.h"
+#include "app/title.h"
 #include "core/log.h"
 #include "core/state.h"
 #include "data/error_report.h"
@@ -128,8 +129,8 @@ private:
     void Show(const ErrorReport& report) {
         if (report.ends) programEnds = true;
         if (!library::IsLibraryStarted()) return ShowStartError(report.caption, report.text);
-        game.run.debugWindow->Write(report.text);
-        game.run.debugWindow->Refresh();
+        game.run.debugText += report.text + '\n';
+        game.run.debugWindow->Refresh(game);
         ShowNotice(game, report.caption.empty() ? report.text : report.caption + "\n" + report.text);
         if (report.ends) game.now.outcome = Outcome::Ends;
     }
@@ -170,15 +171,15 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     LoadArchivesAhead(data.folder);
     loading.Show(7);
     ShowStartTitle(data.basic, 1);
-    if (withDebugWindow) game.run.debugWindow->Open();
+    if (withDebugWindow) game.run.debugWindow->Open(game);
     WriteStartMarker(game, 0);
 
     bool playable = read.get();
     reports.ShowThoseWhileReading();
-    Game_MapScene scene(game);
+    StatusDisplay status;
     for (bool first = true; playable && library::PumpMessages() == 0; first = false) {
         playable = StartTitle(game, loading, first);
-        if (!playable || scene.RunFrameLoop() != Outcome::ToTitle) break;
+        if (!playable || RunFrames(game, status) != Outcome::ToTitle) break;
     }
     loading.Close();
     game.run.debugWindow->Close();
@@ -208,7 +209,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     game->run.start.testPlay = line.testPlay;
     game->run.start.dataFolder = data.folder;
     game->run.start.posErrorSuppressed = line.testPlay && platform::FileExists(home + "Game_PosErrorStop.txt");
-    if (player) game->run.devices = std::move(player);
+    game->run.devices = player ? std::move(player) : [](Game&) { return ReadInputDevices(); };
     ReportsToPlayer reports(*game);
     (void)folder.Delete("Game_ErrorLog.txt");
     ClearNetDownloadFolder();

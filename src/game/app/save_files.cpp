@@ -7,7 +7,7 @@
 #include <random>
 #include <span>
 
-#include "app/game_start.h"
+#include "app/begin.h"
 #include "data/error_report.h"
 #include "data/files.h"
 #include "data/mix.h"
@@ -16,7 +16,10 @@
 #include "game.h"
 #include "interpreter/report.h"
 #include "interpreter/system_variables.h"
+#include "map/map_change.h"
+#include "map/people.h"
 #include "platform/files.h"
+#include "presentation/picture_list.h"
 
 namespace varn {
 namespace {
@@ -42,7 +45,9 @@ std::vector<uint8_t> Pack(const Game& game, const SavedGame& saved) {
     a.bytes.resize(HeaderSize);
     a(Marker);
     a.Text16(game.data->basic.strings[BasicInfoData::Title]);
-    a(int16_t(FormatVersion), saved.map, saved.system, saved.variables, saved.player, saved.pictures);
+    a(int16_t(FormatVersion));
+    WriteMap(a, saved);
+    a(saved.system, saved.variables, saved.people->hero, *saved.pictures);
     WriteVarDBSave(a, saved.changeable);
     a(uint8_t(0), Marker);  // no recording
 
@@ -94,7 +99,8 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     a.decode = FindTextDecoder(version, isUtf8);
 
     auto saved = std::make_shared<SavedGame>(NewGameState(game));
-    a(saved->map, saved->system, saved->variables, saved->player, saved->pictures);
+    ReadMap(a, *saved);
+    a(saved->system, saved->variables, saved->people->hero, *saved->pictures);
     const bool sound = ReadVarDBSave(a, saved->changeable);
     a(saved->replay, last);
     if (!sound || !a.Ok() || last != Marker || a.Left() >= SpareBytes) return refuse(ReadSave::Damaged);

@@ -6,6 +6,7 @@
 #include "app/loading_screen.h"
 #include "app/reload.h"
 #include "core/clock.h"
+#include "data/tokens.h"
 #include "font/font.h"
 #include "game.h"
 #include "graphics/graphs.h"

@@ -1,7 +1,6 @@
 #include "app/window_mode.h"
 
 #include "game.h"
-#include "presentation/screen_effects.h"
 #include "window/window.h"
 
 namespace varn {
@@ -34,6 +33,19 @@ void SetWindowMode(Game& game, WindowMode mode) {
     }
     game.run.settings.windowMode = mode != FullScreen;
     library::SetMouseCursorVisible(game.state.system.showMouseCursor);
+}
+
+void UpdatePointer(const Game& game, const Game_InputState& input) {
+    if (!game.state.system.showMouseCursor && input.pointerOutside != library::GetMouseCursorChoice())
+        library::SetMouseCursorVisible(input.pointerOutside);
+}
+
+void UpdateMouseLock(Game& game) {
+    MouseLock& mouse = game.run.mouse;
+    const bool locked = mouse.allowed && mouse.locked && !library::IsWindowedMode() && library::IsMainWindowActive();
+    if (locked == mouse.inArea) return;
+    mouse.inArea = locked;
+    library::SetMouseClip(locked ? std::optional(library::GetLetterboxRect()) : std::nullopt);
 }
 
 void StepWindowSize(Game& game) {

@@ -11,6 +11,7 @@
 
 #include "data/archive.h"
 #include "data/codes.h"
+#include "data/places.h"
 
 namespace varn {
 
@@ -88,7 +89,7 @@ constexpr bool Holds(int left, Compare compare, int right) {
 }
 
 struct Condition {
-    int variable = 0;  // a VariableId
+    VariableId variable = 0;
     Compare compare = Compare::Equal;
     int value = 0;  // a number or a VariableId
 };
@@ -112,12 +113,12 @@ void Fields(Archive& a, StartCondition& start) {
     a(start.kind, start.all);
 }
 
-// Whether all conditions hold. `getInt` reads a VariableId. 1100000 + n means self variable n of the event; without an
-// event (-1) such a condition fails.
+// Whether all conditions hold. `getInt` reads a VariableId. A self variable is one of the event; without an event (-1)
+// such a condition fails.
 template <class GetInt>
 bool ConditionsHold(const StartCondition& start, int event, GetInt getInt) {
-    const auto isOwn = [](int id) { return id >= 1100000 && id < 1200000; };
-    const auto read = [&](int id) { return getInt(isOwn(id) ? 1000000 + event * 10 + (id - 1100000) % 10 : id); };
+    const auto isOwn = [](VariableId id) { return FindPlace(id).kind == Place::OwnEventSelf; };
+    const auto read = [&](VariableId id) { return getInt(isOwn(id) ? EventSelfId(event, FindPlace(id).index) : id); };
     return std::ranges::all_of(start.all, [&](const Condition& condition) {
         if (event < 0 && (isOwn(condition.variable) || isOwn(condition.value))) return false;
         return Holds(read(condition.variable), condition.compare, read(condition.value));

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 
+#include "data/places.h"
 #include "game.h"
-#include "interpreter/places.h"
 #include "interpreter/report.h"
 #include "interpreter/script_state.h"
+#include "map/people.h"
 
 namespace varn {
 namespace {

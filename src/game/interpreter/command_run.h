@@ -6,6 +6,7 @@
 
 #include "game.h"
 #include "interpreter/command_table.h"
+#include "interpreter/event_interpreter.h"
 #include "interpreter/report.h"
 #include "interpreter/script.h"
 #include "interpreter/variables.h"

@@ -3,10 +3,10 @@
 #include <optional>
 #include <span>
 
+#include "data/places.h"
 #include "game.h"
 #include "interpreter/arithmetic.h"
 #include "interpreter/command_table.h"
-#include "interpreter/places.h"
 #include "interpreter/report.h"
 #include "interpreter/script.h"
 #include "interpreter/script_state.h"

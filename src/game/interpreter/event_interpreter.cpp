@@ -15,6 +15,7 @@
 #include "interpreter/script_state.h"
 #include "interpreter/script_text.h"
 #include "interpreter/text_room.h"
+#include "map/people.h"
 #include "window/window.h"
 
 namespace varn {
@@ -170,7 +171,7 @@ void Runner::Count(int left, bool wrote) {
     own += given - left;
     game.now.commandsRun += given - left;
     given = left;
-    if (wrote) game.state.map.refreshRequested = true;  // pages and parallel events look at their conditions again
+    if (wrote) game.state.people->refreshRequested = true;  // pages and parallel events look at their conditions again
 }
 
 // Every step that jumps back or calls asks this before it does.

@@ -14,6 +14,7 @@
 
 namespace varn {
 
+struct Game;
 struct Game_Event;
 struct Script;  // a compiled command list
 

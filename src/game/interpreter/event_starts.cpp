@@ -7,11 +7,12 @@
 #include "interpreter/event_interpreter.h"
 #include "interpreter/parallel_common_event.h"
 #include "interpreter/script_state.h"
+#include "map/people.h"
 
 namespace varn {
 
 int Game_EventInterpreter::CountStarts(const Game& game) const {
-    return int(game.now.scripts->automatic.size() + game.state.map.events.size());
+    return int(game.now.scripts->automatic.size() + game.state.people->events.size());
 }
 
 bool Game_EventInterpreter::StartNext(Game& game, int& left) {
@@ -29,7 +30,7 @@ bool Game_EventInterpreter::StartNext(Game& game, int& left) {
         return true;
     }
     const auto& automatic = game.now.scripts->automatic;
-    auto& events = game.state.map.events;
+    auto& events = game.state.people->events;
     while (left > 0 && automatic.size() + events.size() > 0) {
         --left;
         cursor = (cursor + 1) % int(automatic.size() + events.size());
@@ -47,7 +48,7 @@ bool Game_EventInterpreter::StartNext(Game& game, int& left) {
 // An event that the player has touched or spoken to turns toward him, and back when its script ends.
 bool Game_EventInterpreter::StartEvent(Game& game, Game_Event& event) {
     if (!event.startRequested) return false;
-    if (game.state.map.refreshRequested) event.Refresh(game);  // a script of this frame may have changed its page
+    if (game.state.people->refreshRequested) event.Refresh(game);  // a script of this frame may have changed its page
     if (!event.startRequested) return false;
     const bool byHero = event.trigger != StartCondition::Auto;
     if (byHero) event.startRequested = false;
@@ -62,7 +63,7 @@ bool Game_EventInterpreter::StartEvent(Game& game, Game_Event& event) {
 }
 
 void Game_EventInterpreter::EndEvent(Game& game) {
-    Game_Event* event = game.state.map.FindEvent(std::exchange(startedEvent, -1));
+    Game_Event* event = game.state.people->FindEvent(std::exchange(startedEvent, -1));
     if (!event || !event->turnedAtStart) return;
     event->turnedAtStart = false;
     const int before = std::exchange(event->facingBefore, 0);

@@ -7,6 +7,8 @@
 
 namespace varn {
 
+struct Game;
+
 struct ParallelCommonEvent {
     int commonEvent = 0;
     std::optional<Game_EventInterpreter> interpreter;  // while the condition holds

@@ -1,11 +1,9 @@
 #include "interpreter/report.h"
 
-#include "app/debug_window.h"
 #include "core/log.h"
 #include "data/error_report.h"
 #include "game.h"
-#include "interpreter/event_interpreter.h"
-#include "interpreter/script_state.h"
+#include "interpreter/script_place.h"
 
 namespace varn {
 
@@ -17,12 +15,12 @@ std::string DescribeLocation(const ScriptLocation& location) {
 
 void ReportLines(Game& game, std::string_view line1, std::string_view line2) {
     constexpr int shown = 3;
-    ++game.now.scripts->reported;
+    ++game.now.reports.count;
     const std::string lines = std::string(line1) + '\n' + std::string(line2) + '\n', location = GetErrorLocationText();
     const std::string report = lines + location;
     std::string kind = lines;  // without its numbers, which may be others each time
     std::erase_if(kind, [](char letter) { return letter >= '0' && letter <= '9'; });
-    const int times = ++game.now.scripts->reports[kind + location];
+    const int times = ++game.now.reports.times[kind + location];
     const bool doubled = (times & (times - 1)) == 0;  // a loop could fill the disk
     if (times > shown && doubled) library::LogFormat("%s\n(%d times)", report, times);
     if (times > shown) return;
@@ -39,7 +37,7 @@ void ReportMissingCell(Game& game, const Database& database, Cell cell) {
 }
 
 void WriteDebugLine(Game& game, std::string_view text) {
-    if (game.run.start.testPlay) game.run.debugWindow->Write(text);
+    if (game.run.start.testPlay) game.run.debugText.append(text) += '\n';
 }
 
 }  // namespace varn

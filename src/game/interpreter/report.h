@@ -26,6 +26,6 @@ void Report(Game& game, std::type_identity_t<TextWith<Values...>> text, const Va
 // A database cell that a script asks for and that does not exist.
 void ReportMissingCell(Game& game, const Database& database, Cell cell);
 
-void WriteDebugLine(Game& game, std::string_view text);  // test play: into the debug window
+void WriteDebugLine(Game& game, std::string_view text);  // in test play, for the author's window
 
 }  // namespace varn

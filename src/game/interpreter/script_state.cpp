@@ -55,9 +55,9 @@ void RestartScripts(Game& game) {
 
 void CallArguments::Give(Game& game) const {
     const Variables variables(game);
-    VariableId self = CommonSelfIds + commonEvent * Game_VariableStore::CommonNumbers;
+    VariableId self = CommonSelfIds + commonEvent * CommonSelfNumbers;
     for (const int number : numbers) variables.Put(self++, number);
-    self = CommonSelfIds + commonEvent * Game_VariableStore::CommonNumbers + Game_VariableStore::FirstText;
+    self = CommonSelfIds + commonEvent * CommonSelfNumbers + FirstCommonText;
     for (const std::string& text : texts) variables.Put(self++, text);
 }
 

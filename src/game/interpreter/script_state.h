@@ -42,12 +42,10 @@ struct Scripts {
 
     int lastLayout = 0;  // given to the variable store when its places move
     std::vector<int> watchedVariables, watchedPictures;
-    std::unordered_map<std::string, int> reports;  // how often each one was made
-    std::unordered_set<const void*> slow;          // lists that were told to take too long
-    int64_t answeredMs = 0;                        // when the window was last looked after
-    int reported = 0;                              // reports in all
-    std::deque<CallArguments> reserved;            // common events that the main interpreter runs as soon as it is idle
-    std::vector<int> reservedRan;                  // those of them that began in this frame; each may do so once
+    std::unordered_set<const void*> slow;  // lists that were told to take too long
+    int64_t answeredMs = 0;                // when the window was last looked after
+    std::deque<CallArguments> reserved;    // common events that the main interpreter runs as soon as it is idle
+    std::vector<int> reservedRan;          // those of them that began in this frame; each may do so once
 
     std::vector<int> textFields;  // that scripts have open
     int lastTextField = -1;       // that was opened last
@@ -61,6 +59,10 @@ struct Scripts {
 
 // The compiled form of a list. What is wrong in it is reported in test play when it is compiled.
 std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands, const ScriptLocation& location);
+
+// After every load of the common events: gives them their self variables and compiles their lists, so that nothing is
+// left to do when they start. In test play it reports what is wrong in them.
+void CompileCommonEvents(Game& game);
 
 // The main script ends, and the parallel common events begin anew.
 void RestartScripts(Game& game);

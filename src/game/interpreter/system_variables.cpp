@@ -16,7 +16,9 @@
 #include "interpreter/character_fields.h"
 #include "interpreter/report.h"
 #include "interpreter/script_state.h"
+#include "map/map_change.h"
 #include "map/map_view.h"
+#include "map/people.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "platform/window.h"
@@ -116,7 +118,7 @@ constexpr SystemVariable BackdropNumber(int number, std::string_view name) {
 }
 
 // Where the screen's first pixel lies on the map.
-template <MapAxis Game_CurrentMap::*axis, int (StartValues::*viewPixels)() const>
+template <MapAxis Map::*axis, int (StartValues::*viewPixels)() const>
 constexpr SystemVariable MapScroll(int number, std::string_view name) {
     return {number, name, [](Game&, Saved& saved) { return (saved.map.*axis).display / 4; },
             [](Saved& saved, int pixels) { (saved.map.*axis).display = Saturate(int64_t{pixels} * 4); },
@@ -188,7 +190,8 @@ constexpr SystemVariable Table[] = {
          saved.system.drawRate = 1.0f / float(1 << saved.system.frameSkipLevel);
      },
      [](Game& game, int value) { game.run.settings.frameSkip = std::clamp(value, 0, 2); }},
-    {34, "hero between two places", [](Game& game, Saved& saved) { return int(saved.player.IsMoving(game)); }, nullptr},
+    {34, "hero between two places", [](Game& game, Saved& saved) { return int(saved.people->hero.IsMoving(game)); },
+     nullptr},
     Plain<&State::heroUnderChip>(36, "hero's under-chip"),
     Plain<&State::followerSpacing>(37, "steps between the followers"),
     ReadOnly<&State::textInputState>(38, "text input"),
@@ -259,8 +262,8 @@ constexpr SystemVariable Table[] = {
     MasterVolume<SoundManager::Music>(100, "master volume of BGM"),
     MasterVolume<SoundManager::Ambience>(101, "master volume of BGS"),
     Plain<&State::masterVolume, 2>(102, "master volume of sound effects"),
-    MapScroll<&Game_CurrentMap::x, &StartValues::ViewWidth>(103, "map scroll x"),
-    MapScroll<&Game_CurrentMap::y, &StartValues::ViewHeight>(104, "map scroll y"),
+    MapScroll<&Map::x, &StartValues::ViewWidth>(103, "map scroll x"),
+    MapScroll<&Map::y, &StartValues::ViewHeight>(104, "map scroll y"),
     {105, "commands run in this frame", [](Game& game, Saved&) { return game.now.commandsRun; }, nullptr},
     {106, "random state", [](Game&, Saved& saved) { return saved.variables.random.state; },
      [](Saved& saved, int state) { saved.variables.random.state = state; }},
@@ -348,13 +351,13 @@ std::string NameOfRunningEvent(const Game& game) {
     if (!game.now.scripts->running || game.now.scripts->running->calls.empty()) return {};
     const auto& call = game.now.scripts->running->calls.back();
     if (call.commonEventId >= 0) return game.data->commonEvents[size_t(call.commonEventId)].name;
-    const Game_Event* event = game.state.map.FindEvent(RunningEvent(game));
+    const Game_Event* event = game.state.people->FindEvent(RunningEvent(game));
     return event ? event->source->name : std::string();
 }
 
 // A save has only the map's number.
 std::string NameOfMap(Game& game, Saved& saved) {
-    Game_CurrentMap& map = saved.map;
+    Map& map = saved.map;
     if (&saved != &game.state && map.name.empty() && map.id >= 0)
         if (const auto file = ReadMapFile(game, map.id)) map.name = file->name;
     return map.name;

@@ -7,6 +7,7 @@
 #include "game.h"
 #include "interpreter/report.h"
 #include "interpreter/script_state.h"
+#include "presentation/picture_list.h"
 
 namespace varn {
 namespace {
@@ -34,7 +35,7 @@ size_t BytesOf(const PictureRecord& picture) {
 size_t BytesOf(const SavedGame& state) {
     size_t bytes = BytesOf(state.variables.texts) + BytesOf(state.changeable);
     for (const auto& texts : state.variables.commonTexts) bytes += BytesOf(texts);
-    for (const PictureRecord& picture : state.pictures.pictures) bytes += BytesOf(picture);
+    for (const PictureRecord& picture : state.pictures->pictures) bytes += BytesOf(picture);
     return bytes;
 }
 

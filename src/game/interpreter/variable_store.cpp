@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "data/game_data.h"
-#include "interpreter/places.h"
+#include "data/places.h"
 
 namespace varn {
 
@@ -25,7 +25,7 @@ void Game_VariableStore::Fit(const GameData& data) {
         start += sizes[size_t(set)];
     }
     fitted.setStart[Sets] = start;
-    fitted.numbers.resize(size_t(start) + data.commonEvents.size() * CommonNumbers);
+    fitted.numbers.resize(size_t(start) + data.commonEvents.size() * CommonSelfNumbers);
     const auto copy = [&](size_t from, size_t to, size_t count) {
         std::copy_n(numbers.begin() + ptrdiff_t(from), count, fitted.numbers.begin() + ptrdiff_t(to));
     };
@@ -34,7 +34,7 @@ void Game_VariableStore::Fit(const GameData& data) {
              size_t(std::min(SetSize(set), sizes[size_t(set)])));
     const size_t events = data.commonEvents.size(), own = events - data.commonEventFiles.size();
     const size_t kept = size_t(savedCommonEvents) > own ? own : std::min(commonTexts.size(), events);
-    copy(CommonStart(0), fitted.CommonStart(0), kept * CommonNumbers);
+    copy(CommonStart(0), fitted.CommonStart(0), kept * CommonSelfNumbers);
     setStart = fitted.setStart;
     numbers = std::move(fitted.numbers);
     commonTexts.resize(kept);
@@ -60,12 +60,12 @@ void Fields(SaveWriter& a, Game_VariableStore& store) {
     std::vector<Common> commons;
     for (int id = 0; id < store.savedCommonEvents; ++id) {
         Common common{id, {}, {}};
-        for (int n = 0; n < Store::CommonNumbers; ++n)
+        for (int n = 0; n < CommonSelfNumbers; ++n)
             if (const int value = store.numbers[store.CommonStart(id) + size_t(n)])
                 common.numbers.emplace_back(n, value);
-        for (int n = 0; n < Store::Texts; ++n)
+        for (int n = 0; n < CommonTexts; ++n)
             if (const std::string& text = store.commonTexts[size_t(id)][size_t(n)]; !text.empty())
-                common.texts.emplace_back(n + Store::FirstText, &text);
+                common.texts.emplace_back(n + FirstCommonText, &text);
         if (!common.numbers.empty() || !common.texts.empty()) commons.push_back(std::move(common));
     }
     a(int(commons.size()));
@@ -117,13 +117,13 @@ void Fields(SaveReader& a, Game_VariableStore& store) {
         for (; count > 0 && a.Ok(); --count) {
             int value = 0;
             a(n, value);
-            if (n < Store::CommonNumbers) store.numbers[store.CommonStart(id) + n] = value;
+            if (n < CommonSelfNumbers) store.numbers[store.CommonStart(id) + n] = value;
         }
         a(count);
         for (; count > 0 && a.Ok(); --count) {
             std::string text;
             a(n, text);
-            if (IsCommonText(n)) store.commonTexts[size_t(id)][size_t(n - Store::FirstText)] = std::move(text);
+            if (IsCommonText(n)) store.commonTexts[size_t(id)][size_t(n - FirstCommonText)] = std::move(text);
         }
     }
     store.savedCommonEvents = store.CommonEvents();

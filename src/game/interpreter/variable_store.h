@@ -8,27 +8,20 @@
 
 #include "data/archive.h"
 #include "data/mix.h"
+#include "data/places.h"
 
 namespace varn {
 
-struct Game;
 struct GameData;
 
-// Names every operand of a command: below 1000000 the number itself, else where a value lies, which `Variables` reads
-// and changes. docs/variables.md lists the ranges.
-using VariableId = int;
-
 struct Game_VariableStore {
-    static constexpr int Sets = 10;                 // the normal variables and nine spare sets
-    static constexpr int EventNumbers = 10;         // self variables of a map event
-    static constexpr int CommonNumbers = 100;       // self variables of a common event ...
-    static constexpr int FirstText = 5, Texts = 5;  // ... of which these hold texts
-    using EventSelf = std::array<int, EventNumbers>;
+    static constexpr int Sets = 10;  // the normal variables and nine spare sets
+    using EventSelf = std::array<int, EventSelfNumbers>;
 
     GameRandom random;
 
     int SetSize(int set) const { return setStart[size_t(set) + 1] - setStart[size_t(set)]; }
-    size_t CommonStart(int event) const { return size_t(setStart[Sets]) + size_t(event) * CommonNumbers; }
+    size_t CommonStart(int event) const { return size_t(setStart[Sets]) + size_t(event) * CommonSelfNumbers; }
     int CommonEvents() const { return int(commonTexts.size()); }
     EventSelf& OfEvent(int map, int event) { return events[map][event]; }
     int FindSelf(int map, int event, int n) const;  // 0 when the event has none
@@ -41,16 +34,12 @@ struct Game_VariableStore {
     std::vector<int> numbers;
     std::array<int, Sets + 1> setStart{};  // of each set in `numbers`; the last one: of the common events
     std::vector<std::string> texts;        // the string variables
-    std::vector<std::array<std::string, Texts>> commonTexts;
+    std::vector<std::array<std::string, CommonTexts>> commonTexts;
     int savedCommonEvents = 0;  // the game's own; those from ".common" files stand behind them and begin anew
     std::map<int, std::map<int, EventSelf>> events;  // by map and event
     int layout = 0;                                  // changes whenever places move; scripts are compiled for one
 };
 void Fields(SaveWriter& a, Game_VariableStore& store);
 void Fields(SaveReader& a, Game_VariableStore& store);
-
-// After every load of the common events: gives them their self variables and compiles their lists, so that nothing is
-// left to do when they start. In test play it reports what is wrong in them.
-void CompileCommonEvents(Game& game);
 
 }  // namespace varn

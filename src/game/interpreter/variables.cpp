@@ -9,6 +9,7 @@
 #include "interpreter/script_state.h"
 #include "interpreter/system_variables.h"
 #include "interpreter/text_room.h"
+#include "map/people.h"
 
 namespace varn {
 namespace {
@@ -65,9 +66,8 @@ struct Spot {
     }
     std::string* CommonText() const {
         auto& texts = state.variables.commonTexts;
-        return size_t(place.owner) < texts.size()
-                   ? &texts[size_t(place.owner)][size_t(place.index - Game_VariableStore::FirstText)]
-                   : nullptr;
+        return size_t(place.owner) < texts.size() ? &texts[size_t(place.owner)][size_t(place.index - FirstCommonText)]
+                                                  : nullptr;
     }
     Database& Cells() const { return *FindDatabase(*game.data, &state.changeable, place.owner); }
     Cell Address() const { return {place.type, place.data, place.index}; }
@@ -326,7 +326,7 @@ const Access& AccessOf(const Spot& at) { return Table[at.place.kind]; }
 // Pages and parallel events look at their conditions again, and test play may watch the place.
 void Written(const Spot& at) {
     if (!at.IsLive()) return;
-    at.game.state.map.refreshRequested = true;
+    at.game.state.people->refreshRequested = true;
     for (const VariableId id : at.game.now.scripts->watchedVariables) {
         const Spot watched(at.game, nullptr, -1, id);
         if (watched.place != at.place) continue;

@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "interpreter/places.h"
+#include "data/places.h"
 
 namespace varn {
 

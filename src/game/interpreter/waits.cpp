@@ -4,7 +4,9 @@
 #include "app/download.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/input.h"
+#include "map/people.h"
 #include "movie/movie.h"
+#include "presentation/picture_list.h"
 #include "presentation/sound_manager.h"
 #include "text_input/text_input.h"
 
@@ -28,8 +30,9 @@ bool RouteRuns(SavedGame& state, int character) {
         const Game_Character* found = FindCharacter(state, character);
         return found && found->forcedRoute;
     }
-    return state.player.forcedRoute || std::ranges::any_of(state.player.followers, &Game_Character::forcedRoute) ||
-           std::ranges::any_of(state.map.events, &Game_Character::forcedRoute);
+    return state.people->hero.forcedRoute ||
+           std::ranges::any_of(state.people->hero.followers, &Game_Character::forcedRoute) ||
+           std::ranges::any_of(state.people->events, &Game_Character::forcedRoute);
 }
 
 bool MoviePlays(const PictureRecord* picture) {
@@ -40,7 +43,7 @@ bool MoviePlays(const PictureRecord* picture) {
 
 bool IsOver(Game& game, WaitFor thing, int a, int b) {
     const Game_SystemState& system = game.state.system;
-    PictureList& pictures = game.state.pictures;
+    PictureList& pictures = *game.state.pictures;
     const SoundManager& sound = *game.sound;
     switch (thing) {
         case WaitFor::Route: return !RouteRuns(game.state, a);

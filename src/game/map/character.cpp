@@ -2,6 +2,7 @@
 
 #include "game.h"
 #include "map/map_view.h"
+#include "map/people.h"
 
 namespace varn {
 
@@ -14,9 +15,10 @@ Game_Character::Game_Character(const BasicInfoData& basic) {
 }
 
 Game_Character* FindCharacter(SavedGame& state, int id) {
-    if (id >= 0) return state.map.FindEvent(id);
-    if (id == Hero) return &state.player;
-    return id <= FirstFollower && id >= LastFollower ? &state.player.followers[size_t(FirstFollower - id)] : nullptr;
+    if (id >= 0) return state.people->FindEvent(id);
+    if (id == Hero) return &state.people->hero;
+    return id <= FirstFollower && id >= LastFollower ? &state.people->hero.followers[size_t(FirstFollower - id)]
+                                                     : nullptr;
 }
 
 void Game_Character::SetOverlayGraphics(std::string_view name, int slot) {
@@ -57,6 +59,15 @@ library::Point Game_Character::DrawPlace(const Game& game) const {
 
 int Game_Character::DrawOrderY(const Game& game) const {
     return GoRoundUpright(game, ToScreen(fineY, game.state.map.y) + game.run.start.tileSize) + shake.Now(true).y;
+}
+
+bool Game_Character::Covers(const Map& map, int column, int row) const {
+    const auto way = [](const MapAxis& axis, int place, int from) {
+        const int size = 2 * axis.cells;
+        return axis.loops ? Wrap(place - from, size) : Wrap(place, size) - from;
+    };
+    const int off = way(map.x, column, x), below = way(map.y, row, y);
+    return (off == 0 || off == 1) && (below == 0 || (tall && below == 1));
 }
 
 constexpr int NotDrawn = -(1 << 29);  // far from everything

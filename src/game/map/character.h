@@ -18,6 +18,7 @@ namespace varn {
 
 struct Game;
 struct BasicInfoData;
+struct Map;
 struct SavedGame;
 
 using SharedRoute = std::shared_ptr<const MoveRoute>;  // null: no steps
@@ -144,6 +145,7 @@ struct Game_Character : SavedCharacter {
     library::Point DrawPlace(const Game& game) const;
     int DrawOrderY(const Game& game) const;  // without its jump and height
 
+    bool Covers(const Map& map, int atX, int atY) const;
     int DistanceToPlayer(const Game& game) const;  // half tiles, on both axes together
 
 protected:

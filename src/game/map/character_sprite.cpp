@@ -5,6 +5,7 @@
 #include "game.h"
 #include "graphics/drawing.h"
 #include "graphics/masks.h"
+#include "map/character.h"
 #include "map/map_view.h"
 #include "messages/messages.h"
 #include "presentation/graphic_cache.h"
@@ -148,7 +149,7 @@ void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScal
     character.frameSize = layers[0].size;
     if (strength == 0) return;
 
-    const Game_CurrentMap& map = game.state.map;
+    const Map& map = game.state.map;
     const int tileSize = game.run.start.tileSize,
               lower = map.y.shakePixels + std::clamp(game.state.system.characterShiftY, -BeyondAnyMap, BeyondAnyMap);
     Point feet = character.DrawPlace(game);

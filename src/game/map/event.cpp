@@ -3,6 +3,7 @@
 #include "game.h"
 #include "interpreter/parallel_common_event.h"
 #include "interpreter/script_state.h"
+#include "map/people.h"
 
 namespace varn {
 
@@ -118,14 +119,14 @@ bool Game_Event::IsWalkOver(const Game& game) const {
 
 // Whether the hero is at this place or beside it.
 bool Game_Event::MeetsHero(const Game& game, library::Point place, int reachDown) const {
-    const Game_Player& hero = game.state.player;
+    const Game_Player& hero = game.state.people->hero;
     return std::abs(hero.x - place.x) <= hitX + 1 && hero.y >= place.y - hitY - hero.tall &&
            hero.y <= place.y + hitY + reachDown && !IsJumping();
 }
 
 void Game_Event::TouchHeroAt(const Game& game, library::Point place) {
     if (trigger == StartCondition::EventTouch && !game.now.scripts->main.Running() &&
-        MeetsHero(game, place, game.state.player.tall) && !IsWalkOver(game))
+        MeetsHero(game, place, game.state.people->hero.tall) && !IsWalkOver(game))
         RequestStart();
 }
 
@@ -138,7 +139,7 @@ void Game_Event::TouchOnStep(const Game& game, int toward) {
 void Game_Event::StartByItself(const Game& game) {
     if (trigger == StartCondition::Auto) RequestStart();
     if (trigger == StartCondition::EventTouch && !game.now.scripts->main.Running() &&
-        MeetsHero(game, {x, y}, tall ? 0 : game.state.player.tall) && IsWalkOver(game))
+        MeetsHero(game, {x, y}, tall ? 0 : game.state.people->hero.tall) && IsWalkOver(game))
         RequestStart();
 }
 

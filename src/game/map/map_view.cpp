@@ -8,6 +8,7 @@
 #include "graphics/masks.h"
 #include "map/backdrop.h"
 #include "map/character_sprite.h"
+#include "map/people.h"
 #include "map/tile_renderer.h"
 
 namespace varn {
@@ -52,12 +53,13 @@ void MapView::DrawGround(Game& game, library::Ink ink) {
 }
 
 void MapView::DrawCharacters(Game& game, library::Ink ink) {
-    Game_CurrentMap& map = game.state.map;
-    Game_Player& hero = game.state.player;
+    Map& map = game.state.map;
+    People& people = *game.state.people;
+    Game_Player& hero = people.hero;
     auto& [panorama, fog, tiles, sprites, turns] = *parts;
-    const size_t events = map.events.size(), followers = hero.followers.size();
+    const size_t events = people.events.size(), followers = hero.followers.size();
     const auto character = [&](size_t sprite) -> Game_Character& {
-        if (sprite < events) return map.events[sprite];
+        if (sprite < events) return people.events[sprite];
         return sprite < events + followers ? hero.followers[sprite - events] : hero;
     };
     if (sprites.size() != events + followers + 1) sprites = std::vector<CharacterSprite>(events + followers + 1);

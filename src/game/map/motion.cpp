@@ -1,5 +1,6 @@
 // What happens to every character in every frame: it glides to its place, moves its legs, shows its effects.
 #include "game.h"
+#include "map/people.h"
 
 namespace varn {
 
@@ -124,10 +125,10 @@ void Game_Character::SlideByPixels(Game& game, int dx, int dy) {
     move(dx, x, shiftX, fineX, Right, Down, shiftY);
     move(dy, y, shiftY, fineY, Down, Right, shiftX);
     stepLength = length;
-    game.state.map.crowd.Add(id, x, y);
+    game.state.people->crowd.Add(id, x, y);
     slide.doneX += (fineX - before.x) / 4;
     slide.doneY += (fineY - before.y) / 4;
-    if (id == Hero) game.state.map.FollowHero(game, before);
+    if (id == Hero) game.state.map.Follow(game, before, {fineX, fineY});
 }
 
 std::pair<library::Point, int> Game_Character::SlideFront() const {

@@ -2,6 +2,7 @@
 
 #include "game.h"
 #include "interpreter/script_state.h"
+#include "map/people.h"
 
 namespace varn {
 namespace {
@@ -67,7 +68,7 @@ void Game_Player::UpdateMovement(Game& game) {
     slideRecorded = slide.doneX || slide.doneY;
     if (slideRecorded) slideHistory.insert(slideHistory.begin(), Slid{slide.doneX, slide.doneY});
     UpdateFollowers(game);
-    game.state.map.FollowHero(game, before);
+    game.state.map.Follow(game, before, {fineX, fineY});
 
     GoRound(game);
     const bool free = system.eventsMove || !game.now.scripts->main.Running();
@@ -87,7 +88,7 @@ void Game_Player::UpdateMovement(Game& game) {
 
 void Game_Player::StartHere(Game& game, int triggers) {
     if (game.now.scripts->main.Running()) return;
-    for (Game_Event& event : game.state.map.events) {
+    for (Game_Event& event : game.state.people->events) {
         const int beside = event.trigger == StartCondition::EventTouch;
         if (triggers & Bit(event.trigger) && Touches(event, {x, y}, {beside, beside, tall, 0})) event.RequestStart();
     }
@@ -97,7 +98,7 @@ void Game_Player::StartTouched(Game& game, library::Point point, int toward) {
     if (game.now.scripts->main.Running()) return;
     const int right = (toward == Down || toward == Up) && shiftX > 0,
               down = (toward == Left || toward == Right) && shiftY > 0;
-    for (Game_Event& event : game.state.map.events)
+    for (Game_Event& event : game.state.people->events)
         if (Touch & Bit(event.trigger) && Touches(event, point, {1, 1 + right, tall, down}) && !event.IsWalkOver(game))
             event.RequestStart();
 }
@@ -105,7 +106,7 @@ void Game_Player::StartTouched(Game& game, library::Point point, int toward) {
 // The event that he faces, also across a counter.
 void Game_Player::StartInFront(Game& game) {
     if (game.now.scripts->main.Running()) return;
-    Game_CurrentMap& map = game.state.map;
+    Map& map = game.state.map;
     const Direction& way = Directions[direction];
     const bool sideways = !way.dy, upright = !way.dx;
     library::Point front = {x + way.dx * stepLength, y + way.dy * (way.dy < 0 && tall ? 2 : stepLength)};
@@ -120,7 +121,7 @@ void Game_Player::StartInFront(Game& game) {
     goRound(map.y, front.y);
 
     const auto start = [&](library::Point point, Reach reach) {
-        for (Game_Event& event : map.events) {
+        for (Game_Event& event : game.state.people->events) {
             if (event.trigger != StartCondition::DecideKey || !Touches(event, point, reach) || event.IsWalkOver(game))
                 continue;
             event.RequestStart();

@@ -4,6 +4,7 @@
 #include "interpreter/arithmetic.h"
 #include "interpreter/report.h"
 #include "interpreter/variables.h"
+#include "map/people.h"
 #include "presentation/graphic_cache.h"
 #include "presentation/sound_manager.h"
 
@@ -50,7 +51,7 @@ void TurnEitherWay(Game& game, Game_Character& c, int, int) {
 
 void SetVariable(Game& game, Game_Character&, int variable, int value) {
     Variables(game).Put(variable, value);
-    game.state.map.refreshRequested = true;
+    game.state.people->refreshRequested = true;
 }
 
 void AddToVariable(Game& game, Game_Character& c, int variable, int value) {

@@ -3,6 +3,7 @@
 
 #include "game.h"
 #include "interpreter/report.h"
+#include "map/people.h"
 
 namespace varn {
 
@@ -15,7 +16,7 @@ static bool FleesDiagonally(const Game& game) {
 }
 
 void Game_Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
-    Game_CurrentMap& map = game.state.map;
+    Map& map = game.state.map;
     const int width = map.x.cells, height = map.y.cells;
     if (toX / (unit + 1) >= width || toY / (unit + 1) >= height) {
         ReportLines(
@@ -27,7 +28,7 @@ void Game_Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
     }
     x = toX % (2 * width) * (2 - unit);
     y = toY % (2 * height) * (2 - unit);
-    map.crowd.Add(id, x, y);
+    game.state.people->crowd.Add(id, x, y);
     shiftX = shiftY = facingBefore = 0;
     Arrive(game);
 }
@@ -70,7 +71,7 @@ bool Game_Character::CanStep(const Game& game, int fromX, int fromY, int toward)
 }
 
 bool Game_Character::CanEnter(const Game& game, int fromX, int fromY, int toward) const {
-    const Game_CurrentMap& map = game.state.map;
+    const Map& map = game.state.map;
     int toX = fromX + Directions[toward].dx * stepLength, toY = fromY + Directions[toward].dy * stepLength;
     const int lowest = toY + (tall && stepLength == 1);
     if (!map.x.loops && (toX < 0 || toX >= 2 * map.x.cells - 1)) return false;
@@ -87,10 +88,11 @@ bool Game_Character::CanEnter(const Game& game, int fromX, int fromY, int toward
         return (below == 0 || (below == 1 && other.tall)) && right >= 0 && right <= 2;
     };
     const bool isHero = id == Hero, inParty = id < 0;
-    if (map.crowd.MayTouch(id, toX, toY))
-        for (const Game_Event& event : map.events)
+    const People& people = *game.state.people;
+    if (people.crowd.MayTouch(id, toX, toY))
+        for (const Game_Event& event : people.events)
             if (!event.through && isAt(event) && event.id != id && (!inParty || event.HasGraphic())) return false;
-    const Game_Player& hero = game.state.player;
+    const Game_Player& hero = people.hero;
     return isHero || hero.through || !HasGraphic() || !isAt(hero);
 }
 
@@ -98,7 +100,7 @@ bool Game_Character::Step(Game& game, int toward, bool turnFirst, bool touches) 
     if (toward < 1 || toward > 9 || toward == 5) return false;
     const auto [dx, dy, next] = Directions[toward];
     if (touches)
-        if (Game_Event* event = game.state.map.FindEvent(id)) event->TouchOnStep(game, toward);
+        if (Game_Event* event = game.state.people->FindEvent(id)) event->TouchOnStep(game, toward);
     if (turnFirst) FaceRoughly(game, toward);
     if (!Directions[toward].IsDiagonal()) {
         const bool free = CanStep(game, x, y, toward);
@@ -132,9 +134,9 @@ void Game_Character::Go(Game& game, int way, int asked) {
     const auto [dx, dy, next] = Directions[way];
     x += dx * stepLength;
     y += dy * stepLength;
-    game.state.map.crowd.Add(id, x, y);
+    game.state.people->crowd.Add(id, x, y);
     stopCount = 0;
-    if (id == Hero) game.state.player.RecordStep(way);
+    if (id == Hero) game.state.people->hero.RecordStep(way);
     // Who stands off his place to the right or below has no room for that beside a wall.
     if (dx > 0 && shiftX > 0 && !CanStep(game, x, y, Right)) shiftX = 0;
     if (dy > 0 && shiftY > 0 && !CanStep(game, x, y, Down)) shiftY = 0;
@@ -172,7 +174,7 @@ static library::Point WayBetween(const Game& game, library::Point from, library:
 }
 
 int Game_Character::DistanceToPlayer(const Game& game) const {
-    const auto [wayX, wayY] = WayBetween(game, {game.state.player.x, game.state.player.y}, {x, y});
+    const auto [wayX, wayY] = WayBetween(game, {game.state.people->hero.x, game.state.people->hero.y}, {x, y});
     return std::abs(wayX) + std::abs(wayY);
 }
 
@@ -183,7 +185,7 @@ void Game_Character::StepToward(Game& game, library::Point place, bool touches) 
 }
 
 void Game_Character::StepTowardPlayer(Game& game, bool touches) {
-    StepToward(game, {game.state.player.x, game.state.player.y}, touches);
+    StepToward(game, {game.state.people->hero.x, game.state.people->hero.y}, touches);
 }
 
 void Game_Character::StepTowardCharacter(Game& game, int character) {
@@ -199,7 +201,7 @@ void Game_Character::StepTowardCell(Game& game, int cellX, int cellY) {
 }
 
 void Game_Character::StepAwayFromPlayer(Game& game) {
-    const Game_Player& hero = game.state.player;
+    const Game_Player& hero = game.state.people->hero;
     auto [wayX, wayY] = WayBetween(game, {hero.x, hero.y}, {x, y});
     if (!FleesDiagonally(game)) return StepAlong(game, wayX, wayY, false);
     const int across = std::abs(wayX), upright = std::abs(wayY);
@@ -220,7 +222,7 @@ void Game_Character::Jump(Game& game, int dx, int dy) {
     facingBefore = stopCount = 0;
     x += wayX;
     y += wayY;
-    game.state.map.crowd.Add(id, x, y);
+    game.state.people->crowd.Add(id, x, y);
     jumpHalf = (int(std::hypot(wayX, wayY)) - speed + 15) / 2;
     jumpLeft = 2 * jumpHalf;
 }
@@ -265,7 +267,7 @@ void Game_Character::FaceAlong(const Game& game, int wayX, int wayY, bool diagon
 
 // A hero who stands nearly between two places counts as at the next one.
 library::Point Game_Character::WayFromPlayer(const Game& game) const {
-    const Game_Player& hero = game.state.player;
+    const Game_Player& hero = game.state.people->hero;
     const auto way = [&](const MapAxis& axis, int from, int to, int shift) {
         const int shortest = axis.Way(from, to);
         return shortest != to - from ? shortest : to - from - (shift >= game.run.start.tileSize / 4);

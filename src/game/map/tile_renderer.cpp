@@ -21,7 +21,7 @@ static int Frames(const GraphicPtr& image, int tileSize) {  // of an autotile, s
 }
 
 void Game_MapTileRenderer::Begin(Game& game) {
-    const Game_CurrentMap& map = game.state.map;
+    const Map& map = game.state.map;
     if (names != map.tileImages) LoadImages(game);
     const int tileSize = game.run.start.tileSize;
     display = {map.x.display / 4 - map.x.shakePixels, map.y.display / 4 - map.y.shakePixels};
@@ -78,14 +78,14 @@ void Game_MapTileRenderer::Draw(Game& game, int pass, int row, library::Ink ink)
     }
 }
 
-static int PassOf(const Game_CurrentMap& map, int tile) {
+static int PassOf(const Map& map, int tile) {
     const size_t index = size_t(TileIndex(tile));
     const int flags = index < map.tileFlags.size() ? map.tileFlags[index] : 0;
     return flags & TileSet::AlwaysAbove ? 2 : flags & TileSet::AboveRowsAbove ? 1 : 0;
 }
 
 void Game_MapTileRenderer::DrawCell(Game& game, int pass, int column, int row) {
-    const Game_CurrentMap& map = game.state.map;
+    const Map& map = game.state.map;
     const int tileSize = game.run.start.tileSize;
     const int baseTiles = images[0] ? BaseColumns * (images[0]->size.height / tileSize) : 0;
     const Point place = {column * tileSize - display.x, row * tileSize - display.y};
@@ -155,7 +155,7 @@ void Game_MapTileRenderer::LoadWholes(Game& game) {
 }
 
 void Game_MapTileRenderer::FindCovered(const Game& game) {
-    const Game_CurrentMap& map = game.state.map;
+    const Map& map = game.state.map;
     const int width = map.x.cells, height = map.y.cells, tileSize = game.run.start.tileSize;
     coveredLayers = map.layers;
     covered.assign(size_t(3 * width * height), false);
@@ -175,7 +175,7 @@ void Game_MapTileRenderer::FindCovered(const Game& game) {
 
 void Game_MapTileRenderer::DrawWholes(Game& game, const ViewScale& scale, int pass, int from, int to,
                                       library::Ink ink) {
-    const Game_CurrentMap& map = game.state.map;
+    const Map& map = game.state.map;
     const int tileSize = game.run.start.tileSize;
     for (int layer = 0; layer < 3; ++layer)
         for (int row = from; row <= to; ++row)
@@ -198,7 +198,7 @@ void Game_MapTileRenderer::DrawWholes(Game& game, const ViewScale& scale, int pa
 }
 
 int DecodeTileParts(Game& game, int kind, int x, int y, int layer, bool quarter) {
-    const Game_CurrentMap& map = game.state.map;
+    const Map& map = game.state.map;
     if (layer < 0 || layer > 2) return -1;
     const int tile = map.GetTile(layer, x >> 1, y >> 1), right = x & 1, lower = y & 1;
     constexpr int units[] = {1000, 100, 10, 1};

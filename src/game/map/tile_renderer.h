@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "map/current_map.h"
+#include "map/map.h"
 #include "map/view_scale.h"
 #include "presentation/graphic_cache.h"
 
@@ -33,7 +33,7 @@ private:
     };
     std::vector<Whole> wholes;
     library::Rect reach;  // how many cells around the screen theirs may lie
-    Shared<Game_CurrentMap::Layers> coveredLayers;
+    Shared<Map::Layers> coveredLayers;
     std::vector<bool> covered;  // cells of these layers that lie under an image
 
     // Tiles of one layer don't overlap, so they wait for those with the same image: each layer's base tiles, then its

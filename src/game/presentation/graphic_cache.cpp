@@ -11,6 +11,7 @@
 #include "messages/messages.h"
 #include "movie/movie.h"
 #include "presentation/game_fonts.h"
+#include "presentation/picture_images.h"
 #include "presentation/window_images.h"
 
 namespace varn {

@@ -221,7 +221,7 @@ void PictureRecord::StartChange(Game& game, int frames) {
 }
 
 // Tied to the map or untied, the picture stays where it is on the screen. New places follow the new rule.
-void PictureRecord::TieToMap(const Game_CurrentMap& map, bool tied, PictureMove& look) {
+void PictureRecord::TieToMap(const Map& map, bool tied, PictureMove& look) {
     const Point view = {map.x.display / 4, map.y.display / 4};
     const int change = int(tied) - int(mapLinked);
     ShiftPlaces(x, x.loopShift + change * view.x);

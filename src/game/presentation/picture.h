@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "core/geometry.h"
-#include "interpreter/event_interpreter.h"
+#include "interpreter/script_place.h"
 #include "presentation/boxed.h"
 #include "presentation/picture_effects.h"
 #include "presentation/picture_images.h"
@@ -22,7 +22,7 @@
 namespace varn {
 
 struct Game;
-struct Game_CurrentMap;
+struct Map;
 
 enum class PictureKind : uint8_t {
     Image,   // or a movie
@@ -164,7 +164,7 @@ struct PictureRecord {
     bool NeedsImage() const { return kind != PictureKind::Text && kind != PictureKind::Shape; }
 
 private:
-    void TieToMap(const Game_CurrentMap& map, bool tied, PictureMove& look);
+    void TieToMap(const Map& map, bool tied, PictureMove& look);
     void Appear(const PictureMove& look);
     bool LoadSource(Game& game, const PictureShow& show);
     void MeasureText(Game& game);

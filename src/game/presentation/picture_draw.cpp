@@ -9,6 +9,7 @@
 #include "graphics/screens.h"
 #include "image/color_format.h"
 #include "presentation/nine_parts.h"
+#include "presentation/picture.h"
 
 namespace varn {
 namespace {

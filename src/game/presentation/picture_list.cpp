@@ -7,7 +7,6 @@
 #include "graphics/drawing.h"
 #include "graphics/masks.h"
 #include "interpreter/report.h"
-#include "interpreter/script_state.h"
 #include "presentation/graphic_cache.h"
 #include "presentation/picture_images.h"
 
@@ -49,7 +48,7 @@ void PictureList::LoadImages(Game& game) {
 
 // The pictures of these numbers; the missing ones are made. None when there would be too many, which has been reported.
 static std::span<PictureRecord> Need(Game& game, int first, int last) {
-    PictureList& list = game.state.pictures;
+    PictureList& list = *game.state.pictures;
     auto& pictures = list.pictures;
     const size_t before = pictures.size();
     const int64_t missing = int64_t{last} - first + 1 - int64_t(list.Range(first, last).size());
@@ -71,11 +70,7 @@ static std::span<PictureRecord> Need(Game& game, int first, int last) {
     return list.Range(first, last);
 }
 
-static ScriptLocation RunningLocation(const Game& game) {
-    return game.now.scripts->running ? game.now.scripts->running->Location() : ScriptLocation();
-}
-
-void ShowPictureCommand(Game& game, int first, int last, const PictureShow& show) {
+void ShowPictures(Game& game, int first, int last, const PictureShow& show, const ScriptLocation& by) {
     if (std::abs(int64_t{last} - first) >= 10000)
         ReportLines(
             game,
@@ -83,15 +78,15 @@ void ShowPictureCommand(Game& game, int first, int last, const PictureShow& show
             library::FormatText("%d - %d", first, last));
     for (PictureRecord& picture : Need(game, first, last)) {
         picture.Show(game, show);
-        picture.shownBy = RunningLocation(game);
+        picture.shownBy = by;
     }
 }
 
-void CopyPictureRange(Game& game, int first, int last, int source, bool move) {
-    PictureRecord* original = game.state.pictures.Find(source);
+static void Copy(Game& game, int first, int last, int source, bool move, const ScriptLocation& by) {
+    PictureRecord* original = game.state.pictures->Find(source);
     if (!original) return;
     PictureRecord copy = *original;
-    copy.shownBy = RunningLocation(game);
+    copy.shownBy = by;
     if (move) {
         original->EraseNow();
         original->delayed.clear();  // they go with it
@@ -103,10 +98,11 @@ void CopyPictureRange(Game& game, int first, int last, int source, bool move) {
     }
 }
 
-void ApplyToPictureRange(Game& game, int first, int last, EffectCode effect, std::array<int, 4> values) {
+void ApplyToPictures(Game& game, int first, int last, EffectCode effect, std::array<int, 4> values,
+                     const ScriptLocation& by) {
     if (effect == EffectCode::Copy || effect == EffectCode::Move)
-        return CopyPictureRange(game, first, last, values[0], effect == EffectCode::Move);
-    for (PictureRecord& picture : game.state.pictures.Range(first, last)) {
+        return Copy(game, first, last, values[0], effect == EffectCode::Move, by);
+    for (PictureRecord& picture : game.state.pictures->Range(first, last)) {
         if (effect == EffectCode::Masked || effect == EffectCode::NotMasked)
             picture.maskMode = effect == EffectCode::Masked;
         else
@@ -115,7 +111,7 @@ void ApplyToPictureRange(Game& game, int first, int last, EffectCode effect, std
 }
 
 std::string GetPictureText(Game& game, int number) {
-    const PictureRecord* picture = game.state.pictures.Find(number);
+    const PictureRecord* picture = game.state.pictures->Find(number);
     if (!picture || picture->IsGone()) return "<<NotFound>>";
     return picture->kind == PictureKind::Text ? picture->text->Text() : picture->fileName;
 }
@@ -123,7 +119,7 @@ std::string GetPictureText(Game& game, int number) {
 void ReloadPictureFile(Game& game, std::string_view name) {
     ReloadGraphicFile(game, name);
     game.now.screen.images->Forget(name);
-    for (PictureRecord& picture : game.state.pictures.pictures)
+    for (PictureRecord& picture : game.state.pictures->pictures)
         if (picture.image && IsSameFile(picture.fileName, name)) picture.LoadImage(game);
 }
 

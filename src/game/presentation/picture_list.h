@@ -26,10 +26,10 @@ struct PictureList {
 void Fields(SaveWriter& a, PictureList& list);
 void Fields(SaveReader& a, PictureList& list);
 
-// The event commands, for every number from first to last.
-void ShowPictureCommand(Game& game, int first, int last, const PictureShow& show);
-void ApplyToPictureRange(Game& game, int first, int last, EffectCode effect, std::array<int, 4> values);
-void CopyPictureRange(Game& game, int first, int last, int source, bool move);
+// What commands do with every number from first to last. `by`: where the command stands.
+void ShowPictures(Game& game, int first, int last, const PictureShow& show, const ScriptLocation& by = {});
+void ApplyToPictures(Game& game, int first, int last, EffectCode effect, std::array<int, 4> values,
+                     const ScriptLocation& by = {});
 
 std::string GetPictureText(Game& game, int number);  // of others the file name; "<<NotFound>>" without such a picture
 

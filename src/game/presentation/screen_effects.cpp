@@ -9,6 +9,7 @@
 #include "graphics/screens.h"
 #include "image/color_format.h"
 #include "presentation/picture_images.h"
+#include "presentation/picture_list.h"
 #include "window/window.h"
 
 namespace varn {
@@ -107,7 +108,7 @@ void Capture(OwnedHandle& graph) {
 
 static void CaptureFor(Game& game, OwnedHandle& graph, std::string_view name) {
     Capture(graph);
-    for (PictureRecord& picture : game.state.pictures.pictures)
+    for (PictureRecord& picture : game.state.pictures->pictures)
         if (!picture.filters.empty() && picture.fileName == name) picture.RunFilters();
 }
 
@@ -189,14 +190,6 @@ void ShowScreen(Game& game) {
     if (file == transition.ruleName) return;
     transition.ruleName = file;
     transition.rule = file.empty() ? -1 : library::LoadRule(game.run.start.dataFolder + file).Or(-1);
-}
-
-void UpdateMouseLock(Game& game) {
-    MouseLock& mouse = game.run.mouse;
-    const bool locked = mouse.allowed && mouse.locked && !library::IsWindowedMode() && library::IsMainWindowActive();
-    if (locked == mouse.inArea) return;
-    mouse.inArea = locked;
-    library::SetMouseClip(locked ? std::optional(library::GetLetterboxRect()) : std::nullopt);
 }
 
 }  // namespace varn

@@ -35,6 +35,4 @@ void ShowScreen(Game& game);  // by the rule and in the frames that the system s
 void Capture(OwnedHandle& graph);          // what is on the draw screen
 void CaptureScreen(Game& game, bool map);  // for the pictures "<MAP_SCREENSHOT>" or "<SCREENSHOT>"
 
-void UpdateMouseLock(Game& game);  // keeps the mouse in the game's area, in full screen, while it is locked
-
 }  // namespace varn

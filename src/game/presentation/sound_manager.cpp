@@ -7,6 +7,7 @@
 
 #include "data/error_report.h"
 #include "data/text.h"
+#include "data/tokens.h"
 #include "files/streams.h"
 #include "game.h"
 #include "interpreter/arithmetic.h"

@@ -3,10 +3,7 @@
 #include <algorithm>
 
 #include "data/text.h"
-#include "font/font.h"
 #include "game.h"
-#include "messages/messages.h"
-#include "window/window.h"
 
 namespace varn {
 
@@ -151,16 +148,5 @@ static void SystemFields(Archive& a, Game_SystemState& s) {
 }
 void Fields(SaveWriter& a, Game_SystemState& system) { SystemFields(a, system); }
 void Fields(SaveReader& a, Game_SystemState& system) { SystemFields(a, system); }
-
-void ApplyLoadedSystemState(Game& game) {
-    Game_SystemState& system = game.state.system;
-    if (game.data->rules.foreignEditor) {  // such games begin without these
-        system.characterShiftY = 0;
-        system.immediateMoveRoute = false;
-    }
-    library::SetMouseCursorVisible(system.showMouseCursor);
-    library::SetDefaultFontSize(system.messageFontSize);
-    if (system.language != -1) ChooseLanguage(LanguageOf(system.language));
-}
 
 }  // namespace varn

@@ -12,7 +12,6 @@
 
 namespace varn {
 
-struct Game;
 struct StartValues;
 struct BasicInfoData;
 
@@ -142,6 +141,5 @@ struct Game_SystemState {
 
 void Fields(SaveWriter& a, Game_SystemState& system);
 void Fields(SaveReader& a, Game_SystemState& system);
-void ApplyLoadedSystemState(Game& game);  // what a loaded state means for pointer and language
 
 }  // namespace varn

@@ -4,10 +4,11 @@
 #include "app/debug_window.h"
 #include "app/function_keys.h"
 #include "app/loading_screen.h"
-#include "app/map_scene.h"
 #include "app/notice.h"
 #include "app/page_input.h"
 #include "app/reload.h"
+#include "app/scene.h"
+#include "app/title.h"
 #include "core/clock.h"
 #include "data/files.h"
 #include "failing_files.h"
@@ -21,6 +22,7 @@
 #include "library.h"
 #include "platform/files.h"
 #include "platform/window.h"
+#include "presentation/picture_list.h"
 #include "presentation/sound_manager.h"
 #include "support/screen.h"
 #include "text_input/text_input.h"
@@ -142,7 +144,7 @@ TEST_F(FunctionKeys, PagesShowShapesAndFirstLines) {
     PictureShow quad = {.kind = PictureKind::Quad, .source = "<SQUARE>"};
     quad.look.places = {{{0, 0}, {320, 0}, {0, 240}, {320, 240}}};
     quad.look.corners = true;
-    ShowPictureCommand(game, 1, 1, quad);
+    ShowPictures(game, 1, 1, quad);
     show(Key::F7);
     const auto pixel = [&](int x, int y) { return page.Row<uint32_t>(y)[x] & 0xFFFFFF; };
     EXPECT_EQ(pixel(510, 28), 0x693737u) << "in the upper left quarter of the small screen";
@@ -174,7 +176,8 @@ TEST_F(FunctionKeys, TheWindowAnswersWhileAScriptStopsTheGame) {
     });
     game.now.pauseMs = 3000;
     const int frames = game.state.system.playFrames;
-    Game_MapScene(game).RunFrameLoop();
+    StatusDisplay status;
+    RunFrames(game, status);
     EXPECT_EQ(game.state.system.playFrames, frames) << "it closes before the game goes on";
 }
 
@@ -264,7 +267,7 @@ TEST(DebugWindow, TheWheelGoesBackInItsText) {
     {
         Game game;
         DebugWindow& window = *game.run.debugWindow;
-        window.Open();
+        window.Open(game);
         // It is the only light thing on the screen. Old lines are dark, new ones light: so much ink is in its upper
         // part.
         library::Point corner;
@@ -287,12 +290,12 @@ TEST(DebugWindow, TheWheelGoesBackInItsText) {
         };
         std::string lines;
         for (int i = 0; i < 60; ++i) lines += i < 20 ? "MMMMMMMMMMMM\n" : ".\n";
-        window.Write(lines);
+        game.run.debugText += lines;
         EXPECT_TRUE(support::Eventually([&] { return ink() < 40; }));
         screen.Do("mousemove " + std::to_string(corner.x + 50) + " " + std::to_string(corner.y + 90) +
                   " click --repeat 20 4");
         EXPECT_TRUE(support::Eventually([&] { return ink() > 100; }));
-        window.Write("new");
+        game.run.debugText += "new\n";
         EXPECT_TRUE(support::Eventually([&] { return ink() < 40; }));
         window.Close();
     }

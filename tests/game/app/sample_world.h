@@ -1,8 +1,10 @@
 // The sample game, played without a window.
 #pragma once
-#include "app/game_start.h"
+#include "app/begin.h"
 #include "game.h"
 #include "game/data/reports.h"
+#include "interpreter/script_state.h"
+#include "map/map_change.h"
 
 namespace varn {
 

@@ -14,7 +14,10 @@
 #include "failing_files.h"
 #include "game/app/sample_world.h"
 #include "image/image_file.h"
+#include "interpreter/script_state.h"
 #include "interpreter/variables.h"
+#include "map/map_change.h"
+#include "map/people.h"
 #include "platform/files.h"
 
 using namespace varn;
@@ -45,11 +48,11 @@ TEST_F(Saves, BringAGameBack) {
     Set(77);
     Variables(game).Put(TextIds, "灯台");
     Put(game.state.changeable, {0, 0, 0}, 5);
-    const int x = game.state.player.x;
+    const int x = game.state.people->hero.x;
     EXPECT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
     EXPECT_EQ(game.state.system.saveSlot, 1);
     Set(78);
-    game.state.player.x = 0;
+    game.state.people->hero.x = 0;
     game.now.transfer = {.map = 0, .x = 6, .y = 6};
     ChangeMap(game);
     game.run.mouse.allowed = true;  // of this run, not of the save
@@ -59,8 +62,8 @@ TEST_F(Saves, BringAGameBack) {
     EXPECT_EQ(Get(), 77);
     EXPECT_EQ(Variables(game).Text(TextIds), "灯台");
     EXPECT_EQ(game.state.map.id, 1);
-    EXPECT_FALSE(game.state.map.events.empty());
-    EXPECT_EQ(game.state.player.x, x);
+    EXPECT_FALSE(game.state.people->events.empty());
+    EXPECT_EQ(game.state.people->hero.x, x);
     EXPECT_FALSE(Load(2));  // there is none
     EXPECT_EQ(Get(), 77);
     EXPECT_EQ(reports.Take(), "");

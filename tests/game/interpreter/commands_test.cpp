@@ -462,7 +462,7 @@ TEST_F(Files, ScriptsStayInTheirFolder) {
     for (const auto& command : refused) {
         SCOPED_TRACE(testing::PrintToString(command.texts));
         reports.clear();
-        game.now.scripts->reports.clear();  // else the fourth of a kind is only logged
+        game.now.reports.times.clear();  // else the fourth of a kind is only logged
         Put(V + 1, 5);
         Run({command});
         EXPECT_EQ(reports.size(), 1u);

@@ -1,11 +1,14 @@
 // What the documentation says is what the program has.
 #include <charconv>
+#include <set>
 #include <sstream>
 
+#include "data/tokens.h"
 #include "interpreter/command_table.h"
 #include "interpreter/script.h"
 #include "interpreter/system_variables.h"
 #include "map/route.h"
+#include "presentation/text_codes.h"
 #include "script_world.h"
 
 namespace varn {
@@ -120,6 +123,28 @@ TEST_F(ExamplesOfTheDocumentation, LightsFiveLamps) {
         if (example[0].Code() == Code::Loop) Run(example, 100);
     for (int event = 0; event < 7; ++event) EXPECT_EQ(Get(1000000 + event * 10), event && event < 6);
     EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(ExamplesOfTheDocumentation, NameEveryTextCode) {
+    std::istringstream lines(support::ReadText(DOCS "/text-codes.md"));
+    std::set<int> tokens;
+    int values = 0;
+    for (std::string line; std::getline(lines, line);) {
+        if (!line.starts_with("| `")) continue;
+        const std::string code = line.substr(3, line.find('`', 3) - 3);
+        SCOPED_TRACE(code);
+        const std::string expanded = ExpandEscapeCodes(game, code);
+        ASSERT_NE(expanded, code);
+        if (expanded[0] == TokenMark)
+            tokens.insert(expanded[2]);
+        else
+            ++values;
+    }
+    std::set<int> known;
+    for (int token = int(Token::Backslash); token <= int(Token::ShadowOff); ++token)
+        if (token != 8 && token != 10 && token != 13 && token != 28) known.insert(token);  // these have no code
+    EXPECT_EQ(tokens, known);
+    EXPECT_EQ(values, 11);
 }
 
 }  // namespace

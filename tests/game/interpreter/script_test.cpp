@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "interpreter/script.h"
+#include "interpreter/script_state.h"
 #include "platform/window.h"
 #include "script_world.h"
 #include "window/window.h"

@@ -58,13 +58,13 @@ TEST_F(VariablesOf, EachKindTakeWhatTheyHold) {
     const Variables variables(game);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        const int before = game.now.scripts->reported;
+        const int before = game.now.reports.count;
         variables.Put(c.id, 7);
         variables.Put(c.id, "a");
         EXPECT_EQ(variables.HoldsText(c.id), c.holdsText);
         EXPECT_EQ(variables.Number(c.id), c.number);
         EXPECT_EQ(variables.Text(c.id), c.text);
-        EXPECT_EQ(game.now.scripts->reported - before, c.reports);
+        EXPECT_EQ(game.now.reports.count - before, c.reports);
     }
 }
 
@@ -73,7 +73,8 @@ TEST_F(VariablesOf, OtherMapsAndSavesStayApart) {
     game.state.map.id = 1;
     game.now.scripts->watchedVariables = {self};
     const Variables variables(game), elsewhere = variables.OfMap(12);
-    SavedGame saved = game.state;
+    SavedGame saved;
+    saved.variables.Fit(data);
     saved.map.id = 12;
     const Variables ofSave(game, saved);
     variables.Put(self, 1);
@@ -87,4 +88,15 @@ TEST_F(VariablesOf, OtherMapsAndSavesStayApart) {
     EXPECT_EQ(saved.variables.FindSelf(12, 3, 4), 3);
     EXPECT_EQ(variables.Text(SystemTextIds + 46), "");
     EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(VariablesOf, TheWaitCursorKnowItsUsualPlace) {
+    const Game_SystemState usual(game.run.start, data.basic);
+    for (const int variable : {SystemVariableIds + 5, SystemVariableIds + 6}) {
+        Put(variable, 7);
+        EXPECT_EQ(Get(variable), 7);
+        Put(variable, -1);
+    }
+    EXPECT_EQ(game.state.system.waitCursorX, usual.waitCursorX);
+    EXPECT_EQ(game.state.system.waitCursorY, usual.waitCursorY);
 }

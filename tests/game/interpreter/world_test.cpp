@@ -6,8 +6,11 @@
 #include "interpreter/character_fields.h"
 #include "interpreter/command_table.h"
 #include "interpreter/script_state.h"
+#include "map/map_change.h"
+#include "map/people.h"
 #include "platform/files.h"
 #include "platform/system.h"
+#include "presentation/picture_list.h"
 #include "presentation/screen_effects.h"
 #include "script_world.h"
 
@@ -35,7 +38,7 @@ protected:
         changeable.defs.resize(1);
         data.loaded = {std::make_shared<const Database>(data.userDB), std::make_shared<const Database>(changeable),
                        std::make_shared<const Database>(data.sysDB)};
-        game.state.player = Game_Player(data.basic);
+        game.state.people->hero = Game_Player(data.basic);
         RestartScripts(game);
         Enter(1, 6, 5);
     }
@@ -65,17 +68,17 @@ protected:
         SavedGame& state = game.state;
         for (; frames > 0; --frames) {
             game.now.commandsRun = 0;
-            state.map.Update(game);
-            state.player.UpdateMovement(game);
+            state.people->Update(game);
+            state.people->hero.UpdateMovement(game);
             game.now.scripts->main.RunFrame(game);
             for (ParallelCommonEvent& parallel : game.now.scripts->parallel) parallel.RunFrame(game);
-            state.player.UpdateInput(game);
+            state.people->hero.UpdateInput(game);
             if (game.now.transfer) ChangeMap(game);
             game.input.decide = {};
         }
     }
     void Speak() {  // to who stands to the left of the hero
-        game.state.player.direction = 4;
+        game.state.people->hero.direction = 4;
         game.input.decide.pressed = true;
         Frame(2);
     }
@@ -84,7 +87,7 @@ protected:
         interpreter.Start(game, List(std::move(commands)), 1, 0);
         RunFrames(1);
     }
-    Game_Event& Event(int id) { return *game.state.map.FindEvent(id); }
+    Game_Event& Event(int id) { return *game.state.people->FindEvent(id); }
 
     support::TemporaryFolder folder;
 };
@@ -195,11 +198,11 @@ TEST_F(World, WhatAScriptMayTakeHasALimit) {
         Put(V + 8, most);
         RunAsEvent(c.commands);
         EXPECT_FALSE(reports.empty());
-        EXPECT_LE(game.state.pictures.pictures.size(), 1u);
+        EXPECT_LE(game.state.pictures->pictures.size(), 1u);
         EXPECT_FALSE(interpreter.Running());
     }
     EXPECT_EQ(game.now.scripts->reserved.size(), 10000u);
-    EXPECT_EQ(game.state.pictures.pictures[0].delayed.size(), 1000u);
+    EXPECT_EQ(game.state.pictures->pictures[0].delayed.size(), 1000u);
     game.run.start.testPlay = false;
     RunAsEvent(
         {Line(0, Code::Fill, {least, V + 8, 1}), Line(0, Code::Set, {V + 1, 1})});  // writes that nobody is told of
@@ -346,7 +349,7 @@ TEST_F(World, PicturesAnswerToTheirNumbers) {
     int frames = 0;
     for (; interpreter.Running() && frames < 100; ++frames) {
         interpreter.RunFrame(game);
-        game.state.pictures.UpdateAll(game);
+        game.state.pictures->UpdateAll(game);
     }
     EXPECT_NEAR(frames, 22, 2);
     const int expected[] = {3, 100, 30, 140, 128, 1, 5, 0};
@@ -375,7 +378,7 @@ TEST_F(World, NumbersBeyondAllMeasureDoNoHarm) {
                 Line(0, Code::Query, {V + 3, 21, 0}), Line(0, Code::Query, {V + 3, 0, V + 1, V + 1})});
     for (int i = 0; i < 3; ++i) {
         Frame();
-        game.state.pictures.UpdateAll(game);
+        game.state.pictures->UpdateAll(game);
         UpdateScreenEffects(game);
     }
     EXPECT_EQ(reports.size(), 1u);  // of a place beyond the map

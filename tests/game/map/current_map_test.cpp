@@ -1,6 +1,8 @@
 // The map itself: its tiles, its view, and what a save keeps of it.
 #include "interpreter/script_state.h"
+#include "map/map_change.h"
 #include "map/map_view.h"
+#include "map/people.h"
 #include "map_world.h"
 
 namespace varn {
@@ -192,15 +194,17 @@ class MapSaves : public Maps {
 protected:
     std::vector<uint8_t> Save(SavedGame& state) {
         SaveWriter writer;
-        writer(state.map, state.player);
+        WriteMap(writer, state);
+        writer(state.people->hero);
         return writer.bytes;
     }
     bool Load(std::span<const uint8_t> bytes, int version = FormatVersion) {
         SaveReader reader(bytes, version);
         game.state.map = {};
-        game.state.player = Game_Player(data.basic);
-        reader(game.state.map, game.state.player);
-        if (reader.Ok()) game.state.map.Restore(game, file);
+        game.state.people->hero = Game_Player(data.basic);
+        ReadMap(reader, game.state);
+        reader(game.state.people->hero);
+        if (reader.Ok()) RestoreMap(game, file);
         return reader.Ok();
     }
 };
@@ -365,7 +369,7 @@ TEST_F(MapSaves, MeetAnotherMap) {
     Draw({"@a.cd", "....."});
     ASSERT_TRUE(Load(bytes));
     EXPECT_EQ(reports.size(), 1u);
-    EXPECT_EQ(Map().events.size(), 4u);
+    EXPECT_EQ(game.state.people->events.size(), 4u);
     EXPECT_EQ(Event(2).graphic, "Other.png");
     EXPECT_EQ(Event(3).graphic, "Someone.png");
     EXPECT_EQ(Map().x.cells, 5);

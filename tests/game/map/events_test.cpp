@@ -1,5 +1,7 @@
 // What starts events, which page they show, how they move by themselves, and who follows the hero.
 #include "interpreter/script_state.h"
+#include "map/map_change.h"
+#include "map/people.h"
 #include "map_world.h"
 
 namespace varn {
@@ -174,7 +176,7 @@ TEST_F(Events, ThatAreErasedStayAway) {
     Frames(10);
     EXPECT_TRUE(Event(0).erased);
     EXPECT_EQ(Event(0).page, -1);
-    Map().refreshRequested = true;
+    game.state.people->refreshRequested = true;
     Walk(6);
     EXPECT_EQ(Hero().x, 1);
 }

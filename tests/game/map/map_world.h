@@ -3,6 +3,8 @@
 //   @ the hero   a b c ... events 0, 1, 2 ...   Others stand on free ground.
 #pragma once
 #include "game/interpreter/script_world.h"
+#include "map/map_change.h"
+#include "map/people.h"
 
 namespace platform {
 inline std::ostream& operator<<(std::ostream& out, Point point) { return out << point.x << ',' << point.y; }
@@ -64,8 +66,8 @@ protected:
         std::erase(events, nullptr);
         file.events = std::move(events);
         data.sysDB.types[sys::Maps].Edit().data[1].numbers[2] = loop;
-        Game_Player& player = game.state.player = Game_Player(data.basic);
-        game.state.map.Setup(game, 1, file);
+        Game_Player& player = game.state.people->hero = Game_Player(data.basic);
+        OpenMap(game, 1, file);
         player.MoveTo(game, hero.x, hero.y, Game_Character::Cells);
         player.ResetFollowers();
     }
@@ -75,7 +77,7 @@ protected:
         Game_InputState& input = game.input;
         input.dir8 = direction;
         input.dir4 = direction;
-        game.state.map.Update(game);
+        game.state.people->Update(game);
         Hero().UpdateMovement(game);
         Hero().UpdateInput(game);
         input.decide.Update(false);
@@ -95,14 +97,14 @@ protected:
     // The events that wait to be started, as letters.
     std::string Started() {
         std::string letters;
-        for (Game_Event& event : game.state.map.events)
+        for (Game_Event& event : game.state.people->events)
             if (std::exchange(event.startRequested, false)) letters += char('a' + event.id);
         return letters;
     }
 
-    Game_CurrentMap& Map() { return game.state.map; }
-    Game_Player& Hero() { return game.state.player; }
-    Game_Event& Event(int id) { return *Map().FindEvent(id); }
+    Map& Map() { return game.state.map; }
+    Game_Player& Hero() { return game.state.people->hero; }
+    Game_Event& Event(int id) { return *game.state.people->FindEvent(id); }
     static Point Place(const Game_Character& who) { return {who.x, who.y}; }
 
     MapData file;

@@ -1,4 +1,5 @@
 // Move routes: which steps take time, what they do, and who runs them.
+#include "map/people.h"
 #include "map_world.h"
 
 namespace varn {
@@ -125,7 +126,7 @@ TEST_F(Routes, ReadAndWriteVariables) {
     EXPECT_EQ(Get(1000005), 7) << "its own";
     EXPECT_EQ(walker.opacity, 40);
     EXPECT_EQ(walker.height, 2);
-    EXPECT_TRUE(Map().refreshRequested);
+    EXPECT_TRUE(game.state.people->refreshRequested);
     EXPECT_TRUE(reports.empty());
     Hero().ForceRoute(game, Make({Do(Opacity, {1100005}), Do(Opacity, {1600001})}));
     ASSERT_EQ(reports.size(), 2u);

@@ -1,4 +1,5 @@
 // Steps, jumps and turns, and what is in their way. Places are half tiles: the middle of cell (2, 1) is at (4, 2).
+#include "map/people.h"
 #include "map_world.h"
 
 namespace varn {
@@ -62,11 +63,11 @@ TEST_F(Steps, CharactersBlockEachOther) {
     Event(1).through = false;
     Event(1).MoveTo(game, -5, 0, Game_Character::HalfTiles);
     EXPECT_TRUE(Hero().CanStep(game, 1, 0, 4)) << "who is put beside the map is in nobody's way on its other side";
-    EXPECT_EQ(Map().FindEventAt(1, 0), -1);
+    EXPECT_EQ(game.state.people->FindEventAt(Map(), 1, 0), -1);
     Event(1).MoveTo(game, 4, 0, Game_Character::HalfTiles);
-    EXPECT_EQ(Map().FindEventAt(2, 0), -1);
-    EXPECT_EQ(Map().FindEventAt(5, 0), 1);
-    EXPECT_EQ(Map().FindEventAt(6, 0), -1);
+    EXPECT_EQ(game.state.people->FindEventAt(Map(), 2, 0), -1);
+    EXPECT_EQ(game.state.people->FindEventAt(Map(), 5, 0), 1);
+    EXPECT_EQ(game.state.people->FindEventAt(Map(), 6, 0), -1);
 }
 
 TEST_F(Steps, TallOnesTakeTheRowAbove) {

@@ -2,6 +2,7 @@
 
 #include "game/presentation/text_world.h"
 #include "graphics/graphs.h"
+#include "presentation/picture_list.h"
 #include "presentation/screen_effects.h"
 #include "support/kept_picture.h"
 #include "support/media.h"
@@ -54,18 +55,20 @@ protected:
         return {.source = name, .look = {.places = {{{x, y}}}, .opacity = 255, .blend = 0}};
     }
     PictureRecord& Show(int number, const PictureShow& show) {
-        ShowPictureCommand(game, number, number, show);
-        return *game.state.pictures.Find(number);
+        ShowPictures(game, number, number, show);
+        return *game.state.pictures->Find(number);
     }
     void Frames(int count) {
-        for (; count > 0; --count) game.state.pictures.UpdateAll(game);
+        for (; count > 0; --count) game.state.pictures->UpdateAll(game);
     }
-    int Get(int number, PropertyCode property) { return game.state.pictures.Find(number)->GetProperty(game, property); }
+    int Get(int number, PropertyCode property) {
+        return game.state.pictures->Find(number)->GetProperty(game, property);
+    }
 
     Seen Draw() {
         EXPECT_TRUE(BeginScreen(game));
         FinishMap(game);
-        for (int layer : {-2, -1, 0, 1}) game.state.pictures.DrawLayer(game, layer);
+        for (int layer : {-2, -1, 0, 1}) game.state.pictures->DrawLayer(game, layer);
         FinishScreen(game);
         const library::BaseImage screen = *library::ReadGraph(library::BackScreen);
         library::Rect box = {Width, Height, 0, 0};
@@ -164,7 +167,7 @@ TEST_F(Pictures, ColoursAbove100PercentAreAdded) {
 
     game.state.system.tone.current = {-155, 0, 0};
     EXPECT_EQ(Draw().color, 0xC86432u);
-    CopyPictureRange(game, -5, -5, 1, true);  // among the map's layers the tone darkens it
+    ApplyToPictures(game, -5, -5, EffectCode::Move, {1});  // among the map's layers the tone darkens it
     Frames(1);
     EXPECT_EQ(Draw().color, 0x8B6432u);
 }
@@ -179,7 +182,7 @@ TEST_F(Pictures, AppearInPlaceAndChangeFromWhereTheyAre) {
     Frames(5);
     EXPECT_EQ(Get(1, PropertyCode::Opacity), 255);
 
-    PictureRecord& picture = *game.state.pictures.Find(1);
+    PictureRecord& picture = *game.state.pictures->Find(1);
     picture.Move(game, {.places = {{{200, 50}}}, .frames = 10});
     Frames(5);
     EXPECT_EQ(Get(1, PropertyCode::X), 150);
@@ -214,14 +217,14 @@ TEST_F(Pictures, DelayedCommandsWait) {
     Frames(1);
     EXPECT_NE(Draw(), Seen());
 
-    PictureRecord& picture = *game.state.pictures.Find(1);
+    PictureRecord& picture = *game.state.pictures->Find(1);
     picture.Erase(game, {.frames = 0, .delay = 1});
     picture.Move(game, {.places = {{{5, 5}}}, .delay = 9});
     Frames(2);
-    ASSERT_TRUE(game.state.pictures.Find(1)) << "a command still waits for it";
+    ASSERT_TRUE(game.state.pictures->Find(1)) << "a command still waits for it";
     EXPECT_EQ(Draw(), Seen());
     Frames(8);
-    EXPECT_FALSE(game.state.pictures.Find(1));
+    EXPECT_FALSE(game.state.pictures->Find(1));
 }
 
 TEST_F(Pictures, FadeOutWhereTheyStand) {
@@ -234,7 +237,7 @@ TEST_F(Pictures, FadeOutWhereTheyStand) {
     EXPECT_NEAR(int(Draw().color >> 16), 100, 1);
     EXPECT_NEAR(Get(1, PropertyCode::Opacity), 128, 1);
     Frames(2);
-    EXPECT_FALSE(game.state.pictures.Find(1));
+    EXPECT_FALSE(game.state.pictures->Find(1));
 
     PictureShow show = Image("Red.png", 100, 50);
     Show(1, show).Erase(game, {.frames = 10});
@@ -257,7 +260,7 @@ TEST_F(Pictures, AppearInPlaceWhenTheirPlaceIsRelative) {
     show.kind = PictureKind::Quad;
     show.look.places = {{{10, 10}, {60, 10}, {10, 40}, {60, 40}}};
     Show(2, show);
-    game.state.pictures.Find(1)->EraseNow();
+    game.state.pictures->Find(1)->EraseNow();
     Frames(5);
     EXPECT_TRUE(Near(Draw().box, {10, 10, 60, 40}));
 
@@ -277,8 +280,8 @@ TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 1);
     EXPECT_EQ(Get(1, PropertyCode::MovieLength), 1000);
-    ApplyToPictureRange(game, 1, 1, EffectCode::MovieSpeed, {50});
-    ApplyToPictureRange(game, 1, 1, EffectCode::MovieSpeed, {0});
+    ApplyToPictures(game, 1, 1, EffectCode::MovieSpeed, {50});
+    ApplyToPictures(game, 1, 1, EffectCode::MovieSpeed, {0});
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 0);
     Show(1, Image("Clip.ogv", 0, 0));
@@ -287,7 +290,7 @@ TEST_F(Pictures, MoviesPlayUntilSomethingElseIsShown) {
     EXPECT_EQ(picture.movie.speed, 50);
 
     game.now.screen.images = {};  // all files are read again
-    game.state.pictures.LoadImages(game);
+    game.state.pictures->LoadImages(game);
     Frames(1);
     EXPECT_EQ(picture.movie.playing, 1);
 
@@ -325,7 +328,7 @@ TEST_F(Pictures, EffectsChangeThemForAWhile) {
     for (const auto& c : cases) {
         game.state.pictures = {};
         Show(1, Image("Grey.png", 100, 50));
-        ApplyToPictureRange(game, 1, 1, c.effect, c.values);
+        ApplyToPictures(game, 1, 1, c.effect, c.values);
         int frames = 0;
         for (const auto& [at, seen] : c.seen) {
             SCOPED_TRACE(c.what + std::to_string(at));
@@ -339,7 +342,7 @@ TEST_F(Pictures, EffectsChangeThemForAWhile) {
 
 TEST_F(Pictures, LeaveTheirNumberWithoutEffects) {
     Show(1, Image("Grey.png", 100, 50)).ApplyEffect(game, EffectCode::Shift, {40, 0, 0, 0});
-    game.state.pictures.Find(1)->Erase(game, {});
+    game.state.pictures->Find(1)->Erase(game, {});
     Show(1, Image("Red.png", 100, 50));
     EXPECT_EQ(Draw().box.left, 100);
 }
@@ -348,19 +351,19 @@ TEST_F(Pictures, PatternsGoToAndFro) {
     PictureShow show = Image("Cells.png", 0, 0);
     show.columns = 4;
     Show(1, show);
-    ApplyToPictureRange(game, 1, 1, EffectCode::PatternsToAndFro, {1, 3, 0, 2});
+    ApplyToPictures(game, 1, 1, EffectCode::PatternsToAndFro, {1, 3, 0, 2});
     std::string shown;
     for (int i = 0; i < 6; ++i, Frames(2)) {
         const uint32_t color = Draw().color;
         shown += color == 0xFF0000 ? 'r' : color == 0x00FF00 ? 'g' : color == 0x0000FF ? 'b' : '?';
     }
     EXPECT_EQ(shown, "rgbgrg");
-    ApplyToPictureRange(game, 1, 1, EffectCode::PatternsToAndFro, {2, 2, 0, 2});
+    ApplyToPictures(game, 1, 1, EffectCode::PatternsToAndFro, {2, 2, 0, 2});
     Frames(6);
     EXPECT_EQ(Draw().color, 0x00FF00u);
 
     show.look.pattern = 1;
-    ApplyToPictureRange(game, 1, 1, EffectCode::PatternsOnce, {1, 3, 0, 2});
+    ApplyToPictures(game, 1, 1, EffectCode::PatternsOnce, {1, 3, 0, 2});
     Frames(5);
     Show(1, show);  // while the last cell still stands there
     EXPECT_EQ(Draw().color, 0x0000FFu);
@@ -370,14 +373,14 @@ TEST_F(Pictures, PatternsGoToAndFro) {
 
 TEST_F(Pictures, ShareOneImageAndLetItGo) {
     const int before = library::GetGraphHandleCount();
-    ShowPictureCommand(game, 1, 100, Image("Red.png", 0, 0));
+    ShowPictures(game, 1, 100, Image("Red.png", 0, 0));
     EXPECT_EQ(library::GetGraphHandleCount(), before + 2);  // the image and its cell
 
-    ApplyToPictureRange(game, 7, 7, EffectCode::Invert, {});
-    CopyPictureRange(game, 200, 201, 7, false);  // copies are not filtered again
-    game.state.pictures.pictures.erase(game.state.pictures.pictures.begin(), game.state.pictures.pictures.end() - 1);
+    ApplyToPictures(game, 7, 7, EffectCode::Invert, {});
+    ApplyToPictures(game, 200, 201, EffectCode::Copy, {7});  // copies are not filtered again
+    game.state.pictures->pictures.erase(game.state.pictures->pictures.begin(), game.state.pictures->pictures.end() - 1);
     EXPECT_EQ(Draw().color, 0x37FFFFu);
-    ApplyToPictureRange(game, 201, 201, EffectCode::EndFilters, {});
+    ApplyToPictures(game, 201, 201, EffectCode::EndFilters, {});
     EXPECT_EQ(Draw().color, 0xC80000u);
 
     SavePlain("Red.png", {30, 30}, 0xFF00C800);
@@ -388,18 +391,18 @@ TEST_F(Pictures, ShareOneImageAndLetItGo) {
 TEST_F(Pictures, AreCopiedAndMovedByNumber) {
     Show(3, Image("Red.png", 0, 0));
     Show(11, Image("Grey.png", 50, 0));
-    ApplyToPictureRange(game, 10, 12, EffectCode::Copy, {3});
+    ApplyToPictures(game, 10, 12, EffectCode::Copy, {3});
     const auto numbers = [this] {
         std::string text;
-        for (const auto& picture : game.state.pictures.pictures)
+        for (const auto& picture : game.state.pictures->pictures)
             text += std::to_string(picture.number) + (picture.erased ? "- " : " ");
         return text;
     };
     EXPECT_EQ(numbers(), "3 10 11 12 ");
-    EXPECT_EQ(game.state.pictures.Find(11)->fileName, "Red.png");
-    ApplyToPictureRange(game, 5, 4, EffectCode::Move, {3});  // counts upward all the same
+    EXPECT_EQ(game.state.pictures->Find(11)->fileName, "Red.png");
+    ApplyToPictures(game, 5, 4, EffectCode::Move, {3});  // counts upward all the same
     EXPECT_EQ(numbers(), "3- 5 6 10 11 12 ");
-    ApplyToPictureRange(game, 1, 2, EffectCode::Copy, {99});
+    ApplyToPictures(game, 1, 2, EffectCode::Copy, {99});
     Frames(1);
     EXPECT_EQ(numbers(), "5 6 10 11 12 ");
 }
@@ -517,7 +520,7 @@ TEST_F(Pictures, AreSavedAndLoaded) {
     show.look.frames = 20;
     show.look.color = {{100, 50, 100}};
     Show(5, show);
-    PictureRecord& picture = *game.state.pictures.Find(5);
+    PictureRecord& picture = *game.state.pictures->Find(5);
     picture.ApplyEffect(game, EffectCode::Shift, {10, 0, 0, 0});
     picture.ApplyEffect(game, EffectCode::Invert, {});
     Frames(20);
@@ -526,32 +529,32 @@ TEST_F(Pictures, AreSavedAndLoaded) {
     Show(7, Image("<SCREENSHOT>", 0, 0));
 
     SaveWriter writer;
-    writer(game.state.pictures);
+    writer(*game.state.pictures);
     const size_t filter = 4 + 5 * 4, first = 12 + sizeof "Cells.png" + 383 + filter + 28;
     EXPECT_EQ(writer.bytes.size(), 2 + first + 12 + sizeof "Hello" + 383 + 28 + 12 + sizeof "<SCREENSHOT>" + 383 + 28);
 
     game.state.pictures = {};
     SaveReader reader(writer.bytes);
-    reader(game.state.pictures);
+    reader(*game.state.pictures);
     ASSERT_TRUE(reader.Ok() && !reader.Left());
-    ASSERT_EQ(game.state.pictures.pictures.size(), 2u) << "a screen of another time is not loaded";
-    game.state.pictures.LoadImages(game);
+    ASSERT_EQ(game.state.pictures->pictures.size(), 2u) << "a screen of another time is not loaded";
+    game.state.pictures->LoadImages(game);
     EXPECT_EQ(GetPictureText(game, 6), "Hello");
-    game.state.pictures.pictures.pop_back();
+    game.state.pictures->pictures.pop_back();
     EXPECT_EQ(Draw(), seen);
 
     // An old save ends behind the colours.
     writer.bytes.resize(2 + 12 + sizeof "Cells.png" + 72);
     writer.bytes[0] = 1;
     SaveReader old(writer.bytes, 104);
-    old(game.state.pictures);
+    old(*game.state.pictures);
     ASSERT_TRUE(old.Ok() && !old.Left());
-    game.state.pictures.LoadImages(game);
+    game.state.pictures->LoadImages(game);
     EXPECT_EQ(Draw(), (Seen{{30, 20, 50, 30}, 0x008000}));
 
     writer.bytes.pop_back();
     SaveReader cut(writer.bytes, 104);
-    cut(game.state.pictures);
+    cut(*game.state.pictures);
     EXPECT_FALSE(cut.Ok());
 }
 

@@ -1,5 +1,6 @@
 #include <limits>
 
+#include "presentation/picture_list.h"
 #include "presentation/screen_effects.h"
 
 #include "game/presentation/text_world.h"
@@ -30,7 +31,7 @@ protected:
         if (BeginScreen(game)) {
             library::DrawBox({0, 0, Width, 100}, library::FromARGB(0xFF000000 | map), MapInk(game));
             FinishMap(game);
-            game.state.pictures.DrawLayer(game, 0);
+            game.state.pictures->DrawLayer(game, 0);
             library::DrawBox({0, 100, Width, 200}, library::FromARGB(0xFF000000 | above));
             DrawFlash(game);
             FinishScreen(game);
@@ -122,8 +123,8 @@ TEST_F(Screen, ARuleTellsWhichPartsChangeFirst) {
 
 TEST_F(Screen, PicturesOfTheMapFollowIt) {
     PictureShow show = {.source = "<MAP_SCREENSHOT>", .look = {.places = {{{0, 60}}}, .opacity = 255, .blend = 0}};
-    ShowPictureCommand(game, 1, 1, show);
-    ApplyToPictureRange(game, 1, 1, EffectCode::Invert, {});  // inverted
+    ShowPictures(game, 1, 1, show);
+    ApplyToPictures(game, 1, 1, EffectCode::Invert, {});  // inverted
     for (uint32_t color : {0x102030u, 0x405060u}) {
         map = color;
         Draw();

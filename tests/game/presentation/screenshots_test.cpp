@@ -4,7 +4,6 @@
 #include "presentation/choice_window.h"
 #include "presentation/game_fonts.h"
 #include "presentation/message_window.h"
-#include "presentation/text_codes.h"
 #include "presentation/window_images.h"
 #include "support/kept_picture.h"
 
@@ -56,12 +55,12 @@ protected:
         system.waitCursorY = 120;
         system.choiceX = Width / 2;
         system.choiceY = 20;
-        game.now.dialogue.message.text = ExpandEscapeCodes(game, scene.message, {.message = true});
+        game.now.dialogue.message.text = Prepared(scene.message);
         game.now.dialogue.message.request.Ask();
         if (!scene.choices.empty()) {
             game.now.dialogue.message.held = true;
             game.now.dialogue.choices.lines = scene.choices;
-            for (std::string& choice : game.now.dialogue.choices.lines) choice = ExpandEscapeCodes(game, choice);
+            for (std::string& choice : game.now.dialogue.choices.lines) choice = Prepared(choice);
         }
         for (int frame = 0; frame < scene.frames; ++frame) {
             game.now.dialogue.choiceWindow->Update(game);

@@ -83,13 +83,17 @@ TEST_F(Sounds, MusicCrossFadesWithoutAStep) {
 }
 
 TEST_F(Sounds, FadeInAlsoWhenTheMasterVolumeChanges) {
+    const auto setMaster = [&](int percent) {
+        game.state.system.masterVolume[Music] = percent;
+        game.sound->Change(game, Music, {}, {}, 0);
+    };
     game.sound->PlayListed(game, Music, 0, 30);
-    Put(9000100, 50);
+    setMaster(50);
     Frames(2);
     EXPECT_LT(Heard()[1], .1);
     Frames(30);
     EXPECT_NEAR(Heard()[1], 125 / 255.0, .01);
-    Put(9000100, 100);
+    setMaster(100);
     Frames(2);
     EXPECT_NEAR(Heard()[1], 250 / 255.0, .01);
 }

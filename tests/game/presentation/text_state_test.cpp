@@ -1,11 +1,11 @@
 #include "presentation/text_state.h"
+#include "presentation/picture_list.h"
 
 #include <limits>
 
 #include "font/font.h"
 #include "game/presentation/text_world.h"
 #include "presentation/game_fonts.h"
-#include "presentation/text_codes.h"
 
 namespace varn {
 namespace {
@@ -15,7 +15,7 @@ protected:
     void Show(std::string_view written, bool choices = false) {
         text = {};
         text.choices = choices;
-        text.SetText(ExpandEscapeCodes(game, written));
+        text.SetText(Prepared(written));
     }
     const TextLayout& Layout(std::string_view written, bool choices = false) {
         Show(written, choices);
@@ -63,7 +63,7 @@ TEST_F(TextStates, MeasureLines) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
-        EXPECT_EQ(MeasureMessage(game, ExpandEscapeCodes(game, c.text)), c.size);
+        EXPECT_EQ(MeasureMessage(game, Prepared(c.text)), c.size);
     }
     EXPECT_TRUE(reports.empty());
 }
@@ -128,7 +128,7 @@ TEST_F(TextStates, ShowWhatFilesHoldNow) {
     ReloadPictureFile(game, "picture/flag.png");
     EXPECT_EQ(text.MeasureText(game).width, 40);
     SaveImage("BasicData/icon013.png", {10, 12}, 0xFF00FF00);  // there was none
-    EXPECT_EQ(MeasureMessage(game, ExpandEscapeCodes(game, "\\i[13]")).width, 0) << "the disk is asked once";
+    EXPECT_EQ(MeasureMessage(game, Prepared("\\i[13]")).width, 0) << "the disk is asked once";
     ReloadPictureFile(game, "BasicData/icon013.png");
     EXPECT_EQ(text.MeasureText(game).width, 50);
 }

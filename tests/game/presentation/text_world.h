@@ -1,10 +1,14 @@
 // A game of 320 x 240 pixels that is drawn in memory: six text colours, one icon, one image.
 #pragma once
+#include <algorithm>
 #include <filesystem>
 #include <string>
+#include <string_view>
 #include <vector>
 
-#include "game/interpreter/script_world.h"
+#include "data/text.h"
+#include "data/tokens.h"
+#include "game/state/game_world.h"
 #include "graphics/drawing.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
@@ -19,7 +23,26 @@
 
 namespace varn {
 
-class TextWorld : public ScriptWorld {
+// As commands hand a text over: its codes of drawing are tokens.
+inline std::string Prepared(std::string_view text) {
+    std::string result;
+    while (!text.empty()) {
+        const auto form =
+            std::ranges::find_if(TokenForms, [text](const TokenForm& each) { return text.starts_with(each.code); });
+        if (form == std::end(TokenForms)) {
+            result += text[0];
+            text.remove_prefix(1);
+            continue;
+        }
+        text.remove_prefix(form->code.size());
+        const size_t end = form->digits ? text.find(']') : 0;
+        result += MakeToken(*form, ReadNumber(text.substr(0, end)));
+        text.remove_prefix(form->digits ? end + 1 : 0);
+    }
+    return result;
+}
+
+class TextWorld : public GameWorld {
 protected:
     static constexpr int Width = 320, Height = 240;
 

@@ -3,7 +3,7 @@
 #include "game/presentation/text_world.h"
 #include "presentation/choice_window.h"
 #include "presentation/message_window.h"
-#include "presentation/text_codes.h"
+#include "presentation/picture_list.h"
 #include "presentation/window_images.h"
 
 namespace varn {
@@ -16,7 +16,7 @@ protected:
         for (; count > 0; --count) {
             game.now.dialogue.choiceWindow->Update(game);
             game.now.dialogue.messageWindow->Update(game);
-            game.state.pictures.UpdateAll(game);
+            game.state.pictures->UpdateAll(game);
             game.input = {};
         }
     }
@@ -29,7 +29,7 @@ protected:
         game.now.dialogue.choices.request.Ask();
     }
     void Say(std::string_view text) {
-        game.now.dialogue.message.text = ExpandEscapeCodes(game, text);
+        game.now.dialogue.message.text = Prepared(text);
         game.now.dialogue.message.request.Ask();
     }
     bool MessageOpen() const { return game.now.dialogue.message.request.open; }
@@ -75,8 +75,8 @@ TEST_F(Windows, ShowMessagesUntilAKeyIsPressed) {
 }
 
 TEST_F(Windows, KeepTheirKeysFromTheTextsBelow) {
-    ShowPictureCommand(game, 1, 1, {.kind = PictureKind::Text, .source = ExpandEscapeCodes(game, "a\\!b")});
-    const auto isTyped = [&] { return game.state.pictures.Find(1)->GetProperty(game, PropertyCode::Typed); };
+    ShowPictures(game, 1, 1, {.kind = PictureKind::Text, .source = Prepared("a\\!b")});
+    const auto isTyped = [&] { return game.state.pictures->Find(1)->GetProperty(game, PropertyCode::Typed); };
     Say("Hello");
     Frames(60);
     Press(game.input.decide);
@@ -111,17 +111,6 @@ TEST_F(Windows, MayLieAnywhere) {
         Press(game.input.decide);
         EXPECT_FALSE(ChoiceOpen());
     }
-}
-
-TEST_F(Windows, PutTheWaitCursorToItsUsualPlace) {
-    const Game_SystemState usual(game.run.start, data.basic);
-    for (const int variable : {9000005, 9000006}) {
-        Put(variable, 7);
-        EXPECT_EQ(Get(variable), 7);
-        Put(variable, -1);
-    }
-    EXPECT_EQ(game.state.system.waitCursorX, usual.waitCursorX);
-    EXPECT_EQ(game.state.system.waitCursorY, usual.waitCursorY);
 }
 
 TEST_F(Windows, LetChooseALine) {
@@ -199,7 +188,7 @@ TEST_F(Windows, CancelChoicesWithoutLetters) {
     Say("Well?");
     game.now.dialogue.message.held = true;
     game.now.dialogue.choices.cancel = 97;
-    Ask({ExpandEscapeCodes(game, "\\c[1]"), ""});
+    Ask({Prepared("\\c[1]"), ""});
     Frames(60);
     EXPECT_FALSE(ChoiceOpen());
     EXPECT_EQ(Result(), 97);

@@ -8,6 +8,7 @@
 
 #include "data/limits.h"
 #include "interpreter/character_fields.h"
+#include "map/people.h"
 #include "presentation/graphic_cache.h"
 
 namespace varn {
@@ -60,7 +61,7 @@ static void EraseEvent(CommandRun& run) {
                     Say("コモンイベント %d [%s]", common, run.game.data->commonEvents[size_t(common)].name));
         return;
     }
-    Game_Event* event = run.game.state.map.FindEvent(CharacterId(run, id));
+    Game_Event* event = run.game.state.people->FindEvent(CharacterId(run, id));
     if (OrTell(run, id, event)) event->Erase(std::max(frames, 0));
 }
 
@@ -158,7 +159,7 @@ static void Party(CommandRun& run) {
     constexpr int members = 6;
     const auto [what, member, other] = run.Ints<3>();
     const std::string image = run.Text(0);
-    Game_Player& player = run.game.state.player;
+    Game_Player& player = run.game.state.people->hero;
 
     std::array<std::string, members> row = {player.graphic};
     for (size_t i = 1; i < row.size(); ++i) row[i] = player.followers[i - 1].graphic;

@@ -1,6 +1,7 @@
 // The characters that event commands name.
 #pragma once
 #include "interpreter/command_run.h"
+#include "map/people.h"
 
 namespace varn {
 

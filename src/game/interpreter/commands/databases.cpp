@@ -10,6 +10,7 @@
 #include "interpreter/commands/values.h"
 #include "interpreter/script_text.h"
 #include "interpreter/text_room.h"
+#include "map/people.h"
 
 namespace varn {
 namespace {
@@ -199,7 +200,7 @@ static void DbInfo(CommandRun& run) {
 static void DbResize(CommandRun& run) {
     const int type = FindChangeableType(run), count = run.Int(2);
     if (type >= 0) ResizeDBData(run.game.state.changeable, type, std::clamp(count, 0, Database::MaxData));
-    run.game.state.map.refreshRequested = true;
+    run.game.state.people->refreshRequested = true;
 }
 
 static void MoveEntries(CommandRun& run, bool (*move)(Database&, int type, int data, int count)) {
@@ -208,7 +209,7 @@ static void MoveEntries(CommandRun& run, bool (*move)(Database&, int type, int d
     Database& database = run.game.state.changeable;
     if (type >= 0 && !IsNegative(run.game, at, NegativeData) && !move(database, type, at, count))
         TellMissingEntry(run.game, database, type, at);
-    run.game.state.map.refreshRequested = true;
+    run.game.state.people->refreshRequested = true;
 }
 static void DbInsert(CommandRun& run) { MoveEntries(run, InsertDBData); }
 static void DbExtract(CommandRun& run) { MoveEntries(run, ExtractDBData); }
@@ -235,7 +236,7 @@ static void DbCopy(CommandRun& run) {
         for (const std::string& text : entries[i].texts) bytes += text.size();
     if (!FindRoomForText(game, bytes)) return;
     CopyDBData(*source, sourceType, fromData, *target, targetType, toData, count);
-    game.state.map.refreshRequested = true;
+    game.state.people->refreshRequested = true;
 }
 
 static void DbReset(CommandRun& run) {
@@ -256,7 +257,7 @@ static void DbReset(CommandRun& run) {
     }
     const auto& loaded = game.data->loaded[size_t(database->kind)];
     if (loaded) ResetDBData(*database, *loaded, type, data, count);
-    game.state.map.refreshRequested = true;
+    game.state.people->refreshRequested = true;
 }
 
 // One line for each entry, one value for each field; a value in quotes may hold commas, line breaks and doubled quotes.
@@ -338,7 +339,7 @@ static void DbCsv(CommandRun& run) {
             else
                 Put(*database, {type, first + i, field}, ReadNumber(value));
         }
-    game.state.map.refreshRequested = true;
+    game.state.people->refreshRequested = true;
 }
 
 constinit const CommandInfo DatabaseRows[] = {

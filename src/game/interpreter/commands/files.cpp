@@ -17,6 +17,7 @@
 #include "interpreter/command_run.h"
 #include "interpreter/commands/values.h"
 #include "interpreter/script_text.h"
+#include "presentation/picture_list.h"
 
 namespace varn {
 namespace {

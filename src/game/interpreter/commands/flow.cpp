@@ -2,13 +2,14 @@
 
 #include "data/error_report.h"
 #include "data/limits.h"
+#include "data/places.h"
 #include "interpreter/command_run.h"
 #include "interpreter/commands/characters.h"
 #include "interpreter/commands/files.h"
-#include "interpreter/places.h"
 #include "interpreter/script_state.h"
 #include "interpreter/script_text.h"
 #include "interpreter/text_room.h"
+#include "map/people.h"
 
 namespace varn {
 
@@ -91,7 +92,7 @@ static void Call(CommandRun& run) {
 
 static void CallPage(CommandRun& run) {
     const auto [id, number] = run.Ints<2>();
-    const Game_Event* event = run.game.state.map.FindEvent(CharacterId(run, id));
+    const Game_Event* event = run.game.state.people->FindEvent(CharacterId(run, id));
     const bool hasPages = event && event->source;  // one that only a save has is without
     const int page = !hasPages || number < 0 ? -1 : number ? number - 1 : event->page;
     if (page >= 0 && size_t(page) < event->source->pages.size())

@@ -4,6 +4,8 @@
 
 namespace varn {
 
+struct Game;
+
 // True once one of the buttons is pressed; the variable takes which ones.
 bool TakeInput(Game& game, int buttons, VariableId to);
 

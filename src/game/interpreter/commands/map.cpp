@@ -10,6 +10,7 @@
 #include "interpreter/command_run.h"
 #include "interpreter/commands/files.h"
 #include "map/map_view.h"
+#include "map/people.h"
 #include "presentation/screen_effects.h"
 
 namespace varn {
@@ -39,13 +40,13 @@ static void Scroll(CommandRun& run) {
     enum Mode { ByCells, ByPixels, ToCell, ToHero };
     const auto [mode, x, y, speed, wait] = run.Ints<5>();
     const Game& game = run.game;
-    Game_CurrentMap& map = run.game.state.map;
+    Map& map = run.game.state.map;
     const int perPixel = 4, perCell = game.run.start.tileSize * perPixel;
     if (mode == ByCells || mode == ByPixels) {
         const int unit = mode == ByCells ? perCell : perPixel;
         map.StartScroll(Saturate(int64_t{x} * unit), Saturate(int64_t{y} * unit), speed);
     } else {
-        const Game_Player& hero = game.state.player;
+        const Game_Player& hero = game.state.people->hero;
         const auto halfTile = [](int cell) { return std::clamp(cell, -BeyondAnyMap, BeyondAnyMap) * 2; };
         const library::Point middle =
             mode == ToHero ? library::Point{hero.x, hero.y} : library::Point{halfTile(x), halfTile(y)};
@@ -113,9 +114,9 @@ static void TileSet(CommandRun& run) {
     enum What { WholeSet, BaseImage, AutotileImage };
     const auto [what, number] = run.Ints<2>();
     const std::string image = run.Text(0);
-    Game_CurrentMap& map = run.game.state.map;
+    Map& map = run.game.state.map;
     if (what == WholeSet)
-        map.UseTileSet(run.game, number);
+        map.UseTileSet(*run.game.data, number);
     else if (what == BaseImage)
         map.tileImages[0] = image;
     else if (what == AutotileImage && number > 0 && size_t(number) < map.tileImages.size())
@@ -175,7 +176,7 @@ static void Shake(CommandRun& run) {
     enum Axes { Sideways = 1, UpAndDown = 2 };
     constexpr int endless = 100000, maxExponent = 10;
     const auto [axes, power, speed, frames, wait] = run.Ints<5>();
-    Game_CurrentMap& map = run.game.state.map;
+    Map& map = run.game.state.map;
     const auto shake = [&](MapAxis& axis) {
         axis.shakePower = 1 << std::clamp(power, 0, maxExponent);
         axis.shakeSpeed = 1 << std::clamp(speed, 0, maxExponent);

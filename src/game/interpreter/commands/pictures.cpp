@@ -6,6 +6,7 @@
 #include "interpreter/command_run.h"
 #include "interpreter/script_state.h"
 #include "interpreter/text_room.h"
+#include "presentation/picture_list.h"
 
 namespace varn {
 namespace {
@@ -65,12 +66,12 @@ void Tell(Game& game, Numbers numbers, Text what) {
 void Show(const CommandRun& run, Numbers numbers, const PictureShow& show) {
     const size_t count = size_t(std::abs(int64_t{numbers.last} - numbers.first)) + 1;
     if (!FindRoomForText(run.game, show.source.size() * std::min(count, limits::Pictures))) return;
-    ShowPictureCommand(run.game, numbers.first, numbers.last, show);
+    ShowPictures(run.game, numbers.first, numbers.last, show, run.interpreter.Location());
     Tell(run.game, numbers, "New");
 }
 
 void Move(const CommandRun& run, Numbers numbers, const PictureMove& move) {
-    for (PictureRecord& picture : run.game.state.pictures.Range(numbers.first, numbers.last)) {
+    for (PictureRecord& picture : run.game.state.pictures->Range(numbers.first, numbers.last)) {
         picture.Move(run.game, move);
         picture.movedBy = run.interpreter.Location();
     }
@@ -139,7 +140,7 @@ static void ErasePicture(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [frames, delay, red, green, blue] = run.Ints<5>(2);
     const PictureErase erase{std::clamp(frames, 0, limits::Frames), std::max(delay, 0), GivenColor(red, green, blue)};
-    for (PictureRecord& picture : run.game.state.pictures.Range(numbers.first, numbers.last))
+    for (PictureRecord& picture : run.game.state.pictures->Range(numbers.first, numbers.last))
         picture.Erase(run.game, erase);
     Tell(run.game, numbers, "Delete");
 }
@@ -147,13 +148,14 @@ static void ErasePicture(CommandRun& run) {
 static void PictureEffect(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
     const auto [effect, a, b, c, frames] = run.Ints<5>(2);
-    ApplyToPictureRange(run.game, numbers.first, numbers.last, EffectCode(effect), {a, b, c, frames});
+    ApplyToPictures(run.game, numbers.first, numbers.last, EffectCode(effect), {a, b, c, frames},
+                    run.interpreter.Location());
     Tell(run.game, numbers, "Effect");
 }
 
 static void DropDelays(CommandRun& run) {
     const Numbers numbers = ReadNumbers(run);
-    for (PictureRecord& picture : run.game.state.pictures.Range(numbers.first, numbers.last)) picture.delayed.clear();
+    for (PictureRecord& picture : run.game.state.pictures->Range(numbers.first, numbers.last)) picture.delayed.clear();
     Tell(run.game, numbers, "Delay Reset");
 }
 

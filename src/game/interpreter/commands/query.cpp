@@ -11,7 +11,9 @@
 #include "interpreter/script_text.h"
 #include "map/grid.h"
 #include "map/map_view.h"
+#include "map/people.h"
 #include "platform/system.h"
+#include "presentation/picture_list.h"
 #include "presentation/sound_manager.h"
 
 namespace varn {
@@ -26,7 +28,7 @@ struct Question {
 
 // A place beyond the map counts as the one on its other side.
 void TellOffMap(const Question& ask) {
-    const Game_CurrentMap& map = ask.game.state.map;
+    const Map& map = ask.game.state.map;
     const int width = map.x.cells * 2, height = map.y.cells * 2;
     const bool onMap = ask.a >= 0 && ask.a < width && ask.b >= 0 && ask.b < height;
     if (onMap || ask.game.run.start.posErrorSuppressed || std::exchange(ask.game.now.scripts->reportedOffMap, true))
@@ -54,7 +56,8 @@ int AskMap(const Question& ask) {
         EventNamed,
         QuarterParts = 106  // and the four behind it
     };
-    const Game_CurrentMap& map = ask.game.state.map;
+    const Map& map = ask.game.state.map;
+    const People& people = *ask.game.state.people;
     constexpr int farthest = 1 << 30;  // has neighbours
     const int x = std::clamp(ask.a, -farthest, farthest), y = std::clamp(ask.b, -farthest, farthest);
     const int layer = std::clamp(ask.c, 0, 2);
@@ -62,20 +65,20 @@ int AskMap(const Question& ask) {
         case Width: return map.x.cells;
         case Height: return map.y.cells;
         case MapId: return map.id;
-        case Events: return int(map.events.size());
-        case EventNamed: return map.FindEventByName(ask.name);
+        case Events: return int(people.events.size());
+        case EventNamed: return people.FindEventByName(ask.name);
         default: break;
     }
     if (map.id < 0) return 0;
     TellOffMap(ask);
     switch (ask.what) {
         case TerrainTag: return map.GetTerrainTag(x, y);
-        case MayStand: return map.CanMove(x, y, 0, 0) && map.FindEventAt(x, y) < 0;
+        case MayStand: return map.CanMove(x, y, 0, 0) && people.FindEventAt(map, x, y) < 0;
         case TilesPassable: return map.CanMove(x, y, 0, 0);
         case EventThere: {
-            const auto covers = [&](const Game_Event& event) { return !event.erased && map.Covers(event, x, y); };
-            const auto found = std::ranges::find_if(map.events, covers);
-            return found == map.events.end() ? -1 : found->id;
+            const auto covers = [&](const Game_Event& event) { return !event.erased && event.Covers(map, x, y); };
+            const auto found = std::ranges::find_if(people.events, covers);
+            return found == people.events.end() ? -1 : found->id;
         }
         case TileValue: return map.GetTile(layer, Wrap(x, map.x.cells * 2) / 2, Wrap(y, map.y.cells * 2) / 2);
         case TileFlags: {
@@ -126,7 +129,7 @@ int AskCharacter(const Question& ask) {
         case Frequency: return character->frequency;
         case AnimationSpeed: return character->animationSpeed;
         case Page: {
-            const Game_Event* event = game.state.map.FindEvent(character->id);
+            const Game_Event* event = game.state.people->FindEvent(character->id);
             return event ? event->page + 1 : 0;
         }
         case FrameWidth: return character->frameSize.width;
@@ -144,7 +147,7 @@ int AskCharacter(const Question& ask) {
 
 int AskPicture(const Question& ask) {
     enum What { Property = 40, Exists, Count, UnderMouse, FreeNumber };
-    PictureList& list = ask.game.state.pictures;
+    PictureList& list = *ask.game.state.pictures;
     const auto find = [&](int number) {
         const PictureRecord* picture = list.Find(number);
         return picture && !picture->IsGone() ? picture : nullptr;
@@ -209,7 +212,7 @@ int AskSystem(const Question& ask) {
     };
     constexpr int clockModulo = 1000000000;
     Game& game = ask.game;
-    const Game_Player& player = game.state.player;
+    const Game_Player& player = game.state.people->hero;
     switch (ask.what) {
         case Milliseconds: return int(library::GetMicrosecondTime() / 1000 % clockModulo);
         case Microseconds: return int(library::GetMicrosecondTime() % clockModulo);
@@ -219,7 +222,7 @@ int AskSystem(const Question& ask) {
         case VariablesInSet:
             return ask.a >= 0 && ask.a < Game_VariableStore::Sets ? game.state.variables.SetSize(ask.a) : 0;
         case EventSelf:
-            if (ask.c < 0 || ask.c >= Game_VariableStore::EventNumbers) return 0;
+            if (ask.c < 0 || ask.c >= EventSelfNumbers) return 0;
             return game.state.variables.FindSelf(ask.a < 0 ? game.state.map.id : ask.a, ask.b, ask.c);
         case PartyMembers: return 1 + int(std::ranges::count_if(player.followers, &Game_Character::HasGraphic));
         case PartyPlace: {

@@ -23,9 +23,9 @@ constexpr VariableId Neighbour(VariableId first, int i) { return Saturate(int64_
 
 // Calls `write` (i) for 0 to count - 1 and ends at the first one that had to be reported.
 void ForRange(Game& game, int count, auto write) {
-    const int reported = game.now.scripts->reported;
+    const int reported = game.now.reports.count;
     count = std::min(count, limits::Places);
-    for (int i = 0; i < count && game.now.scripts->reported == reported; ++i) write(i);
+    for (int i = 0; i < count && game.now.reports.count == reported; ++i) write(i);
 }
 
 }  // namespace varn

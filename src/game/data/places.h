@@ -1,12 +1,18 @@
 // What a VariableId names, by its range. docs/variables.md is the same table for people.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <utility>
 
-#include "interpreter/arithmetic.h"
-#include "interpreter/variable_store.h"
-
 namespace varn {
+
+// Names every operand of a command: below 1000000 the number itself, else where a value lies.
+using VariableId = int;
+
+// The variables of their own that events have.
+constexpr int EventSelfNumbers = 10;                 // of a map event
+constexpr int CommonSelfNumbers = 100;               // of a common event ...
+constexpr int FirstCommonText = 5, CommonTexts = 5;  // ... of which these hold texts
 
 struct Place {
     enum Kind : uint8_t {
@@ -46,7 +52,7 @@ constexpr int EventSelfIds = 1000000, OwnEventSelfIds = 1100000, OwnCommonSelfId
               OwnFieldIds = 9190000, SystemTextIds = 9900000, CommonSelfIds = 15000000;
 
 constexpr bool IsCommonText(int index) {  // among the self variables of a common event
-    return index >= Game_VariableStore::FirstText && index < Game_VariableStore::FirstText + Game_VariableStore::Texts;
+    return index >= FirstCommonText && index < FirstCommonText + CommonTexts;
 }
 constexpr int CharacterImageField = 7;  // a text, the other nine are numbers
 
@@ -82,7 +88,8 @@ constexpr bool NamesOwnVariable(VariableId id) {
 
 // Self variable n of a map event; below 0: of the one that runs.
 constexpr VariableId EventSelfId(int event, int n) {
-    return event < 0 ? OwnEventSelfIds : Saturate(EventSelfIds + int64_t{event} * Game_VariableStore::EventNumbers + n);
+    if (event < 0) return OwnEventSelfIds;
+    return int(std::min<int64_t>(EventSelfIds + int64_t{event} * EventSelfNumbers + n, INT32_MAX));
 }
 
 constexpr VariableId CellId(int database, int type, int data, int field) {

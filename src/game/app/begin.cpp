@@ -1,22 +1,23 @@
-#include "app/game_start.h"
+#include "app/begin.h"
 
 #include <algorithm>
 #include <random>
 
-#include "app/data_source.h"
-#include "app/download.h"
-#include "app/loading_screen.h"
 #include "data/error_report.h"
+#include "font/font.h"
 #include "game.h"
 #include "interpreter/script_state.h"
+#include "map/map_change.h"
+#include "map/people.h"
+#include "messages/messages.h"
 #include "presentation/game_fonts.h"
 #include "presentation/graphic_cache.h"
-#include "presentation/screen_effects.h"
+#include "presentation/picture_list.h"
 #include "presentation/sound_manager.h"
-#include "presentation/window_images.h"
 #include "window/window.h"
 
 namespace varn {
+
 void ChooseFrameSkip(Game& game, int level) {
     Game_SystemState& system = game.state.system;
     game.run.settings.frameSkip = system.frameSkipLevel = std::clamp(level, 0, 2);
@@ -27,29 +28,14 @@ SavedGame NewGameState(const Game& game) {
     const GameData& data = *game.data;
     SavedGame state;
     state.system = Game_SystemState(game.run.start, data.basic);
-    state.player = Game_Player(data.basic);
-    state.player.graphic = data.basic.strings[BasicInfoData::HeroGraphic];
+    state.people->hero = Game_Player(data.basic);
+    state.people->hero.graphic = data.basic.strings[BasicInfoData::HeroGraphic];
     state.changeable = *data.loaded[Database::Changeable];
     state.variables.Fit(data);
     return state;
 }
 
-bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
-    GameData& data = *game.data;
-    if (!first) {
-        AbortDownload(game);
-        game.now.screen = {};  // no mask lies over the loading screen
-        ReleaseGraphicCache(game);
-        loading.Open(LoadingPictures(data));
-        loading.Fade({-100, -67, -34, -1});
-        loading.Show(20);
-        if (!ReadBasicInfo(data) || !ReadDataFiles(data)) return false;  // an author may have changed them
-    }
-    if (game.now.outcome == Outcome::Ends) return false;  // a report has ended the program
-    library::SetRunInBackgroundFlag(data.basic.settings[BasicInfoData::RunInBackground] != 0);
-    if (first) ShowStartTitle(data.basic, 2);
-    loading.Show(40);
-
+void BeginNewGame(Game& game) {
     // Over a title last: how the game was reset, and a recording that plays, with its seed.
     const int resetHistory = game.state.system.resetHistory;
     Game_InputReplay replay = std::move(game.state.replay);
@@ -65,23 +51,10 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     game.run.mouse = {.inArea = game.run.mouse.inArea};
     game.run.titleBar = {.showsRates = game.run.start.testPlay};
     ChooseFrameSkip(game, game.run.settings.frameSkip);
-    loading.Show(60);
-
-    SetupFontFaces(game);
-    LoadWindowImages(game);
-    loading.Show(80);
-    if (first) ShowStartTitle(data.basic, 3);
-    CompileCommonEvents(game);
-    RestartScripts(game);
     library::SetMouseCursorVisible(game.state.system.showMouseCursor);
 
-    const auto start = [&](int field) { return GetNumber(data.sysDB, {sys::Start, 0, field}); };
+    const auto start = [&](int field) { return GetNumber(game.data->sysDB, {sys::Start, 0, field}); };
     game.now.transfer = {.map = start(0), .x = 2 * start(1), .y = 2 * start(2)};
-
-    if (first) ShowStartTitle(data.basic, 4);
-    loading.Fade({100, 130, 160, 190});
-    loading.Close();
-    return true;
 }
 
 void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
@@ -105,11 +78,18 @@ void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     game.state.variables.Fit(data);
     CompileCommonEvents(game);
     RestartScripts(game);
-    game.state.map.Restore(game, std::move(map));
-    const auto& faces = game.state.system.fontFaces;
-    for (size_t slot = 0; slot < faces.size(); ++slot) SetFontSlotFace(game, int(slot), faces[slot]);
-    game.state.pictures.LoadImages(game);
-    ApplyLoadedSystemState(game);
+    RestoreMap(game, std::move(map));
+    Game_SystemState& system = game.state.system;
+    for (size_t slot = 0; slot < system.fontFaces.size(); ++slot)
+        SetFontSlotFace(game, int(slot), system.fontFaces[slot]);
+    game.state.pictures->LoadImages(game);
+    if (data.rules.foreignEditor) {  // such games begin without these
+        system.characterShiftY = 0;
+        system.immediateMoveRoute = false;
+    }
+    library::SetMouseCursorVisible(system.showMouseCursor);
+    library::SetDefaultFontSize(system.messageFontSize);
+    if (system.language != -1) ChooseLanguage(LanguageOf(system.language));
     game.sound->ResumeAfterLoad(game);
 }
 

@@ -29,21 +29,21 @@ bool LetsPass(int flags, int x, int y, int side, int direction, int step) {
 
 }  // namespace
 
-int Game_CurrentMap::GetTile(int layer, int cellX, int cellY) const {
+int Map::GetTile(int layer, int cellX, int cellY) const {
     const int column = Wrap(cellX, x.cells), row = Wrap(cellY, y.cells);
     return (*layers)[size_t(layer)][size_t(column * y.cells + row)];
 }
 
-int Game_CurrentMap::GetTileIndex(int halfX, int halfY, int layer) const {
+int Map::GetTileIndex(int halfX, int halfY, int layer) const {
     return TileIndex(GetTile(layer, halfX >> 1, halfY >> 1));
 }
 
-int Game_CurrentMap::GetTileFlags(int halfX, int halfY, int layer) const {
+int Map::GetTileFlags(int halfX, int halfY, int layer) const {
     const size_t index = size_t(GetTileIndex(halfX, halfY, layer));
     return index < tileFlags.size() ? tileFlags[index] : 0;
 }
 
-bool Game_CurrentMap::CanMove(int fromX, int fromY, int direction, int step) const {
+bool Map::CanMove(int fromX, int fromY, int direction, int step) const {
     const int feet = fromY + 1;
     if (!x.loops && (fromX < 0 || fromX >= 2 * x.cells - 1)) return false;
     if (!y.loops && (feet < 0 || feet >= 2 * y.cells)) return false;
@@ -61,7 +61,7 @@ bool Game_CurrentMap::CanMove(int fromX, int fromY, int direction, int step) con
     return true;
 }
 
-bool Game_CurrentMap::IsCounterAt(const Game& game, int atX, int atY) const {
+bool Map::IsCounterAt(const Game& game, int atX, int atY) const {
     if (id < 0) return false;
     const int beside = !game.data->basic.settings[BasicInfoData::WholeTileSteps];
     for (int layer = 2; layer >= 0; --layer)
@@ -71,7 +71,7 @@ bool Game_CurrentMap::IsCounterAt(const Game& game, int atX, int atY) const {
     return false;
 }
 
-int Game_CurrentMap::GetTerrainTag(int atX, int atY) const {
+int Map::GetTerrainTag(int atX, int atY) const {
     const auto tag = [&](int column, int layer) {
         const size_t index = size_t(GetTileIndex(column, atY + 1, layer));
         return index < terrainTags.size() ? terrainTags[index] : 0;
@@ -81,13 +81,13 @@ int Game_CurrentMap::GetTerrainTag(int atX, int atY) const {
     return 0;
 }
 
-bool Game_CurrentMap::IsBushAt(int atX, int atY) const {
+bool Map::IsBushAt(int atX, int atY) const {
     for (int layer = 2; layer >= 0 && id >= 0; --layer)
         if (GetTileFlags(atX, atY + 1, layer) & GetTileFlags(atX + 1, atY + 1, layer) & TileSet::Bush) return true;
     return false;
 }
 
-void Game_CurrentMap::SetTiles(int layer, library::Rect cells, int tile, bool join) {
+void Map::SetTiles(int layer, library::Rect cells, int tile, bool join) {
     const library::Rect whole = {0, 0, x.cells, y.cells};
     library::ClipRectToRect(cells, whole);
     if (id < 0 || cells.IsEmpty() || layer < 0 || layer > 2 || tile < 0) return;

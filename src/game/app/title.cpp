@@ -1,0 +1,47 @@
+#include "app/title.h"
+
+#include "app/begin.h"
+#include "app/data_source.h"
+#include "app/download.h"
+#include "app/loading_screen.h"
+#include "game.h"
+#include "interpreter/script_state.h"
+#include "presentation/game_fonts.h"
+#include "presentation/graphic_cache.h"
+#include "presentation/window_images.h"
+#include "window/window.h"
+
+namespace varn {
+
+bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
+    GameData& data = *game.data;
+    if (!first) {
+        AbortDownload(game);
+        game.now.screen = {};  // no mask lies over the loading screen
+        ReleaseGraphicCache(game);
+        loading.Open(LoadingPictures(data));
+        loading.Fade({-100, -67, -34, -1});
+        loading.Show(20);
+        if (!ReadBasicInfo(data) || !ReadDataFiles(data)) return false;  // an author may have changed them
+    }
+    if (game.now.outcome == Outcome::Ends) return false;  // a report has ended the program
+    library::SetRunInBackgroundFlag(data.basic.settings[BasicInfoData::RunInBackground] != 0);
+    if (first) ShowStartTitle(data.basic, 2);
+    loading.Show(40);
+
+    BeginNewGame(game);
+    loading.Show(60);
+
+    SetupFontFaces(game);
+    LoadWindowImages(game);
+    loading.Show(80);
+    if (first) ShowStartTitle(data.basic, 3);
+    CompileCommonEvents(game);
+    RestartScripts(game);
+    if (first) ShowStartTitle(data.basic, 4);
+    loading.Fade({100, 130, 160, 190});
+    loading.Close();
+    return true;
+}
+
+}  // namespace varn

@@ -1,0 +1,32 @@
+// A small game for tests: 100 normal variables, 20 in each spare set, and what the test adds. What the player is told
+// is kept.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "data/error_report.h"
+#include "game.h"
+#include "support/support.h"
+
+namespace varn {
+
+class GameWorld : public testing::Test {
+protected:
+    GameWorld() {
+        game.data = &data;
+        game.run.start.testPlay = true;
+        data.sysDB.kind = Database::System;
+        data.sysDB.types.resize(24);
+        data.sysDB.defs.resize(24);
+        for (int set = 0; set < 10; ++set)
+            data.sysDB.types[size_t(sys::Variables + set)].Edit().data.resize(set == 0 ? 100 : 20);
+        SetErrorPresenter([this](const ErrorReport& report) { reports.push_back(report.text); });
+    }
+    ~GameWorld() override { SetErrorPresenter({}); }
+
+    GameData data;
+    Game game;
+    std::vector<std::string> reports;
+};
+
+}  // namespace varn
