@@ -46,7 +46,7 @@ static void Tell(double hours, std::vector<float>& frames) {
 }
 
 // Holds a key for a while, then another one or none.
-static Player PlayAnyhow(bench::Random& random, int frames) {
+static SamplePlayer PlayAnyhow(bench::Random& random, int frames) {
     constexpr int keys[] = {Key::Left, Key::Right, Key::Up, Key::Down, Key::Enter, Key::Enter, Key::Esc, 0};
     while (frames > 0) {
         const int key = keys[random() % std::size(keys)];
@@ -68,7 +68,7 @@ int main(int count, char** arguments) {
     platform::StepClock();
 
     bench::Random random;
-    std::optional<Player> player;
+    std::optional<SamplePlayer> player;
     std::vector<float> frames;  // milliseconds of the processor, so that a busy machine counts for nothing
     std::clock_t before = 0;
     int64_t played = 0;

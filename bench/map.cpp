@@ -74,7 +74,7 @@ struct World {
             map.events.push_back(std::make_shared<const MapEvent>(
                 MapEvent{id, "", int(random() % Width), int(random() % Height), {page}}));
         }
-        game.state.people->hero = Game_Player(data.basic);
+        game.state.people->hero = Player(data.basic);
         OpenMap(game, 0, map);
         game.state.map.x.display = 40 * Tile * 4;
         game.state.map.y.display = 30 * Tile * 4;

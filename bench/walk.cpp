@@ -27,14 +27,14 @@ int main(int count, char** arguments) {
     platform::StepClock();
     bench::useOneCore();
 
-    std::shared_ptr<Player> player;
+    std::shared_ptr<SamplePlayer> player;
     std::vector<double> frames;  // milliseconds
     Clock::time_point before;
     int map = -2, played = 0;  // before this frame
     bool failed = false;
     const int result = RunGame({(home / "varn").string()}, [&](Game& game) {
         if (!player)
-            player = std::make_shared<Player>(PlayWalk(game, SampleWalk, [&](const std::string& fault) {
+            player = std::make_shared<SamplePlayer>(PlayWalk(game, SampleWalk, [&](const std::string& fault) {
                 std::fputs(fault.c_str(), stderr);
                 failed |= !fault.empty();
             }));

@@ -26,10 +26,10 @@ namespace varn {
 class DebugWindow;
 class SoundManager;
 struct Downloads;
-struct GameFonts;
-struct GraphicCache;
+struct Fonts;
+struct Images;
 struct People;
-struct PictureList;
+struct Pictures;
 struct Scripts;
 struct WindowImages;
 
@@ -87,12 +87,12 @@ enum class Outcome : uint8_t { GoesOn, ToTitle, Ends };
 // All that a save holds. Pictures share their images, no handle is owned here.
 struct SavedGame {
     Map map;
-    Game_SystemState system;
-    Game_VariableStore variables;
+    SystemState system;
+    VariableStore variables;
     Part<People> people;
-    Part<PictureList> pictures;
+    Part<Pictures> pictures;
     Database changeable;
-    Game_InputReplay replay;
+    Replay replay;
 };
 
 // What no save holds: gone with a title and with a load.
@@ -123,8 +123,8 @@ struct Moment {
 // As long as the program runs.
 struct Run {
     StartValues start;
-    GameIni settings;          // the player's
-    GameIniFile settingsFile;  // follows them
+    Settings settings;          // the player's
+    SettingsFile settingsFile;  // follows them
     // Asked once a frame.
     std::function<InputDevices(Game&)> devices = [](Game&) { return InputDevices(); };
     MouseLock mouse;
@@ -142,10 +142,10 @@ struct Game {
     Run run;
 
     // These last over titles and loads, too.
-    Game_InputState input;  // keys stay held
-    Part<GraphicCache> graphics;
+    Input input;  // keys stay held
+    Part<Images> graphics;
     Part<WindowImages> windowImages;
-    Part<GameFonts> fonts;
+    Part<Fonts> fonts;
     Part<SoundManager> sound;
     Part<Downloads> downloads;
 };

@@ -13,7 +13,7 @@ static void Read(std::span<const uint8_t> bytes) {
 }
 
 static void ReadSettings(std::span<const uint8_t> bytes) {
-    varn::FormatGameIni(varn::ParseGameIni({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
+    varn::FormatSettings(varn::ParseSettings({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

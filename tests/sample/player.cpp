@@ -35,7 +35,7 @@ constexpr VariableId MiraAsked = 1000020;  // self variable 0 of event 2
 
 bool Is(Game& game, VariableId id, int value) { return Variables(game).Number(id) == value; }
 bool StandsAt(const Game& game, int map, int x, int y) {
-    const Game_Player& hero = game.state.people->hero;
+    const Player& hero = game.state.people->hero;
     return game.state.map.id == map && hero.x == 2 * x && hero.y == 2 * y;
 }
 
@@ -57,8 +57,8 @@ const std::vector<Stretch> SampleWalk = {
     {"D1 L20", "the pier goes round", [](Game& g) { return StandsAt(g, Pier, 15, 9); }},
 };
 
-Player PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(const std::string&)> after) {
-    const Game_Player& hero = game.state.people->hero;
+SamplePlayer PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(const std::string&)> after) {
+    const Player& hero = game.state.people->hero;
     const auto fault = [&](const Stretch& stretch) {
         return library::FormatText("%s: not %s; the hero is on map %d at %d, %d", stretch.keys, stretch.then,
                                    game.state.map.id, hero.x / 2, hero.y / 2);

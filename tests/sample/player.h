@@ -24,20 +24,22 @@ struct Stretch {
 };
 
 // Plays as a coroutine: each key that it yields is down for one frame, 0 is none.
-class Player {
+class SamplePlayer {
 public:
     struct promise_type {
         int key = 0;
-        Player get_return_object() { return Player(std::coroutine_handle<promise_type>::from_promise(*this)); }
+        SamplePlayer get_return_object() {
+            return SamplePlayer(std::coroutine_handle<promise_type>::from_promise(*this));
+        }
         std::suspend_always initial_suspend() noexcept { return {}; }
         std::suspend_always final_suspend() noexcept { return {}; }
         std::suspend_always yield_value(int pressed) { return key = pressed, std::suspend_always(); }
         void return_void() {}
         void unhandled_exception() { std::terminate(); }
     };
-    explicit Player(std::coroutine_handle<promise_type> frames) : frames(frames) {}
-    Player(Player&& other) : frames(std::exchange(other.frames, nullptr)) {}
-    ~Player() {
+    explicit SamplePlayer(std::coroutine_handle<promise_type> frames) : frames(frames) {}
+    SamplePlayer(SamplePlayer&& other) : frames(std::exchange(other.frames, nullptr)) {}
+    ~SamplePlayer() {
         if (frames) frames.destroy();
     }
 
@@ -52,7 +54,7 @@ private:
 };
 
 // Plays all stretches. `after` is called behind each of them: with an empty text, or with what is wrong.
-Player PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(const std::string&)> after);
+SamplePlayer PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(const std::string&)> after);
 
 extern const std::vector<Stretch> SampleWalk;  // from the title to the lamp on the pier, and round it
 

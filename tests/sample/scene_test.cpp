@@ -80,20 +80,20 @@ TEST_F(Scene, StandsStillWhileAScriptWantsIt) {
                 break;
             case 2: colors[0] = color(), look(meadow); break;
             case 4: colors[1] = color(), look(house); break;
-            case 6: state.system.display = Game_SystemState::StillMap; break;
+            case 6: state.system.display = SystemState::StillMap; break;
             case 8: look(meadow); break;
             case 10:
                 EXPECT_EQ(color(), colors[0]) << "a still picture";
-                state.system.display = Game_SystemState::LivingMap;
+                state.system.display = SystemState::LivingMap;
                 break;
             case 12:
                 EXPECT_EQ(color(), colors[1]);
-                state.system.display = Game_SystemState::LastFrame;
+                state.system.display = SystemState::LastFrame;
                 look(house);
                 break;
             case 14:
                 EXPECT_EQ(color(), colors[1]) << "the last frame";
-                state.system.display = Game_SystemState::LivingMap;
+                state.system.display = SystemState::LivingMap;
                 HoldScreen(game);
                 break;
             case 16: look(meadow); break;

@@ -77,7 +77,7 @@ protected:
             if (game.now.outcome != Outcome::GoesOn) return devices;
             if (!std::exchange(started, true)) {
                 game.state.variables.random.state = 1;
-                game.state.replay = Game_InputReplay(1);
+                game.state.replay = Replay(1);
             }
             if (const auto key = nextKey(game)) {
                 devices.keys[size_t(*key)] = *key != 0;
@@ -103,13 +103,13 @@ protected:
 
 TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
     ASSERT_TRUE(screen.Works());
-    Game_InputReplay recording;
+    Replay recording;
     std::vector<uint8_t> end;
-    std::shared_ptr<Player> player;
+    std::shared_ptr<SamplePlayer> player;
     int part = 0;  // of the walk; every second one is played by the pad
     const auto walk = [&](Game& game) {
         if (!player)
-            player = std::make_shared<Player>(PlayWalk(game, SampleWalk, [&](const std::string& fault) {
+            player = std::make_shared<SamplePlayer>(PlayWalk(game, SampleWalk, [&](const std::string& fault) {
                 EXPECT_EQ(fault, "");
                 Photograph("played-" + std::to_string(part++));
             }));
@@ -139,7 +139,7 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
     recording.playing = true;
     int frames = 0;
     for (const auto& entry : recording.entries)
-        if (entry.code < Game_InputReplay::FirstRunless) frames += entry.code;
+        if (entry.code < Replay::FirstRunless) frames += entry.code;
 
     const struct {
         const char* name;
@@ -185,7 +185,7 @@ TEST_F(WholeGame, EndsAsTheKeptWalkDid) {
     if (keep == "keys") {
         std::ostringstream keys;  // lines of a number of frames and the key that is down in them
         int frames = 0, held = 0;
-        std::optional<Player> player;
+        std::optional<SamplePlayer> player;
         PlayByKeys([&](Game& game) -> std::optional<int> {
             if (!player)
                 player.emplace(PlayWalk(game, SampleWalk, [](const std::string& fault) { EXPECT_EQ(fault, ""); }));

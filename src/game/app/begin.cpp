@@ -19,7 +19,7 @@
 namespace varn {
 
 void ChooseFrameSkip(Game& game, int level) {
-    Game_SystemState& system = game.state.system;
+    SystemState& system = game.state.system;
     game.run.settings.frameSkip = system.frameSkipLevel = std::clamp(level, 0, 2);
     system.drawRate = 1.0f / float(1 << system.frameSkipLevel);
 }
@@ -27,8 +27,8 @@ void ChooseFrameSkip(Game& game, int level) {
 SavedGame NewGameState(const Game& game) {
     const GameData& data = *game.data;
     SavedGame state;
-    state.system = Game_SystemState(game.run.start, data.basic);
-    state.people->hero = Game_Player(data.basic);
+    state.system = SystemState(game.run.start, data.basic);
+    state.people->hero = Player(data.basic);
     state.people->hero.graphic = data.basic.strings[BasicInfoData::HeroGraphic];
     state.changeable = *data.loaded[Database::Changeable];
     state.variables.Fit(data);
@@ -38,12 +38,12 @@ SavedGame NewGameState(const Game& game) {
 void BeginNewGame(Game& game) {
     // Over a title last: how the game was reset, and a recording that plays, with its seed.
     const int resetHistory = game.state.system.resetHistory;
-    Game_InputReplay replay = std::move(game.state.replay);
+    Replay replay = std::move(game.state.replay);
     const int seed = replay.playing ? replay.Seed() : int(std::random_device()() >> 1);
     game.state = NewGameState(game);
     game.state.system.resetHistory = resetHistory;
     game.state.variables.random.state = seed;
-    game.state.replay = replay.playing ? std::move(replay) : Game_InputReplay(seed);
+    game.state.replay = replay.playing ? std::move(replay) : Replay(seed);
     game.now = {};
     game.input.StartAnew();
     // What scripts have asked of the program ends with their game.
@@ -67,7 +67,7 @@ void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     data.sysDB = *data.loaded[Database::System];
 
     // Over a load last the recording and the player's frame skip.
-    Game_InputReplay recording = std::move(game.state.replay);
+    Replay recording = std::move(game.state.replay);
     game.state = std::move(saved);
     game.state.replay = std::move(recording);
     game.state.system.holdsSave = false;
@@ -79,7 +79,7 @@ void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     CompileCommonEvents(game);
     RestartScripts(game);
     RestoreMap(game, std::move(map));
-    Game_SystemState& system = game.state.system;
+    SystemState& system = game.state.system;
     for (size_t slot = 0; slot < system.fontFaces.size(); ++slot)
         SetFontSlotFace(game, int(slot), system.fontFaces[slot]);
     game.state.pictures->LoadImages(game);

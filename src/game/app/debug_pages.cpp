@@ -187,7 +187,7 @@ void DrawDebugOverlay(Game& game) {
 void ShowPictureDebugPage(Game& game) {
     static int keptPage = 0;
     PageInput keys(game);
-    const Game_InputState& input = keys.input;
+    const Input& input = keys.input;
     std::vector<const PictureRecord*> pictures;
     const bool onlyUnderMouse =
         input.mouseButtons[2].held || input.KeyDown(Key::LeftShift) || input.KeyDown(Key::RightShift);
@@ -247,7 +247,7 @@ void ShowSystemVariablePage(Game& game) {
         if (heading) entries.push_back({Say(heading), true});
         for (int i = 0; i < GetDBDataCount(database, type); ++i) entries.push_back({describe(i)});
     };
-    for (int set = 0; set < Game_VariableStore::Sets; ++set)
+    for (int set = 0; set < VariableStore::Sets; ++set)
         section(set ? varn::Text() : "■通常変数-----", sys::Variables + set, [&](int i) {
             return Say("■V%d-%.2i:%5d(%s)", set, i, number(VariableIds + 100000 * set + i),
                        name(sys::Variables + set, i));

@@ -41,7 +41,7 @@ bool RunScripts(Game& game) {
 }
 
 void DrawLivingMap(Game& game, library::Ink ink) {
-    PictureList& pictures = *game.state.pictures;
+    Pictures& pictures = *game.state.pictures;
     MapView& view = *game.now.screen.map;
     view.DrawPanorama(game, ink);
     pictures.DrawLayer(game, -2);
@@ -54,7 +54,7 @@ void DrawLivingMap(Game& game, library::Ink ink) {
 void DrawMap(Game& game) {
     OwnedHandle& still = game.now.screen.stillMap;
     const library::Ink ink = MapInk(game);
-    if (game.state.system.display != Game_SystemState::StillMap) {
+    if (game.state.system.display != SystemState::StillMap) {
         still = {};
         return DrawLivingMap(game, ink);
     }
@@ -70,7 +70,7 @@ void DrawMap(Game& game) {
 // Typed text lies over everything, whichever script has asked for it.
 void DrawTextFields(Game& game) {
     game.now.scripts->main.UpdateTextInputColors(game);
-    for (Game_Event& event : game.state.people->events)
+    for (Event& event : game.state.people->events)
         if (event.parallel) event.parallel->UpdateTextInputColors(game);
     for (ParallelCommonEvent& event : game.now.scripts->parallel)
         if (event.interpreter) event.interpreter->UpdateTextInputColors(game);
@@ -107,7 +107,7 @@ Outcome PlayFrame(Game& game) {
 }
 
 bool DrawFrame(Game& game) {
-    if (game.state.system.display == Game_SystemState::LastFrame) return false;
+    if (game.state.system.display == SystemState::LastFrame) return false;
     if (BeginScreen(game)) {
         DrawMap(game);
         FinishMap(game);

@@ -80,7 +80,7 @@ constexpr FunctionKey FunctionKeys[] = {
 }  // namespace
 
 void HandleFunctionKeys(Game& game) {
-    const Game_InputState& input = game.input;
+    const Input& input = game.input;
     const bool test = game.run.start.testPlay, shift = input.KeyDown(Key::LeftShift) || input.KeyDown(Key::RightShift);
     const bool applies[] = {true, !test, test, test && shift, test && !shift};  // by FunctionKey::When
     for (const FunctionKey& key : FunctionKeys)

@@ -17,26 +17,26 @@ namespace {
 // Every key with its place in the record, in the order of the file. A number takes so many characters; 0: all.
 struct NumberKey {
     const char* name;
-    int GameIni::*value;
+    int Settings::*value;
     size_t characters;
 };
 constexpr NumberKey NumberKeys[] = {
-    {"Start=", &GameIni::start, 0},
-    {"SoftModeFlag=", &GameIni::softMode, 1},
-    {"WindowModeFlag=", &GameIni::windowMode, 2},
-    {"SEandBGM=", &GameIni::soundMask, 1},
-    {"FrameSkip=", &GameIni::frameSkip, 1},
-    {"ScreenShotFlag=", &GameIni::screenShot, 1},
-    {"F12_Reset=", &GameIni::f12Reset, 1},
-    {"Display_Number=", &GameIni::display, 1},
-    {"Old_DirectX_Use=", &GameIni::oldDirectX, 1},
-    {"ClipBoard_Use=", &GameIni::clipboard, 1},
-    {"MainText_to_ClipBoard=", &GameIni::messagesToClipboard, 1},
+    {"Start=", &Settings::start, 0},
+    {"SoftModeFlag=", &Settings::softMode, 1},
+    {"WindowModeFlag=", &Settings::windowMode, 2},
+    {"SEandBGM=", &Settings::soundMask, 1},
+    {"FrameSkip=", &Settings::frameSkip, 1},
+    {"ScreenShotFlag=", &Settings::screenShot, 1},
+    {"F12_Reset=", &Settings::f12Reset, 1},
+    {"Display_Number=", &Settings::display, 1},
+    {"Old_DirectX_Use=", &Settings::oldDirectX, 1},
+    {"ClipBoard_Use=", &Settings::clipboard, 1},
+    {"MainText_to_ClipBoard=", &Settings::messagesToClipboard, 1},
 };
 
 }  // namespace
 
-GameIni ParseGameIni(std::string_view file) {
+Settings ParseSettings(std::string_view file) {
     std::string text(file);
     std::erase(text, ' ');
     const auto valueOf = [&](std::string_view key) -> std::string_view {  // null data when the key is absent
@@ -46,7 +46,7 @@ GameIni ParseGameIni(std::string_view file) {
         const std::string_view line = rest.substr(0, rest.find('\n'));
         return line.substr(0, line.size() - line.ends_with('\r'));
     };
-    GameIni ini;
+    Settings ini;
     for (const NumberKey& key : NumberKeys)
         if (const auto value = valueOf(key.name); value.data())
             ini.*key.value = ReadNumber(value.substr(0, key.characters ? key.characters : value.npos));
@@ -55,7 +55,7 @@ GameIni ParseGameIni(std::string_view file) {
     return ini;
 }
 
-std::string FormatGameIni(const GameIni& ini) {
+std::string FormatSettings(const Settings& ini) {
     return Say(
         "Start=%d\nSoftModeFlag=%d\nWindowModeFlag=%d\nSEandBGM=%d  # 0:SE･BGMなし 1:SEのみ 2:BGMのみ "
         "3:SE+BGMあり\nFrameSkip=%d\nProxy=%s\nProxyPort=%s\nScreenShotFlag=%d\nF12_Reset=%d\nDisplay_Number=%d\nOld_"
@@ -64,17 +64,17 @@ std::string FormatGameIni(const GameIni& ini) {
         ini.f12Reset, ini.display, ini.oldDirectX, ini.clipboard, ini.messagesToClipboard);
 }
 
-GameIni ReadGameIni() {
+Settings ReadSettings() {
     const auto bytes = library::LoadWholeFile(GetExeFolderUtf8() + "Game.ini");
     if (!bytes) return {};
-    return ParseGameIni({reinterpret_cast<const char*>(bytes->data()), bytes->size()});
+    return ParseSettings({reinterpret_cast<const char*>(bytes->data()), bytes->size()});
 }
 
-bool GameIniFile::Write(const GameIni& ini) {
+bool SettingsFile::Write(const Settings& ini) {
     constexpr int64_t second = 1'000'000'000;
     written = ini;
     next = platform::NowNanoseconds() + second;
-    std::string text = FormatGameIni(ini);
+    std::string text = FormatSettings(ini);
     for (size_t at = text.find('\n'); at != text.npos; at = text.find('\n', at + 2)) text.insert(at, "\r");
     const platform::Folder folder = GameFolder();
     if (folder.Write("Game.ini", std::as_bytes(std::span(text)))) return true;
@@ -86,7 +86,7 @@ bool GameIniFile::Write(const GameIni& ini) {
     return false;
 }
 
-void GameIniFile::Follow(const GameIni& ini) {
+void SettingsFile::Follow(const Settings& ini) {
     if (ini != written && platform::NowNanoseconds() >= next) Write(ini);
 }
 

@@ -6,7 +6,7 @@
 
 namespace varn {
 
-struct GameIni {
+struct Settings {
     int start = 0;  // 1 while a start is running: found at the next one, that start did not end
     int softMode = 0;
     int windowMode = 1;  // 1 window, 0 full screen
@@ -20,22 +20,22 @@ struct GameIni {
     int clipboard = 1;  // the game may use it
     int messagesToClipboard = 0;
 
-    bool operator==(const GameIni&) const = default;
+    bool operator==(const Settings&) const = default;
 };
 
-GameIni ParseGameIni(std::string_view text);
-std::string FormatGameIni(const GameIni& ini);
+Settings ParseSettings(std::string_view text);
+std::string FormatSettings(const Settings& ini);
 
-GameIni ReadGameIni();  // a missing file gives the defaults
+Settings ReadSettings();  // a missing file gives the defaults
 
 // The file follows the settings, so that they outlive any end of the program.
-class GameIniFile {
+class SettingsFile {
 public:
-    bool Write(const GameIni& ini);   // the player is told once in a run when it fails
-    void Follow(const GameIni& ini);  // writes what has changed, once a second at most: for every frame
+    bool Write(const Settings& ini);   // the player is told once in a run when it fails
+    void Follow(const Settings& ini);  // writes what has changed, once a second at most: for every frame
 
 private:
-    GameIni written;
+    Settings written;
     int64_t next = 0;  // nanoseconds
     bool told = false;
 };

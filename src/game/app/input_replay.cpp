@@ -5,14 +5,14 @@
 
 namespace varn {
 
-void Game_InputReplay::Record(uint8_t bits) {
+void Replay::Record(uint8_t bits) {
     if (bits == pendingBits && ++pendingRun < LongestRun) return;
     if (pendingRun) entries.push_back({uint8_t(pendingRun), pendingBits});
     pendingRun = bits == pendingBits ? 0 : 1;
     pendingBits = bits;
 }
 
-Game_InputReplay::Played Game_InputReplay::Step(int randomState) {
+Replay::Played Replay::Step(int randomState) {
     constexpr int FirstCompared = 10;
     std::string report;
     ++playFrame;
@@ -28,18 +28,18 @@ Game_InputReplay::Played Game_InputReplay::Step(int randomState) {
     return {0, Say("リプレイデータが終了しました")};
 }
 
-void Fields(SaveReader& a, Game_InputReplay& replay) {
+void Fields(SaveReader& a, Replay& replay) {
     uint8_t given = 0;
     a(given);
     if (given != 1) return;
     int count = 0;
     a(count);
-    Game_InputReplay read;
+    Replay read;
     for (int i = 0; i < count && a.Ok(); ++i) {
-        Game_InputReplay::Entry entry;
+        Replay::Entry entry;
         uint8_t bits = 0;
         a(entry.code);
-        if (entry.code < Game_InputReplay::FirstRunless)
+        if (entry.code < Replay::FirstRunless)
             a(bits), entry.value = bits;
         else
             a(entry.value);

@@ -9,7 +9,7 @@
 
 namespace varn {
 
-struct Game_InputReplay {
+struct Replay {
     struct Entry {
         uint8_t code = 0;  // 1 to 249: frames for which the buttons hold; 250 the first seed; 251 a seed to compare
         int value = 0;     // buttons or seed
@@ -22,8 +22,8 @@ struct Game_InputReplay {
     bool playing = false;        // this recording replaces the devices
     bool stopRequested = false;  // it has ended, or the player ended it: the game goes back to the title
 
-    Game_InputReplay() = default;
-    explicit Game_InputReplay(int seed) : entries{{FirstSeed, seed}} {}
+    Replay() = default;
+    explicit Replay(int seed) : entries{{FirstSeed, seed}} {}
 
     void Record(uint8_t bits);  // one frame
 
@@ -39,6 +39,6 @@ struct Game_InputReplay {
 };
 
 // The section in a save: a flag byte, and behind a 1 the entries.
-void Fields(SaveReader& a, Game_InputReplay& replay);
+void Fields(SaveReader& a, Replay& replay);
 
 }  // namespace varn

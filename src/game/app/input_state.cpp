@@ -40,18 +40,18 @@ bool RepeatsAt(int polls, int delay, int interval) {
 
 }  // namespace
 
-void Game_InputState::StartAnew() {
-    Game_InputState anew;
+void Input::StartAnew() {
+    Input anew;
     anew.keys = keys;
     anew.mouseButtons = mouseButtons;
     anew.heldBits = heldBits | liveBits;
     *this = anew;
 }
 
-void Game_InputState::Poll(Game& game) { Poll(game, game.run.devices(game)); }
+void Input::Poll(Game& game) { Poll(game, game.run.devices(game)); }
 
-void Game_InputState::Poll(Game& game, const InputDevices& devices) {
-    Game_InputReplay& replay = game.state.replay;
+void Input::Poll(Game& game, const InputDevices& devices) {
+    Replay& replay = game.state.replay;
     if (replay.playing && replay.stopRequested) return;
     liveBits = ReadLive(game, devices, replay.playing);
     if (!replay.playing) {
@@ -64,12 +64,12 @@ void Game_InputState::Poll(Game& game, const InputDevices& devices) {
     if (!step.report.empty()) ShowErrorBox(step.report);
 }
 
-void Game_InputState::PollLive(const Game& game, const InputDevices& devices) {
+void Input::PollLive(const Game& game, const InputDevices& devices) {
     liveBits = ReadLive(game, devices, false);
     Play(game, liveBits);
 }
 
-void Game_InputState::ResumeAfterPage(const Game& game, const InputDevices& devices) {
+void Input::ResumeAfterPage(const Game& game, const InputDevices& devices) {
     if (game.state.replay.playing) return;
     PollLive(game, devices);
     previousKeys = keys;
@@ -85,8 +85,8 @@ void Game_InputState::ResumeAfterPage(const Game& game, const InputDevices& devi
     mouseWheel = 0;
 }
 
-uint8_t Game_InputState::ReadLive(const Game& game, const InputDevices& devices, bool replaying) {
-    const Game_SystemState& system = game.state.system;
+uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool replaying) {
+    const SystemState& system = game.state.system;
     const bool pad = devices.active && allowed.pad;
     padButtons = pad ? devices.padButtons : 0;
     if (pad && devices.leftTrigger >= TriggerThreshold) padButtons |= Button11;
@@ -145,7 +145,7 @@ uint8_t Game_InputState::ReadLive(const Game& game, const InputDevices& devices,
 }
 
 // Of a diagonal that side counts which was not pressed before. A hat that is let go keeps its last direction.
-void Game_InputState::ResolveHat(bool pad) {
+void Input::ResolveHat(bool pad) {
     constexpr int quarter = 9000, turn = 4 * quarter;
     if (!pad) {
         hatCardinal = hatDirection = -1;
@@ -158,7 +158,7 @@ void Game_InputState::ResolveHat(bool pad) {
     }
 }
 
-void Game_InputState::ReadMouse(const Game& game, const InputDevices& devices) {
+void Input::ReadMouse(const Game& game, const InputDevices& devices) {
     const int scale = std::max(game.run.start.screenScale, 1);
     const int width = game.run.start.screenWidth, height = game.run.start.screenHeight;
     const bool mouse = devices.active && allowed.mouse;
@@ -188,7 +188,7 @@ void Game_InputState::ReadMouse(const Game& game, const InputDevices& devices) {
     mouseY = y;
 }
 
-void Game_InputState::Play(const Game& game, uint8_t bits) {
+void Input::Play(const Game& game, uint8_t bits) {
     for (int side = Up; side <= Right; ++side) sides[size_t(side)].Update(bits >> side & 1);
     decide.Update(bits & DecideBit);
     cancel.Update(bits & CancelBit);

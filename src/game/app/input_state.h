@@ -12,7 +12,7 @@
 namespace varn {
 
 struct Game;
-struct Game_SystemState;
+struct SystemState;
 
 // The virtual buttons as one byte: the unit of recordings.
 enum ButtonBit : uint8_t {
@@ -61,7 +61,7 @@ struct InputButton {
     }
 };
 
-struct Game_InputState {
+struct Input {
     enum Side { Up, Down, Left, Right };
 
     // Directions are keypad digits, 0 none. A repeating one is 0 but in the frames that start or repeat it.
@@ -138,14 +138,14 @@ private:
 
 // Key configuration: slot 0 decide, 1 cancel, 2 sub. Keyboard codes are key codes + 100; pad codes are 301 up. A code
 // that another slot has changes places with it.
-void SetKeyConfig(Game& game, Game_SystemState& system, int code, int slot, bool keyboard);
-int GetKeyConfig(const Game_SystemState& system, int slot, bool keyboard);  // 0: no such code
-std::string GetKeyConfigName(const Game_SystemState& system, int slot, bool keyboard);
+void SetKeyConfig(Game& game, SystemState& system, int code, int slot, bool keyboard);
+int GetKeyConfig(const SystemState& system, int slot, bool keyboard);  // 0: no such code
+std::string GetKeyConfigName(const SystemState& system, int slot, bool keyboard);
 std::string GetKeyCodeName(int key);
 
 // For scripts that ask for any key: 0 when none is down. A new key is one that was not down in the last poll and is not
 // the one found last, which the caller keeps.
-int FindPressedKeyCode(const Game_InputState& input, bool remember, bool newOnly, int& lastFound, int code);
-int FindPressedPadCode(const Game_InputState& input, bool remember, bool newOnly, int& lastFound, int padCode);
+int FindPressedKeyCode(const Input& input, bool remember, bool newOnly, int& lastFound, int code);
+int FindPressedPadCode(const Input& input, bool remember, bool newOnly, int& lastFound, int padCode);
 
 }  // namespace varn

@@ -52,7 +52,7 @@ constexpr KeyName KeyNames[] = {
 
 }  // namespace
 
-void SetKeyConfig(Game& game, Game_SystemState& system, int code, int slot, bool keyboard) {
+void SetKeyConfig(Game& game, SystemState& system, int code, int slot, bool keyboard) {
     if (slot < 0 || slot > 2) return;
     const bool valid = keyboard ? code >= FirstKey && code <= LastKey : code >= FirstPad && code <= LastPad;
     if (!valid) {
@@ -67,7 +67,7 @@ void SetKeyConfig(Game& game, Game_SystemState& system, int code, int slot, bool
     slots[size_t(slot)] = value;
 }
 
-int GetKeyConfig(const Game_SystemState& system, int slot, bool keyboard) {
+int GetKeyConfig(const SystemState& system, int slot, bool keyboard) {
     if (slot < 0 || slot > 2) return 0;
     if (keyboard) return system.keyConfigKeyboard[size_t(slot)];
     for (int button = 0; button < Buttons; ++button)
@@ -75,7 +75,7 @@ int GetKeyConfig(const Game_SystemState& system, int slot, bool keyboard) {
     return 0;
 }
 
-std::string GetKeyConfigName(const Game_SystemState& system, int slot, bool keyboard) {
+std::string GetKeyConfigName(const SystemState& system, int slot, bool keyboard) {
     const int code = GetKeyConfig(system, slot, keyboard);
     if (keyboard) return GetKeyCodeName(code - FirstKey);
     static constexpr Text buttons[Buttons] = {"ボタン1",  "ボタン2",  "ボタン3",  "ボタン4",  "ボタン5",
@@ -90,7 +90,7 @@ std::string GetKeyCodeName(int key) {
     return found->text ? Say(found->text) : std::string(found->name);
 }
 
-int FindPressedKeyCode(const Game_InputState& input, bool remember, bool newOnly, int& lastFound, int code) {
+int FindPressedKeyCode(const Input& input, bool remember, bool newOnly, int& lastFound, int code) {
     if (remember) lastFound = 0;
     if (code >= FirstKey && code <= LastKey) return input.KeyDown(code - FirstKey) ? code : 0;
     constexpr int Skipped[] = {Key::Enter, Key::Back,     Key::LeftShift, Key::RightShift,
@@ -107,7 +107,7 @@ int FindPressedKeyCode(const Game_InputState& input, bool remember, bool newOnly
     return 0;
 }
 
-int FindPressedPadCode(const Game_InputState& input, bool remember, bool newOnly, int& lastFound, int padCode) {
+int FindPressedPadCode(const Input& input, bool remember, bool newOnly, int& lastFound, int padCode) {
     if (!remember && !newOnly) lastFound = 0;
     const auto isDown = [&](int code) { return (input.padButtons & uint32_t(0x10 << (code - FirstPad))) != 0; };
     int found = 0;

@@ -29,8 +29,8 @@ bool PageInput::Next() {
 }
 
 bool PageInput::Decides() const { return Acts(input.decide) || Acts(input.mouseButtons[0]); }
-bool PageInput::GoesDown() const { return Acts(input.sides[Game_InputState::Down]) || input.mouseWheel < 0; }
-bool PageInput::GoesUp() const { return Acts(input.sides[Game_InputState::Up]) || input.mouseWheel > 0; }
+bool PageInput::GoesDown() const { return Acts(input.sides[Input::Down]) || input.mouseWheel < 0; }
+bool PageInput::GoesUp() const { return Acts(input.sides[Input::Up]) || input.mouseWheel > 0; }
 
 bool PageInput::AnyDown() const {
     constexpr uint32_t directions = 15;  // a pad may rest with one of them down

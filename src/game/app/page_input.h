@@ -17,7 +17,7 @@ public:
     bool AnyDown() const;
     bool Closes() const;  // cancel, Ctrl, right button
 
-    Game_InputState input;
+    Input input;
 
 private:
     Game& game;

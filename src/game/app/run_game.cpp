@@ -71,7 +71,7 @@ void ApplyBasicData(Game& game) {
 
 // The player's settings. After a start that did not end, the next one is as safe as it can be.
 void ApplySettings(Game& game) {
-    game.run.settings = ReadGameIni();
+    game.run.settings = ReadSettings();
     const bool careful = game.run.settings.start == 1, windowed = careful || game.run.settings.windowMode == 1;
     if (careful)
         ShowStartError(Say("起動中です、初期化処理を行っています"),

@@ -41,7 +41,7 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
         now.commandsRun = 0;
         game.input.Poll(game);
         UpdatePointer(game, game.input);
-        Game_InputReplay& replay = game.state.replay;
+        Replay& replay = game.state.replay;
         if (replay.playing && (game.input.liveBits & CancelBit)) replay.stopRequested = true;
         if (replay.playing && replay.stopRequested) {
             replay.playing = replay.stopRequested = false;

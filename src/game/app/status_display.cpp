@@ -41,7 +41,7 @@ std::string TimeBar(int64_t microseconds) {
 
 std::string AuthorTitle(const Game& game, int mostCommands) {
     constexpr const char* skips[] = {"NoSkip", "Skipx2", "Skipx3"};
-    const Game_SystemState& system = game.state.system;
+    const SystemState& system = game.state.system;
     const int64_t drawTime = game.now.drawTimeUs;
     return Say("FPS[描画%d=%I64d.%I64dms<%s>/内部%d]ﾏｳｽX%d Y%d/ｽﾌﾟﾗｲﾄ%d枚 [(%d.%dk)Ev処理]=%s", system.drawnFps,
                drawTime / Ms, drawTime % Ms / 100, skips[system.frameSkipLevel], system.measuredFps, game.input.mouseX,
@@ -51,7 +51,7 @@ std::string AuthorTitle(const Game& game, int mostCommands) {
 
 std::string PlayerTitle(const Game& game) {
     constexpr Text qualities[] = {"高スペック用/なめらか", "中スペック用/ノーマル", "低スペック用/ガクガク"};
-    const Game_SystemState& system = game.state.system;
+    const SystemState& system = game.state.system;
     const std::string quality = Say(qualities[system.frameSkipLevel]);
     if (game.run.mouse.allowed)
         return Say("[描画FPS%d/内部FPS%d] [%s(F5で変更)]　 F8:情報変更 / F9:カーソルロック[%s]", system.drawnFps,
@@ -68,7 +68,7 @@ void DrawReplayClock(int frames) {
 }  // namespace
 
 void StatusDisplay::CountUpdate(Game& game) {
-    Game_SystemState& system = game.state.system;
+    SystemState& system = game.state.system;
     const int64_t now = library::GetMillisecondTime();
     int64_t& second = game.now.playSecondStartMs;
     if (halfSecondStart < 0) halfSecondStart = now;
@@ -103,7 +103,7 @@ void StatusDisplay::DrawFrame(Game& game) {
 
 void StatusDisplay::UpdateTitle(Game& game) {
     TitleBar& title = game.run.titleBar;
-    const Game_SystemState& system = game.state.system;
+    const SystemState& system = game.state.system;
     if (title.showsRates && game.run.start.testPlay) {
         if (drawn % 5) return;
         commandCounts[nextCount++ % commandCounts.size()] = game.now.commandsRun;

@@ -35,7 +35,7 @@ void SetWindowMode(Game& game, WindowMode mode) {
     library::SetMouseCursorVisible(game.state.system.showMouseCursor);
 }
 
-void UpdatePointer(const Game& game, const Game_InputState& input) {
+void UpdatePointer(const Game& game, const Input& input) {
     if (!game.state.system.showMouseCursor && input.pointerOutside != library::GetMouseCursorChoice())
         library::SetMouseCursorVisible(input.pointerOutside);
 }

@@ -4,14 +4,14 @@
 namespace varn {
 
 struct Game;
-struct Game_InputState;
+struct Input;
 
 enum WindowMode { Framed, Frameless, FullScreen };  // frameless: as large as the display
 
 WindowMode GetWindowMode();
 void SetWindowMode(Game& game, WindowMode mode);
 // Once a frame, for the devices as they were read: a pointer that scripts hide comes back outside the game's picture.
-void UpdatePointer(const Game& game, const Game_InputState& input);
+void UpdatePointer(const Game& game, const Input& input);
 void UpdateMouseLock(Game& game);  // keeps the mouse in the game's area, in full screen, while it is locked
 
 void StepWindowSize(Game& game);  // the next whole scale that fits the display, then frameless, then 1 again

@@ -17,13 +17,13 @@ static_assert(Image == CharacterImageField);
 constexpr int NoUnderChip = 0xFF;
 
 // Events have their under-chip from their page; those of the party are settings that travel with it.
-int ReadUnderChip(const Game_SystemState& system, const Game_Character& character) {
+int ReadUnderChip(const SystemState& system, const Character& character) {
     if (character.id == Hero) return system.heroUnderChip;
     if (character.id < Hero) return system.followerUnderChips[size_t(FirstFollower - character.id)];
     return character.underChip == NoUnderChip ? -1 : character.underChip;
 }
 
-void WriteUnderChip(Game_SystemState& system, Game_Character& character, int value) {
+void WriteUnderChip(SystemState& system, Character& character, int value) {
     if (character.id == Hero)
         system.heroUnderChip = int16_t(std::clamp(value, -1, NoUnderChip));
     else if (character.id < Hero)
@@ -47,8 +47,8 @@ void ReportMissingCharacter(Game& game, int character) {
         Report(game, "このマップにキャラクター %d はいません", character);
 }
 
-void PutCharacter(Game& game, Game_Character& character, int x, int y, bool halfTiles) {
-    character.MoveTo(game, x, y, halfTiles ? Game_Character::HalfTiles : Game_Character::Cells);
+void PutCharacter(Game& game, Character& character, int x, int y, bool halfTiles) {
+    character.MoveTo(game, x, y, halfTiles ? Character::HalfTiles : Character::Cells);
     if (character.id != Hero || game.state.system.scrollLocked) return;
     const library::Point display = DisplayAround(game, {character.x, character.y});
     game.state.map.x.display = display.x;
@@ -56,7 +56,7 @@ void PutCharacter(Game& game, Game_Character& character, int x, int y, bool half
 }
 
 std::optional<int> ReadCharacterField(Game&, SavedGame& state, int id, int field) {
-    const Game_Character* character = FindCharacter(state, id);
+    const Character* character = FindCharacter(state, id);
     if (!character) return {};
     switch (field) {
         case CellX: return character->x / 2;
@@ -74,7 +74,7 @@ std::optional<int> ReadCharacterField(Game&, SavedGame& state, int id, int field
 
 // A saved game has no map to ask whether the way is free: there the character simply gets its new place.
 bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int value) {
-    Game_Character* character = FindCharacter(state, id);
+    Character* character = FindCharacter(state, id);
     if (!character) return false;
     const bool live = &state == &game.state;
     const auto moveTo = [&](int x, int y) {
@@ -83,7 +83,7 @@ bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int va
         character->y = y;
         character->Arrive(game);
     };
-    const auto shift = [&](int Game_Character::*axis, int x, int y) {
+    const auto shift = [&](int Character::*axis, int x, int y) {
         if (live) return character->SlideByPixels(game, x, y);
         character->*axis = value;
         character->Arrive(game);
@@ -99,8 +99,8 @@ bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int va
         case Facing:
             if (value >= 1 && value <= 9 && value != 5) character->Face(value);
             break;
-        case ShiftX: shift(&Game_Character::shiftX, place - character->shiftX, 0); break;
-        case ShiftY: shift(&Game_Character::shiftY, 0, place - character->shiftY); break;
+        case ShiftX: shift(&Character::shiftX, place - character->shiftX, 0); break;
+        case ShiftY: shift(&Character::shiftY, 0, place - character->shiftY); break;
         default: break;
     }
     character->facingBefore = 0;
@@ -108,12 +108,12 @@ bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int va
 }
 
 std::optional<std::string> ReadCharacterImage(SavedGame& state, int id) {
-    const Game_Character* character = FindCharacter(state, id);
+    const Character* character = FindCharacter(state, id);
     return character ? std::optional(character->graphic) : std::nullopt;
 }
 
 bool WriteCharacterImage(SavedGame& state, int id, std::string_view image) {
-    Game_Character* character = FindCharacter(state, id);
+    Character* character = FindCharacter(state, id);
     if (!character) return false;
     character->graphic = image;
     character->facingBefore = 0;

@@ -18,7 +18,7 @@ int RunningEvent(const Game& game);
 void ReportMissingCharacter(Game& game, int character);
 
 // At once, and the view goes with the hero.
-void PutCharacter(Game& game, Game_Character& character, int x, int y, bool halfTiles);
+void PutCharacter(Game& game, Character& character, int x, int y, bool halfTiles);
 
 // Nothing or false when that character is not on the map.
 std::optional<int> ReadCharacterField(Game& game, SavedGame& state, int character, int field);

@@ -39,20 +39,20 @@ enum class WaitFor : int {
 enum ScreenColorPart { ToneColor = 1, FlashColor = 2 };
 
 // Whether the wait of this interpreter is over. What comes with its end has then happened.
-bool WaitIsOver(Game& game, Game_EventInterpreter& interpreter);
+bool WaitIsOver(Game& game, Interpreter& interpreter);
 bool IsOver(Game& game, WaitFor thing, int a, int b);
 
 class CommandRun {
 public:
-    CommandRun(Game& game, Game_EventInterpreter& interpreter, const EventCommand& command, const CommandInfo& info)
+    CommandRun(Game& game, Interpreter& interpreter, const EventCommand& command, const CommandInfo& info)
         : game(game), interpreter(interpreter), command(command), info(info) {}
 
     Game& game;
-    Game_EventInterpreter& interpreter;
+    Interpreter& interpreter;
     const EventCommand& command;
     const CommandInfo& info;
 
-    Game_EventInterpreter::Call& Call() const { return interpreter.calls.back(); }
+    Interpreter::Call& Call() const { return interpreter.calls.back(); }
 
     // Each argument is read once and from left to right: random numbers and reports must repeat in a replay.
     int Int(size_t i) const;

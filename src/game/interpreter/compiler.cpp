@@ -80,7 +80,7 @@ public:
 
 private:
     const Game& game;
-    const Game_VariableStore& store;
+    const VariableStore& store;
     std::vector<ScriptMistake>* mistakes;
     std::shared_ptr<Script> script = std::make_shared<Script>();
     std::span<const EventCommand> commands;

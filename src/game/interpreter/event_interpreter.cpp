@@ -27,7 +27,7 @@ constexpr int StepsPerLook = 65536;     // at the clock; commands with a handler
 constexpr int AnswerMs = 100;           // so long a frame may leave the window alone
 constexpr int MaxFrameMs = 500;         // a longer one is told to the author
 
-using Call = Game_EventInterpreter::Call;
+using Call = Interpreter::Call;
 
 ScriptLocation LocationOf(const Call& call) {
     const auto& lines = call.script->lines;
@@ -45,8 +45,8 @@ void TakeNewLayout(Game& game, std::vector<Call>& calls) {
     }
 }
 
-void Push(Game_EventInterpreter& interpreter, const std::shared_ptr<const Script>& script, int map, int event,
-          int commonEvent, VariableId result = 0) {
+void Push(Interpreter& interpreter, const std::shared_ptr<const Script>& script, int map, int event, int commonEvent,
+          VariableId result = 0) {
     const size_t firstLoop = interpreter.loops.size();
     if (script->loops) interpreter.loops.resize(firstLoop + script->loops);
     interpreter.calls.emplace_back(script, 0, map, event, commonEvent, result, int(firstLoop));
@@ -59,7 +59,7 @@ void Push(Game_EventInterpreter& interpreter, const std::shared_ptr<const Script
     return false;
 }
 
-inline bool PushCommonEvent(Game& game, const Scripts& scripts, Game_EventInterpreter& interpreter, int commonEvent,
+inline bool PushCommonEvent(Game& game, const Scripts& scripts, Interpreter& interpreter, int commonEvent,
                             VariableId result) {
     if (interpreter.calls.size() >= limits::CallLevels) return TellTooDeep(game, commonEvent);
     const auto [map, event] = std::pair(interpreter.calls.back().mapId, interpreter.calls.back().eventId);
@@ -72,8 +72,8 @@ bool MapGoesOn(const Game& game) { return game.now.outcome == Outcome::GoesOn; }
 // Where the list that runs stands, and all that its steps touch. It stays in registers as long as nobody holds its
 // address: whatever is not worked out in place is handed what it needs.
 struct Cursor {
-    Game_VariableStore& store;
-    Game_EventInterpreter& interpreter;
+    VariableStore& store;
+    Interpreter& interpreter;
     std::vector<int>& scratch;
     int** const block;  // by Space
     int left;           // steps until the next look at the clock and the limits
@@ -81,7 +81,7 @@ struct Cursor {
     Call* call = nullptr;
     const Script* script = nullptr;
     const Step* at = nullptr;  // the next one
-    Game_EventInterpreter::Loop* loops = nullptr;
+    Interpreter::Loop* loops = nullptr;
     int selfMap = -1, selfEvent = -1;  // whose self variables the event's block holds
     bool wrote = false;                // a variable, without a command
 
@@ -113,7 +113,7 @@ struct Cursor {
 // Runs the steps of one interpreter in one frame.
 class Runner {
 public:
-    Runner(Game& game, Game_EventInterpreter& interpreter)
+    Runner(Game& game, Interpreter& interpreter)
         : game(game), store(game.state.variables), interpreter(interpreter), calls(interpreter.calls) {
         if (game.now.commandsRun == 0) scripts.answeredMs = startMs;  // the frame begins
     }
@@ -123,8 +123,8 @@ public:
 private:
     Game& game;
     Scripts& scripts = *game.now.scripts;
-    Game_VariableStore& store;
-    Game_EventInterpreter& interpreter;
+    VariableStore& store;
+    Interpreter& interpreter;
     std::vector<Call>& calls;
 
     int own = 0;    // steps that this interpreter has run in this frame
@@ -318,7 +318,7 @@ void Runner::Run() {
                 break;
             }
             case Do::NextPass: {
-                Game_EventInterpreter::Loop& loop = cursor.loops[step.extra];
+                Interpreter::Loop& loop = cursor.loops[step.extra];
                 if (!loop.left) break;
                 if (MustRest(cursor)) return;
                 if (loop.left > 0) --loop.left;
@@ -382,11 +382,9 @@ void Runner::Run() {
 
 }  // namespace
 
-ScriptLocation Game_EventInterpreter::Location() const {
-    return calls.empty() ? ScriptLocation() : LocationOf(calls.back());
-}
+ScriptLocation Interpreter::Location() const { return calls.empty() ? ScriptLocation() : LocationOf(calls.back()); }
 
-std::vector<std::string> DescribeCalls(const Game_EventInterpreter& interpreter) {
+std::vector<std::string> DescribeCalls(const Interpreter& interpreter) {
     std::vector<std::string> calls;
     for (const Call& call : interpreter.calls) {
         const auto id = [](int number) { return number < 0 ? std::string() : std::to_string(number); };
@@ -398,7 +396,7 @@ std::vector<std::string> DescribeCalls(const Game_EventInterpreter& interpreter)
 }
 
 // The last line of a report: the place, and behind it the calls that led there.
-static std::string DescribePlace(const Game_EventInterpreter& interpreter) {
+static std::string DescribePlace(const Interpreter& interpreter) {
     constexpr size_t shown = 4;
     std::string text = DescribeLocation(interpreter.Location());
     if (interpreter.calls.size() < 2) return text;
@@ -408,7 +406,7 @@ static std::string DescribePlace(const Game_EventInterpreter& interpreter) {
     return text;
 }
 
-void Game_EventInterpreter::Clear(Game& game) {
+void Interpreter::Clear(Game& game) {
     CloseTextField(game, *this);
     Dialogue& dialogue = game.now.dialogue;
     const auto asked = [&](WaitFor what, const WindowRequest& request) {
@@ -426,16 +424,16 @@ void Game_EventInterpreter::Clear(Game& game) {
     lastFound = -1;
 }
 
-void Game_EventInterpreter::Start(Game& game, const CommandList& commands, int map, int event, int commonEvent) {
+void Interpreter::Start(Game& game, const CommandList& commands, int map, int event, int commonEvent) {
     Clear(game);
     Push(*this, FindScript(game, commands, {map, event, commonEvent, 0}), map, event, commonEvent);
 }
 
-bool Game_EventInterpreter::CallCommonEvent(Game& game, int commonEvent, VariableId result) {
+bool Interpreter::CallCommonEvent(Game& game, int commonEvent, VariableId result) {
     return PushCommonEvent(game, *game.now.scripts, *this, commonEvent, result);
 }
 
-bool Game_EventInterpreter::CallPage(Game& game, const CommandList& commands, int event) {
+bool Interpreter::CallPage(Game& game, const CommandList& commands, int event) {
     if (calls.size() >= limits::CallLevels) {
         Report(game, "コモンイベントの呼び出しが500階層を超えました、処理できません。");
         return false;
@@ -445,7 +443,7 @@ bool Game_EventInterpreter::CallPage(Game& game, const CommandList& commands, in
     return true;
 }
 
-void Game_EventInterpreter::EndCall(Game& game, int number, std::string_view text) {
+void Interpreter::EndCall(Game& game, int number, std::string_view text) {
     const VariableId result = calls.back().result;
     loops.resize(size_t(calls.back().firstLoop));
     calls.pop_back();
@@ -457,12 +455,12 @@ void Game_EventInterpreter::EndCall(Game& game, int number, std::string_view tex
         variables.Put(result, number);
 }
 
-void Game_EventInterpreter::RunFrame(Game& game) {
+void Interpreter::RunFrame(Game& game) {
     if (wait.frames > 0) {
         wait.frames -= game.run.start.frameStep;
         if (wait.frames > 0) return;
     }
-    const Game_EventInterpreter* outer = std::exchange(game.now.scripts->running, this);
+    const Interpreter* outer = std::exchange(game.now.scripts->running, this);
     SetErrorLocator([this] { return DescribePlace(*this); });
     if (wait.kind < 0 || WaitIsOver(game, *this)) {
         wait = {};

@@ -15,10 +15,10 @@
 namespace varn {
 
 struct Game;
-struct Game_Event;
+struct Event;
 struct Script;  // a compiled command list
 
-struct Game_EventInterpreter {
+struct Interpreter {
     // A list that runs: the script itself, then each event that it has called.
     struct Call {
         std::shared_ptr<const Script> script;
@@ -62,9 +62,9 @@ struct Game_EventInterpreter {
 
     // The main interpreter's search, at most once a frame for each event that may start.
     int CountStarts(const Game& game) const;
-    bool StartNext(Game& game, int& left);           // a reserved common event, else the next one whose turn it is
-    bool StartEvent(Game& game, Game_Event& event);  // when it was asked for
-    void EndEvent(Game& game);                       // the started map event goes back to how it stood
+    bool StartNext(Game& game, int& left);      // a reserved common event, else the next one whose turn it is
+    bool StartEvent(Game& game, Event& event);  // when it was asked for
+    void EndEvent(Game& game);                  // the started map event goes back to how it stood
 
     // For commands. A call runs when the command is over; false, and reported, beyond 500 levels.
     bool CallCommonEvent(Game& game, int commonEvent, VariableId result);
@@ -73,5 +73,5 @@ struct Game_EventInterpreter {
 };
 
 // The calls of a running script, the innermost one last: "<Ev3 ｺﾓﾝ7 12行>". For error reports and debug pages.
-std::vector<std::string> DescribeCalls(const Game_EventInterpreter& interpreter);
+std::vector<std::string> DescribeCalls(const Interpreter& interpreter);
 }  // namespace varn

@@ -11,11 +11,11 @@
 
 namespace varn {
 
-int Game_EventInterpreter::CountStarts(const Game& game) const {
+int Interpreter::CountStarts(const Game& game) const {
     return int(game.now.scripts->automatic.size() + game.state.people->events.size());
 }
 
-bool Game_EventInterpreter::StartNext(Game& game, int& left) {
+bool Interpreter::StartNext(Game& game, int& left) {
     const auto startCommon = [&](int id) {
         Start(game, game.data->commonEvents[size_t(id)].commands, game.state.map.id, -1, id);
     };
@@ -46,7 +46,7 @@ bool Game_EventInterpreter::StartNext(Game& game, int& left) {
 }
 
 // An event that the player has touched or spoken to turns toward him, and back when its script ends.
-bool Game_EventInterpreter::StartEvent(Game& game, Game_Event& event) {
+bool Interpreter::StartEvent(Game& game, Event& event) {
     if (!event.startRequested) return false;
     if (game.state.people->refreshRequested) event.Refresh(game);  // a script of this frame may have changed its page
     if (!event.startRequested) return false;
@@ -62,8 +62,8 @@ bool Game_EventInterpreter::StartEvent(Game& game, Game_Event& event) {
     return true;
 }
 
-void Game_EventInterpreter::EndEvent(Game& game) {
-    Game_Event* event = game.state.people->FindEvent(std::exchange(startedEvent, -1));
+void Interpreter::EndEvent(Game& game) {
+    Event* event = game.state.people->FindEvent(std::exchange(startedEvent, -1));
     if (!event || !event->turnedAtStart) return;
     event->turnedAtStart = false;
     const int before = std::exchange(event->facingBefore, 0);

@@ -11,7 +11,7 @@ struct Game;
 
 struct ParallelCommonEvent {
     int commonEvent = 0;
-    std::optional<Game_EventInterpreter> interpreter;  // while the condition holds
+    std::optional<Interpreter> interpreter;  // while the condition holds
 
     void RefreshStart(Game& game);  // starts or stops by the condition
     void Stop(Game& game);

@@ -18,7 +18,7 @@ struct Game;
 // Where a number lies. All blocks are reached in the same way, so that a step never asks what its operand is.
 enum class Space : uint8_t {
     Constant,  // of the script
-    Store,     // Game_VariableStore::numbers
+    Store,     // VariableStore::numbers
     Common,    // self variables of the common event that runs
     Event,     // self variables of the map event that runs
     Scratch,   // read beforehand by a Load step

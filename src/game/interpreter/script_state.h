@@ -31,9 +31,9 @@ struct Scripts {
     Scripts(const Scripts&) = delete;
     ~Scripts();  // the text fields that are open close
 
-    Game_EventInterpreter main = {.main = true};     // stops the hero while it runs
-    std::vector<ParallelCommonEvent> parallel;       // they go on when the hero changes the map
-    const Game_EventInterpreter* running = nullptr;  // that runs now; null between the scripts
+    Interpreter main = {.main = true};          // stops the hero while it runs
+    std::vector<ParallelCommonEvent> parallel;  // they go on when the hero changes the map
+    const Interpreter* running = nullptr;       // that runs now; null between the scripts
 
     std::vector<std::shared_ptr<const Script>> common;  // of all common events, always up to date
     std::vector<int> automatic;                         // common events that start by themselves and stop the hero

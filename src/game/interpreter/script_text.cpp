@@ -16,8 +16,7 @@ void AppendNumber(std::string& text, int number) {
     text.append(digits, std::to_chars(digits, std::end(digits), number).ptr);
 }
 
-void AppendValue(Game& game, const Game_EventInterpreter::Call& call, const ScriptText::Piece& piece,
-                 std::string& text) {
+void AppendValue(Game& game, const Interpreter::Call& call, const ScriptText::Piece& piece, std::string& text) {
     const Variables variables(game);
     switch (piece.value) {
         case ScriptText::Number: return AppendNumber(text, variables.Number(piece.id));
@@ -104,8 +103,7 @@ bool IsUtf8(std::string_view text) {
     return true;
 }
 
-std::string_view BuildText(Game& game, const Game_EventInterpreter::Call& call, const ScriptText& text,
-                           std::string& buffer) {
+std::string_view BuildText(Game& game, const Interpreter::Call& call, const ScriptText& text, std::string& buffer) {
     switch (text.kind) {
         case ScriptText::Constant: return text.rest;
         case ScriptText::Variable: return ReadInPlace(game.state.variables, text);
@@ -123,14 +121,14 @@ std::string_view BuildText(Game& game, const Game_EventInterpreter::Call& call, 
     return buffer;
 }
 
-std::string ExpandText(Game& game, const Game_EventInterpreter::Call& call, std::string_view text, bool name) {
+std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_view text, bool name) {
     const std::string expanded = ExpandEscapeCodes(
         game, text,
         {.event = call.eventId, .commonEvent = call.commonEventId, .map = call.mapId, .valueCodesOnly = name});
     return name ? RestoreEscapeCodes(expanded) : expanded;
 }
 
-std::string ExpandMessage(Game& game, const Game_EventInterpreter::Call& call, std::string_view text) {
+std::string ExpandMessage(Game& game, const Interpreter::Call& call, std::string_view text) {
     return ExpandEscapeCodes(
         game, text, {.event = call.eventId, .commonEvent = call.commonEventId, .map = call.mapId, .message = true});
 }

@@ -17,20 +17,19 @@ bool IsUtf8(std::string_view text);
 ScriptText CutText(std::string_view source);
 
 // A string variable alone.
-inline std::string_view ReadInPlace(const Game_VariableStore& store, const ScriptText& text) {
+inline std::string_view ReadInPlace(const VariableStore& store, const ScriptText& text) {
     const size_t index = size_t(text.variable);
     return index < store.texts.size() ? std::string_view(store.texts[index]) : std::string_view();
 }
 
 // The text as it is now. It lies in the buffer, in the script or in a variable: use it before anything changes.
-std::string_view BuildText(Game& game, const Game_EventInterpreter::Call& call, const ScriptText& text,
-                           std::string& buffer);
+std::string_view BuildText(Game& game, const Interpreter::Call& call, const ScriptText& text, std::string& buffer);
 
 // With all codes worked out, for texts that no script holds ready. Names keep the codes of drawing as they are.
-std::string ExpandText(Game& game, const Game_EventInterpreter::Call& call, std::string_view text, bool name = false);
+std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_view text, bool name = false);
 
 // The text of a message: with what stands around all of them, and without its "@" line, which sets the face number.
-std::string ExpandMessage(Game& game, const Game_EventInterpreter::Call& call, std::string_view text);
+std::string ExpandMessage(Game& game, const Interpreter::Call& call, std::string_view text);
 
 enum class TextPlacement : uint8_t { Replace, Append, InFront };
 void PutText(std::string& to, TextPlacement placement, std::string_view text);

@@ -30,7 +30,7 @@
 namespace varn {
 namespace {
 
-using State = Game_SystemState;
+using State = SystemState;
 using Saved = SavedGame;
 using platform::LocalTime;
 
@@ -351,7 +351,7 @@ std::string NameOfRunningEvent(const Game& game) {
     if (!game.now.scripts->running || game.now.scripts->running->calls.empty()) return {};
     const auto& call = game.now.scripts->running->calls.back();
     if (call.commonEventId >= 0) return game.data->commonEvents[size_t(call.commonEventId)].name;
-    const Game_Event* event = game.state.people->FindEvent(RunningEvent(game));
+    const Event* event = game.state.people->FindEvent(RunningEvent(game));
     return event ? event->source->name : std::string();
 }
 

@@ -8,15 +8,15 @@
 
 namespace varn {
 
-int Game_VariableStore::FindSelf(int map, int event, int n) const {
+int VariableStore::FindSelf(int map, int event, int n) const {
     const auto ofMap = events.find(map);
     if (ofMap == events.end()) return 0;
     const auto ofEvent = ofMap->second.find(event);
     return ofEvent == ofMap->second.end() ? 0 : ofEvent->second[size_t(n)];
 }
 
-void Game_VariableStore::Fit(const GameData& data) {
-    Game_VariableStore fitted;
+void VariableStore::Fit(const GameData& data) {
+    VariableStore fitted;
     std::array<int, Sets> sizes;
     int start = 0;
     for (int set = 0; set < Sets; ++set) {
@@ -43,8 +43,8 @@ void Game_VariableStore::Fit(const GameData& data) {
 }
 
 // Of the common events and map events only those are saved that hold something.
-void Fields(SaveWriter& a, Game_VariableStore& store) {
-    using Store = Game_VariableStore;
+void Fields(SaveWriter& a, VariableStore& store) {
+    using Store = VariableStore;
     a(store.random.state, Store::Sets);
     for (int set = 0; set < Store::Sets; ++set) {
         const auto begin = store.numbers.begin();
@@ -87,8 +87,8 @@ void Fields(SaveWriter& a, Game_VariableStore& store) {
     }
 }
 
-void Fields(SaveReader& a, Game_VariableStore& store) {
-    using Store = Game_VariableStore;
+void Fields(SaveReader& a, VariableStore& store) {
+    using Store = VariableStore;
     store = {};
     int sets = 0;
     a(store.random.state, sets);

@@ -14,7 +14,7 @@ namespace varn {
 
 struct GameData;
 
-struct Game_VariableStore {
+struct VariableStore {
     static constexpr int Sets = 10;  // the normal variables and nine spare sets
     using EventSelf = std::array<int, EventSelfNumbers>;
 
@@ -39,7 +39,7 @@ struct Game_VariableStore {
     std::map<int, std::map<int, EventSelf>> events;  // by map and event
     int layout = 0;                                  // changes whenever places move; scripts are compiled for one
 };
-void Fields(SaveWriter& a, Game_VariableStore& store);
-void Fields(SaveReader& a, Game_VariableStore& store);
+void Fields(SaveWriter& a, VariableStore& store);
+void Fields(SaveReader& a, VariableStore& store);
 
 }  // namespace varn

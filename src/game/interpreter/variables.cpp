@@ -29,7 +29,7 @@ struct Spot {
     }
 
     // "This event" and "this common event" are the ones that run.
-    void FindOwner(const Game_EventInterpreter::Call& call) {
+    void FindOwner(const Interpreter::Call& call) {
         switch (place.kind) {
             case Place::OwnEventSelf:
                 if (call.eventId < 0) return;
@@ -54,13 +54,13 @@ struct Spot {
     bool IsLive() const { return &state == &game.state; }
     // The number in the store's block, null beyond the sizes.
     int* Variable() const {
-        Game_VariableStore& store = state.variables;
+        VariableStore& store = state.variables;
         return place.index < store.SetSize(place.owner)
                    ? &store.numbers[size_t(store.setStart[size_t(place.owner)] + place.index)]
                    : nullptr;
     }
     int* CommonNumber() const {
-        Game_VariableStore& store = state.variables;
+        VariableStore& store = state.variables;
         return place.owner < store.CommonEvents() ? &store.numbers[store.CommonStart(place.owner) + size_t(place.index)]
                                                   : nullptr;
     }

@@ -16,7 +16,7 @@ namespace {
 bool IsAnswered(const WindowRequest& request, int number) { return !request.open || request.number != number; }
 
 // The script goes on in the part for the case that the player chose.
-void TakeChoice(Game& game, Game_EventInterpreter& interpreter) {
+void TakeChoice(Game& game, Interpreter& interpreter) {
     const WindowRequest& request = game.now.dialogue.choices.request;
     const int chosen = request.number == interpreter.wait.a ? request.result : -1;
     auto& call = interpreter.calls.back();
@@ -27,12 +27,12 @@ void TakeChoice(Game& game, Game_EventInterpreter& interpreter) {
 
 bool RouteRuns(SavedGame& state, int character) {
     if (character != Keep) {
-        const Game_Character* found = FindCharacter(state, character);
+        const Character* found = FindCharacter(state, character);
         return found && found->forcedRoute;
     }
     return state.people->hero.forcedRoute ||
-           std::ranges::any_of(state.people->hero.followers, &Game_Character::forcedRoute) ||
-           std::ranges::any_of(state.people->events, &Game_Character::forcedRoute);
+           std::ranges::any_of(state.people->hero.followers, &Character::forcedRoute) ||
+           std::ranges::any_of(state.people->events, &Character::forcedRoute);
 }
 
 bool MoviePlays(const PictureRecord* picture) {
@@ -42,8 +42,8 @@ bool MoviePlays(const PictureRecord* picture) {
 }  // namespace
 
 bool IsOver(Game& game, WaitFor thing, int a, int b) {
-    const Game_SystemState& system = game.state.system;
-    PictureList& pictures = *game.state.pictures;
+    const SystemState& system = game.state.system;
+    Pictures& pictures = *game.state.pictures;
     const SoundManager& sound = *game.sound;
     switch (thing) {
         case WaitFor::Route: return !RouteRuns(game.state, a);
@@ -64,7 +64,7 @@ bool IsOver(Game& game, WaitFor thing, int a, int b) {
     }
 }
 
-bool WaitIsOver(Game& game, Game_EventInterpreter& interpreter) {
+bool WaitIsOver(Game& game, Interpreter& interpreter) {
     const auto [kind, frames, a, b] = interpreter.wait;
     switch (WaitFor(kind)) {
         case WaitFor::Frames: return frames <= 0;

@@ -8,20 +8,20 @@ namespace varn {
 
 using Basic = BasicInfoData;
 
-Game_Character::Game_Character(const BasicInfoData& basic) {
+Character::Character(const BasicInfoData& basic) {
     tall = basic.settings[Basic::TallCollision] == 1;
     stepLength = basic.settings[Basic::WholeTileSteps] == 1 ? 2 : 1;
     pattern = restPattern = basic.settings[Basic::Patterns] == 5 ? 2 : 1;
 }
 
-Game_Character* FindCharacter(SavedGame& state, int id) {
+Character* FindCharacter(SavedGame& state, int id) {
     if (id >= 0) return state.people->FindEvent(id);
     if (id == Hero) return &state.people->hero;
     return id <= FirstFollower && id >= LastFollower ? &state.people->hero.followers[size_t(FirstFollower - id)]
                                                      : nullptr;
 }
 
-void Game_Character::SetOverlayGraphics(std::string_view name, int slot) {
+void Character::SetOverlayGraphics(std::string_view name, int slot) {
     const size_t index = size_t(std::clamp(slot, 1, 5)) - 1;
     if (overlays.size() <= index) overlays.resize(index + 1);
     overlays[index] = name;
@@ -39,7 +39,7 @@ static int GoRoundUpright(const Game& game, int row) {
     return first + axis.Inside(row - first, game.run.start.tileSize);
 }
 
-library::Point Game_Character::DrawPlace(const Game& game) const {
+library::Point Character::DrawPlace(const Game& game) const {
     const int tileSize = game.run.start.tileSize;
     const MapAxis& across = game.state.map.x;
     int column = ToScreen(fineX, across) + tileSize / 2;
@@ -57,11 +57,11 @@ library::Point Game_Character::DrawPlace(const Game& game) const {
     return {column + shake.Now(true).x, GoRoundUpright(game, row) + shake.Now(true).y};
 }
 
-int Game_Character::DrawOrderY(const Game& game) const {
+int Character::DrawOrderY(const Game& game) const {
     return GoRoundUpright(game, ToScreen(fineY, game.state.map.y) + game.run.start.tileSize) + shake.Now(true).y;
 }
 
-bool Game_Character::Covers(const Map& map, int column, int row) const {
+bool Character::Covers(const Map& map, int column, int row) const {
     const auto way = [](const MapAxis& axis, int place, int from) {
         const int size = 2 * axis.cells;
         return axis.loops ? Wrap(place - from, size) : Wrap(place, size) - from;

@@ -79,7 +79,7 @@ struct SavedCharacter {
 void Fields(SaveWriter& a, SavedCharacter& character);
 void Fields(SaveReader& a, SavedCharacter& character);
 
-struct Game_Character : SavedCharacter {
+struct Character : SavedCharacter {
     bool slides = false;      // along the wall when a diagonal step is blocked
     int stopCount = 0;        // frames since its last step or turn
     int lastStep = 0;         // its direction
@@ -102,8 +102,8 @@ struct Game_Character : SavedCharacter {
     unsigned recentMoves = 0;  // a bit for each of the last frames, the newest first
     bool slidesOnce = false;   // slides, until it has come round the corner
 
-    Game_Character() = default;
-    explicit Game_Character(const BasicInfoData& basic);
+    Character() = default;
+    explicit Character(const BasicInfoData& basic);
 
     bool HasGraphic() const { return tile != -1 || !graphic.empty(); }
     bool IsJumping() const { return jumpLeft > 0; }
@@ -163,6 +163,6 @@ private:
 };
 
 // Null when there is none.
-Game_Character* FindCharacter(SavedGame& state, int id);
+Character* FindCharacter(SavedGame& state, int id);
 
 }  // namespace varn

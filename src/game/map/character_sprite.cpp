@@ -40,7 +40,7 @@ void CharacterSheet::Load(Game& game, std::string_view file, Layout form) {
     if (image) frame = {image->size.width / columns, image->size.height / rows};
 }
 
-Point CharacterSheet::FindFrame(const Game_Character& character, bool moves) const {
+Point CharacterSheet::FindFrame(const Character& character, bool moves) const {
     if (layout == Whole) return {};
     constexpr int rowOf[10] = {0, 0, 0, 1, 1, 0, 2, 2, 3, 3};  // by direction
     int column = character.pattern, row = rowOf[character.direction];
@@ -50,7 +50,7 @@ Point CharacterSheet::FindFrame(const Game_Character& character, bool moves) con
     return {column * frame.width, row * frame.height};
 }
 
-void CharacterSprite::LoadImages(Game& game, Game_Character& character) {
+void CharacterSprite::LoadImages(Game& game, Character& character) {
     if (sheet.name != character.graphic)
         sheet.Load(game, character.graphic, CharacterSheet::LayoutOf(character.graphic));
     const bool drawn = game.data->basic.settings[Basic::UnderChips] == 1 && !character.graphic.empty() &&
@@ -78,7 +78,7 @@ void CharacterSprite::LoadImages(Game& game, Game_Character& character) {
 namespace {
 
 // How much brighter or darker its effects make each colour: red, green, blue.
-std::array<int, 3> TintOf(const Game_Character& character) {
+std::array<int, 3> TintOf(const Character& character) {
     const auto& [tint, pulse] = std::tie(character.tint, character.pulse);
     const double tinted = double(tint.left) / std::max(1, tint.frames);
     const int away = pulse.mode == 0 ? std::abs(pulse.phase - pulse.length) : pulse.length - pulse.phase;
@@ -108,7 +108,7 @@ void DrawTinted(const std::array<int, 3>& change, library::Ink ink, Draw draw) {
 }  // namespace
 
 // The image of the character itself, then those over it.
-void CharacterSprite::FindLayers(Game& game, const Game_Character& character, bool moves) {
+void CharacterSprite::FindLayers(Game& game, const Character& character, bool moves) {
     layers.clear();
     const auto add = [&](const CharacterSheet& from) {
         const int fixed = character.fixedFrame;
@@ -128,7 +128,7 @@ void CharacterSprite::FindLayers(Game& game, const Game_Character& character, bo
 }
 
 // Smaller and higher, the further the character is above it.
-void CharacterSprite::DrawUnderChip(const Game_Character& character, const ViewScale& scale, Point ground, bool moves,
+void CharacterSprite::DrawUnderChip(const Character& character, const ViewScale& scale, Point ground, bool moves,
                                     library::Ink ink) const {
     if (!underChip.image) return;
     const int half = underChip.frame.width / 2, lift = std::max(0, character.height);
@@ -140,7 +140,7 @@ void CharacterSprite::DrawUnderChip(const Game_Character& character, const ViewS
                ink);
 }
 
-void CharacterSprite::Draw(Game& game, Game_Character& character, const ViewScale& scale, library::Ink ink) {
+void CharacterSprite::Draw(Game& game, Character& character, const ViewScale& scale, library::Ink ink) {
     LoadImages(game, character);
     const bool moves = character.IsMoving(game) || character.recentMoves & 3;
     FindLayers(game, character, moves);

@@ -9,7 +9,7 @@
 
 namespace varn {
 
-struct Game_Character;
+struct Character;
 
 // An image of 4 rows: down, left, right, up. Where characters may face diagonally, its right half shows them going down
 // left, down right, up left, up right. The end of the file's name tells what a half holds; images over another one are
@@ -29,7 +29,7 @@ struct CharacterSheet {
 
     static Layout LayoutOf(std::string_view file);
     void Load(Game& game, std::string_view file, Layout form);
-    library::Point FindFrame(const Game_Character& character, bool moves) const;
+    library::Point FindFrame(const Character& character, bool moves) const;
     bool HasFrame(int number) const { return number > 0 && number <= columns * rows; }  // counted from 1, row by row
     library::Point Frame(int number) const {
         return {(number - 1) % columns * frame.width, (number - 1) / columns * frame.height};
@@ -38,7 +38,7 @@ struct CharacterSheet {
 
 class CharacterSprite {
 public:
-    void Draw(Game& game, Game_Character& character, const ViewScale& scale, library::Ink ink);
+    void Draw(Game& game, Character& character, const ViewScale& scale, library::Ink ink);
 
 private:
     struct Layer {
@@ -52,9 +52,9 @@ private:
     std::vector<CharacterSheet> overlays;
     std::vector<Layer> layers;  // that show now, from the bottom up
 
-    void LoadImages(Game& game, Game_Character& character);
-    void FindLayers(Game& game, const Game_Character& character, bool moves);
-    void DrawUnderChip(const Game_Character& character, const ViewScale& scale, library::Point ground, bool moves,
+    void LoadImages(Game& game, Character& character);
+    void FindLayers(Game& game, const Character& character, bool moves);
+    void DrawUnderChip(const Character& character, const ViewScale& scale, library::Point ground, bool moves,
                        library::Ink ink) const;
 };
 

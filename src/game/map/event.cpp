@@ -13,14 +13,13 @@ static int FindPage(Game& game, const MapEvent& event) {
     return -1;
 }
 
-Game_Event::Game_Event(Game& game, std::shared_ptr<const MapEvent> from)
-    : Game_Character(game.data->basic), source(std::move(from)) {
+Event::Event(Game& game, std::shared_ptr<const MapEvent> from) : Character(game.data->basic), source(std::move(from)) {
     id = source->id;
     through = true;
     MoveTo(game, source->x, source->y, Cells);
 }
 
-void Game_Event::Begin(Game& game) {
+void Event::Begin(Game& game) {
     if (source->pages.empty()) return;
     const int options = source->pages[size_t(std::max(0, FindPage(game, *source)))].route.options;
     if (options & MoveRoute::HalfTileUp) --y;
@@ -29,7 +28,7 @@ void Game_Event::Begin(Game& game) {
     Refresh(game);
 }
 
-void Game_Event::Refresh(Game& game) {
+void Event::Refresh(Game& game) {
     if (!source) return;
     const int chosen = erased ? -1 : FindPage(game, *source);
     if (chosen == page) return;
@@ -91,7 +90,7 @@ void Game_Event::Refresh(Game& game) {
 }
 
 // A save holds how an event looked and what it did; what it is comes from its page.
-void Game_Event::TakeSaved(const Game& game, const Game_Event& saved) {
+void Event::TakeSaved(const Game& game, const Event& saved) {
     const auto ofPage = std::tuple(restPattern, hidden, tall, underChip);
     SavedCharacter::operator=(saved);
     if (saved.page == UnknownPage) std::tie(restPattern, hidden, tall, underChip) = ofPage;  // older saves have none
@@ -106,44 +105,44 @@ void Game_Event::TakeSaved(const Game& game, const Game_Event& saved) {
         pageDirection = source->pages[size_t(saved.page)].direction;
 }
 
-void Game_Event::RequestStart() {
+void Event::RequestStart() {
     if (commands && !commands->empty() && !IsFading()) startRequested = true;
 }
 
-void Game_Event::Erase(int frames) { fading = {{0, opacity}, {frames, frames}}; }
+void Event::Erase(int frames) { fading = {{0, opacity}, {frames, frames}}; }
 
-bool Game_Event::IsWalkOver(const Game& game) const {
+bool Event::IsWalkOver(const Game& game) const {
     const int step = game.data->basic.settings[BasicInfoData::WholeTileSteps] + 1;
     return (through || !HasGraphic()) && game.state.map.CanMove(x, y, 0, step);
 }
 
 // Whether the hero is at this place or beside it.
-bool Game_Event::MeetsHero(const Game& game, library::Point place, int reachDown) const {
-    const Game_Player& hero = game.state.people->hero;
+bool Event::MeetsHero(const Game& game, library::Point place, int reachDown) const {
+    const Player& hero = game.state.people->hero;
     return std::abs(hero.x - place.x) <= hitX + 1 && hero.y >= place.y - hitY - hero.tall &&
            hero.y <= place.y + hitY + reachDown && !IsJumping();
 }
 
-void Game_Event::TouchHeroAt(const Game& game, library::Point place) {
+void Event::TouchHeroAt(const Game& game, library::Point place) {
     if (trigger == StartCondition::EventTouch && !game.now.scripts->main.Running() &&
         MeetsHero(game, place, game.state.people->hero.tall) && !IsWalkOver(game))
         RequestStart();
 }
 
-void Game_Event::TouchOnStep(const Game& game, int toward) {
+void Event::TouchOnStep(const Game& game, int toward) {
     const Direction& way = Directions[toward];
     if (hitX || hitY || !CanStep(game, x, y, toward))
         TouchHeroAt(game, {x + way.dx * stepLength, y + way.dy * stepLength});
 }
 
-void Game_Event::StartByItself(const Game& game) {
+void Event::StartByItself(const Game& game) {
     if (trigger == StartCondition::Auto) RequestStart();
     if (trigger == StartCondition::EventTouch && !game.now.scripts->main.Running() &&
         MeetsHero(game, {x, y}, tall ? 0 : game.state.people->hero.tall) && IsWalkOver(game))
         RequestStart();
 }
 
-void Game_Event::Update(Game& game) {
+void Event::Update(Game& game) {
     if (fading && !erased) {
         if (fading->time.left <= 0) {
             erased = true;
@@ -152,8 +151,8 @@ void Game_Event::Update(Game& game) {
         fading->time.left -= game.run.start.frameStep;
         opacity = int16_t(fading->Now());
     }
-    Game_Character::Update(game);
-    const Game_SystemState& system = game.state.system;
+    Character::Update(game);
+    const SystemState& system = game.state.system;
     const bool free = system.eventsMove || !game.now.scripts->main.Running();
     if (free && !forcedRoute && IsRested()) MoveByItself(game);
     if (slide.x && slide.y) TouchHeroAt(game, SlideFront().first);
@@ -166,7 +165,7 @@ void Game_Event::Update(Game& game) {
     slide = {};
 }
 
-void Game_Event::MoveByItself(Game& game) {
+void Event::MoveByItself(Game& game) {
     if (moveKind == MoveRoute::Own) return RunMoveRoute(game, true);
     if (moveKind != MoveRoute::Random && moveKind != MoveRoute::TowardHero) return;
     enum Deed : uint8_t { Seek, Wander, Ahead, Pause };

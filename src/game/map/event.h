@@ -9,7 +9,7 @@
 
 namespace varn {
 
-struct Game_Event : Game_Character {
+struct Event : Character {
     std::shared_ptr<const MapEvent> source;  // as the map file has it
     int page = -1;                           // -1: none holds
     static constexpr int UnknownPage = -2;   // that of events in older saves, or one that is yet to be applied
@@ -17,10 +17,10 @@ struct Game_Event : Game_Character {
     CommandList commands;
     bool startRequested = false;  // the main interpreter starts it
     int hitX = 0, hitY = 0;       // half tiles that its hit area is wider and higher
-    std::optional<Game_EventInterpreter> parallel;
+    std::optional<Interpreter> parallel;
 
-    Game_Event() = default;
-    Game_Event(Game& game, std::shared_ptr<const MapEvent> source);
+    Event() = default;
+    Event(Game& game, std::shared_ptr<const MapEvent> source);
 
     void Begin(Game& game);    // once all events are there: its page may ask for any of them
     void Refresh(Game& game);  // looks for its page again
@@ -31,7 +31,7 @@ struct Game_Event : Game_Character {
     int FramesToFade() const { return fading ? std::max(0, fading->time.left) : -1; }  // -1: it stays
     bool IsWalkOver(const Game& game) const;                                           // one can stand on it
     void TouchOnStep(const Game& game, int toward);  // before it steps there by itself: it may start on the hero
-    void TakeSaved(const Game& game, const Game_Event& saved);
+    void TakeSaved(const Game& game, const Event& saved);
 
 private:
     int pageDirection = 2;             // that a page gave it last

@@ -74,15 +74,15 @@ void PlayMapSound(Game& game) {
 bool ChangeMap(Game& game) {
     Map& map = game.state.map;
     People& people = *game.state.people;
-    Game_Player& hero = people.hero;
+    Player& hero = people.hero;
     const GoToMap target = std::exchange(game.now.transfer, {}).value_or(GoToMap());
     const bool changes = map.id != target.map;
     if (changes) {
         if (!OpenMap(game, target.map)) return false;
         PlayMapSound(game);
     }
-    hero.MoveTo(game, target.x, target.y, Game_Character::HalfTiles);
-    for (Game_Event& event : people.events) event.startRequested = false;  // by the hero where he was before
+    hero.MoveTo(game, target.x, target.y, Character::HalfTiles);
+    for (Event& event : people.events) event.startRequested = false;  // by the hero where he was before
     if (target.direction) hero.Face(target.direction);
     if (hero.walks || hero.steps) hero.pattern = hero.restPattern;
     hero.animationTime = 0;

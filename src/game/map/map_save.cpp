@@ -112,7 +112,7 @@ static void MapFields(Archive& a, Saved& saved) {
         std::vector<int> unknown;
         a.Run(unknown, numbers);
         map.tileset = -1;
-        for (Game_Event& event : events) event.page = Game_Event::UnknownPage;
+        for (Event& event : events) event.page = Event::UnknownPage;
     }
 }
 
@@ -130,15 +130,14 @@ void RestoreMap(Game& game, MapData file) {
     map.terrainTags = set->tags;
     if (map.tileFlags.empty()) map.tileFlags = set->flags;  // the flags of old saves are of no use
 
-    const std::vector<Game_Event> oldEvents = std::exchange(people.events, {});
+    const std::vector<Event> oldEvents = std::exchange(people.events, {});
     people.MakeEvents(game, file);
     if (map.tilesSaved) std::tie(map.x.cells, map.y.cells, map.layers) = saved;
     bool missing = false;
-    for (const Game_Event& old : oldEvents) {
-        Game_Event* event = people.FindEvent(old.id);
+    for (const Event& old : oldEvents) {
+        Event* event = people.FindEvent(old.id);
         missing |= !event;
-        if (!event)
-            event = &*people.events.emplace(std::ranges::lower_bound(people.events, old.id, {}, &Game_Event::id));
+        if (!event) event = &*people.events.emplace(std::ranges::lower_bound(people.events, old.id, {}, &Event::id));
         event->TakeSaved(game, old);
     }
     if (missing)
@@ -150,7 +149,7 @@ void RestoreMap(Game& game, MapData file) {
          {std::pair{&map.x, game.run.start.ViewWidth()}, {&map.y, game.run.start.ViewHeight()}})
         axis->display = KeepOnMap(*axis, axis->display, game.run.start.tileSize, pixels);
     people.hero.Resume(game);
-    for (Game_Character& follower : people.hero.followers) follower.Resume(game);
+    for (Character& follower : people.hero.followers) follower.Resume(game);
     people.refreshRequested = true;
 }
 

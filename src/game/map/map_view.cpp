@@ -15,7 +15,7 @@ namespace varn {
 
 struct MapView::Parts {
     Backdrop panorama = Backdrop(false), fog = Backdrop(true);
-    Game_MapTileRenderer tiles;
+    TileRenderer tiles;
     std::vector<CharacterSprite> sprites;  // of the events, the followers, the hero
 
     // Who is drawn when: first those that everyone may step on, then the others among the tiles, then those above all;
@@ -55,10 +55,10 @@ void MapView::DrawGround(Game& game, library::Ink ink) {
 void MapView::DrawCharacters(Game& game, library::Ink ink) {
     Map& map = game.state.map;
     People& people = *game.state.people;
-    Game_Player& hero = people.hero;
+    Player& hero = people.hero;
     auto& [panorama, fog, tiles, sprites, turns] = *parts;
     const size_t events = people.events.size(), followers = hero.followers.size();
-    const auto character = [&](size_t sprite) -> Game_Character& {
+    const auto character = [&](size_t sprite) -> Character& {
         if (sprite < events) return people.events[sprite];
         return sprite < events + followers ? hero.followers[sprite - events] : hero;
     };
@@ -67,9 +67,9 @@ void MapView::DrawCharacters(Game& game, library::Ink ink) {
     const int tileSize = game.run.start.tileSize, rowHeight = tileSize == 48 ? 12 : 8, display = map.y.display / 4;
     turns.clear();
     for (size_t i = 0; i < sprites.size(); ++i) {
-        const Game_Character& who = character(i);
+        const Character& who = character(i);
         if (who.hidden || (!who.HasGraphic() && who.overlays.empty())) continue;
-        const Game_Character& rank = i < events ? who : hero;
+        const Character& rank = i < events ? who : hero;
         const int y = who.DrawOrderY(game) + display;
         turns.push_back({rank.topPriority ? 2 : rank.through ? 0 : 1, (y - Wrap(y, rowHeight)) / rowHeight, i});
     }

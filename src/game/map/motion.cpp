@@ -7,7 +7,7 @@ namespace varn {
 using Basic = BasicInfoData;
 
 // Each division drops the rest, toward 0.
-void Game_Character::Update(Game& game) {
+void Character::Update(Game& game) {
     const int frameStep = game.run.start.frameStep;
     if (jumpLeft > 0) {
         jumpLeft = std::max(0, jumpLeft - frameStep);
@@ -37,7 +37,7 @@ void Game_Character::Update(Game& game) {
     recentMoves = recentMoves << 1 | IsMoving(game);
 }
 
-void Game_Character::Glide(const Game& game) {
+void Character::Glide(const Game& game) {
     const BasicInfoData& basic = game.data->basic;
     const int frameStep = game.run.start.frameStep, halfTile = 2 * game.run.start.tileSize;
     const int toX = x * halfTile + shiftX * 4, toY = y * halfTile + shiftY * 4;
@@ -62,7 +62,7 @@ void Game_Character::Glide(const Game& game) {
         animationTime += 0.75 * frameStep;
 }
 
-void Game_Character::Animate(const Game& game) {
+void Character::Animate(const Game& game) {
     const int patterns = game.data->basic.settings[Basic::Patterns], centre = patterns == 5 ? 2 : 1;
     constexpr int frames[][7] = {{0, 6, 10, 16, 24, 60, 84}, {0, 3, 5, 8, 12, 40, 63}};  // for 3 and 5 patterns
     if (animationTime <= frames[patterns == 5][std::clamp<int>(animationSpeed, 0, 6)]) return;
@@ -81,7 +81,7 @@ void Game_Character::Animate(const Game& game) {
     }
 }
 
-void Game_Character::SlideByPixels(Game& game, int dx, int dy) {
+void Character::SlideByPixels(Game& game, int dx, int dy) {
     const int length = std::exchange(stepLength, 1), half = game.run.start.tileSize / 2;
     const library::Point before = {fineX, fineY};
     dx = std::clamp(dx, -BeyondAnyMap, BeyondAnyMap);
@@ -131,7 +131,7 @@ void Game_Character::SlideByPixels(Game& game, int dx, int dy) {
     if (id == Hero) game.state.map.Follow(game, before, {fineX, fineY});
 }
 
-std::pair<library::Point, int> Game_Character::SlideFront() const {
+std::pair<library::Point, int> Character::SlideFront() const {
     const int toward = DirectionOf(slide.x, slide.y);
     const auto [dx, dy, next] = Directions[toward];
     return {{x + dx + (dx < 0 && shiftX > 0), y + dy + (dy < 0 && shiftY > 0)}, toward};

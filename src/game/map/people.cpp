@@ -8,20 +8,20 @@
 
 namespace varn {
 
-Game_Event* People::FindEvent(int event) {
-    const auto found = std::ranges::lower_bound(events, event, {}, &Game_Event::id);
+Event* People::FindEvent(int event) {
+    const auto found = std::ranges::lower_bound(events, event, {}, &Event::id);
     return found != events.end() && found->id == event ? &*found : nullptr;
 }
 
 int People::FindEventByName(std::string_view wanted) const {
     int found = -1;
-    for (const Game_Event& event : events)
+    for (const Event& event : events)
         if (event.source && event.source->name == wanted) found = event.id;
     return found;
 }
 
 int People::FindEventAt(const Map& map, int column, int row) const {
-    for (const Game_Event& event : events)
+    for (const Event& event : events)
         if (event.Covers(map, column, row) && !event.through && event.HasGraphic()) return event.id;
     return -1;
 }
@@ -30,7 +30,7 @@ void People::MakeEvents(Game& game, const MapData& file) {
     const auto changes = [](const auto& page) { return ChangesByItself(page.start); };
     refreshAlways = std::ranges::any_of(game.data->commonEvents, changes);
     refreshRequested = false;
-    for (Game_Event& event : events)
+    for (Event& event : events)
         if (event.parallel) event.parallel->Clear(game);
     events.clear();
     crowd = {};
@@ -39,13 +39,13 @@ void People::MakeEvents(Game& game, const MapData& file) {
         events.emplace_back(game, event);
         refreshAlways |= std::ranges::any_of(event->pages, changes);
     }
-    for (Game_Event& event : events) event.Begin(game);
+    for (Event& event : events) event.Begin(game);
 }
 
 void People::RefreshEvents(Game& game) {
     refreshRequested = false;
     if (game.state.map.id < 0) return;
-    for (Game_Event& event : events) event.Refresh(game);
+    for (Event& event : events) event.Refresh(game);
     for (ParallelCommonEvent& common : game.now.scripts->parallel) common.RefreshStart(game);
 }
 
@@ -55,8 +55,8 @@ void People::Update(Game& game) {
     if (refreshRequested || refreshAlways) RefreshEvents(game);
     map.MoveView(game.run.start);
     crowd.BeginFrame(2 * map.x.cells, 2 * map.y.cells);
-    for (const Game_Event& event : events) crowd.Add(event.id, event.x, event.y);
-    for (Game_Event& event : events) event.Update(game);
+    for (const Event& event : events) crowd.Add(event.id, event.x, event.y);
+    for (Event& event : events) event.Update(game);
     map.frames = (map.frames + 1) % 2400000;
 }
 

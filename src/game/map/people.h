@@ -12,13 +12,13 @@ namespace varn {
 struct Map;
 
 struct People {
-    Game_Player hero;
-    std::vector<Game_Event> events;  // ids ascend
-    Crowd crowd;                     // of the events
-    bool refreshRequested = false;   // something changed that pages depend on
+    Player hero;
+    std::vector<Event> events;      // ids ascend
+    Crowd crowd;                    // of the events
+    bool refreshRequested = false;  // something changed that pages depend on
 
-    Game_Event* FindEvent(int event);  // null when there is none
-    const Game_Event* FindEvent(int event) const { return const_cast<People*>(this)->FindEvent(event); }
+    Event* FindEvent(int event);  // null when there is none
+    const Event* FindEvent(int event) const { return const_cast<People*>(this)->FindEvent(event); }
     int FindEventByName(std::string_view name) const;     // the last one, -1 when there is none
     int FindEventAt(const Map& map, int x, int y) const;  // one that blocks, -1 none
 

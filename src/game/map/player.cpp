@@ -11,7 +11,7 @@ namespace {
 struct Reach {
     int left = 0, right = 0, up = 0, down = 0;
 };
-bool Touches(const Game_Event& event, library::Point point, Reach reach) {
+bool Touches(const Event& event, library::Point point, Reach reach) {
     const int x = event.x - point.x, y = event.y - point.y;
     return !event.IsJumping() && x >= -event.hitX - reach.left && x <= event.hitX + reach.right &&
            y >= -event.hitY - reach.up && y <= event.hitY + reach.down + event.tall;
@@ -28,20 +28,20 @@ bool IsHeld(const Game& game) {
 
 }  // namespace
 
-Game_Player::Game_Player(const BasicInfoData& basic) : Game_Character(basic) {
+Player::Player(const BasicInfoData& basic) : Character(basic) {
     id = Hero;
     slides = true;
     for (size_t i = 0; i < followers.size(); ++i) {
-        followers[i] = Game_Character(basic);
+        followers[i] = Character(basic);
         followers[i].id = FirstFollower - int(i);
         followers[i].through = true;
     }
 }
 
-bool Game_Player::CanAct(const Game& game) const { return !IsMoving(game) && !forcedRoute && !IsHeld(game); }
+bool Player::CanAct(const Game& game) const { return !IsMoving(game) && !forcedRoute && !IsHeld(game); }
 
-void Game_Player::UpdateInput(Game& game) {
-    const Game_InputState& input = game.input;
+void Player::UpdateInput(Game& game) {
+    const Input& input = game.input;
     if (CanAct(game)) {
         const int directions = game.data->basic.settings[BasicInfoData::MoveDirections];
         auto [dx, dy, next] = Directions[directions == 8 ? input.dir8 : directions == 4 ? input.dir4 : 0];
@@ -59,8 +59,8 @@ void Game_Player::UpdateInput(Game& game) {
     }
 }
 
-void Game_Player::UpdateMovement(Game& game) {
-    const Game_SystemState& system = game.state.system;
+void Player::UpdateMovement(Game& game) {
+    const SystemState& system = game.state.system;
     const bool wasMoving = IsMoving(game);
     const library::Point before = {fineX, fineY};
     underChip = uint8_t(system.heroUnderChip);
@@ -86,25 +86,25 @@ void Game_Player::UpdateMovement(Game& game) {
     slide = {};
 }
 
-void Game_Player::StartHere(Game& game, int triggers) {
+void Player::StartHere(Game& game, int triggers) {
     if (game.now.scripts->main.Running()) return;
-    for (Game_Event& event : game.state.people->events) {
+    for (Event& event : game.state.people->events) {
         const int beside = event.trigger == StartCondition::EventTouch;
         if (triggers & Bit(event.trigger) && Touches(event, {x, y}, {beside, beside, tall, 0})) event.RequestStart();
     }
 }
 
-void Game_Player::StartTouched(Game& game, library::Point point, int toward) {
+void Player::StartTouched(Game& game, library::Point point, int toward) {
     if (game.now.scripts->main.Running()) return;
     const int right = (toward == Down || toward == Up) && shiftX > 0,
               down = (toward == Left || toward == Right) && shiftY > 0;
-    for (Game_Event& event : game.state.people->events)
+    for (Event& event : game.state.people->events)
         if (Touch & Bit(event.trigger) && Touches(event, point, {1, 1 + right, tall, down}) && !event.IsWalkOver(game))
             event.RequestStart();
 }
 
 // The event that he faces, also across a counter.
-void Game_Player::StartInFront(Game& game) {
+void Player::StartInFront(Game& game) {
     if (game.now.scripts->main.Running()) return;
     Map& map = game.state.map;
     const Direction& way = Directions[direction];
@@ -121,7 +121,7 @@ void Game_Player::StartInFront(Game& game) {
     goRound(map.y, front.y);
 
     const auto start = [&](library::Point point, Reach reach) {
-        for (Game_Event& event : game.state.people->events) {
+        for (Event& event : game.state.people->events) {
             if (event.trigger != StartCondition::DecideKey || !Touches(event, point, reach) || event.IsWalkOver(game))
                 continue;
             event.RequestStart();
@@ -133,7 +133,7 @@ void Game_Player::StartInFront(Game& game) {
     if (map.IsCounterAt(game, front.x, front.y)) start({front.x + 2 * way.dx, front.y + 2 * way.dy}, {1, 1, 0, 0});
 }
 
-void Game_Player::RecordStep(int toward) {
+void Player::RecordStep(int toward) {
     if (inUnison)
         lastRecorded = toward;
     else
@@ -141,8 +141,8 @@ void Game_Player::RecordStep(int toward) {
     stepRecorded = true;
 }
 
-void Game_Player::ResetFollowers() {
-    for (Game_Character& follower : followers) {
+void Player::ResetFollowers() {
+    for (Character& follower : followers) {
         follower.x = x, follower.y = y;
         follower.fineX = fineX, follower.fineY = fineY;
         follower.shiftX = shiftX, follower.shiftY = shiftY;
@@ -152,14 +152,14 @@ void Game_Player::ResetFollowers() {
     stepRecorded = slideRecorded = false;  // nobody owes a step
 }
 
-void Game_Player::UpdateFollowers(Game& game) {
-    const Game_SystemState& system = game.state.system;
+void Player::UpdateFollowers(Game& game) {
+    const SystemState& system = game.state.system;
     const size_t spacing = size_t(std::max<int>(0, system.followerSpacing));
     const auto recorded = [](const auto& history, size_t place) {
         return place < history.size() ? history[place] : typename std::remove_cvref_t<decltype(history)>::value_type{};
     };
     for (size_t i = 0; i < followers.size(); ++i) {
-        Game_Character& follower = followers[i];
+        Character& follower = followers[i];
         const int chip = system.followerUnderChips[i];
         follower.underChip = chip == -1 ? underChip : chip < 0 ? 0xFF : chip;
         if (system.followersFollow) {
@@ -183,15 +183,15 @@ void Game_Player::UpdateFollowers(Game& game) {
 }
 
 template <class Archive>
-void PlayerFields(Archive& a, Game_Player& player) {
+void PlayerFields(Archive& a, Player& player) {
     int count = int(player.followers.size());
-    a(static_cast<Game_Character&>(player), count);
+    a(static_cast<Character&>(player), count);
     if constexpr (Archive::Reading)
         if (count != int(player.followers.size())) return a.Fail();
     a(player.followers, player.inUnison, player.stepRecorded, player.stepHistory);
     a.Since(138, player.slideHistory);
 }
-void Fields(SaveWriter& a, Game_Player& player) { PlayerFields(a, player); }
-void Fields(SaveReader& a, Game_Player& player) { PlayerFields(a, player); }
+void Fields(SaveWriter& a, Player& player) { PlayerFields(a, player); }
+void Fields(SaveReader& a, Player& player) { PlayerFields(a, player); }
 
 }  // namespace varn

@@ -8,12 +8,12 @@
 
 namespace varn {
 
-struct Game_Player : Game_Character {
-    std::array<Game_Character, 5> followers;
+struct Player : Character {
+    std::array<Character, 5> followers;
     bool inUnison = false;  // the followers take each of his steps at once
 
-    Game_Player() = default;
-    explicit Game_Player(const BasicInfoData& basic);
+    Player() = default;
+    explicit Player(const BasicInfoData& basic);
 
     void ResetFollowers();  // all stand on the hero
 
@@ -32,7 +32,7 @@ private:
         a(slid.x, slid.y);
     }
     template <class Archive>
-    friend void PlayerFields(Archive& a, Game_Player& player);
+    friend void PlayerFields(Archive& a, Player& player);
 
     std::vector<int> stepHistory;                      // directions, the newest first
     std::vector<Slid> slideHistory;                    // the same
@@ -46,7 +46,7 @@ private:
     void StartTouched(Game& game, library::Point point, int toward);
     void StartInFront(Game& game);
 };
-void Fields(SaveWriter& a, Game_Player& player);
-void Fields(SaveReader& a, Game_Player& player);
+void Fields(SaveWriter& a, Player& player);
+void Fields(SaveReader& a, Player& player);
 
 }  // namespace varn

@@ -16,60 +16,55 @@ using enum RouteStep::Takes;
 
 template <int Direction>
 constexpr Action StepTo = {Move, nullptr,
-                           [](Game& game, Game_Character& c, bool touches) { c.Step(game, Direction, true, touches); }};
+                           [](Game& game, Character& c, bool touches) { c.Step(game, Direction, true, touches); }};
 template <int Direction>
-constexpr Action FaceTo = {Turn, [](Game& game, Game_Character& c, int, int) { c.FaceRoughly(game, Direction); }};
+constexpr Action FaceTo = {Turn, [](Game& game, Character& c, int, int) { c.FaceRoughly(game, Direction); }};
 template <auto Function>
-constexpr Action Go = {Move, [](Game& game, Game_Character& c, int, int) { (c.*Function)(game); }};
+constexpr Action Go = {Move, [](Game& game, Character& c, int, int) { (c.*Function)(game); }};
 template <auto Function>
-constexpr Action Touch = {Move, nullptr,
-                          [](Game& game, Game_Character& c, bool touches) { (c.*Function)(game, touches); }};
+constexpr Action Touch = {Move, nullptr, [](Game& game, Character& c, bool touches) { (c.*Function)(game, touches); }};
 template <auto Function>
-constexpr Action Look = {Turn, [](Game& game, Game_Character& c, int, int) { (c.*Function)(game); }};
+constexpr Action Look = {Turn, [](Game& game, Character& c, int, int) { (c.*Function)(game); }};
 template <auto Member, int Value>
-constexpr Action Put = {NoTime, [](Game&, Game_Character& c, int, int) { c.*Member = Value; }};
+constexpr Action Put = {NoTime, [](Game&, Character& c, int, int) { c.*Member = Value; }};
 template <auto Member, int Least, int Most>
-constexpr Action Take = {NoTime, [](Game&, Game_Character& c, int a, int) {
+constexpr Action Take = {NoTime, [](Game&, Character& c, int a, int) {
                              using Number = std::remove_reference_t<decltype(c.*Member)>;
                              c.*Member = Number(std::clamp(a, Least, Most));
                          }};
 template <int Pattern>
-constexpr Action Rest = {NoTime, [](Game& game, Game_Character& c, int, int) {
+constexpr Action Rest = {NoTime, [](Game& game, Character& c, int, int) {
                              c.restPattern = Pattern;
                              if (!game.data->rules.restsLater) c.pattern = Pattern;
                          }};
 
-void FaceAnywhere(Game& game, Game_Character& c, int, int) {
+void FaceAnywhere(Game& game, Character& c, int, int) {
     constexpr int ways[] = {Up, Right, Left, Down, 1, 3, 7, 9};
     const int count = game.data->basic.settings[BasicInfoData::MoveDirections];
     if (count == 4 || count == 8) c.FaceRoughly(game, ways[game.state.variables.random.Next() % count]);
 }
 
-void TurnEitherWay(Game& game, Game_Character& c, int, int) {
-    c.Turn(game, game.state.variables.random.Next() % 2 == 0);
-}
+void TurnEitherWay(Game& game, Character& c, int, int) { c.Turn(game, game.state.variables.random.Next() % 2 == 0); }
 
-void SetVariable(Game& game, Game_Character&, int variable, int value) {
+void SetVariable(Game& game, Character&, int variable, int value) {
     Variables(game).Put(variable, value);
     game.state.people->refreshRequested = true;
 }
 
-void AddToVariable(Game& game, Game_Character& c, int variable, int value) {
+void AddToVariable(Game& game, Character& c, int variable, int value) {
     SetVariable(game, c, variable, Saturate(int64_t{Variables(game).Number(variable)} + value));
 }
 
-void StepTowardCharacter(Game& game, Game_Character& c, int character, int) { c.StepTowardCharacter(game, character); }
-void StepTowardCell(Game& game, Game_Character& c, int x, int y) { c.StepTowardCell(game, x, y); }
+void StepTowardCharacter(Game& game, Character& c, int character, int) { c.StepTowardCharacter(game, character); }
+void StepTowardCell(Game& game, Character& c, int x, int y) { c.StepTowardCell(game, x, y); }
 
-void PlayEffect(Game& game, Game_Character&, int entry, int) {
-    game.sound->PlayListed(game, SoundManager::Effect, entry);
-}
+void PlayEffect(Game& game, Character&, int entry, int) { game.sound->PlayListed(game, SoundManager::Effect, entry); }
 
-void ShowListedImage(Game& game, Game_Character& c, int entry, int) {
+void ShowListedImage(Game& game, Character& c, int entry, int) {
     c.graphic = GetText(game.data->sysDB, {sys::CharacterImages, entry, 0});
 }
 
-using C = Game_Character;
+using C = Character;
 constexpr int Any = INT32_MAX;
 
 constexpr RouteStep Steps[] = {
@@ -160,7 +155,7 @@ int Resolve(Game& game, int argument, int character) {
 
 std::span<const RouteStep> RouteSteps() { return Steps; }
 
-void Game_Character::ForceRoute(Game& game, SharedRoute forced) {
+void Character::ForceRoute(Game& game, SharedRoute forced) {
     if (!forcedRoute) {
         savedRoute = std::move(route);
         savedRouteIndex = routeIndex;
@@ -173,7 +168,7 @@ void Game_Character::ForceRoute(Game& game, SharedRoute forced) {
     if (game.state.system.immediateMoveRoute) RunMoveRoute(game);
 }
 
-void Game_Character::RunMoveRoute(Game& game, bool own) {
+void Character::RunMoveRoute(Game& game, bool own) {
     const bool atOnce = !own && game.state.system.immediateMoveRoute;
     if (!atOnce && (IsJumping() || IsMoving(game))) return;
     const SharedRoute running = route;  // a step may replace it

@@ -8,15 +8,15 @@
 namespace varn {
 
 struct Game;
-struct Game_Character;
+struct Character;
 
 struct RouteStep {
     enum Takes : uint8_t { NoTime, Turn, Move };  // steps that take time end the run of a frame
     struct Action {
         Takes takes = NoTime;
-        void (*run)(Game&, Game_Character&, int a, int b) = nullptr;
+        void (*run)(Game&, Character&, int a, int b) = nullptr;
         // Or this one: an event that goes by itself may start on the hero.
-        void (*step)(Game&, Game_Character&, bool touches) = nullptr;
+        void (*step)(Game&, Character&, bool touches) = nullptr;
     };
     RouteCode code;
     std::string_view name;

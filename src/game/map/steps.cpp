@@ -15,7 +15,7 @@ static bool FleesDiagonally(const Game& game) {
     return Setting(game, Basic::MoveDirections) == 8 && !game.data->rules.fleesStraight;
 }
 
-void Game_Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
+void Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
     Map& map = game.state.map;
     const int width = map.x.cells, height = map.y.cells;
     if (toX / (unit + 1) >= width || toY / (unit + 1) >= height) {
@@ -33,13 +33,13 @@ void Game_Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
     Arrive(game);
 }
 
-void Game_Character::Arrive(const Game& game) {
+void Character::Arrive(const Game& game) {
     fineX = x * 2 * game.run.start.tileSize + shiftX * 4;
     fineY = y * 2 * game.run.start.tileSize + shiftY * 4;
 }
 
 // Older saves don't tell where it was drawn.
-void Game_Character::Resume(const Game& game) {
+void Character::Resume(const Game& game) {
     const library::Point drawn = {fineX, fineY};
     Arrive(game);
     const int farthest = (jumpLeft ? std::max(2 * jumpHalf, 3) : 3) * 2 * game.run.start.tileSize;
@@ -49,13 +49,13 @@ void Game_Character::Resume(const Game& game) {
         jumpLeft = 0;
 }
 
-bool Game_Character::IsMoving(const Game& game) const {
+bool Character::IsMoving(const Game& game) const {
     const int halfTile = 2 * game.run.start.tileSize;
     return fineX != x * halfTile + shiftX * 4 || fineY != y * halfTile + shiftY * 4;
 }
 
 // Moves with everything that is drawn, so that nobody sees it.
-void Game_Character::GoRound(const Game& game) {
+void Character::GoRound(const Game& game) {
     const auto go = [&](const MapAxis& axis, int& place, int& fine) {
         const int inside = axis.Inside(place);
         fine += (inside - place) * 2 * game.run.start.tileSize;
@@ -65,12 +65,12 @@ void Game_Character::GoRound(const Game& game) {
     go(game.state.map.y, y, fineY);
 }
 
-bool Game_Character::CanStep(const Game& game, int fromX, int fromY, int toward) const {
+bool Character::CanStep(const Game& game, int fromX, int fromY, int toward) const {
     const bool needsRowAbove = tall && stepLength == 1;
     return CanEnter(game, fromX, fromY, toward) && (!needsRowAbove || CanEnter(game, fromX, fromY - 1, toward));
 }
 
-bool Game_Character::CanEnter(const Game& game, int fromX, int fromY, int toward) const {
+bool Character::CanEnter(const Game& game, int fromX, int fromY, int toward) const {
     const Map& map = game.state.map;
     int toX = fromX + Directions[toward].dx * stepLength, toY = fromY + Directions[toward].dy * stepLength;
     const int lowest = toY + (tall && stepLength == 1);
@@ -83,24 +83,24 @@ bool Game_Character::CanEnter(const Game& game, int fromX, int fromY, int toward
         return false;
 
     // Everyone is two columns wide. The tall ones also take the row above theirs.
-    const auto isAt = [&](const Game_Character& other) {
+    const auto isAt = [&](const Character& other) {
         const int below = map.y.Inside(other.y - toY), right = map.x.Inside(other.x - toX + 1);
         return (below == 0 || (below == 1 && other.tall)) && right >= 0 && right <= 2;
     };
     const bool isHero = id == Hero, inParty = id < 0;
     const People& people = *game.state.people;
     if (people.crowd.MayTouch(id, toX, toY))
-        for (const Game_Event& event : people.events)
+        for (const Event& event : people.events)
             if (!event.through && isAt(event) && event.id != id && (!inParty || event.HasGraphic())) return false;
-    const Game_Player& hero = people.hero;
+    const Player& hero = people.hero;
     return isHero || hero.through || !HasGraphic() || !isAt(hero);
 }
 
-bool Game_Character::Step(Game& game, int toward, bool turnFirst, bool touches) {
+bool Character::Step(Game& game, int toward, bool turnFirst, bool touches) {
     if (toward < 1 || toward > 9 || toward == 5) return false;
     const auto [dx, dy, next] = Directions[toward];
     if (touches)
-        if (Game_Event* event = game.state.people->FindEvent(id)) event->TouchOnStep(game, toward);
+        if (Event* event = game.state.people->FindEvent(id)) event->TouchOnStep(game, toward);
     if (turnFirst) FaceRoughly(game, toward);
     if (!Directions[toward].IsDiagonal()) {
         const bool free = CanStep(game, x, y, toward);
@@ -128,7 +128,7 @@ bool Game_Character::Step(Game& game, int toward, bool turnFirst, bool touches) 
     return uprightFree || acrossFree;
 }
 
-void Game_Character::Go(Game& game, int way, int asked) {
+void Character::Go(Game& game, int way, int asked) {
     lastStep = way;
     FaceRoughly(game, asked);
     const auto [dx, dy, next] = Directions[way];
@@ -142,20 +142,20 @@ void Game_Character::Go(Game& game, int way, int asked) {
     if (dy > 0 && shiftY > 0 && !CanStep(game, x, y, Down)) shiftY = 0;
 }
 
-void Game_Character::StepBackward(Game& game) {
+void Character::StepBackward(Game& game) {
     const bool fixed = std::exchange(directionFixed, true);
     Step(game, Opposite(direction), false);
     directionFixed = fixed;
 }
 
-void Game_Character::StepRandom(Game& game, bool touches) {
+void Character::StepRandom(Game& game, bool touches) {
     constexpr int ways[] = {Down, Left, Right, Up, 1, 3, 7, 9};
     const int count = Setting(game, Basic::MoveDirections);
     if (count == 4 || count == 8) Step(game, ways[game.state.variables.random.Next() % count], false, touches);
 }
 
 // Diagonally, or first the longer way and, when that is blocked, the other.
-void Game_Character::StepAlong(Game& game, int wayX, int wayY, bool diagonals, bool touches) {
+void Character::StepAlong(Game& game, int wayX, int wayY, bool diagonals, bool touches) {
     if (!wayX && !wayY) return;
     if (diagonals) {
         slidesOnce = true;
@@ -173,35 +173,35 @@ static library::Point WayBetween(const Game& game, library::Point from, library:
     return {game.state.map.x.Way(from.x, to.x), game.state.map.y.Way(from.y, to.y)};
 }
 
-int Game_Character::DistanceToPlayer(const Game& game) const {
+int Character::DistanceToPlayer(const Game& game) const {
     const auto [wayX, wayY] = WayBetween(game, {game.state.people->hero.x, game.state.people->hero.y}, {x, y});
     return std::abs(wayX) + std::abs(wayY);
 }
 
-void Game_Character::StepToward(Game& game, library::Point place, bool touches) {
+void Character::StepToward(Game& game, library::Point place, bool touches) {
     const int directions = Setting(game, Basic::MoveDirections);
     const auto [wayX, wayY] = WayBetween(game, {x, y}, place);
     if (directions == 4 || directions == 8) StepAlong(game, wayX, wayY, directions == 8, touches);
 }
 
-void Game_Character::StepTowardPlayer(Game& game, bool touches) {
+void Character::StepTowardPlayer(Game& game, bool touches) {
     StepToward(game, {game.state.people->hero.x, game.state.people->hero.y}, touches);
 }
 
-void Game_Character::StepTowardCharacter(Game& game, int character) {
-    const Game_Character* target = FindCharacter(game.state, character);
+void Character::StepTowardCharacter(Game& game, int character) {
+    const Character* target = FindCharacter(game.state, character);
     if (!target) return;
     const int offset = target->shiftX >= game.run.start.tileSize / 4;
     StepToward(game, {target->x + offset, target->y + offset});
 }
 
-void Game_Character::StepTowardCell(Game& game, int cellX, int cellY) {
+void Character::StepTowardCell(Game& game, int cellX, int cellY) {
     const auto halfTile = [](int cell) { return 2 * std::clamp(cell, -BeyondAnyMap, BeyondAnyMap); };
     StepToward(game, {halfTile(cellX), halfTile(cellY)});
 }
 
-void Game_Character::StepAwayFromPlayer(Game& game) {
-    const Game_Player& hero = game.state.people->hero;
+void Character::StepAwayFromPlayer(Game& game) {
+    const Player& hero = game.state.people->hero;
     auto [wayX, wayY] = WayBetween(game, {hero.x, hero.y}, {x, y});
     if (!FleesDiagonally(game)) return StepAlong(game, wayX, wayY, false);
     const int across = std::abs(wayX), upright = std::abs(wayY);
@@ -210,7 +210,7 @@ void Game_Character::StepAwayFromPlayer(Game& game) {
     StepAlong(game, wayX, wayY, true);
 }
 
-void Game_Character::Jump(Game& game, int dx, int dy) {
+void Character::Jump(Game& game, int dx, int dy) {
     const auto way = [this](int steps) { return std::clamp(steps, -BeyondAnyMap, BeyondAnyMap) * stepLength; };
     const int wayX = way(dx), wayY = way(dy);
     if (wayX || wayY) {
@@ -227,13 +227,13 @@ void Game_Character::Jump(Game& game, int dx, int dy) {
     jumpLeft = 2 * jumpHalf;
 }
 
-void Game_Character::Face(int toward) {
+void Character::Face(int toward) {
     if (directionFixed || toward < 1 || toward > 9 || toward == 5) return;
     direction = int16_t(toward);
     stopCount = 0;
 }
 
-void Game_Character::FaceRoughly(const Game& game, int toward) {
+void Character::FaceRoughly(const Game& game, int toward) {
     const Direction& way = Directions[toward];
     if (way.IsDiagonal() && !FacesDiagonally(game)) {
         const int across = DirectionOf(way.dx, 0);
@@ -242,14 +242,14 @@ void Game_Character::FaceRoughly(const Game& game, int toward) {
     Face(toward);
 }
 
-void Game_Character::FaceByVector(const Game& game, int dx, int dy) {
+void Character::FaceByVector(const Game& game, int dx, int dy) {
     if (!FacesDiagonally(game)) return;
     constexpr int clockwise[] = {8, 9, 6, 3, 2, 1, 4, 7};
     const int tenths = int(std::atan2(dx, -dy) / 3.1415926535 * 1800 + 3600) % 3600;
     Face(clockwise[(tenths + 225) / 450 % 8]);
 }
 
-void Game_Character::Turn(const Game& game, bool clockwise) {
+void Character::Turn(const Game& game, bool clockwise) {
     const int step = FacesDiagonally(game) ? 1 : 2;  // eighths
     if (step == 2 && Directions[direction].IsDiagonal()) return;
     int toward = direction;
@@ -257,7 +257,7 @@ void Game_Character::Turn(const Game& game, bool clockwise) {
     Face(toward);
 }
 
-void Game_Character::FaceAlong(const Game& game, int wayX, int wayY, bool diagonals) {
+void Character::FaceAlong(const Game& game, int wayX, int wayY, bool diagonals) {
     const int across = std::abs(wayX), upright = std::abs(wayY);
     if (!across && !upright) return;
     const bool diagonal = diagonals && wayX && wayY && 3 * across >= upright && 3 * upright >= across;
@@ -266,8 +266,8 @@ void Game_Character::FaceAlong(const Game& game, int wayX, int wayY, bool diagon
 }
 
 // A hero who stands nearly between two places counts as at the next one.
-library::Point Game_Character::WayFromPlayer(const Game& game) const {
-    const Game_Player& hero = game.state.people->hero;
+library::Point Character::WayFromPlayer(const Game& game) const {
+    const Player& hero = game.state.people->hero;
     const auto way = [&](const MapAxis& axis, int from, int to, int shift) {
         const int shortest = axis.Way(from, to);
         return shortest != to - from ? shortest : to - from - (shift >= game.run.start.tileSize / 4);
@@ -275,12 +275,12 @@ library::Point Game_Character::WayFromPlayer(const Game& game) const {
     return {way(game.state.map.x, hero.x, x, hero.shiftX), way(game.state.map.y, hero.y, y, hero.shiftY)};
 }
 
-void Game_Character::TurnTowardPlayer(const Game& game) {
+void Character::TurnTowardPlayer(const Game& game) {
     const auto [wayX, wayY] = WayFromPlayer(game);
     FaceAlong(game, -wayX, -wayY, true);
 }
 
-void Game_Character::TurnAwayFromPlayer(const Game& game) {
+void Character::TurnAwayFromPlayer(const Game& game) {
     const auto [wayX, wayY] = WayFromPlayer(game);
     FaceAlong(game, wayX, wayY, FleesDiagonally(game));
 }

@@ -20,7 +20,7 @@ static int Frames(const GraphicPtr& image, int tileSize) {  // of an autotile, s
     return image ? std::max(1, image->size.width / tileSize) : 1;
 }
 
-void Game_MapTileRenderer::Begin(Game& game) {
+void TileRenderer::Begin(Game& game) {
     const Map& map = game.state.map;
     if (names != map.tileImages) LoadImages(game);
     const int tileSize = game.run.start.tileSize;
@@ -46,7 +46,7 @@ void Game_MapTileRenderer::Begin(Game& game) {
     if (map.zoom.current[2] <= 0) lastRow = firstRow - 1;
 }
 
-void Game_MapTileRenderer::LoadImages(Game& game) {
+void TileRenderer::LoadImages(Game& game) {
     const int tileSize = game.run.start.tileSize;
     names = game.state.map.tileImages;
     const auto report = [](const std::string& what) {
@@ -66,7 +66,7 @@ void Game_MapTileRenderer::LoadImages(Game& game) {
     }
 }
 
-void Game_MapTileRenderer::Draw(Game& game, int pass, int row, library::Ink ink) {
+void TileRenderer::Draw(Game& game, int pass, int row, library::Ink ink) {
     const ViewScale scale(game);
     const int from = pass == 1 ? std::max(row, firstRow) : firstRow, to = pass == 1 ? std::min(row, lastRow) : lastRow;
     if (game.state.system.tilesetImageMode) return DrawWholes(game, scale, pass, from, to, ink);
@@ -84,7 +84,7 @@ static int PassOf(const Map& map, int tile) {
     return flags & TileSet::AlwaysAbove ? 2 : flags & TileSet::AboveRowsAbove ? 1 : 0;
 }
 
-void Game_MapTileRenderer::DrawCell(Game& game, int pass, int column, int row) {
+void TileRenderer::DrawCell(Game& game, int pass, int column, int row) {
     const Map& map = game.state.map;
     const int tileSize = game.run.start.tileSize;
     const int baseTiles = images[0] ? BaseColumns * (images[0]->size.height / tileSize) : 0;
@@ -99,7 +99,7 @@ void Game_MapTileRenderer::DrawCell(Game& game, int pass, int column, int row) {
     }
 }
 
-void Game_MapTileRenderer::DrawTile(Game& game, const ViewScale& scale, int tile, Point place, library::Ink ink) {
+void TileRenderer::DrawTile(Game& game, const ViewScale& scale, int tile, Point place, library::Ink ink) {
     const int size = game.run.start.tileSize, half = size / 2;
     const Rect whole = {place.x, place.y, place.x + size, place.y + size};
     if (tile < MapData::EmptyCell) {
@@ -122,14 +122,14 @@ void Game_MapTileRenderer::DrawTile(Game& game, const ViewScale& scale, int tile
 
 static size_t WholeIndex(int tile) { return size_t(TileIndex(tile)) + 1; }
 
-const Game_MapTileRenderer::Whole* Game_MapTileRenderer::FindWhole(int tile) const {
+const TileRenderer::Whole* TileRenderer::FindWhole(int tile) const {
     constexpr int alsoEmpty = 104444;
     const size_t index = WholeIndex(tile);
     const bool drawn = tile != MapData::EmptyCell && tile != alsoEmpty && index < wholes.size();
     return drawn && wholes[index].image ? &wholes[index] : nullptr;
 }
 
-void Game_MapTileRenderer::LoadWholes(Game& game) {
+void TileRenderer::LoadWholes(Game& game) {
     const auto& list = game.state.system.tileImages;
     const int tileSize = game.run.start.tileSize;
     if (wholes.size() != list.size()) {
@@ -154,7 +154,7 @@ void Game_MapTileRenderer::LoadWholes(Game& game) {
     if (covered.empty() || &*coveredLayers != &*game.state.map.layers) FindCovered(game);
 }
 
-void Game_MapTileRenderer::FindCovered(const Game& game) {
+void TileRenderer::FindCovered(const Game& game) {
     const Map& map = game.state.map;
     const int width = map.x.cells, height = map.y.cells, tileSize = game.run.start.tileSize;
     coveredLayers = map.layers;
@@ -173,8 +173,7 @@ void Game_MapTileRenderer::FindCovered(const Game& game) {
             }
 }
 
-void Game_MapTileRenderer::DrawWholes(Game& game, const ViewScale& scale, int pass, int from, int to,
-                                      library::Ink ink) {
+void TileRenderer::DrawWholes(Game& game, const ViewScale& scale, int pass, int from, int to, library::Ink ink) {
     const Map& map = game.state.map;
     const int tileSize = game.run.start.tileSize;
     for (int layer = 0; layer < 3; ++layer)

@@ -15,7 +15,7 @@
 
 namespace varn {
 
-class Game_MapTileRenderer {
+class TileRenderer {
 public:
     void Begin(Game& game);                                      // a frame; loads the images that have changed
     void Draw(Game& game, int pass, int row, library::Ink ink);  // the row counts for pass 1

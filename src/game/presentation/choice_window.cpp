@@ -25,7 +25,7 @@ constexpr int FadeIn = 64, Opaque = 255;
 constexpr int LeftResult = 98, RightResult = 99, EndedResult = 100;
 constexpr int LeftOption = 1, RightOption = 2, EndedOption = 4;
 
-enum Sound { Decide, Move, Cancel };  // in Game_SystemState::choiceSE
+enum Sound { Decide, Move, Cancel };  // in SystemState::choiceSE
 
 // Before data version 230 frame and cursor stood in fixed distances from the text, which was given more room.
 constexpr int OldRoom = 26;
@@ -64,7 +64,7 @@ void DrawFrame(const Graphic& sheet, int pictures, int picture, const library::R
 }  // namespace
 
 void ChoiceWindow::Open(Game& game) {
-    Game_SystemState& system = game.state.system;
+    SystemState& system = game.state.system;
     const std::vector<std::string>& choices = game.now.dialogue.choices.lines;
     std::string all;
     for (const std::string& choice : choices) (all += choice) += '\n';
@@ -131,7 +131,7 @@ void ChoiceWindow::Update(Game& game) {
 
 void ChoiceWindow::Choose(Game& game) {
     const Dialogue& dialogue = game.now.dialogue;
-    const Game_InputState& input = game.input;
+    const Input& input = game.input;
     const int cancel = dialogue.choices.cancel, options = dialogue.choices.options;
     if (dialogue.choices.closes) {
         if (options & EndedOption) line = EndedResult;
@@ -210,7 +210,7 @@ library::Rect ChoiceWindow::CursorArea(const Game& game, int choice) const {
 
 void ChoiceWindow::Draw(Game& game) {
     if (!open) return;
-    const Game_SystemState& system = game.state.system;
+    const SystemState& system = game.state.system;
     const int zoom = game.run.start.screenScale;
     const auto& [wait, frame, cursor] = *game.windowImages;
     const library::Ink ink = ScreenInk(game);

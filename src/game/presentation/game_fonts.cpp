@@ -43,11 +43,11 @@ constexpr int SmoothType = 0x22, HardType = 0;  // of the library's fonts; one m
 }  // namespace
 
 void SetupFontFaces(Game& game) {
-    GameFonts& fonts = *game.fonts;
+    Fonts& fonts = *game.fonts;
     const auto& settings = game.data->basic.settings;
     fonts.defaultFace = ChooseFace(settings[BasicInfoData::CharacterSet]);
     library::SetDefaultFont({.face = fonts.defaultFace, .size = 10, .thickness = 5, .type = SmoothType});
-    for (int slot = 0; slot < GameFonts::Slots; ++slot) fonts.faces[size_t(slot)] = OwnFace(game, slot);
+    for (int slot = 0; slot < Fonts::Slots; ++slot) fonts.faces[size_t(slot)] = OwnFace(game, slot);
     fonts.smooth = settings[BasicInfoData::TextSmoothing] == 0;
     fonts.renderPercent = settings[BasicInfoData::TextSmoothing] == 2 ? 200 : 100;
     ClearFontCache(game);
@@ -59,7 +59,7 @@ void ClearFontCache(Game& game) {
 }
 
 int AcquireFontHandle(Game& game, const FontLook& look) {
-    GameFonts& fonts = *game.fonts;
+    Fonts& fonts = *game.fonts;
     if (const auto made = fonts.made.find(look); made != fonts.made.end()) return made->second;
     const library::FontSettings settings = {.face = fonts.faces[size_t(look.face)],
                                             .size = look.size,
@@ -77,7 +77,7 @@ int AcquireFontHandle(Game& game, const FontLook& look) {
 void SetFontSlotFace(Game& game, int slot, std::string_view face) {
     game.state.system.fontFaces[size_t(slot)] = face;
     const bool usable = !face.empty() && library::IsFontInstalled(face);
-    if (slot < GameFonts::Slots)
+    if (slot < Fonts::Slots)
         game.fonts->faces[size_t(slot)] = usable ? std::string(face) : OwnFace(game, slot);
     else
         library::SetDefaultFontName(usable ? face : game.fonts->defaultFace);

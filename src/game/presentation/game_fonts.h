@@ -21,7 +21,7 @@ struct FontLook {
     auto operator<=>(const FontLook&) const = default;
 };
 
-struct GameFonts {
+struct Fonts {
     static constexpr int Slots = 4;  // that "\font[n]" chooses from
 
     std::string defaultFace;  // of the game's character set

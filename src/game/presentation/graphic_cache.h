@@ -21,7 +21,7 @@ struct Graphic {
 };
 using GraphicPtr = std::shared_ptr<const Graphic>;
 
-struct GraphicCache {
+struct Images {
     std::map<std::string, GraphicPtr, std::less<>> images;  // by name; null: there is no such image
     std::map<int, GraphicPtr> icons;                        // of texts, by number; the same images
 };

@@ -15,7 +15,7 @@ constexpr int TicksPerFrame = 5;  // of the cursor
 static int Near(int place) { return std::clamp(place, -100'000, 100'000); }
 
 void MessageWindow::Open(Game& game) {
-    const Game_SystemState& system = game.state.system;
+    const SystemState& system = game.state.system;
     const StartValues& start = game.run.start;
     open = true;
     delay = system.messageDelay;
@@ -28,7 +28,7 @@ void MessageWindow::Open(Game& game) {
 
 void MessageWindow::Update(Game& game) {
     const Dialogue& dialogue = game.now.dialogue;
-    const Game_InputState& input = game.input;
+    const Input& input = game.input;
     cursorTick = (cursorTick + 1) % (game.windowImages->wait.frames * TicksPerFrame);
     if (!open) {
         if (!dialogue.message.text.empty()) Open(game);
@@ -40,7 +40,7 @@ void MessageWindow::Update(Game& game) {
         --delay;
         return;
     }
-    const Game_SystemState& system = game.state.system;
+    const SystemState& system = game.state.system;
     const bool typing = system.textInputState == 1;  // the keys belong to the text field
     const bool pressed = !typing && (input.decide.pressed || input.cancel.pressed ||
                                      (system.mouseOperatesWindows && input.mouseButtons[0].pressed));
@@ -62,7 +62,7 @@ void MessageWindow::Draw(Game& game) {
 void MessageWindow::DrawCursor(const Game& game) const {
     const auto& [skin, frames] = game.windowImages->wait;
     if (!skin) return;
-    const Game_SystemState& system = game.state.system;
+    const SystemState& system = game.state.system;
     const int zoom = game.run.start.screenScale, screenHeight = game.run.start.screenHeight;
     const library::Size size = {skin->size.width, skin->size.height / frames};
     const int left = zoom * (system.waitCursorX - size.width / 2);

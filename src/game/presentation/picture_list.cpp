@@ -16,30 +16,30 @@ static auto LowerBound(std::vector<PictureRecord>& pictures, int64_t number) {
     return std::ranges::lower_bound(pictures, number, {}, [](const PictureRecord& p) { return int64_t{p.number}; });
 }
 
-PictureRecord* PictureList::Find(int number) {
+PictureRecord* Pictures::Find(int number) {
     const auto found = LowerBound(pictures, number);
     return found != pictures.end() && found->number == number ? &*found : nullptr;
 }
 
-std::span<PictureRecord> PictureList::Range(int first, int last) {
+std::span<PictureRecord> Pictures::Range(int first, int last) {
     if (first > last) return {};
     return {LowerBound(pictures, first), LowerBound(pictures, int64_t{last} + 1)};
 }
 
-void PictureList::UpdateAll(Game& game) {
+void Pictures::UpdateAll(Game& game) {
     for (PictureRecord& picture : pictures) picture.Update(game);
     game.now.dialogue.hasKeys = false;
     std::erase_if(pictures, &PictureRecord::IsGone);
 }
 
-void PictureList::DrawLayer(Game& game, int layer) {
+void Pictures::DrawLayer(Game& game, int layer) {
     constexpr int lowest = std::numeric_limits<int>::min(), highest = std::numeric_limits<int>::max();
     constexpr std::pair<int, int> numbers[] = {{lowest, -100000}, {-99999, -1}, {0, 99999}, {100000, highest}};
     const auto [first, last] = numbers[layer + 2];
     for (PictureRecord& picture : Range(first, last)) picture.Draw(game);
 }
 
-void PictureList::LoadImages(Game& game) {
+void Pictures::LoadImages(Game& game) {
     for (PictureRecord& picture : pictures) {
         picture.LoadImage(game);
         picture.notShown = picture.erased || (picture.NeedsImage() && !picture.image);
@@ -48,7 +48,7 @@ void PictureList::LoadImages(Game& game) {
 
 // The pictures of these numbers; the missing ones are made. None when there would be too many, which has been reported.
 static std::span<PictureRecord> Need(Game& game, int first, int last) {
-    PictureList& list = *game.state.pictures;
+    Pictures& list = *game.state.pictures;
     auto& pictures = list.pictures;
     const size_t before = pictures.size();
     const int64_t missing = int64_t{last} - first + 1 - int64_t(list.Range(first, last).size());

@@ -12,7 +12,7 @@
 
 namespace varn {
 
-struct PictureList {
+struct Pictures {
     std::vector<PictureRecord> pictures;  // numbers ascend
 
     PictureRecord* Find(int number);  // null when there is none
@@ -23,8 +23,8 @@ struct PictureList {
 
     void LoadImages(Game& game);  // after a save was read
 };
-void Fields(SaveWriter& a, PictureList& list);
-void Fields(SaveReader& a, PictureList& list);
+void Fields(SaveWriter& a, Pictures& list);
+void Fields(SaveReader& a, Pictures& list);
 
 // What commands do with every number from first to last. `by`: where the command stands.
 void ShowPictures(Game& game, int first, int last, const PictureShow& show, const ScriptLocation& by = {});

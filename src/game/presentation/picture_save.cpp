@@ -135,13 +135,13 @@ void Picture(Archive& a, PictureRecord& p) {
 
 }  // namespace
 
-void Fields(SaveWriter& a, PictureList& list) {
+void Fields(SaveWriter& a, Pictures& list) {
     const size_t count = std::min<size_t>(list.pictures.size(), std::numeric_limits<int16_t>::max());
     a(int16_t(count));
     for (size_t i = 0; i < count; ++i) Picture(a, list.pictures[i]);
 }
 
-void Fields(SaveReader& a, PictureList& list) {
+void Fields(SaveReader& a, Pictures& list) {
     int16_t count = -1;
     a(count);
     if (count < 0) return a.Fail();

@@ -25,7 +25,7 @@ static void FillScreen(const Game& game, const Rgb16& color, library::Ink ink) {
 }
 
 void UpdateScreenEffects(Game& game) {
-    Game_SystemState& system = game.state.system;
+    SystemState& system = game.state.system;
     const int step = game.run.start.frameStep;
 
     ScreenTone& tone = system.tone;
@@ -43,7 +43,7 @@ void UpdateScreenEffects(Game& game) {
 }
 
 library::Ink MapInk(const Game& game) {
-    const Game_SystemState& system = game.state.system;
+    const SystemState& system = game.state.system;
     library::Ink ink = {.smooth = system.tileSmoothing != 0,
                         .masked = game.now.screen.masksObjects && system.mapMask == 1};
     for (size_t i = 0; i < 3; ++i) ink.bright[i] = 255 + std::min<int>(system.tone.current[i], 0);
@@ -60,7 +60,7 @@ void DrawFlash(Game& game) {
 // Filters.
 
 void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames) {
-    Game_SystemState& system = game.state.system;
+    SystemState& system = game.state.system;
     system.filtersActive = kind != -1;
     if (kind == -1) system.filters = {};
     const Progress time = {std::max(frames, 0), std::max(frames, 0)};
@@ -178,7 +178,7 @@ void HoldScreen(Game& game) {
 
 void ShowScreen(Game& game) {
     Transition& transition = game.now.screen.transition;
-    const Game_SystemState& system = game.state.system;
+    const SystemState& system = game.state.system;
     transition.wanted = false;
     if (!std::exchange(transition.held, false)) return;
     const int frames = std::max(system.transitionFrames, 0);

@@ -7,7 +7,7 @@
 
 namespace varn {
 
-Game_SystemState::Game_SystemState(const StartValues& start, const BasicInfoData& basic) {
+SystemState::SystemState(const StartValues& start, const BasicInfoData& basic) {
     const int width = start.ViewWidth(), tile = start.tileSize;
     messageFontSize = width >= 800 ? 28 : width >= 640 ? 22 : 12;
     rubySize = width >= 640 ? 10 : 5;
@@ -49,7 +49,7 @@ static void List(Archive& a, std::vector<T>& list) {
     }
 }
 
-static void TakeTileImages(Game_SystemState& s, const std::vector<std::string>& images) {
+static void TakeTileImages(SystemState& s, const std::vector<std::string>& images) {
     s.tileImages.clear();
     for (const std::string& text : images) {
         const auto lines = Lines(text);
@@ -61,7 +61,7 @@ static void TakeTileImages(Game_SystemState& s, const std::vector<std::string>& 
 
 // All integers here have four bytes if nothing else is said; "spare" ones mean nothing to this program.
 template <class Archive>
-static void SystemFields(Archive& a, Game_SystemState& s) {
+static void SystemFields(Archive& a, SystemState& s) {
     uint8_t spareByte = 0;
     int spare = 0;
     std::string spareText;
@@ -146,7 +146,7 @@ static void SystemFields(Archive& a, Game_SystemState& s) {
         List(a, s.fontFaces);
     }
 }
-void Fields(SaveWriter& a, Game_SystemState& system) { SystemFields(a, system); }
-void Fields(SaveReader& a, Game_SystemState& system) { SystemFields(a, system); }
+void Fields(SaveWriter& a, SystemState& system) { SystemFields(a, system); }
+void Fields(SaveReader& a, SystemState& system) { SystemFields(a, system); }
 
 }  // namespace varn

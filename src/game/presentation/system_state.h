@@ -57,9 +57,9 @@ struct ScreenFilter {
     Progress colorTime, blurTime;
 };
 
-struct Game_SystemState {
-    Game_SystemState() = default;
-    Game_SystemState(const StartValues& start, const BasicInfoData& basic);  // with the defaults that hang on both
+struct SystemState {
+    SystemState() = default;
+    SystemState(const StartValues& start, const BasicInfoData& basic);  // with the defaults that hang on both
 
     float drawRate = 1;      // 1, 0.5, 0.25 for level 0, 1, 2
     int frameSkipLevel = 0;  // (33)
@@ -139,7 +139,7 @@ struct Game_SystemState {
     std::array<ScreenFilter, 2> filters;  // over the map, over the whole screen
 };
 
-void Fields(SaveWriter& a, Game_SystemState& system);
-void Fields(SaveReader& a, Game_SystemState& system);
+void Fields(SaveWriter& a, SystemState& system);
+void Fields(SaveReader& a, SystemState& system);
 
 }  // namespace varn

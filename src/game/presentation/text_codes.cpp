@@ -303,7 +303,7 @@ std::string ExpandEscapeCodes(Game& game, std::string_view text, const EscapeCon
     Expander expander(game, context);
     if (!context.message) return expander.Expand(std::string(text));
     TakeFaceLine(game, text);
-    const Game_SystemState& system = game.state.system;
+    const SystemState& system = game.state.system;
     return expander.Expand(system.messagePrefix + std::string(text) + system.messageSuffix);
 }
 

@@ -197,7 +197,7 @@ private:
             case Token::EdgeColor: look.edgeColor = GetTextColor(game, value); break;
             case Token::LetterSpacing: letterSpacing = value; break;
             case Token::LineSpacing: lineSpacing = value; break;
-            case Token::Face: look.font.face = std::clamp(value, 0, GameFonts::Slots - 1); break;
+            case Token::Face: look.font.face = std::clamp(value, 0, Fonts::Slots - 1); break;
             case Token::Left:
             case Token::Centre:
             case Token::Right: look.alignment = int(use.token) - int(Token::Left); break;
@@ -371,7 +371,7 @@ bool TextPiece::LooksLike(const TextPiece& other) const {
 }
 
 TextLayout::Settings CurrentTextSettings(const Game& game) {
-    const Game_SystemState& system = game.state.system;
+    const SystemState& system = game.state.system;
     return {system.messageFontSize, system.fontThickness, system.textShadow, system.rubySize, game.fonts->changes};
 }
 

@@ -27,7 +27,7 @@ std::string Rows(std::string_view heading, int columns) {
 }
 
 TEST(Documentation, NamesEverySettingOfThePlayer) {
-    std::istringstream lines(FormatGameIni({}));
+    std::istringstream lines(FormatSettings({}));
     std::string keys;
     for (std::string line; std::getline(lines, line);) keys += line.substr(0, line.find(' ')) + '\n';
     EXPECT_EQ(Rows("\n## Game.ini\n", 2), keys);

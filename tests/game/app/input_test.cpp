@@ -13,7 +13,7 @@ struct Player {
     InputDevices devices;
     Player() { devices.active = true; }
 
-    Game_InputState& Hold(std::initializer_list<int> keys, int frames = 1) {
+    Input& Hold(std::initializer_list<int> keys, int frames = 1) {
         devices.keys = {};
         for (const int key : keys) devices.keys[size_t(key)] = 1;
         while (frames-- > 0) game.input.Poll(game, devices);
@@ -125,7 +125,7 @@ TEST(Input, TheMouseIsReadInPixelsOfTheGame) {
 
 TEST(Input, ARecordingPlaysTheSameFrames) {
     Player player;
-    player.game.state.replay = Game_InputReplay(77);
+    player.game.state.replay = Replay(77);
     std::vector<int> played;
     const auto note = [&] { played.push_back(player.game.input.dir8 * 10 + player.game.input.decide.pressed); };
     for (int frame = 0; frame < 500; ++frame) player.Hold({Key::Right}), note();
@@ -155,11 +155,11 @@ TEST(KeyConfig, SlotsChangePlaces) {
     EXPECT_EQ(GetKeyCodeName(0xD2), "???");
 }
 
-TEST(GameIni, ReadsWhatPlayersWrite) {
-    const auto defaults = ParseGameIni("");
+TEST(Settings, ReadsWhatPlayersWrite) {
+    const auto defaults = ParseSettings("");
     EXPECT_EQ(defaults.windowMode, 1);
     EXPECT_EQ(defaults.soundMask, 3);
-    const auto ini = ParseGameIni(
+    const auto ini = ParseSettings(
         "Start=12\r\nSEandBGM = 1  # 0:no sound\nWindowModeFlag=-1\nFrameSkip=27\nFrameSkip=1\nProxy=my host\n"
         "ProxyPort=8080");
     EXPECT_EQ(ini.start, 12);
@@ -168,6 +168,6 @@ TEST(GameIni, ReadsWhatPlayersWrite) {
     EXPECT_EQ(ini.frameSkip, 2);
     EXPECT_EQ(ini.proxy, "myhost");
     EXPECT_EQ(ini.proxyPort, "8080");
-    const auto again = ParseGameIni(FormatGameIni(ini));
-    EXPECT_EQ(FormatGameIni(again), FormatGameIni(ini));
+    const auto again = ParseSettings(FormatSettings(ini));
+    EXPECT_EQ(FormatSettings(again), FormatSettings(ini));
 }

@@ -216,7 +216,7 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     ASSERT_TRUE(StartTitle(game, loading, false));
     EXPECT_EQ(library::QueryTextInputState(field), -1);
 
-    const Game_InputState& input = game.input;
+    const Input& input = game.input;
     game.input.Poll(game, devices);
     EXPECT_FALSE(input.KeyPressed(Key::F12) || input.mouseButtons[0].pressed);
     EXPECT_FALSE(input.decide.held || input.dir4);  // also not for a recording of the new game

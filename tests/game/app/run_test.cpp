@@ -72,7 +72,7 @@ TEST_F(Runs, KeepingSettingsAsTheyChange) {
                        if (frame == 100) kept = support::ReadText(reports.home / "Game.ini");
                    }),
               0);
-    EXPECT_EQ(ParseGameIni(kept).frameSkip, 2);
+    EXPECT_EQ(ParseSettings(kept).frameSkip, 2);
 }
 
 TEST_F(Runs, InAFolderThatCantBeWrittenAndSaySoOnce) {

@@ -268,7 +268,7 @@ TEST_F(Commands, SavesKeepWhatVariablesHold) {
 
     SaveWriter writer;
     writer(game.state.variables);
-    Game_VariableStore read;
+    VariableStore read;
     SaveReader reader(writer.bytes);
     reader(read);
     EXPECT_TRUE(reader.Ok() && !reader.Left());
@@ -284,7 +284,7 @@ TEST_F(Commands, SavesKeepWhatVariablesHold) {
     // Cut anywhere, the block is refused; nothing reads beyond it.
     for (size_t size = 0; size < writer.bytes.size(); size += 7) {
         SaveReader cut(std::span(writer.bytes).first(size));
-        Game_VariableStore broken;
+        VariableStore broken;
         cut(broken);
         EXPECT_FALSE(cut.Ok());
     }
@@ -365,7 +365,7 @@ TEST_F(Windows, AnEndedScriptLeavesNoOpenQuestion) {
 }
 
 TEST_F(Commands, ButtonsAreReadSimulatedAndForbidden) {
-    game.input.decide.pressed = game.input.sides[Game_InputState::Left].held = true;
+    game.input.decide.pressed = game.input.sides[Input::Left].held = true;
     Run({Line(0, Code::ReadInput, {V + 1, 0, 1}), Line(0, Code::ReadInput, {V + 2, 0, 0}),
          Line(0, Code::WaitInput, {V + 3, 6}), Line(0, Code::Set, {V + 4, 1})},
         3);
@@ -525,7 +525,7 @@ TEST_F(Commands, AutomaticAndReservedEventsTakeTurns) {
     RunFrames(2);
     EXPECT_EQ(GetText(S), "");
     Put(V + 50, 1);
-    Game_EventInterpreter other;
+    Interpreter other;
     other.Start(game, List({Line(0, Code::Reserve, {3, 0, 8})}), 1, 1);
     other.RunFrame(game);
     RunFrames(4);

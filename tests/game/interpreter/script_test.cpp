@@ -328,7 +328,7 @@ TEST_F(Flow, AnEndlessLoopRestsAndLeavesTheOthersTheirShare) {
     Run({Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), Line(0, Code::End)});
     EXPECT_EQ(reports.size(), 1u);
     EXPECT_NEAR(Get(V + 1), 2500000, 100000);
-    Game_EventInterpreter other;
+    Interpreter other;
     other.Start(game, List({Line(0, Code::Loop, {1000}), Line(1, Code::Set, {V + 2, 1, 1}), Line(0, Code::End)}), 1, 4);
     other.RunFrame(game);
     EXPECT_EQ(Get(V + 2), 1000);

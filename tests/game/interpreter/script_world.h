@@ -38,7 +38,7 @@ protected:
     std::string GetText(VariableId id) { return Variables(game).Text(id); }
     void Put(VariableId id, int value) { Variables(game).Put(id, value); }
 
-    Game_EventInterpreter interpreter;
+    Interpreter interpreter;
 };
 
 constexpr int V = 2000000, S = 3000000;  // normal and string variables

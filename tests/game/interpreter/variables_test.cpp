@@ -91,7 +91,7 @@ TEST_F(VariablesOf, OtherMapsAndSavesStayApart) {
 }
 
 TEST_F(VariablesOf, TheWaitCursorKnowItsUsualPlace) {
-    const Game_SystemState usual(game.run.start, data.basic);
+    const SystemState usual(game.run.start, data.basic);
     for (const int variable : {SystemVariableIds + 5, SystemVariableIds + 6}) {
         Put(variable, 7);
         EXPECT_EQ(Get(variable), 7);

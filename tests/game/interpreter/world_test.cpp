@@ -38,7 +38,7 @@ protected:
         changeable.defs.resize(1);
         data.loaded = {std::make_shared<const Database>(data.userDB), std::make_shared<const Database>(changeable),
                        std::make_shared<const Database>(data.sysDB)};
-        game.state.people->hero = Game_Player(data.basic);
+        game.state.people->hero = Player(data.basic);
         RestartScripts(game);
         Enter(1, 6, 5);
     }
@@ -87,7 +87,7 @@ protected:
         interpreter.Start(game, List(std::move(commands)), 1, 0);
         RunFrames(1);
     }
-    Game_Event& Event(int id) { return *game.state.people->FindEvent(id); }
+    Event& Event(int id) { return *game.state.people->FindEvent(id); }
 
     support::TemporaryFolder folder;
 };

@@ -13,8 +13,8 @@ protected:
     // One cell of the special tile in the middle of free ground.
     void DrawSpecial(int flags) {
         Draw({"...", "...", "..."});
-        Map().tileFlags[TileSet::BaseTiles + Special] = flags;
-        Map().SetTiles(0, {1, 1, 2, 2}, Special, false);
+        map.tileFlags[TileSet::BaseTiles + Special] = flags;
+        map.SetTiles(0, {1, 1, 2, 2}, Special, false);
     }
 };
 
@@ -43,34 +43,34 @@ TEST_F(Maps, TilesCloseTheirSidesAndQuarters) {
     };
     for (const auto& c : cases) {
         DrawSpecial(c.flags);
-        EXPECT_EQ(Map().CanMove(c.x, c.y, c.direction, c.step), c.free) << c.what;
+        EXPECT_EQ(map.CanMove(c.x, c.y, c.direction, c.step), c.free) << c.what;
     }
 }
 
 TEST_F(Maps, UpperTilesDecideUnlessTheyAskBelow) {
     Draw({"...", ".#.", "..."});
-    EXPECT_FALSE(Map().CanMove(2, 1, 0, 0));
-    Map().SetTiles(2, {1, 1, 2, 2}, Special, false);
-    EXPECT_TRUE(Map().CanMove(2, 1, 0, 0)) << "a bridge over the wall";
-    Map().tileFlags[TileSet::BaseTiles + Special] = TileSet::AsBelow;
-    EXPECT_FALSE(Map().CanMove(2, 1, 0, 0));
-    Map().SetTiles(0, {1, 1, 2, 2}, MapData::EmptyCell, false);
-    EXPECT_TRUE(Map().CanMove(2, 1, 0, 0));
-    Map().tileFlags[0] = TileSet::AllClosed;
-    Map().SetTiles(2, {1, 1, 2, 2}, MapData::EmptyCell, false);
-    EXPECT_FALSE(Map().CanMove(2, 1, 0, 0)) << "nothing at all is there";
+    EXPECT_FALSE(map.CanMove(2, 1, 0, 0));
+    map.SetTiles(2, {1, 1, 2, 2}, Special, false);
+    EXPECT_TRUE(map.CanMove(2, 1, 0, 0)) << "a bridge over the wall";
+    map.tileFlags[TileSet::BaseTiles + Special] = TileSet::AsBelow;
+    EXPECT_FALSE(map.CanMove(2, 1, 0, 0));
+    map.SetTiles(0, {1, 1, 2, 2}, MapData::EmptyCell, false);
+    EXPECT_TRUE(map.CanMove(2, 1, 0, 0));
+    map.tileFlags[0] = TileSet::AllClosed;
+    map.SetTiles(2, {1, 1, 2, 2}, MapData::EmptyCell, false);
+    EXPECT_FALSE(map.CanMove(2, 1, 0, 0)) << "nothing at all is there";
 }
 
 TEST_F(Maps, TellTerrainAndTiles) {
     Draw({"....", "...."});
-    EXPECT_EQ(Map().GetTileIndex(-1, 0, 0), TileSet::BaseTiles);
-    Map().terrainTags[TileSet::BaseTiles + Special] = 5;
-    Map().terrainTags[TileSet::BaseTiles + Wall] = 3;
-    Map().SetTiles(1, {1, 0, 2, 1}, Special, false);
-    Map().SetTiles(1, {2, 0, 3, 1}, Wall, false);
-    EXPECT_EQ(Map().GetTerrainTag(3, 0), 5) << "the larger one under both feet";
-    EXPECT_EQ(Map().GetTerrainTag(4, 0), 3);
-    EXPECT_EQ(Map().GetTerrainTag(0, 0), 0);
+    EXPECT_EQ(map.GetTileIndex(-1, 0, 0), TileSet::BaseTiles);
+    map.terrainTags[TileSet::BaseTiles + Special] = 5;
+    map.terrainTags[TileSet::BaseTiles + Wall] = 3;
+    map.SetTiles(1, {1, 0, 2, 1}, Special, false);
+    map.SetTiles(1, {2, 0, 3, 1}, Wall, false);
+    EXPECT_EQ(map.GetTerrainTag(3, 0), 5) << "the larger one under both feet";
+    EXPECT_EQ(map.GetTerrainTag(4, 0), 3);
+    EXPECT_EQ(map.GetTerrainTag(0, 0), 0);
     for (const auto& [tile, index] :
          {std::pair{100000, 0}, {199999, 0}, {200000, 1}, {3299999, 31}, {0, 32}, {99999, 100031}})
         EXPECT_EQ(TileIndex(tile), index);
@@ -79,70 +79,70 @@ TEST_F(Maps, TellTerrainAndTiles) {
 TEST_F(Maps, AutotilesJoinTheirNeighbours) {
     Draw({".....", ".....", ".....", "....."});
     constexpr int lake = (Lake + 1) * MapData::EmptyCell;
-    Map().SetTiles(0, {1, 1, 4, 3}, lake, true);
+    map.SetTiles(0, {1, 1, 4, 3}, lake, true);
     const std::vector<std::pair<Point, int>> cells = {
         {{1, 1}, lake + 214}, {{2, 1}, lake + 2244}, {{3, 1}, lake + 2041}, {{1, 2}, lake + 1402}};
-    for (const auto& [cell, tile] : cells) EXPECT_EQ(Map().GetTile(0, cell.x, cell.y), tile) << cell;
-    Map().SetTiles(0, {2, 1, 3, 2}, 0, true);
-    EXPECT_EQ(Map().GetTile(0, 1, 1), lake + 11) << "what stood beside it closes its edge";
+    for (const auto& [cell, tile] : cells) EXPECT_EQ(map.GetTile(0, cell.x, cell.y), tile) << cell;
+    map.SetTiles(0, {2, 1, 3, 2}, 0, true);
+    EXPECT_EQ(map.GetTile(0, 1, 1), lake + 11) << "what stood beside it closes its edge";
 }
 
 TEST_F(Maps, TheViewFollowsTheHeroWithinTheMap) {
     game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;  // 5 x 3 cells
     Draw(Sketch(3, "@.........."));
-    Hero().MoveTo(game, 0, 0, Game_Character::Cells);
+    Hero().MoveTo(game, 0, 0, Character::Cells);
     EXPECT_EQ(DisplayAround(game, {0, 0}), (Point{0, 0}));
     Hero().speed = 6;
     std::vector<int> displays;
     for (int i = 0; i < 10; ++i) {
         for (int half = 0; half < 2; ++half) Walk(6);
-        displays.push_back(Map().x.display / 128);
+        displays.push_back(map.x.display / 128);
     }
     EXPECT_EQ(displays, (std::vector{0, 0, 1, 2, 3, 4, 5, 6, 6, 6}));
-    EXPECT_EQ(Map().x.display, DisplayAround(game, {Hero().x, Hero().y}).x);
+    EXPECT_EQ(map.x.display, DisplayAround(game, {Hero().x, Hero().y}).x);
     game.state.system.scrollLocked = true;
     for (int i = 0; i < 10; ++i) Walk(4);
-    EXPECT_EQ(Map().x.display, 6 * 128);
+    EXPECT_EQ(map.x.display, 6 * 128);
 }
 
 TEST_F(Maps, ScrollInAStraightLine) {
     game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;
     Draw(Sketch(20, "@..................."));
-    Map().StartScroll(512, 0, 4);
+    map.StartScroll(512, 0, 4);
     int frames = 0;
-    for (; Map().IsScrolling(); ++frames) Frame();
+    for (; map.IsScrolling(); ++frames) Frame();
     EXPECT_EQ(frames, 16);
-    EXPECT_EQ(Map().x.display, 512);
-    Map().StartScroll(-300, 900, 8);
+    EXPECT_EQ(map.x.display, 512);
+    map.StartScroll(-300, 900, 8);
     Frame();
-    EXPECT_EQ(Map().x.display, 212);
-    EXPECT_EQ(Map().y.display, 900);
-    Map().StartScroll(100000, 0, 8);
+    EXPECT_EQ(map.x.display, 212);
+    EXPECT_EQ(map.y.display, 900);
+    map.StartScroll(100000, 0, 8);
     Frame();
-    EXPECT_EQ(Map().x.display, 15 * 128);
+    EXPECT_EQ(map.x.display, 15 * 128);
 
     Draw(Sketch(20, "@..................."), {}, 1);
-    Map().x.display = 19 * 128;
+    map.x.display = 19 * 128;
     Run({Line(0, Code::Scroll, {2, 2, 0, 4})});
-    EXPECT_EQ(Map().x.scrollLeft, 128) << "round the edge it is one cell to the hero's side of the map";
+    EXPECT_EQ(map.x.scrollLeft, 128) << "round the edge it is one cell to the hero's side of the map";
 }
 
 TEST_F(Maps, ShakesEndInTheMiddle) {
     Draw({"@"});
-    Map().x.shakePower = Map().x.shakeSpeed = 4;
-    Map().x.shakeLeft = 40;
+    map.x.shakePower = map.x.shakeSpeed = 4;
+    map.x.shakeLeft = 40;
     Frame();
-    EXPECT_EQ(Map().x.shakeOffset, 102);
+    EXPECT_EQ(map.x.shakeOffset, 102);
     int widest = 0;
-    for (int i = 0; i < 39; ++i, Frame()) widest = std::max(widest, Map().x.shakeOffset);
+    for (int i = 0; i < 39; ++i, Frame()) widest = std::max(widest, map.x.shakeOffset);
     EXPECT_EQ(widest, 612);
     for (int i = 0; i < 20; ++i) Frame();
-    EXPECT_EQ(Map().x.shakeOffset, 0);
+    EXPECT_EQ(map.x.shakeOffset, 0);
 }
 
 TEST_F(Maps, ZoomMovesToItsTarget) {
     Draw({"@"});
-    auto& zoom = Map().zoom;
+    auto& zoom = map.zoom;
     zoom.GoTo({100, 40}, 200, 4);
     std::vector<int> percents;
     for (int i = 0; i < 5; ++i, percents.push_back(zoom.current[2])) Frame();
@@ -201,7 +201,7 @@ protected:
     bool Load(std::span<const uint8_t> bytes, int version = FormatVersion) {
         SaveReader reader(bytes, version);
         game.state.map = {};
-        game.state.people->hero = Game_Player(data.basic);
+        game.state.people->hero = Player(data.basic);
         ReadMap(reader, game.state);
         reader(game.state.people->hero);
         if (reader.Ok()) RestoreMap(game, file);
@@ -214,17 +214,17 @@ TEST_F(MapSaves, BringBackWhatHappened) {
     EventPage second = Person();
     second.start.all = {{V + 7, Compare::Equal, 1}};
     Draw({"@.....", "..a...", "....b."}, {{Person(), second}});
-    Map().SetTiles(0, {5, 0, 6, 1}, Wall, false);
-    Map().tileFlags[TileSet::BaseTiles] = TileSet::Bush;
-    Map().x.display = 64;
-    Map().zoom.GoTo({1, 2}, 150, 0);
+    map.SetTiles(0, {5, 0, 6, 1}, Wall, false);
+    map.tileFlags[TileSet::BaseTiles] = TileSet::Bush;
+    map.x.display = 64;
+    map.zoom.GoTo({1, 2}, 150, 0);
     for (const int way : {6, 6, 2}) Walk(way);
     Hero().SetOverlayGraphics("Scarf.png", 2);
-    Event(0).graphic = "Other.png";
-    Event(0).Step(game, 6);
-    Event(0).ForceRoute(game, std::make_shared<const MoveRoute>(
-                                  MoveRoute{.commands = {{RouteCode::Wait, {50}, {}}, {RouteCode::StepDown, {}, {}}}}));
-    Event(1).SlideByPixels(game, 5, 0);
+    FindEvent(0).graphic = "Other.png";
+    FindEvent(0).Step(game, 6);
+    FindEvent(0).ForceRoute(game, std::make_shared<const MoveRoute>(MoveRoute{
+                                      .commands = {{RouteCode::Wait, {50}, {}}, {RouteCode::StepDown, {}, {}}}}));
+    FindEvent(1).SlideByPixels(game, 5, 0);
     Frame();
 
     const auto bytes = Save(game.state);
@@ -232,12 +232,12 @@ TEST_F(MapSaves, BringBackWhatHappened) {
     EXPECT_EQ(Save(game.state), bytes);
     EXPECT_EQ(Place(Hero()), (Point{2, 1}));
     EXPECT_FALSE(Hero().IsMoving(game));
-    EXPECT_EQ(Event(0).graphic, "Other.png");
-    EXPECT_EQ(Event(0).page, 0);
-    EXPECT_TRUE(Event(0).forcedRoute);
-    EXPECT_EQ(Event(1).shiftX, 5);
-    EXPECT_EQ(Map().GetTile(0, 5, 0), Wall);
-    ASSERT_TRUE(Event(0).commands) << "what it says comes from the map's file";
+    EXPECT_EQ(FindEvent(0).graphic, "Other.png");
+    EXPECT_EQ(FindEvent(0).page, 0);
+    EXPECT_TRUE(FindEvent(0).forcedRoute);
+    EXPECT_EQ(FindEvent(1).shiftX, 5);
+    EXPECT_EQ(map.GetTile(0, 5, 0), Wall);
+    ASSERT_TRUE(FindEvent(0).commands) << "what it says comes from the map's file";
 
     for (size_t size = 0; size < bytes.size(); size += 7) EXPECT_FALSE(Load(std::span(bytes).first(size))) << size;
     EXPECT_TRUE(reports.empty());
@@ -249,13 +249,13 @@ TEST_F(MapSaves, KnowTheTilesetThatAScriptChose) {
     data.tileSets.push_back(std::make_shared<const TileSet>(winter));
     Draw({"@.", ".."});
     Run({Line(0, Code::TileSet, {0, 1})});
-    EXPECT_EQ(Map().GetTerrainTag(0, 0), 7);
+    EXPECT_EQ(map.GetTerrainTag(0, 0), 7);
     ASSERT_TRUE(Load(Save(game.state)));
-    EXPECT_EQ(Map().GetTerrainTag(0, 0), 7);
+    EXPECT_EQ(map.GetTerrainTag(0, 0), 7);
     const auto bytes = Save(game.state);
     data.tileSets.pop_back();  // the author has taken it away since
     ASSERT_TRUE(Load(bytes));
-    EXPECT_EQ(Map().GetTerrainTag(0, 0), 0);
+    EXPECT_EQ(map.GetTerrainTag(0, 0), 0);
 }
 
 // A script that opens a chest and saves at once: the chest has not yet taken its new page.
@@ -265,16 +265,16 @@ TEST_F(MapSaves, ShowThePageThatComesNext) {
     open.start.all = {{V + 7, Compare::Equal, 1}};
     open.direction = 8;
     Draw({"@abc"}, {{Person(), open}, {Person()}, {Person(StartCondition::Auto)}});
-    Event(1).graphic = "Other.png";
-    Event(2).Erase(0);
+    FindEvent(1).graphic = "Other.png";
+    FindEvent(2).Erase(0);
     Frame();
     Run({Line(0, Code::Set, {V + 7, 1})});
-    EXPECT_EQ(Event(0).graphic, "Someone.png");
+    EXPECT_EQ(FindEvent(0).graphic, "Someone.png");
     ASSERT_TRUE(Load(Save(game.state)));
     Frame();
-    EXPECT_EQ(Event(0).graphic, "Open.png");
-    EXPECT_EQ(Event(0).direction, 8);
-    EXPECT_EQ(Event(1).graphic, "Other.png");
+    EXPECT_EQ(FindEvent(0).graphic, "Open.png");
+    EXPECT_EQ(FindEvent(0).direction, 8);
+    EXPECT_EQ(FindEvent(1).graphic, "Other.png");
     EXPECT_EQ(Started(), "") << "the one that starts by itself has been erased";
 }
 
@@ -290,14 +290,14 @@ TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
     Decide();
     RestartScripts(game);
     game.now.scripts->main.RunFrame(game);
-    EXPECT_EQ(Event(0).direction, 4);
+    EXPECT_EQ(FindEvent(0).direction, 4);
     ASSERT_TRUE(Load(Save(game.state)));
-    EXPECT_EQ(Event(0).direction, 2) << "it had turned to answer the hero";
+    EXPECT_EQ(FindEvent(0).direction, 2) << "it had turned to answer the hero";
     Frames(100);
-    EXPECT_TRUE(Event(0).hidden);
-    EXPECT_EQ(Event(1).pattern, 2);
+    EXPECT_TRUE(FindEvent(0).hidden);
+    EXPECT_EQ(FindEvent(1).pattern, 2);
     EXPECT_TRUE(Hero().tall);
-    EXPECT_EQ(Event(2).page, -1) << "it was fading out";
+    EXPECT_EQ(FindEvent(2).page, -1) << "it was fading out";
 }
 
 // They have empty lists where newer ones tell more.
@@ -318,10 +318,10 @@ TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
         bytes.erase(found.begin() + 4, found.end());  // its length stays
     }
     ASSERT_TRUE(Load(bytes));
-    EXPECT_TRUE(Event(0).tall);
-    EXPECT_EQ(Event(0).underChip, 3);
-    EXPECT_EQ(Event(0).restPattern, 2);
-    EXPECT_EQ(Event(0).fineX, 128) << "it stands in its place";
+    EXPECT_TRUE(FindEvent(0).tall);
+    EXPECT_EQ(FindEvent(0).underChip, 3);
+    EXPECT_EQ(FindEvent(0).restPattern, 2);
+    EXPECT_EQ(FindEvent(0).fineX, 128) << "it stands in its place";
 }
 
 // Saved while the hero jumps, and the view follows him, scrolls and shakes.
@@ -333,7 +333,7 @@ TEST_F(MapSaves, GoOnInTheMiddleOfAMove) {
     Frames(3);
     const auto bytes = Save(game.state);
     const auto place = [&] {
-        return std::array{Hero().fineX, Hero().jumpLeft, Map().x.display, Map().y.display, Map().y.shakeLeft};
+        return std::array{Hero().fineX, Hero().jumpLeft, map.x.display, map.y.display, map.y.shakeLeft};
     };
     Frames(4);
     const auto inTheAir = place();
@@ -351,28 +351,28 @@ TEST_F(MapSaves, GoOnInTheMiddleOfAMove) {
 
 TEST_F(MapSaves, MayLeaveTheTilesOut) {
     Draw({"@..#", "...."});
-    Map().SetTiles(0, {0, 0, 4, 2}, Counter, false);
+    map.SetTiles(0, {0, 0, 4, 2}, Counter, false);
     const size_t whole = Save(game.state).size();
-    Map().tilesSaved = false;
+    map.tilesSaved = false;
     const auto bytes = Save(game.state);
     EXPECT_EQ(bytes.size(), whole - 3 * 8 * 4 + 4);
     ASSERT_TRUE(Load(bytes));
-    EXPECT_EQ(Map().GetTile(0, 3, 0), Wall) << "from the file again";
+    EXPECT_EQ(map.GetTile(0, 3, 0), Wall) << "from the file again";
 }
 
 // The map was edited: events have gone, others have come, and it is larger.
 TEST_F(MapSaves, MeetAnotherMap) {
     Draw({"@abc"});
-    Event(2).graphic = "Other.png";
-    Map().tilesSaved = false;
+    FindEvent(2).graphic = "Other.png";
+    map.tilesSaved = false;
     const auto bytes = Save(game.state);
     Draw({"@a.cd", "....."});
     ASSERT_TRUE(Load(bytes));
     EXPECT_EQ(reports.size(), 1u);
     EXPECT_EQ(game.state.people->events.size(), 4u);
-    EXPECT_EQ(Event(2).graphic, "Other.png");
-    EXPECT_EQ(Event(3).graphic, "Someone.png");
-    EXPECT_EQ(Map().x.cells, 5);
+    EXPECT_EQ(FindEvent(2).graphic, "Other.png");
+    EXPECT_EQ(FindEvent(3).graphic, "Someone.png");
+    EXPECT_EQ(map.x.cells, 5);
     Frames(3);
     Put(V + 1, 9);
     Run({Line(0, Code::Query, {V + 1, 30, 1}), Line(0, Code::CallPage, {1, 1})});
@@ -380,12 +380,12 @@ TEST_F(MapSaves, MeetAnotherMap) {
     EXPECT_EQ(reports.size(), 2u);
 
     Draw({"@a"});
-    Map().tilesSaved = true;
+    map.tilesSaved = true;
     const auto small = Save(game.state);
     Draw({"@a..b", "....c"});
     reports.clear();
     ASSERT_TRUE(Load(small));
-    EXPECT_EQ(Map().x.cells, 2) << "as the player knows it until he comes again";
+    EXPECT_EQ(map.x.cells, 2) << "as the player knows it until he comes again";
     Frames(3);
     EXPECT_TRUE(reports.empty()) << "those who stand further out are in nobody's way";
 }

@@ -75,28 +75,28 @@ TEST_F(MapDrawing, TilesStandBeforeAndAboveCharacters) {
     EXPECT_EQ(At(48, 50), BodyColor(1, 0));
     EXPECT_EQ(At(48, 26), TileColor(Above)) << "above everyone";
     EXPECT_EQ(At(112, 26), BodyColor(1, 0)) << "it stands before those further up, and he is further down";
-    Event(0).SlideByPixels(game, 0, 8);
-    Event(0).Arrive(game);
+    FindEvent(0).SlideByPixels(game, 0, 8);
+    FindEvent(0).Arrive(game);
     Show();
     EXPECT_EQ(At(48, 66), TileColor(Before)) << "his feet are behind it";
-    Event(0).topPriority = true;
+    FindEvent(0).topPriority = true;
     Show();
     EXPECT_EQ(At(48, 66), BodyColor(1, 0));
 }
 
 TEST_F(MapDrawing, AutotilesShowTheirQuartersAndMove) {
     Draw(Sketch(3, "....."));
-    Map().SetTiles(1, {1, 1, 2, 2}, (Lake + 1) * MapData::EmptyCell + 123, false);
+    map.SetTiles(1, {1, 1, 2, 2}, (Lake + 1) * MapData::EmptyCell + 123, false);
     const auto piece = [](int column, int row) { return 0x200000u + uint32_t(column * 16 + row); };
     Show();
     EXPECT_EQ(At(34, 34), piece(0, 0));
     EXPECT_EQ(At(60, 34), piece(1, 2));
     EXPECT_EQ(At(34, 60), piece(0, 5));
     EXPECT_EQ(At(60, 60), piece(1, 7));
-    Map().frames = 20;
+    map.frames = 20;
     Show();
     EXPECT_EQ(At(34, 34), piece(2, 0));
-    Map().frames = 60;
+    map.frames = 60;
     Show();
     EXPECT_EQ(At(34, 34), piece(0, 0));
     EXPECT_EQ(DecodeTileParts(game, 0, 3, 2, 1, true), 2);
@@ -107,10 +107,10 @@ TEST_F(MapDrawing, AutotilesShowTheirQuartersAndMove) {
 TEST_F(MapDrawing, UpperLayersCoverLowerOnes) {
     Draw(Sketch(3, "....."));
     constexpr int water = (Lake + 1) * MapData::EmptyCell;
-    Map().SetTiles(0, {0, 0, 1, 1}, water, false);
-    Map().SetTiles(1, {0, 0, 1, 1}, Wall, false);
-    Map().SetTiles(1, {1, 0, 3, 1}, water, false);
-    Map().SetTiles(2, {2, 0, 3, 1}, Counter, false);
+    map.SetTiles(0, {0, 0, 1, 1}, water, false);
+    map.SetTiles(1, {0, 0, 1, 1}, Wall, false);
+    map.SetTiles(1, {1, 0, 3, 1}, water, false);
+    map.SetTiles(2, {2, 0, 3, 1}, Counter, false);
     Show();
     EXPECT_EQ(At(5, 5), TileColor(Wall));
     EXPECT_EQ(At(Tile + 5, 5), 0x200000u);
@@ -133,8 +133,8 @@ TEST_F(MapDrawing, ImagesMayStandForTiles) {
     EXPECT_EQ(At(Tile + 5, Tile + 5), 0xAAu) << "the ground beside it does not hide the house";
     EXPECT_EQ(At(2 * Tile + 5, 5), 1u);
     EXPECT_EQ(At(4 * Tile + 5, 2 * Tile + 5), 0xBBu) << "the foot of the tree is below the screen";
-    Map().x.display = Tile * 4;
-    Map().frames = 10;
+    map.x.display = Tile * 4;
+    map.frames = 10;
     Show();
     EXPECT_EQ(At(5, 5), 0xAAu) << "the house goes on at the left";
     EXPECT_EQ(At(Tile + 5, 5), 2u);
@@ -150,7 +150,7 @@ TEST_F(MapDrawing, OneImageMayBeAsLargeAsTheMap) {
     images[33 + Wall] = {.file = "Land.png"};
     const std::string land = "#" + std::string(179, '.'), ground(180, '.');
     Draw({land, ground, ground});
-    Map().x.display = 175 * Tile * 4;
+    map.x.display = 175 * Tile * 4;
     Show();
     EXPECT_EQ(At(155, 5), 0xAAu);
     EXPECT_EQ(At(155, Tile + 5), 1u);
@@ -159,23 +159,23 @@ TEST_F(MapDrawing, OneImageMayBeAsLargeAsTheMap) {
 TEST_F(MapDrawing, CharactersFaceWalkAndSink) {
     Draw({".....", "..a..", "....."});
     const int x = 2 * Tile + Tile / 2, y = 50;
-    Event(0).Face(9);
-    Event(0).pattern = 2;
+    FindEvent(0).Face(9);
+    FindEvent(0).pattern = 2;
     Show();
     EXPECT_EQ(At(x, y), BodyColor(5, 3));
-    Event(0).fixedFrame = 8;
+    FindEvent(0).fixedFrame = 8;
     Show();
     EXPECT_EQ(At(x, y), BodyColor(1, 1));
-    Event(0).fixedFrame = 0;
-    Event(0).opacity = 0;
+    FindEvent(0).fixedFrame = 0;
+    FindEvent(0).opacity = 0;
     Show();
     EXPECT_EQ(At(x, y), TileColor(Free));
-    Event(0).opacity = 255;
-    Map().SetTiles(0, {2, 1, 3, 2}, Bush, false);
+    FindEvent(0).opacity = 255;
+    map.SetTiles(0, {2, 1, 3, 2}, Bush, false);
     Show();
     EXPECT_EQ(At(x, 47), BodyColor(5, 3));
     EXPECT_NEAR(At(x, 60) >> 8 & 0xFF, 85, 3) << "the feet shimmer through";
-    Event(0).tile = Wall;
+    FindEvent(0).tile = Wall;
     Show();
     EXPECT_EQ(At(x, 40), TileColor(Wall));
     Hero().graphic = "Someone.png";
@@ -188,9 +188,9 @@ TEST_F(MapDrawing, ImagesOverACharacterAreLaidOutLikeIt) {
              [](int column, int row) { return 0xFF00FF00u + uint32_t(column * 16 + row); });
     AddImage("Hat.png", 8, 4, {16, 40}, [](int column, int row) { return 0xFFFF0000u + uint32_t(column * 16 + row); });
     Draw({".....", "..a..", "....."});
-    Event(0).graphic = "BodyT.png";
-    Event(0).SetOverlayGraphics("Hat.png", 1);
-    Event(0).Face(6);
+    FindEvent(0).graphic = "BodyT.png";
+    FindEvent(0).SetOverlayGraphics("Hat.png", 1);
+    FindEvent(0).Face(6);
     Show();
     EXPECT_EQ(At(2 * Tile + 9, 50), 0xFF0002u) << "at its left edge";
     EXPECT_EQ(At(2 * Tile + 23, 50), 0xFF0002u);
@@ -200,12 +200,12 @@ TEST_F(MapDrawing, ImagesOverACharacterAreLaidOutLikeIt) {
 
 TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
     Draw({"#.....", "......", "......", "......"}, {}, 3);
-    Map().x.display = 5 * Tile * 4;
+    map.x.display = 5 * Tile * 4;
     Show();
     EXPECT_EQ(At(Tile - 1, 5), TileColor(Free));
     EXPECT_EQ(At(Tile, 5), TileColor(Wall)) << "after the last column comes the first";
-    Map().x.display = 0;
-    Map().zoom.current = {0, 0, 200};
+    map.x.display = 0;
+    map.zoom.current = {0, 0, 200};
     Show();
     EXPECT_EQ(At(2 * Tile - 1, 2 * Tile - 1), TileColor(Wall));
     EXPECT_EQ(At(2 * Tile, 5), TileColor(Free));
@@ -213,7 +213,7 @@ TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
     Show();
     EXPECT_EQ(At(Tile, Tile), TileColor(Wall)) << "smooth or not";
     game.state.system.tileSmoothing = 0;
-    Map().zoom.current = {0, 0, 50};
+    map.zoom.current = {0, 0, 50};
     Show();
     EXPECT_EQ(At(Tile / 2 - 1, 5), TileColor(Wall));
     EXPECT_EQ(At(159, 95), TileColor(Free)) << "the map fills the screen";
@@ -225,36 +225,36 @@ TEST_F(MapDrawing, CharactersShowBeyondTheSeam) {
     Sketch rows(12, ".....");
     rows[11] = "..a..";
     Draw(rows, {}, 3);
-    Map().zoom.current = {80, 48, 50};
+    map.zoom.current = {80, 48, 50};
     Show();
     EXPECT_EQ(At(80, 15), BodyColor(1, 0));
     rows = Sketch(12, ".....");
     rows[2] = "..a..";
     Draw(rows, {}, 3);
-    Map().zoom.current = {80, 48, 50};
+    map.zoom.current = {80, 48, 50};
     Show();
     EXPECT_EQ(At(80, 63), BodyColor(1, 0));
 }
 
 TEST_F(MapDrawing, BackdropsDriftAndFollow) {
     Draw(Sketch(5, "...................."));
-    Map().SetTiles(0, {0, 0, 20, 5}, MapData::EmptyCell, false);
+    map.SetTiles(0, {0, 0, 20, 5}, MapData::EmptyCell, false);
     BackdropSettings& sky = game.state.system.panorama;
     sky = {.number = -2, .x = 8, .follow = 2, .image = "Sky.png"};
     Show();
     EXPECT_EQ(At(80, 5), 0x0000FFu) << "one pixel on";
     EXPECT_EQ(At(81, 5), 0x8080FFu);
     EXPECT_EQ(At(0, 5), 0x8080FFu) << "it has no end";
-    Map().x.display = 40 * 4;
+    map.x.display = 40 * 4;
     sky.x = 0;
     Show();
     EXPECT_EQ(At(60, 5), 0x0000FFu);
     EXPECT_EQ(At(61, 5), 0x8080FFu) << "half as fast as the map";
-    Map().zoom.current = {80, 48, 50};
+    map.zoom.current = {80, 48, 50};
     Show();
     EXPECT_NE(At(2, 2), 0u) << "zoomed out it still fills the screen";
     EXPECT_NE(At(157, 93), 0u);
-    Map().zoom = {};
+    map.zoom = {};
     game.state.system.fog = {.number = -2, .opacity = 128, .image = "Sky.png"};
     Show();
     EXPECT_NEAR(At(79, 5) & 0xFF, 0xFF, 2);
@@ -286,22 +286,22 @@ TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
 TEST_F(MapDrawing, NothingIsTooFarAway) {
     Draw(Sketch(3, ".a..."), {}, 3);
     constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
-    Event(0).through = true;
+    FindEvent(0).through = true;
     for (const int number : {least, most}) {
         SCOPED_TRACE(number);
-        Game_SystemState& system = game.state.system;
+        SystemState& system = game.state.system;
         system.fog = {.number = -2, .x = number, .y = number, .follow = 1, .image = "Sky.png"};
         system.panorama = system.fog;
         system.cameraOffset = {number, number};
         system.characterShiftY = number;
-        Event(0).Jump(game, number, number);
-        Event(0).shake = {.reach = {BeyondAnyMap, BeyondAnyMap}, .swings = most, .half = most, .countdown = most};
-        Event(0).opacityShift = {.value = {number, -1}, .time = {1, 2}};
-        Event(0).height = number;
+        FindEvent(0).Jump(game, number, number);
+        FindEvent(0).shake = {.reach = {BeyondAnyMap, BeyondAnyMap}, .swings = most, .half = most, .countdown = most};
+        FindEvent(0).opacityShift = {.value = {number, -1}, .time = {1, 2}};
+        FindEvent(0).height = number;
         for (int i = 0; i < 3; ++i) Frame(6), Show();
-        Event(0).tile = most;
+        FindEvent(0).tile = most;
         Show();
-        Event(0).tile = -1;
+        FindEvent(0).tile = -1;
         DisplayAround(game, {1, 1});
     }
 }

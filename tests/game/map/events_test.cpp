@@ -67,7 +67,7 @@ TEST_F(Triggers, NotWhereTheHeroIsPut) {
     Draw({"@..a"}, {{Plate(Start::HeroTouch)}});
     Frames(3, 6);
     ASSERT_TRUE(Hero().IsMoving(game));
-    Hero().MoveTo(game, 3, 0, Game_Character::Cells);
+    Hero().MoveTo(game, 3, 0, Character::Cells);
     Frames(3);
     EXPECT_EQ(Started(), "");
 }
@@ -75,7 +75,7 @@ TEST_F(Triggers, NotWhereTheHeroIsPut) {
 // The first cell is where he was before the map was there.
 TEST_F(Triggers, NotWhereTheHeroWasBeforeHeCame) {
     Draw({"a..@b"}, {{Plate(Start::EventTouch)}, {Person(Start::Auto)}});
-    ASSERT_TRUE(Event(0).startRequested);
+    ASSERT_TRUE(FindEvent(0).startRequested);
     game.now.transfer = {.map = 1, .x = 6, .y = 0};
     EXPECT_FALSE(ChangeMap(game));
     EXPECT_EQ(Started(), "b");
@@ -110,13 +110,13 @@ TEST_F(Triggers, OfEventsThatWalkIntoTheHero) {
     Frames(8);
     EXPECT_EQ(Started(), "");
     Frames(40);
-    EXPECT_EQ(Event(0).x, 2);
+    EXPECT_EQ(FindEvent(0).x, 2);
     EXPECT_EQ(Started(), "a");
 
     // A forced step is the script's, not the event's.
-    Event(0).ForceRoute(game,
-                        std::make_shared<const MoveRoute>(MoveRoute{.commands = {{RouteCode::StepLeft, {}, {}}}}));
-    Event(0).moveKind = MoveRoute::Stands;
+    FindEvent(0).ForceRoute(game,
+                            std::make_shared<const MoveRoute>(MoveRoute{.commands = {{RouteCode::StepLeft, {}, {}}}}));
+    FindEvent(0).moveKind = MoveRoute::Stands;
     Started();
     Frames(3);
     EXPECT_EQ(Started(), "");
@@ -138,8 +138,8 @@ TEST_F(Events, MayAskForLaterOnes) {
     open.start.all = {{9100010, Compare::Equal, 2}};  // x of the second event
     open.route.options |= MoveRoute::HalfTileLeft;
     Draw({"@ab"}, {{Person(), open}});
-    EXPECT_EQ(Event(0).graphic, "Open.png");
-    EXPECT_EQ(Event(0).x, 1);
+    EXPECT_EQ(FindEvent(0).graphic, "Open.png");
+    EXPECT_EQ(FindEvent(0).x, 1);
     EXPECT_TRUE(reports.empty());
 }
 
@@ -148,34 +148,34 @@ TEST_F(Events, ShowTheLastPageThatMay) {
     second.graphic = "Second.png", second.start = While(Start::HeroTouch, 1), second.direction = 2;
     third.start = While(Start::Auto, 2), third.direction = 4;
     Draw({"@.a"}, {{first, second, third}});
-    EXPECT_EQ(Event(0).page, 0);
-    Event(0).Face(6);
+    EXPECT_EQ(FindEvent(0).page, 0);
+    FindEvent(0).Face(6);
     Put(Switch, 1);
     Frame();
-    EXPECT_EQ(Event(0).page, 1);
-    EXPECT_EQ(Event(0).graphic, "Second.png");
-    EXPECT_EQ(Event(0).direction, 6) << "both pages begin by facing down, so it goes on facing right";
+    EXPECT_EQ(FindEvent(0).page, 1);
+    EXPECT_EQ(FindEvent(0).graphic, "Second.png");
+    EXPECT_EQ(FindEvent(0).direction, 6) << "both pages begin by facing down, so it goes on facing right";
     Put(Switch, 2);
     Frame();
-    EXPECT_EQ(Event(0).direction, 4);
+    EXPECT_EQ(FindEvent(0).direction, 4);
     EXPECT_EQ(Started(), "a") << "by itself";
     Put(Switch, 0);
     Frame();
-    EXPECT_EQ(Event(0).page, 0);
+    EXPECT_EQ(FindEvent(0).page, 0);
     EXPECT_EQ(Started(), "");
 }
 
 TEST_F(Events, ThatAreErasedStayAway) {
     Draw({"@a"});
-    Event(0).Erase(10);
+    FindEvent(0).Erase(10);
     Frames(5);
-    EXPECT_EQ(Event(0).opacity, 127);
+    EXPECT_EQ(FindEvent(0).opacity, 127);
     Walk(6);
     Decide();
     EXPECT_EQ(Started(), "");
     Frames(10);
-    EXPECT_TRUE(Event(0).erased);
-    EXPECT_EQ(Event(0).page, -1);
+    EXPECT_TRUE(FindEvent(0).erased);
+    EXPECT_EQ(FindEvent(0).page, -1);
     game.state.people->refreshRequested = true;
     Walk(6);
     EXPECT_EQ(Hero().x, 1);
@@ -200,13 +200,13 @@ TEST_F(Events, MoveByThemselves) {
         page.route.kind = c.kind;
         page.route.frequency = 0;
         Draw({"@.......", "........", ".....a.."}, {{page}});
-        const Point start = Place(Event(0));
+        const Point start = Place(FindEvent(0));
         bool moved = false;
         int nearest = 99;
         for (int i = 0; i < 600; ++i) {
             Frame();
-            moved |= Place(Event(0)) != start;
-            nearest = std::min(nearest, Event(0).x + Event(0).y);
+            moved |= Place(FindEvent(0)) != start;
+            nearest = std::min(nearest, FindEvent(0).x + FindEvent(0).y);
         }
         EXPECT_EQ(moved, c.kind != MoveRoute::Stands);
         EXPECT_TRUE(!c.comesNearer || nearest <= 2) << nearest;

@@ -66,15 +66,15 @@ protected:
         std::erase(events, nullptr);
         file.events = std::move(events);
         data.sysDB.types[sys::Maps].Edit().data[1].numbers[2] = loop;
-        Game_Player& player = game.state.people->hero = Game_Player(data.basic);
+        Player& player = game.state.people->hero = Player(data.basic);
         OpenMap(game, 1, file);
-        player.MoveTo(game, hero.x, hero.y, Game_Character::Cells);
+        player.MoveTo(game, hero.x, hero.y, Character::Cells);
         player.ResetFollowers();
     }
 
     // One frame of the game; the player holds a direction.
     void Frame(int direction = 0) {
-        Game_InputState& input = game.input;
+        Input& input = game.input;
         input.dir8 = direction;
         input.dir4 = direction;
         game.state.people->Update(game);
@@ -97,15 +97,15 @@ protected:
     // The events that wait to be started, as letters.
     std::string Started() {
         std::string letters;
-        for (Game_Event& event : game.state.people->events)
+        for (Event& event : game.state.people->events)
             if (std::exchange(event.startRequested, false)) letters += char('a' + event.id);
         return letters;
     }
 
-    Map& Map() { return game.state.map; }
-    Game_Player& Hero() { return game.state.people->hero; }
-    Game_Event& Event(int id) { return *game.state.people->FindEvent(id); }
-    static Point Place(const Game_Character& who) { return {who.x, who.y}; }
+    Map& map { return game.state.map; }
+    Player& Hero() { return game.state.people->hero; }
+    Event& FindEvent(int id) { return *game.state.people->FindEvent(id); }
+    static Point Place(const Character& who) { return {who.x, who.y}; }
 
     MapData file;
 };

@@ -13,15 +13,15 @@ protected:
         return std::make_shared<const MoveRoute>(MoveRoute{.flags = uint8_t(flags), .commands = std::move(commands)});
     }
     // Of an event with id 0, which stands at (2, 2) among free ground.
-    Game_Event& Walker() {
+    Event& Walker() {
         Draw({"......", ".a....", "......", "@....."});
-        Event(0).speed = 6;
-        return Event(0);
+        FindEvent(0).speed = 6;
+        return FindEvent(0);
     }
 };
 
 TEST_F(Routes, StepsTakeTimeTheRestFollowsAtOnce) {
-    Game_Event& walker = Walker();
+    Event& walker = Walker();
     walker.ForceRoute(game, Make({Do(StepRight), Do(ThroughOn), Do(Speed, {4}), Do(StepUp), Do(FaceDown), Do(FaceUp),
                                   Do(Speed, {9})}));
     EXPECT_EQ(Place(walker), (Point{3, 2}));
@@ -64,7 +64,7 @@ TEST_F(Routes, EveryStepGoesItsWay) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(int(c.command.code));
-        Game_Event& walker = Walker();
+        Event& walker = Walker();
         walker.Face(6);
         walker.ForceRoute(game, Make({c.command}));
         EXPECT_EQ(Place(walker), c.ends);
@@ -73,7 +73,7 @@ TEST_F(Routes, EveryStepGoesItsWay) {
 }
 
 TEST_F(Routes, LeadTowardACellHoweverFarAwayItIs) {
-    Game_Event& walker = Walker();
+    Event& walker = Walker();
     walker.ForceRoute(game, Make({Do(StepTowardCell, {INT32_MIN, 1})}));
     EXPECT_EQ(Place(walker), (Point{1, 2}));
 }
@@ -96,7 +96,7 @@ TEST_F(Routes, TheOwnOneGoesOnAfterwards) {
                   .flags = MoveRoute::Repeat,
                   .commands = {Do(StepRight), Do(StepLeft), Do(StepDown), Do(StepUp)}};
     Draw({"....", ".a..", "....", "@..."}, {{page}});
-    Game_Event& walker = Event(0);
+    Event& walker = FindEvent(0);
     while (walker.routeIndex != 2) Frame();
     const SharedRoute own = walker.route;
     walker.ForceRoute(game, Make({Do(FaceLeft), Do(Wait, {5})}));
@@ -109,7 +109,7 @@ TEST_F(Routes, TheOwnOneGoesOnAfterwards) {
 }
 
 TEST_F(Routes, Waits) {
-    Game_Event& walker = Walker();
+    Event& walker = Walker();
     walker.ForceRoute(game, Make({Do(Wait, {10}), Do(StepRight)}));
     Frames(10);
     EXPECT_EQ(walker.x, 2);
@@ -118,7 +118,7 @@ TEST_F(Routes, Waits) {
 }
 
 TEST_F(Routes, ReadAndWriteVariables) {
-    Game_Event& walker = Walker();
+    Event& walker = Walker();
     Put(V + 1, 40);
     walker.ForceRoute(game, Make({Do(SetVariable, {V + 2, V + 1}), Do(AddToVariable, {V + 2, 2}),
                                   Do(SetVariable, {1100005, 7}), Do(Opacity, {V + 1}), Do(Height, {9190003})}));
@@ -137,7 +137,7 @@ TEST_F(Routes, ReadAndWriteVariables) {
 
 TEST_F(Routes, ShowAPatternWhenTheDataAreNewEnough) {
     for (const int version : {305, 306}) {
-        Game_Event& walker = Walker();
+        Event& walker = Walker();
         data.basic.dataVersion = version;
         data.rules = DataRules(data.basic);
         walker.ForceRoute(game, Make({Do(Rest0)}));

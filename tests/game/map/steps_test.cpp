@@ -53,27 +53,27 @@ TEST_F(Steps, CharactersBlockEachOther) {
     ghost.graphic.clear();
     Draw({"@ab"}, {{ghost}});
     EXPECT_TRUE(Hero().CanStep(game, 0, 0, 6)) << "nobody sees it, he passes";
-    EXPECT_FALSE(Event(1).CanStep(game, 4, 0, 4)) << "other events don't";
-    EXPECT_TRUE(Event(0).CanStep(game, 2, 0, 4)) << "what nobody sees passes the hero";
-    Hero().MoveTo(game, 2, 0, Game_Character::HalfTiles);
-    EXPECT_FALSE(Event(1).CanStep(game, 4, 0, 4));
-    Event(1).through = true;
-    EXPECT_TRUE(Event(1).CanStep(game, 4, 0, 4));
+    EXPECT_FALSE(FindEvent(1).CanStep(game, 4, 0, 4)) << "other events don't";
+    EXPECT_TRUE(FindEvent(0).CanStep(game, 2, 0, 4)) << "what nobody sees passes the hero";
+    Hero().MoveTo(game, 2, 0, Character::HalfTiles);
+    EXPECT_FALSE(FindEvent(1).CanStep(game, 4, 0, 4));
+    FindEvent(1).through = true;
+    EXPECT_TRUE(FindEvent(1).CanStep(game, 4, 0, 4));
 
-    Event(1).through = false;
-    Event(1).MoveTo(game, -5, 0, Game_Character::HalfTiles);
+    FindEvent(1).through = false;
+    FindEvent(1).MoveTo(game, -5, 0, Character::HalfTiles);
     EXPECT_TRUE(Hero().CanStep(game, 1, 0, 4)) << "who is put beside the map is in nobody's way on its other side";
-    EXPECT_EQ(game.state.people->FindEventAt(Map(), 1, 0), -1);
-    Event(1).MoveTo(game, 4, 0, Game_Character::HalfTiles);
-    EXPECT_EQ(game.state.people->FindEventAt(Map(), 2, 0), -1);
-    EXPECT_EQ(game.state.people->FindEventAt(Map(), 5, 0), 1);
-    EXPECT_EQ(game.state.people->FindEventAt(Map(), 6, 0), -1);
+    EXPECT_EQ(game.state.people->FindEventAt(map, 1, 0), -1);
+    FindEvent(1).MoveTo(game, 4, 0, Character::HalfTiles);
+    EXPECT_EQ(game.state.people->FindEventAt(map, 2, 0), -1);
+    EXPECT_EQ(game.state.people->FindEventAt(map, 5, 0), 1);
+    EXPECT_EQ(game.state.people->FindEventAt(map, 6, 0), -1);
 }
 
 TEST_F(Steps, TallOnesTakeTheRowAbove) {
     Draw({".a.", "...", "@.."});
-    Event(0).tall = true;
-    Hero().MoveTo(game, 0, 1, Game_Character::HalfTiles);  // a half tile below the event
+    FindEvent(0).tall = true;
+    Hero().MoveTo(game, 0, 1, Character::HalfTiles);  // a half tile below the event
     EXPECT_TRUE(Hero().CanStep(game, 0, 1, 6));
     Hero().tall = true;
     EXPECT_FALSE(Hero().CanStep(game, 0, 1, 6));
@@ -86,7 +86,7 @@ TEST_F(Steps, GoRoundTheMap) {
     Frames(20);
     EXPECT_EQ(Place(Hero()), (Point{7, 2}));
     EXPECT_FALSE(Hero().IsMoving(game));
-    Hero().MoveTo(game, 7, 0, Game_Character::HalfTiles);
+    Hero().MoveTo(game, 7, 0, Character::HalfTiles);
     for (int i = 0; i < 2; ++i) Walk(6);
     EXPECT_EQ(Hero().x, 1);
 }
@@ -96,24 +96,24 @@ TEST_F(Steps, WalkersSeeWhereTheOthersAreNow) {
     Draw({"a.....b", "......@"}, {}, 3);
     for (int i = 0; i < 3; ++i) {
         Frame();
-        EXPECT_TRUE(Event(1).Step(game, 4));
-        EXPECT_TRUE(Event(1).Step(game, 4));
+        EXPECT_TRUE(FindEvent(1).Step(game, 4));
+        EXPECT_TRUE(FindEvent(1).Step(game, 4));
     }
     Frame();
-    EXPECT_EQ(Event(1).x, 6);
-    EXPECT_TRUE(Event(0).Step(game, 6));
-    Event(0).MoveTo(game, 4, 0, Game_Character::HalfTiles);
-    EXPECT_FALSE(Event(1).CanStep(game, 6, 0, 4));
-    Event(0).MoveTo(game, 12, 0, Game_Character::HalfTiles);
+    EXPECT_EQ(FindEvent(1).x, 6);
+    EXPECT_TRUE(FindEvent(0).Step(game, 6));
+    FindEvent(0).MoveTo(game, 4, 0, Character::HalfTiles);
+    EXPECT_FALSE(FindEvent(1).CanStep(game, 6, 0, 4));
+    FindEvent(0).MoveTo(game, 12, 0, Character::HalfTiles);
     Frame();
-    EXPECT_TRUE(Event(1).CanStep(game, 6, 0, 4));
-    Event(1).MoveTo(game, 0, 0, Game_Character::HalfTiles);
-    EXPECT_FALSE(Event(1).CanStep(game, 0, 0, 4)) << "across the seam";
+    EXPECT_TRUE(FindEvent(1).CanStep(game, 6, 0, 4));
+    FindEvent(1).MoveTo(game, 0, 0, Character::HalfTiles);
+    EXPECT_FALSE(FindEvent(1).CanStep(game, 0, 0, 4)) << "across the seam";
 }
 
 TEST_F(Steps, PlacesBeyondTheMapAreReported) {
     Draw({"@...", "....", "...."});
-    Hero().MoveTo(game, 25, 1, Game_Character::Cells);
+    Hero().MoveTo(game, 25, 1, Character::Cells);
     EXPECT_EQ(Place(Hero()), (Point{6, 2}));
     ASSERT_EQ(reports.size(), 1u);
     EXPECT_NE(reports[0].find("[X25 Y1](Map1)"), reports[0].npos);
@@ -133,17 +133,17 @@ TEST_F(Steps, TowardAndAwayFromTheHero) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.event << " " << c.hero);
         Draw(Sketch(8, "........"));
-        Hero().MoveTo(game, c.hero.x, c.hero.y, Game_Character::HalfTiles);
-        Game_Character one(data.basic);
+        Hero().MoveTo(game, c.hero.x, c.hero.y, Character::HalfTiles);
+        Character one(data.basic);
         one.id = 9;
         const auto step = [&](auto go) {
-            one.MoveTo(game, c.event.x, c.event.y, Game_Character::HalfTiles);
+            one.MoveTo(game, c.event.x, c.event.y, Character::HalfTiles);
             go();
             return DirectionOf(one.x - c.event.x, one.y - c.event.y);
         };
         EXPECT_EQ(step([&] { one.StepTowardPlayer(game); }), c.toward);
         EXPECT_EQ(step([&] { one.StepAwayFromPlayer(game); }), c.away);
-        one.MoveTo(game, c.event.x, c.event.y, Game_Character::HalfTiles);
+        one.MoveTo(game, c.event.x, c.event.y, Character::HalfTiles);
         one.TurnTowardPlayer(game);
         EXPECT_EQ(one.direction, c.turned);
         one.TurnAwayFromPlayer(game);
@@ -253,7 +253,7 @@ TEST_F(Steps, PatternsFollowTheWalk) {
 }
 
 TEST_F(Steps, OverlaysTakeTheirSlots) {
-    Game_Character one;
+    Character one;
     one.SetOverlayGraphics("Hat", 3);
     EXPECT_EQ(one.overlays, (std::vector<std::string>{"", "", "Hat"}));
     one.SetOverlayGraphics("Scarf", 0);

@@ -135,7 +135,7 @@ TEST_F(Screen, PicturesOfTheMapFollowIt) {
 }
 
 TEST_F(Screen, StateIsSavedInEveryVersion) {
-    Game_SystemState& system = game.state.system;
+    SystemState& system = game.state.system;
     system.messageFontSize = 31;
     system.choiceCursorBlend = 1;
     system.tileImages = {{"Sky.png", 4, 10, -3, 5}};
@@ -144,7 +144,7 @@ TEST_F(Screen, StateIsSavedInEveryVersion) {
     SaveWriter writer;
     writer(system);
 
-    Game_SystemState loaded;
+    SystemState loaded;
     SaveReader reader(writer.bytes);
     reader(loaded);
     ASSERT_TRUE(reader.Ok() && !reader.Left());
@@ -164,7 +164,7 @@ TEST_F(Screen, StateIsSavedInEveryVersion) {
     for (const auto& [version, size] : versions) {
         writer.bytes.resize(size);
         SaveReader old(writer.bytes, version);
-        Game_SystemState state;
+        SystemState state;
         old(state);
         EXPECT_TRUE(old.Ok() && !old.Left()) << version;
         EXPECT_EQ(state.messageFontSize, 31);

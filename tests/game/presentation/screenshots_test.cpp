@@ -49,7 +49,7 @@ protected:
         LoadWindowImages(game);
         SetFontSlotFace(game, 1, "Noto Serif CJK JP");
 
-        Game_SystemState& system = game.state.system;
+        SystemState& system = game.state.system;
         system.messageY = 100;
         system.waitCursorX = Width / 2;
         system.waitCursorY = 120;

@@ -97,7 +97,7 @@ TEST_F(Windows, KeepTheirKeysFromTheTextsBelow) {
 // Numbers that only a script can think of: nothing overflows.
 TEST_F(Windows, MayLieAnywhere) {
     for (const int place : {std::numeric_limits<int>::min(), std::numeric_limits<int>::max()}) {
-        Game_SystemState& system = game.state.system;
+        SystemState& system = game.state.system;
         system.messageX = system.messageY = system.choiceX = system.choiceY = system.choiceCursorBlend = place;
         system.choiceMargin = {place, place};
         Say("Hello");

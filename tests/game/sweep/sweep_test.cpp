@@ -67,7 +67,7 @@ struct Place {
 // On a map that goes round no edge stops anybody.
 enum class Edges { Stop, GoRound };
 
-Player Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Place& next) {
+SamplePlayer Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Place& next) {
     while (game.state.map.id < 0) co_yield 0;
     SetErrorPresenter([](const ErrorReport&) {});
     Run(game, {});
@@ -110,9 +110,9 @@ void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {
     platform::StepClock();
     platform::UseHiddenDisplay();
     Place next;
-    std::shared_ptr<Player> player;
+    std::shared_ptr<SamplePlayer> player;
     const auto play = [&](Game& game) {
-        if (!player) player = std::make_shared<Player>(Sweep(game, cases, edges, next));
+        if (!player) player = std::make_shared<SamplePlayer>(Sweep(game, cases, edges, next));
         InputDevices devices;
         devices.active = true;
         if (const int key = player->Done() ? 0 : player->NextKey()) devices.keys[size_t(key)] = 1;

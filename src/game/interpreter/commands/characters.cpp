@@ -31,14 +31,14 @@ Found* OrTell(const CommandRun& run, int id, Found* character) {
 
 int CharacterId(const CommandRun& run, int id) { return id == ThisEvent ? RunningEvent(run.game) : id; }
 
-Game_Character* FindCharacter(const CommandRun& run, int id) {
+Character* FindCharacter(const CommandRun& run, int id) {
     return OrTell(run, id, varn::FindCharacter(run.game.state, CharacterId(run, id)));
 }
 
 // The route lies in the script's list, which lives as long as anyone runs it.
 static void Route(CommandRun& run) {
     const int id = run.Int(0);
-    Game_Character* character = FindCharacter(run, id);
+    Character* character = FindCharacter(run, id);
     if (!character || !run.command.route) return;
     character->ForceRoute(run.game, SharedRoute(run.Call().script->commands, &*run.command.route));
     if (!(run.command.route->flags & MoveRoute::Wait)) return;
@@ -47,7 +47,7 @@ static void Route(CommandRun& run) {
 
 static void Place(CommandRun& run) {
     const auto [id, x, y, half, direction] = run.Ints<5>();
-    Game_Character* character = FindCharacter(run, id);
+    Character* character = FindCharacter(run, id);
     if (!character) return;
     PutCharacter(run.game, *character, x, y, half);
     if (IsDirection(direction)) character->Face(direction);
@@ -61,14 +61,14 @@ static void EraseEvent(CommandRun& run) {
                     Say("コモンイベント %d [%s]", common, run.game.data->commonEvents[size_t(common)].name));
         return;
     }
-    Game_Event* event = run.game.state.people->FindEvent(CharacterId(run, id));
+    Event* event = run.game.state.people->FindEvent(CharacterId(run, id));
     if (OrTell(run, id, event)) event->Erase(std::max(frames, 0));
 }
 
 static void CharacterEffect(CommandRun& run) {
     using enum EffectCode;
     const auto [id, effect, a, b, c, frames] = run.Ints<6>();
-    Game_Character* character = FindCharacter(run, id);
+    Character* character = FindCharacter(run, id);
     if (!character) return;
     constexpr int mostFrames = 100000, farthest = 10000;  // pixels
     const int length = std::clamp(frames, 1, mostFrames);
@@ -103,7 +103,7 @@ static void CharacterEffect(CommandRun& run) {
 static void Graphic(CommandRun& run) {
     const auto [id, slot] = run.Ints<2>();
     const std::string image = run.Text(0);
-    Game_Character* character = FindCharacter(run, id);
+    Character* character = FindCharacter(run, id);
     if (!character) return;
     if (slot <= 0)
         character->graphic = image;
@@ -130,7 +130,7 @@ static void SetCharacter(CommandRun& run) {
         Tile
     };
     const auto [id, what, value] = run.Ints<3>();
-    Game_Character* character = FindCharacter(run, id);
+    Character* character = FindCharacter(run, id);
     if (!character) return;
     const auto within = [value](int lowest, int highest) { return int16_t(std::clamp(value, lowest, highest)); };
     switch (what) {
@@ -159,7 +159,7 @@ static void Party(CommandRun& run) {
     constexpr int members = 6;
     const auto [what, member, other] = run.Ints<3>();
     const std::string image = run.Text(0);
-    Game_Player& player = run.game.state.people->hero;
+    Player& player = run.game.state.people->hero;
 
     std::array<std::string, members> row = {player.graphic};
     for (size_t i = 1; i < row.size(); ++i) row[i] = player.followers[i - 1].graphic;

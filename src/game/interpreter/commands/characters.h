@@ -9,6 +9,6 @@ namespace varn {
 int CharacterId(const CommandRun& run, int id);
 
 // Null when there is no such character on the map, which has been reported.
-Game_Character* FindCharacter(const CommandRun& run, int id);
+Character* FindCharacter(const CommandRun& run, int id);
 
 }  // namespace varn

@@ -92,7 +92,7 @@ static void Call(CommandRun& run) {
 
 static void CallPage(CommandRun& run) {
     const auto [id, number] = run.Ints<2>();
-    const Game_Event* event = run.game.state.people->FindEvent(CharacterId(run, id));
+    const Event* event = run.game.state.people->FindEvent(CharacterId(run, id));
     const bool hasPages = event && event->source;  // one that only a save has is without
     const int page = !hasPages || number < 0 ? -1 : number ? number - 1 : event->page;
     if (page >= 0 && size_t(page) < event->source->pages.size())

@@ -21,12 +21,12 @@ constexpr int FirstKey = 100, LastKey = 355;
 
 enum When { Held, Pressed, PressedOrRepeating, UsualRepeats = 0x100 };
 
-std::array<const InputButton*, 7> Buttons(const Game_InputState& input) {
+std::array<const InputButton*, 7> Buttons(const Input& input) {
     return {&input.decide,   &input.cancel,   &input.sub,     &input.sides[0],
             &input.sides[1], &input.sides[2], &input.sides[3]};
 }
 
-int SumOfButtons(const Game_InputState& input, int when, bool decideRepeats, bool cancelRepeats) {
+int SumOfButtons(const Input& input, int when, bool decideRepeats, bool cancelRepeats) {
     int sum = 0;
     const auto buttons = Buttons(input);
     for (size_t i = 0; i < buttons.size(); ++i) {
@@ -37,9 +37,9 @@ int SumOfButtons(const Game_InputState& input, int when, bool decideRepeats, boo
     return sum;
 }
 
-bool AnySidePressed(const Game_InputState& input) { return std::ranges::any_of(input.sides, &InputButton::pressed); }
+bool AnySidePressed(const Input& input) { return std::ranges::any_of(input.sides, &InputButton::pressed); }
 
-int ReadDevice(Game& game, Game_EventInterpreter& interpreter, int what, int when, int a) {
+int ReadDevice(Game& game, Interpreter& interpreter, int what, int when, int a) {
     enum What {
         ButtonSum,
         Direction8,
@@ -66,7 +66,7 @@ int ReadDevice(Game& game, Game_EventInterpreter& interpreter, int what, int whe
         TouchId,
         HatDirection
     };
-    const Game_InputState& input = game.input;
+    const Input& input = game.input;
     const auto touch = [a](int library::TouchPoint::*part, int scale = 1) {
         library::TouchPoint point;
         return library::GetTouchPoint(a, point) < 0 ? -1 : point.*part / scale;
@@ -127,7 +127,7 @@ static void WaitInput(CommandRun& run) {
 }
 
 bool TakeInput(Game& game, int wanted, VariableId to) {
-    const Game_SystemState& system = game.state.system;
+    const SystemState& system = game.state.system;
     const int pressed =
         SumOfButtons(game.input, wanted >> 8, system.decideRepeat, system.cancelRepeat) & wanted & AllButtons;
     if (pressed && to) Variables(game).Put(to, pressed);
@@ -198,7 +198,7 @@ static void InputText(CommandRun& run) {
     run.Wait(WaitFor::TextInput, to);
 }
 
-bool TakeTypedText(Game& game, Game_EventInterpreter& interpreter, VariableId to) {
+bool TakeTypedText(Game& game, Interpreter& interpreter, VariableId to) {
     enum State { Editing, Entered, Cancelled };
     const int state = game.input.simulatedEnter ? int(Entered) : library::QueryTextInputState(interpreter.textInput);
     if (state == Editing) return false;
@@ -209,7 +209,7 @@ bool TakeTypedText(Game& game, Game_EventInterpreter& interpreter, VariableId to
     return true;
 }
 
-void CloseTextField(Game& game, Game_EventInterpreter& interpreter) {
+void CloseTextField(Game& game, Interpreter& interpreter) {
     if (interpreter.textInput < 0) return;
     std::erase(game.now.scripts->textFields, interpreter.textInput);
     library::DeleteTextInputHandle(std::exchange(interpreter.textInput, -1));
@@ -226,11 +226,11 @@ constinit const CommandInfo InputRows[] = {
 constinit const std::span<const CommandInfo> InputCommands = InputRows;
 
 // With the face of the text input, at the size of messages.
-void Game_EventInterpreter::UpdateTextInputColors(Game& game) {
+void Interpreter::UpdateTextInputColors(Game& game) {
     if (textInput < 0) return;
     enum Look { Smooth = 1, Edged = 2 };
     constexpr int smoothType = 0x22;
-    const Game_SystemState& system = game.state.system;
+    const SystemState& system = game.state.system;
     const int scale = game.run.start.screenScale;
     const library::FontSettings usual = library::GetDefaultFont();
     library::FontSettings font = usual;

@@ -10,7 +10,7 @@ struct Game;
 bool TakeInput(Game& game, int buttons, VariableId to);
 
 // True once the player has left the text field; the variable takes the text unless he cancelled.
-bool TakeTypedText(Game& game, Game_EventInterpreter& interpreter, VariableId to);
-void CloseTextField(Game& game, Game_EventInterpreter& interpreter);
+bool TakeTypedText(Game& game, Interpreter& interpreter, VariableId to);
+void CloseTextField(Game& game, Interpreter& interpreter);
 
 }  // namespace varn

@@ -46,7 +46,7 @@ static void Scroll(CommandRun& run) {
         const int unit = mode == ByCells ? perCell : perPixel;
         map.StartScroll(Saturate(int64_t{x} * unit), Saturate(int64_t{y} * unit), speed);
     } else {
-        const Game_Player& hero = game.state.people->hero;
+        const Player& hero = game.state.people->hero;
         const auto halfTile = [](int cell) { return std::clamp(cell, -BeyondAnyMap, BeyondAnyMap) * 2; };
         const library::Point middle =
             mode == ToHero ? library::Point{hero.x, hero.y} : library::Point{halfTile(x), halfTile(y)};

@@ -7,7 +7,7 @@
 namespace varn {
 namespace {
 
-bool ChoicesFollow(const Game_EventInterpreter::Call& call) {
+bool ChoicesFollow(const Interpreter::Call& call) {
     const Step& next = call.script->steps[size_t(call.position)];
     return next.what == Do::Command && Code(next.extra) == Code::Choices;
 }
@@ -16,7 +16,7 @@ bool ChoicesFollow(const Game_EventInterpreter::Call& call) {
 
 static void Message(CommandRun& run) {
     Dialogue& dialogue = run.game.now.dialogue;
-    Game_SystemState& system = run.game.state.system;
+    SystemState& system = run.game.state.system;
     if (!IsOver(run.game, WaitFor::Windows, 0, 0)) return run.TryAgain();
     const bool goesOn = run.Int(0);
     const std::string text = ExpandMessage(run.game, run.Call(), run.command.Text(0));

@@ -76,7 +76,7 @@ int AskMap(const Question& ask) {
         case MayStand: return map.CanMove(x, y, 0, 0) && people.FindEventAt(map, x, y) < 0;
         case TilesPassable: return map.CanMove(x, y, 0, 0);
         case EventThere: {
-            const auto covers = [&](const Game_Event& event) { return !event.erased && event.Covers(map, x, y); };
+            const auto covers = [&](const Event& event) { return !event.erased && event.Covers(map, x, y); };
             const auto found = std::ranges::find_if(people.events, covers);
             return found == people.events.end() ? -1 : found->id;
         }
@@ -115,7 +115,7 @@ int AskCharacter(const Question& ask) {
     };
     Game& game = ask.game;
     if (ask.what == Exists) return FindCharacter(game.state, CharacterId(ask.run, ask.a)) != nullptr;
-    const Game_Character* character = FindCharacter(ask.run, ask.a);
+    const Character* character = FindCharacter(ask.run, ask.a);
     if (!character) return 0;
     switch (ask.what) {
         case ScreenX: return character->DrawPlace(game).x;
@@ -129,7 +129,7 @@ int AskCharacter(const Question& ask) {
         case Frequency: return character->frequency;
         case AnimationSpeed: return character->animationSpeed;
         case Page: {
-            const Game_Event* event = game.state.people->FindEvent(character->id);
+            const Event* event = game.state.people->FindEvent(character->id);
             return event ? event->page + 1 : 0;
         }
         case FrameWidth: return character->frameSize.width;
@@ -138,7 +138,7 @@ int AskCharacter(const Question& ask) {
         case Tile: return character->tile;
         default: break;
     }
-    const Game_Character* other = FindCharacter(ask.run, ask.b);
+    const Character* other = FindCharacter(ask.run, ask.b);
     if (!other) return 0;
     const int dx = game.state.map.x.Way(character->x, other->x), dy = game.state.map.y.Way(character->y, other->y);
     if (ask.what == Distance) return std::max(Magnitude(dx), Magnitude(dy));
@@ -147,7 +147,7 @@ int AskCharacter(const Question& ask) {
 
 int AskPicture(const Question& ask) {
     enum What { Property = 40, Exists, Count, UnderMouse, FreeNumber };
-    PictureList& list = *ask.game.state.pictures;
+    Pictures& list = *ask.game.state.pictures;
     const auto find = [&](int number) {
         const PictureRecord* picture = list.Find(number);
         return picture && !picture->IsGone() ? picture : nullptr;
@@ -176,7 +176,7 @@ int AskPicture(const Question& ask) {
 
 int AskSound(const Question& ask) {
     enum What { MusicEntry = 50, AmbienceEntry, MusicPosition, MusicLength, AmbiencePosition, AmbienceLength, Effects };
-    const Game_SystemState& system = ask.game.state.system;
+    const SystemState& system = ask.game.state.system;
     const SoundManager& sound = *ask.game.sound;
     switch (ask.what) {
         case MusicEntry: return system.bgm.entry;
@@ -212,23 +212,22 @@ int AskSystem(const Question& ask) {
     };
     constexpr int clockModulo = 1000000000;
     Game& game = ask.game;
-    const Game_Player& player = game.state.people->hero;
+    const Player& player = game.state.people->hero;
     switch (ask.what) {
         case Milliseconds: return int(library::GetMicrosecondTime() / 1000 % clockModulo);
         case Microseconds: return int(library::GetMicrosecondTime() % clockModulo);
         case UsedMemory: return int(platform::UsedMemory() >> 20);
         case CommonEvents: return int(game.data->commonEvents.size());
         case CommonEventNamed: return FindCommonEvent(*game.data, ask.name);
-        case VariablesInSet:
-            return ask.a >= 0 && ask.a < Game_VariableStore::Sets ? game.state.variables.SetSize(ask.a) : 0;
+        case VariablesInSet: return ask.a >= 0 && ask.a < VariableStore::Sets ? game.state.variables.SetSize(ask.a) : 0;
         case EventSelf:
             if (ask.c < 0 || ask.c >= EventSelfNumbers) return 0;
             return game.state.variables.FindSelf(ask.a < 0 ? game.state.map.id : ask.a, ask.b, ask.c);
-        case PartyMembers: return 1 + int(std::ranges::count_if(player.followers, &Game_Character::HasGraphic));
+        case PartyMembers: return 1 + int(std::ranges::count_if(player.followers, &Character::HasGraphic));
         case PartyPlace: {
             if (ask.name.empty()) return 0;
             if (player.graphic == ask.name) return 1;
-            const auto found = std::ranges::find(player.followers, ask.name, &Game_Character::graphic);
+            const auto found = std::ranges::find(player.followers, ask.name, &Character::graphic);
             return found == player.followers.end() ? 0 : 2 + int(found - player.followers.begin());
         }
         default: return 0;

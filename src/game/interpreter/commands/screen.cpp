@@ -43,7 +43,7 @@ static void Filter(CommandRun& run) {
 
 static void Transition(CommandRun& run) {
     const auto [rule, frames, wait] = run.Ints<3>();
-    Game_SystemState& system = run.game.state.system;
+    SystemState& system = run.game.state.system;
     system.transitionRule = std::max(rule, -1);
     constexpr int most = 1000000;  // five hours
     system.transitionFrames = std::clamp(frames, 0, most);
@@ -78,7 +78,7 @@ static void Mask(CommandRun& run) {
 static void Display(CommandRun& run) {
     int& display = run.game.state.system.display;
     display = std::clamp(run.Int(0), 0, 2);
-    if (display != Game_SystemState::StillMap) return;
+    if (display != SystemState::StillMap) return;
     run.game.now.mustDraw = true;
     run.WaitFrames(1);
 }
