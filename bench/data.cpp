@@ -120,8 +120,7 @@ void LoadGame(benchmark::State& state) {
     for (auto _ : state) {
         GameData data;
         data.folder = game.folder;
-        if (!LoadCommonEvents(data) || !LoadDatabases(data, false) || !LoadTileSets(data))
-            state.SkipWithError("damaged");
+        if (!LoadCommonEvents(data) || !LoadDatabases(data) || !LoadTileSets(data)) state.SkipWithError("damaged");
     }
     bench::rate(state, "games/s", 1);
 }
@@ -136,15 +135,14 @@ void LoadMap(benchmark::State& state) {
 
 // The last of 10000 names, which is found first, and the first, which is found last.
 void FindName(benchmark::State& state, bool first) {
-    GameData data;
-    Database& database = data.userDB;
+    Database database;
     database.types.push_back(DBType{{}, std::vector<Entry>(Database::MaxData)});
     DBTypeDef def;
     for (int i = 0; i < Database::MaxData; ++i) def.data.push_back("Entry number " + std::to_string(i));
     database.defs.push_back(def);
     CompleteEntries(database);
     const std::string name = first ? def.data.front() : def.data.back();
-    for (auto _ : state) benchmark::DoNotOptimize(FindDBData(data, database, 0, name));
+    for (auto _ : state) benchmark::DoNotOptimize(FindDBData({}, database, 0, name));
     bench::rate(state, "M/s", 1e-6);
 }
 

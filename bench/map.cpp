@@ -35,8 +35,8 @@ std::vector<uint32_t> Pixels(int width, int height) {
 }
 
 struct World {
-    GameData data;
     Game game;
+    GameData& data = game.data;
 
     World() {
         library::ChangeScreenMode(ViewWidth, ViewHeight, 32, 0);
@@ -45,16 +45,15 @@ struct World {
         library::SetDrawScreen(library::BackScreen);
         AddImage("Tiles.png", 8 * Tile, 8 * Tile);
         AddImage("People.png", 6 * 24, 4 * 32);
-        game.data = &data;
         TileSet tiles;
         tiles.images[0] = "Tiles.png";
         tiles.flags.assign(TileSet::BaseTiles + 64, 0);
         tiles.flags[TileSet::BaseTiles + 1] = TileSet::AllClosed;
         tiles.flags[TileSet::BaseTiles + 2] = TileSet::AboveRowsAbove;
         data.tileSets = {std::make_shared<const TileSet>(tiles)};
-        data.sysDB.types.resize(24);
-        data.sysDB.defs.resize(24);
-        auto& maps = data.sysDB.types[sys::Maps].Edit();
+        game.now.system.types.resize(24);
+        game.now.system.defs.resize(24);
+        auto& maps = game.now.system.types[sys::Maps].Edit();
         maps.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2};
         maps.data = {{"", {-1, -1, 0}, {""}}};
 

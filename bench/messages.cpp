@@ -68,16 +68,15 @@ void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
     if (library::LibraryStartUp()) std::abort();
     library::SetRunInBackgroundFlag(true);
     library::SetDrawScreen(library::BackScreen);
-    varn::GameData data;
-    data.sysDB.kind = varn::Database::System;
-    data.sysDB.types.resize(24);
-    for (const uint32_t color : Colors)
-        data.sysDB.types[varn::sys::TextColors].Edit().data.push_back(
-            {.numbers = {int(color >> 16), int(color >> 8 & 255), int(color & 255)}});
-    data.sysDB.types[varn::sys::TextColors].Edit().fields = {1000, 1001, 1002};
-    data.basic.strings[varn::BasicInfoData::FontFaces] = Face;
     auto game = std::make_unique<varn::Game>();
-    game->data = &data;
+    varn::Database& system = game->now.system;
+    system.kind = varn::Database::System;
+    system.types.resize(24);
+    for (const uint32_t color : Colors)
+        system.types[varn::sys::TextColors].Edit().data.push_back(
+            {.numbers = {int(color >> 16), int(color >> 8 & 255), int(color & 255)}});
+    system.types[varn::sys::TextColors].Edit().fields = {1000, 1001, 1002};
+    game->data.basic.strings[varn::BasicInfoData::FontFaces] = Face;
     varn::SetupFontFaces(*game);
     use(*game, varn::ExpandEscapeCodes(*game, Written()));
     game = nullptr;

@@ -91,11 +91,9 @@ void DrawOwn(benchmark::State& state, bool flush) {
     library::SetRunInBackgroundFlag(true);
     library::SetDrawScreen(library::BackScreen);
     {
-        GameData data;
         Game game;
-        game.data = &data;
         game.run.start.dataFolder = folder.string() + "/";
-        data.sysDB.types.resize(24);
+        game.now.system.types.resize(24);
         for (int i = 0; i < Files; ++i) {
             library::BaseImage image = library::MakeBaseImage(Size, Size, library::ARGB32);
             std::fill_n(image.Row<uint32_t>(0), Size * Size, 0xFF204060 + uint32_t(i * 0x100A05));

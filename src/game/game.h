@@ -97,6 +97,10 @@ struct SavedGame {
 
 // What no save holds: gone with a title and with a load.
 struct Moment {
+    Moment() = default;
+    explicit Moment(const GameData& data);
+
+    Database user, system;  // as scripts have changed them
     Dialogue dialogue;
     Screen screen;
     Part<Scripts> scripts;
@@ -136,7 +140,7 @@ struct Run {
 };
 
 struct Game {
-    GameData* data = nullptr;  // what the files hold: read again for each title
+    GameData data;  // what the files hold: read again for each title
     SavedGame state;
     Moment now;
     Run run;
@@ -149,5 +153,10 @@ struct Game {
     Part<SoundManager> sound;
     Part<Downloads> downloads;
 };
+
+// The database of a kind, as scripts have changed it; the changeable one is that of the running game. Null: there is no
+// such kind.
+Database* FindDatabase(Game& game, int kind);
+AllDatabases NameDatabases(const Game& game);  // that names of entries come from
 
 }  // namespace varn

@@ -20,12 +20,12 @@ protected:
         SetErrorPresenter([this](const ErrorReport& report) { reports += report.text + "\n"; });
         data.folder = Folder + "/Data/";
         EXPECT_TRUE(LoadBasicInfo(data, data.folder + "BasicData/Game.dat"));
-        EXPECT_TRUE(LoadDatabases(data, false));
+        EXPECT_TRUE(LoadDatabases(data));
         EXPECT_TRUE(LoadCommonEvents(data));
         EXPECT_TRUE(LoadTileSets(data));
         for (const CommonEvent& event : data.commonEvents) scripts.push_back(event.commands);
-        for (int i = 0; i < GetDBDataCount(data.sysDB, sys::Maps); ++i) {
-            const auto map = LoadMap(data, data.folder + GetText(data.sysDB, {sys::Maps, i, 0}));
+        for (int i = 0; i < GetDBDataCount(System(), sys::Maps); ++i) {
+            const auto map = LoadMap(data, data.folder + GetText(System(), {sys::Maps, i, 0}));
             if (!map) {
                 ADD_FAILURE() << map.Why().text;
                 continue;
@@ -42,6 +42,8 @@ protected:
         SetErrorPresenter({});
     }
 
+    const Database& System() const { return *data.databases[Database::System]; }
+
     GameData data;
     std::vector<CommandList> scripts;
     std::vector<std::string> graphics;
@@ -55,7 +57,7 @@ TEST_F(SampleGame, HoldsEveryFileThatItNames) {
     for (const auto& image : GetTileSet(data, 0)->images) names.push_back(image);
     for (const int type : {sys::Maps, sys::Music, sys::AmbientSounds, sys::SoundEffects, sys::CharacterImages,
                            sys::UnderChips, sys::WindowImages, sys::TransitionRules, sys::Backdrops})
-        for (int i = 0; i < GetDBDataCount(data.sysDB, type); ++i) names.push_back(GetText(data.sysDB, {type, i, 0}));
+        for (int i = 0; i < GetDBDataCount(System(), type); ++i) names.push_back(GetText(System(), {type, i, 0}));
     for (const CommandList& script : scripts)
         for (const EventCommand& command : *script)
             for (const std::string& text : command.texts)
@@ -66,7 +68,7 @@ TEST_F(SampleGame, HoldsEveryFileThatItNames) {
 
 TEST_F(SampleGame, HasScriptsWithoutMistakes) {
     Game game;
-    game.data = &data;
+    game.data = data;
     for (const CommandList& script : scripts) {
         std::vector<ScriptMistake> mistakes;
         Compile(game, script, true, &mistakes);

@@ -25,13 +25,13 @@ void ChooseFrameSkip(Game& game, int level) {
 }
 
 SavedGame NewGameState(const Game& game) {
-    const GameData& data = *game.data;
+    const GameData& data = game.data;
     SavedGame state;
     state.system = SystemState(game.run.start, data.basic);
     state.people->hero = Player(data.basic);
     state.people->hero.graphic = data.basic.strings[BasicInfoData::HeroGraphic];
-    state.changeable = *data.loaded[Database::Changeable];
-    state.variables.Fit(data);
+    state.changeable = *data.databases[Database::Changeable];
+    state.variables.Fit(data, game.now.system);
     return state;
 }
 
@@ -40,11 +40,11 @@ void BeginNewGame(Game& game) {
     const int resetHistory = game.state.system.resetHistory;
     Replay replay = std::move(game.state.replay);
     const int seed = replay.playing ? replay.Seed() : int(std::random_device()() >> 1);
+    game.now = Moment(game.data);
     game.state = NewGameState(game);
     game.state.system.resetHistory = resetHistory;
     game.state.variables.random.state = seed;
     game.state.replay = replay.playing ? std::move(replay) : Replay(seed);
-    game.now = {};
     game.input.StartAnew();
     // What scripts have asked of the program ends with their game.
     game.sound->Reset();
@@ -53,29 +53,26 @@ void BeginNewGame(Game& game) {
     ChooseFrameSkip(game, game.run.settings.frameSkip);
     library::SetMouseCursorVisible(game.state.system.showMouseCursor);
 
-    const auto start = [&](int field) { return GetNumber(game.data->sysDB, {sys::Start, 0, field}); };
+    const auto start = [&](int field) { return GetNumber(game.now.system, {sys::Start, 0, field}); };
     game.now.transfer = {.map = start(0), .x = 2 * start(1), .y = 2 * start(2)};
 }
 
 void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
-    GameData& data = *game.data;
+    GameData& data = game.data;
     if (saved.map.id != game.state.map.id) ReleaseGraphicCache(game);
     if (game.run.start.testPlay)
         ReadOrReport(LoadCommonEvents(data), "読み込み失敗");  // as the author has just saved them
-    // What scripts wrote to the databases belongs to the game that ends here.
-    data.userDB = *data.loaded[Database::User];
-    data.sysDB = *data.loaded[Database::System];
 
     // Over a load last the recording and the player's frame skip.
     Replay recording = std::move(game.state.replay);
     game.state = std::move(saved);
     game.state.replay = std::move(recording);
     game.state.system.holdsSave = false;
-    game.now = {};
+    game.now = Moment(game.data);
     ChooseFrameSkip(game, game.run.settings.frameSkip);
     if (!game.run.start.testPlay) game.run.titleBar = {};
 
-    game.state.variables.Fit(data);
+    game.state.variables.Fit(data, game.now.system);
     CompileCommonEvents(game);
     RestartScripts(game);
     RestoreMap(game, std::move(map));

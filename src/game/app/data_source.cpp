@@ -95,8 +95,7 @@ bool ReadBasicInfo(GameData& data) {
 }
 
 bool ReadDataFiles(GameData& data) {
-    if (!ReadOrReport(LoadDatabases(data, false)) || !ReadOrReport(LoadCommonEvents(data), "読み込み失敗"))
-        return false;
+    if (!ReadOrReport(LoadDatabases(data)) || !ReadOrReport(LoadCommonEvents(data), "読み込み失敗")) return false;
     ReadOrReport(LoadTileSets(data));
     return true;
 }

@@ -228,7 +228,7 @@ void ShowPictureDebugPage(Game& game) {
 void ShowSystemVariablePage(Game& game) {
     constexpr int line = 10, column = 320;
     constexpr size_t longestText = 32;
-    const Database& database = game.data->sysDB;
+    const Database& database = game.now.system;
     struct Entry {
         std::string text;
         bool heading = false;
@@ -236,7 +236,7 @@ void ShowSystemVariablePage(Game& game) {
     std::vector<Entry> entries;
     // The page must not ask the player for the clipboard.
     const auto consent = std::exchange(game.run.clipboardConsent, false);
-    const auto name = [&](int type, int entry) { return GetDBDataName(*game.data, database, type, entry); };
+    const auto name = [&](int type, int entry) { return GetDBDataName(NameDatabases(game), database, type, entry); };
     const Variables variables(game);
     const auto number = [&](VariableId id) { return variables.Number(id); };
     const auto text = [&](VariableId id) {  // its first line

@@ -155,7 +155,7 @@ bool StartDownload(Game& game, DownloadRequest request) {
                       .maximumSize = limits::Download};
     download->request = std::move(request);
     download->fileName = fileName;
-    download->characterSet = game.data->basic.settings[BasicInfoData::CharacterSet];
+    download->characterSet = game.data.basic.settings[BasicInfoData::CharacterSet];
     download->thread = std::jthread([&work = *download](std::stop_token stop) { work.Run(stop); });
     downloads.running = download;
     downloads.progress.status = DownloadProgress::Running;
@@ -183,8 +183,8 @@ void PollDownload(Game& game) {
     if (download->succeeded && download->request.text) Variables(game).Put(download->request.text, download->text);
     game.now.saves.clear();  // it may have brought some
     const std::string file = GetExeFolderUtf8() + download->request.target;
-    if (download->succeeded && file.starts_with(game.data->folder))
-        ReloadPictureFile(game, std::string_view(file).substr(game.data->folder.size()));
+    if (download->succeeded && file.starts_with(game.data.folder))
+        ReloadPictureFile(game, std::string_view(file).substr(game.data.folder.size()));
     if (!download->report[0].empty()) ShowErrorBox(download->report[0], download->report[1]);
 }
 

@@ -85,7 +85,7 @@ Outcome PlayFrame(Game& game) {
     if (now.outcome != Outcome::GoesOn) return now.outcome;
     state.system.playFrames = (state.system.playFrames + 1) % PlayFrames;
 
-    const bool scriptsFirst = game.data->rules.scriptsFirst;
+    const bool scriptsFirst = game.data.rules.scriptsFirst;
     state.people->Update(game);
     if (!scriptsFirst) {
         state.people->hero.UpdateMovement(game);

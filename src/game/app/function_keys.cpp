@@ -85,7 +85,7 @@ void HandleFunctionKeys(Game& game) {
     const bool applies[] = {true, !test, test, test && shift, test && !shift};  // by FunctionKey::When
     for (const FunctionKey& key : FunctionKeys)
         if (input.KeyPressed(key.key) && applies[key.when] &&
-            (key.setting < 0 || game.data->basic.settings[size_t(key.setting)]))
+            (key.setting < 0 || game.data.basic.settings[size_t(key.setting)]))
             key.act(game);
 }
 

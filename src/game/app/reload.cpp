@@ -49,16 +49,19 @@ void DrawReloadNotice(const Game& game) {
 void ReloadGameData(Game& game) {
     DrawReloadNotice(game);
     library::PresentFrame();
-    GameData& data = *game.data;
+    GameData& data = game.data;
     // What can't be read stays as it was; all else is taken.
-    ReadOrReport(LoadDatabases(data, true));
+    if (ReadOrReport(LoadDatabases(data, true))) {
+        game.now.user = *data.databases[Database::User];
+        game.now.system = *data.databases[Database::System];
+    }
     ReadOrReport(LoadCommonEvents(data), "読み込み失敗");
     ReadOrReport(LoadTileSets(data));
     ReleaseGraphicCache(game);
     ClearFontCache(game);
     game.now.screen.images = {};
     game.sound->Reset();
-    game.state.variables.Fit(data);
+    game.state.variables.Fit(data, game.now.system);
     CompileCommonEvents(game);
     RestartScripts(game);
     game.now.dialogue = {};

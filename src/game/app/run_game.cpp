@@ -49,7 +49,7 @@ void TellItRuns() {
 
 // What the game's data ask for.
 void ApplyBasicData(Game& game) {
-    const BasicInfoData& basic = game.data->basic;
+    const BasicInfoData& basic = game.data.basic;
     const auto& settings = basic.settings;
     StartValues& start = game.run.start;
     if (const int size = settings[BasicInfoData::TileSize]; size == 16 || size == 32 || size == 40 || size == 48)
@@ -148,7 +148,7 @@ bool ReadBasicData(GameData& data) {
 
 // From the library's start to its end. False when the game can't be played.
 bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
-    GameData& data = *game.data;
+    GameData& data = game.data;
     // The graphics driver takes most of the start; the files are read meanwhile.
     auto pictures = std::async(std::launch::async, [&] { return LoadingPictures(data); });
     auto read = std::async(std::launch::async, [&] { return ReadDataFiles(data); });
@@ -202,10 +202,9 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     library::SetLogFileOutput(line.testPlay);
     SetKeepDamagedFiles(line.testPlay);
 
-    GameData data;
-    data.folder = home + line.dataFolder;
     const auto game = std::make_unique<Game>();
-    game->data = &data;
+    GameData& data = game->data;
+    data.folder = home + line.dataFolder;
     game->run.start.testPlay = line.testPlay;
     game->run.start.dataFolder = data.folder;
     game->run.start.posErrorSuppressed = line.testPlay && platform::FileExists(home + "Game_PosErrorStop.txt");

@@ -44,7 +44,7 @@ std::vector<uint8_t> Pack(const Game& game, const SavedGame& saved) {
     SaveWriter a;
     a.bytes.resize(HeaderSize);
     a(Marker);
-    a.Text16(game.data->basic.strings[BasicInfoData::Title]);
+    a.Text16(game.data.basic.strings[BasicInfoData::Title]);
     a(int16_t(FormatVersion));
     WriteMap(a, saved);
     a(saved.system, saved.variables, saved.people->hero, *saved.pictures);
@@ -81,7 +81,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     SaveReader a({reinterpret_cast<const uint8_t*>(body.data()), body.size()});
     const bool isUtf8 = header(Utf8At) == 'U';
     a.decode = FindTextDecoder(FormatVersion, isUtf8);
-    a.characterSet = game.data->basic.settings[BasicInfoData::CharacterSet];
+    a.characterSet = game.data.basic.settings[BasicInfoData::CharacterSet];
     ReadSave read;
     const auto refuse = [&](ReadSave::Fault fault) {
         read.fault = unchanged ? fault : ReadSave::Changed;
@@ -93,7 +93,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     a.Text16(read.title);
     a(version);
     if (!a.Ok() || first != Marker) return refuse(ReadSave::Damaged);
-    if (read.title != game.data->basic.strings[BasicInfoData::Title]) return refuse(ReadSave::Foreign);
+    if (read.title != game.data.basic.strings[BasicInfoData::Title]) return refuse(ReadSave::Foreign);
     if (version > FormatVersion) return refuse(ReadSave::Newer);
     a.version = version;
     a.decode = FindTextDecoder(version, isUtf8);
@@ -105,7 +105,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     a(saved->replay, last);
     if (!sound || !a.Ok() || last != Marker || a.Left() >= SpareBytes) return refuse(ReadSave::Damaged);
     if (!unchanged && !sumsUp(body.first(body.size() - a.Left()))) return refuse(ReadSave::Changed);
-    saved->variables.Fit(*game.data);  // a file has only those places that held something
+    saved->variables.Fit(game.data, game.now.system);  // a file has only those places that held something
     saved->system.holdsSave = true;
     CutSystemVariables(game, *saved);
     read.saved = std::move(saved);
@@ -210,7 +210,7 @@ bool WriteSaveFile(Game& game, int slot, std::string_view name) {
 bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
     if (slot < 0) return false;
     // As the author has just saved them: what is new in them gets its place in the changeable database.
-    if (mode == LoadMode::Play && game.run.start.testPlay) ReadOrReport(ReadDatabases(*game.data, false));
+    if (mode == LoadMode::Play && game.run.start.testPlay) ReadOrReport(LoadDatabases(game.data));
     const std::string file = FileName(slot, name);
     const ReadSave read = ReadSaveFile(game, file);
     const auto& saved = read.saved;

@@ -14,7 +14,7 @@
 namespace varn {
 
 bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
-    GameData& data = *game.data;
+    GameData& data = game.data;
     if (!first) {
         AbortDownload(game);
         game.now.screen = {};  // no mask lies over the loading screen

@@ -2,7 +2,6 @@
 
 #include "core/text.h"
 #include "data/error_report.h"
-#include "data/game_data.h"
 #include "messages/messages.h"
 
 namespace varn {
@@ -253,7 +252,7 @@ struct NameSource {
     int type;
     int textField;  // -1: the own names of the type
 };
-static std::optional<NameSource> FindNames(const GameData& game, const Database& database, int type) {
+static std::optional<NameSource> FindNames(const AllDatabases& all, const Database& database, int type) {
     const Database* from = &database;
     for (int steps = 0; steps <= 8; ++steps) {
         const DBTypeDef* def = DefAt(*from, type);
@@ -263,9 +262,9 @@ static std::optional<NameSource> FindNames(const GameData& game, const Database&
             while (IsDBNumberField(*from, type, field)) ++field;
             return NameSource{from, type, field};
         }
-        const auto kind = Database::Kind(def->naming - DBTypeDef::AsUserType);
+        const int kind = def->naming - DBTypeDef::AsUserType;
         type = def->namingType;
-        from = kind == database.kind ? &database : FindDatabase(game, game.loaded[Database::Changeable].get(), kind);
+        from = kind == database.kind ? &database : kind >= 0 && kind < int(all.size()) ? all[size_t(kind)] : nullptr;
         if (!from) break;
     }
     return {};
@@ -278,8 +277,8 @@ static const std::string* NameAt(const NameSource& names, int data) {
     return entry ? &entry->name : nullptr;
 }
 
-std::string GetDBDataName(const GameData& game, const Database& database, int type, int data) {
-    const auto names = FindNames(game, database, type);
+std::string GetDBDataName(const AllDatabases& all, const Database& database, int type, int data) {
+    const auto names = FindNames(all, database, type);
     if (!names) return Say("×LoopError");
     return NameOr(data < GetDBDataCount(database, type) ? NameAt(*names, data) : nullptr);
 }
@@ -297,8 +296,8 @@ int FindDBField(const Database& database, int type, std::string_view name) {
     return field;
 }
 
-int FindDBData(const GameData& game, const Database& database, int type, std::string_view name) {
-    const auto names = FindNames(game, database, type);
+int FindDBData(const AllDatabases& all, const Database& database, int type, std::string_view name) {
+    const auto names = FindNames(all, database, type);
     const DBType* source = names ? TypeAt(*names->database, names->type) : nullptr;
     if (!source) return -1;
     const auto nameOf = [&](int data) -> std::string_view {

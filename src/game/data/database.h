@@ -129,12 +129,13 @@ void CompleteEntries(Database& database);  // gives all entries their names and 
 // those of the changeable one are then as a new game has them.
 std::string GetDBTypeName(const Database& database, int type);
 std::string GetDBFieldName(const Database& database, int type, int field);
-std::string GetDBDataName(const GameData& game, const Database& database, int type, int data);
+using AllDatabases = std::array<const Database*, 3>;  // by Database::Kind; null: there is none
+std::string GetDBDataName(const AllDatabases& all, const Database& database, int type, int data);
 
 // Numbers by name; the last one of that name, -1 when there is none.
 int FindDBType(const Database& database, std::string_view name);
 int FindDBField(const Database& database, int type, std::string_view name);
-int FindDBData(const GameData& game, const Database& database, int type, std::string_view name);
+int FindDBData(const AllDatabases& all, const Database& database, int type, std::string_view name);
 
 // Entries move with their own names. False: no such type, or a place outside of it.
 bool InsertDBData(Database& database, int type, int data, int count);   // new entries before `data`

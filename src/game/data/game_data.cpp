@@ -84,7 +84,7 @@ int MapData::FindEventIndex(int event) const {
 static platform::Result<Database> LoadDatabase(const GameData& data, Database::Kind kind) {
     static constexpr std::string_view names[] = {"DataBase", "CDataBase", "SysDataBase"};
     const std::string path = data.folder + "BasicData/" + std::string(names[kind]);
-    const bool first = !data.loaded[kind];  // the game can't start without it
+    const bool first = !data.databases[kind];  // the game can't start without it
     const FileTexts texts = {first ? Text("データベースファイル読み込みに失敗、強制終了します。\n\r\n\r%"
                                           "s\r\nのファイルがあるか確認してください")
                                    : Text("データベースファイル\n%sが\nありませんでした"),
@@ -99,8 +99,8 @@ static platform::Result<Database> LoadDatabase(const GameData& data, Database::K
     return database;
 }
 
-platform::Result<> ReadDatabases(GameData& data, bool keepChangeable) {
-    std::array<std::shared_ptr<const Database>, 3> loaded = data.loaded;
+platform::Result<> LoadDatabases(GameData& data, bool keepChangeable) {
+    std::array<std::shared_ptr<const Database>, 3> loaded = data.databases;
     for (const auto kind : {Database::User, Database::Changeable, Database::System}) {
         if (kind == Database::Changeable && keepChangeable && loaded[kind]) continue;
         auto database = LoadDatabase(data, kind);
@@ -110,14 +110,7 @@ platform::Result<> ReadDatabases(GameData& data, bool keepChangeable) {
                 ResizeDBData(*database, type, GetDBDataCount(*database, type) + sys::SpareSoundEntries);
         loaded[kind] = std::make_shared<const Database>(std::move(*database));
     }
-    data.loaded = std::move(loaded);
-    return {};
-}
-
-platform::Result<> LoadDatabases(GameData& data, bool keepChangeable) {
-    if (auto read = ReadDatabases(data, keepChangeable); !read) return read;
-    data.userDB = *data.loaded[Database::User];
-    data.sysDB = *data.loaded[Database::System];
+    data.databases = std::move(loaded);
     return {};
 }
 

@@ -390,7 +390,7 @@ private:
 
     void WriteCall(const EventCommand& command) {
         const int event = Int(command, 0);
-        const bool known = event >= 0 && event < int(game.data->commonEvents.size());
+        const bool known = event >= 0 && event < int(game.data.commonEvents.size());
         ScriptCall call{event, Int(command, 1), {}};
         for (size_t i = 2; i + 1 < command.args.size() && i < 7; ++i)
             if (const auto number = ReachValue(command.args[i + 1])) call.numbers.push_back(*number);

@@ -55,7 +55,7 @@ void Push(Interpreter& interpreter, const std::shared_ptr<const Script>& script,
 [[gnu::cold]] bool TellTooDeep(Game& game, int commonEvent) {
     ReportLines(game,
                 Say("【エラー】コモンイベント呼び出しが500階層を超えたため、以下のイベントは呼び出されませんでした。"),
-                Say("コモンイベント %d [%s]", commonEvent, game.data->commonEvents[size_t(commonEvent)].name));
+                Say("コモンイベント %d [%s]", commonEvent, game.data.commonEvents[size_t(commonEvent)].name));
     return false;
 }
 

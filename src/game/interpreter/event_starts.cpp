@@ -17,7 +17,7 @@ int Interpreter::CountStarts(const Game& game) const {
 
 bool Interpreter::StartNext(Game& game, int& left) {
     const auto startCommon = [&](int id) {
-        Start(game, game.data->commonEvents[size_t(id)].commands, game.state.map.id, -1, id);
+        Start(game, game.data.commonEvents[size_t(id)].commands, game.state.map.id, -1, id);
     };
     auto& reserved = game.now.scripts->reserved;
     auto& ran = game.now.scripts->reservedRan;
@@ -37,7 +37,7 @@ bool Interpreter::StartNext(Game& game, int& left) {
         const size_t next = size_t(cursor);
         if (next >= automatic.size()) {
             if (StartEvent(game, events[next - automatic.size()])) return true;
-        } else if (CheckEventPageConditions(game, game.data->commonEvents[size_t(automatic[next])].start, -1)) {
+        } else if (CheckEventPageConditions(game, game.data.commonEvents[size_t(automatic[next])].start, -1)) {
             startCommon(automatic[next]);
             return true;
         }

@@ -7,7 +7,7 @@
 namespace varn {
 
 void ParallelCommonEvent::RefreshStart(Game& game) {
-    const auto& events = game.data->commonEvents;
+    const auto& events = game.data.commonEvents;
     if (size_t(commonEvent) >= events.size()) return Stop(game);
     const StartCondition& start = events[size_t(commonEvent)].start;
     if (start.OfCommonEvent() != StartCondition::ParallelAlways && !CheckEventPageConditions(game, start, -1))
@@ -23,7 +23,7 @@ void ParallelCommonEvent::Stop(Game& game) {
 void ParallelCommonEvent::RunFrame(Game& game) {
     if (!interpreter) return;
     if (!interpreter->Running())
-        interpreter->Start(game, game.data->commonEvents[size_t(commonEvent)].commands, game.state.map.id, -1,
+        interpreter->Start(game, game.data.commonEvents[size_t(commonEvent)].commands, game.state.map.id, -1,
                            commonEvent);
     interpreter->RunFrame(game);
 }
@@ -32,7 +32,7 @@ void CollectParallelEvents(Game& game) {
     auto& parallel = game.now.scripts->parallel;
     for (ParallelCommonEvent& event : parallel) event.Stop(game);
     parallel.clear();
-    const auto& events = game.data->commonEvents;
+    const auto& events = game.data.commonEvents;
     for (size_t id = 0; id < events.size(); ++id) {
         const int kind = events[id].start.OfCommonEvent();
         if (kind == StartCondition::ParallelWhile || kind == StartCondition::ParallelAlways)

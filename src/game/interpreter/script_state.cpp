@@ -64,7 +64,7 @@ void CallArguments::Give(Game& game) const {
 std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands, const ScriptLocation& location) {
     const int common = location.commonEvent;
     if (common >= 0) {
-        const auto& events = game.data->commonEvents;
+        const auto& events = game.data.commonEvents;
         if (size_t(common) < events.size() && events[size_t(common)].commands == commands)
             return game.now.scripts->common[size_t(common)];
         return CompileWithScratch(game, commands, true);  // an older list that still runs
@@ -80,8 +80,8 @@ std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands
 }
 
 void CompileCommonEvents(Game& game) {
-    const CommonEventList& events = game.data->commonEvents;
-    game.state.variables.Fit(*game.data);
+    const CommonEventList& events = game.data.commonEvents;
+    game.state.variables.Fit(game.data, game.now.system);
     game.state.variables.layout = ++game.now.scripts->lastLayout;
     game.now.scripts->common.clear();
     game.now.scripts->automatic.clear();

@@ -131,7 +131,7 @@ constexpr SystemVariable MapScroll(int number, std::string_view name) {
 // -1: where it is at the start of a game.
 template <int16_t State::*place>
 void TakeUsual(Game& game, int chosen) {
-    if (chosen == -1) game.state.system.*place = State(game.run.start, game.data->basic).*place;
+    if (chosen == -1) game.state.system.*place = State(game.run.start, game.data.basic).*place;
 }
 
 void MoveMouse(Game& game, int x, int y) {
@@ -298,7 +298,7 @@ constexpr SystemVariable Table[] = {
     {141, "language", [](Game&, Saved& saved) { return saved.system.language; },
      [](Saved& saved, int value) { saved.system.language = value == -1 ? -1 : std::clamp(value, 0, 1); },
      [](Game& game, int language) {  // -1: the one that the game begins with
-         ChooseLanguage(language == -1 ? game.data->basic.FirstLanguage() : LanguageOf(language));
+         ChooseLanguage(language == -1 ? game.data.basic.FirstLanguage() : LanguageOf(language));
      }},
     OfStart<&StartValues::screenScale>(142, "base magnification of the screen"),
     {143, "mouse can be locked into the window", [](Game& game, Saved&) { return int(game.run.mouse.allowed); },
@@ -350,7 +350,7 @@ constexpr SystemText FontFace(int number, std::string_view name) {
 std::string NameOfRunningEvent(const Game& game) {
     if (!game.now.scripts->running || game.now.scripts->running->calls.empty()) return {};
     const auto& call = game.now.scripts->running->calls.back();
-    if (call.commonEventId >= 0) return game.data->commonEvents[size_t(call.commonEventId)].name;
+    if (call.commonEventId >= 0) return game.data.commonEvents[size_t(call.commonEventId)].name;
     const Event* event = game.state.people->FindEvent(RunningEvent(game));
     return event ? event->source->name : std::string();
 }
@@ -411,7 +411,7 @@ constexpr SystemText Texts[] = {
     CharacterImage<FirstFollower - 2>("image of follower 3"),
     CharacterImage<FirstFollower - 3>("image of follower 4"),
     CharacterImage<LastFollower>("image of follower 5"),
-    {12, "game title", [](Game& game, Saved&) { return game.data->basic.strings[BasicInfoData::Title]; }, nullptr},
+    {12, "game title", [](Game& game, Saved&) { return game.data.basic.strings[BasicInfoData::Title]; }, nullptr},
     {13, "map name", NameOfMap, nullptr},
     {14, "name of the running event", [](Game& game, Saved&) { return NameOfRunningEvent(game); }, nullptr},
     {15, "text typed so far",

@@ -40,7 +40,7 @@ size_t BytesOf(const SavedGame& state) {
 }
 
 size_t CountAll(const Game& game) {
-    size_t bytes = BytesOf(game.state) + BytesOf(game.data->userDB) + BytesOf(game.data->sysDB);
+    size_t bytes = BytesOf(game.state) + BytesOf(game.now.user) + BytesOf(game.now.system);
     for (const CallArguments& arguments : game.now.scripts->reserved) bytes += BytesOf(arguments.texts);
     for (const auto& [path, saved] : game.now.saves)
         if (saved) bytes += BytesOf(*saved);

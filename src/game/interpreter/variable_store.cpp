@@ -15,12 +15,12 @@ int VariableStore::FindSelf(int map, int event, int n) const {
     return ofEvent == ofMap->second.end() ? 0 : ofEvent->second[size_t(n)];
 }
 
-void VariableStore::Fit(const GameData& data) {
+void VariableStore::Fit(const GameData& data, const Database& system) {
     VariableStore fitted;
     std::array<int, Sets> sizes;
     int start = 0;
     for (int set = 0; set < Sets; ++set) {
-        sizes[size_t(set)] = std::min(GetDBDataCount(data.sysDB, sys::Variables + set), 100000);
+        sizes[size_t(set)] = std::min(GetDBDataCount(system, sys::Variables + set), 100000);
         fitted.setStart[size_t(set)] = start;
         start += sizes[size_t(set)];
     }

@@ -12,6 +12,7 @@
 
 namespace varn {
 
+struct Database;
 struct GameData;
 
 struct VariableStore {
@@ -27,7 +28,7 @@ struct VariableStore {
     int FindSelf(int map, int event, int n) const;  // 0 when the event has none
 
     // Takes the sizes that the databases and common events ask for. What has a place in both keeps its value.
-    void Fit(const GameData& data);
+    void Fit(const GameData& data, const Database& system);
 
     // One block, so that a script reaches every number in the same way: the sets one behind another, then the self
     // variables of the common events.

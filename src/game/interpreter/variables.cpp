@@ -69,7 +69,9 @@ struct Spot {
         return size_t(place.owner) < texts.size() ? &texts[size_t(place.owner)][size_t(place.index - FirstCommonText)]
                                                   : nullptr;
     }
-    Database& Cells() const { return *FindDatabase(*game.data, &state.changeable, place.owner); }
+    Database& Cells() const {
+        return place.owner == Database::Changeable ? state.changeable : *FindDatabase(game, place.owner);
+    }
     Cell Address() const { return {place.type, place.data, place.index}; }
     bool CellExists() const { return Exists(Cells(), Address()); }
     bool CellIsText() const { return IsDBTextField(Cells(), place.type, place.index); }

@@ -12,7 +12,7 @@
 namespace varn {
 
 void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number) {
-    const Database& sysDB = game.data->sysDB;
+    const Database& sysDB = game.now.system;
     backdrop.number = number;
     if (number == -2) return;  // by the image that it names already
     backdrop.image.clear();

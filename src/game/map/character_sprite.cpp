@@ -32,7 +32,7 @@ void CharacterSheet::Load(Game& game, std::string_view file, Layout form) {
     name = file;
     image = LoadGraphic(game, file);
     layout = form;
-    const auto& settings = game.data->basic.settings;
+    const auto& settings = game.data.basic.settings;
     const int patterns = settings[Basic::Patterns];
     half = layout == StandsOnce ? patterns + 1 : layout == StandsMoving ? 2 * patterns : patterns;
     columns = layout == Whole ? 1 : settings[Basic::Facings] == 8 ? 2 * half : half;
@@ -53,11 +53,11 @@ Point CharacterSheet::FindFrame(const Character& character, bool moves) const {
 void CharacterSprite::LoadImages(Game& game, Character& character) {
     if (sheet.name != character.graphic)
         sheet.Load(game, character.graphic, CharacterSheet::LayoutOf(character.graphic));
-    const bool drawn = game.data->basic.settings[Basic::UnderChips] == 1 && !character.graphic.empty() &&
-                       GetDBDataCount(game.data->sysDB, sys::UnderChips) > 0;
+    const bool drawn = game.data.basic.settings[Basic::UnderChips] == 1 && !character.graphic.empty() &&
+                       GetDBDataCount(game.now.system, sys::UnderChips) > 0;
     if (const int wanted = drawn ? character.underChip : 0xFF; underChipNumber != wanted) {
         underChipNumber = wanted;
-        underChip.Load(game, wanted == 0xFF ? "" : GetText(game.data->sysDB, {sys::UnderChips, wanted, 0}),
+        underChip.Load(game, wanted == 0xFF ? "" : GetText(game.now.system, {sys::UnderChips, wanted, 0}),
                        CharacterSheet::Walks);
     }
     overlays.resize(character.overlays.size());

@@ -43,9 +43,9 @@ int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels) {
     return axis.loops ? Wrap(display, size) : std::max(0, std::min(display, size - viewPixels * 4));
 }
 
-void Map::TakeFile(const GameData& data, MapData& file) {
+void Map::TakeFile(const Database& system, MapData& file) {
     name = file.name;
-    const int loop = GetNumber(data.sysDB, {sys::Maps, id, 3});
+    const int loop = GetNumber(system, {sys::Maps, id, 3});
     x.loops = loop == 1 || loop == 3;
     y.loops = loop == 2 || loop == 3;
     x.cells = file.width;

@@ -15,6 +15,7 @@
 namespace varn {
 
 struct Game;
+struct Database;
 struct GameData;
 struct StartValues;
 
@@ -46,7 +47,7 @@ struct Map {
         void Update();  // one frame
     } zoom;
 
-    void TakeFile(const GameData& data, MapData& file);  // all but its events and tileset
+    void TakeFile(const Database& system, MapData& file);  // all but its events and tileset
     void UseTileSet(const GameData& data, int number);
 
     // Half tiles; `step` is 1 or 2, or 0 for one who stands.

@@ -15,7 +15,7 @@ namespace varn {
 
 // The panorama that the map itself has; a map may leave the running one alone.
 static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama) {
-    const Database& sysDB = game.data->sysDB;
+    const Database& sysDB = game.now.system;
     constexpr int number = 4, description = 7;
     if (GetDBFieldCount(sysDB, sys::Maps) <= number) return;
     const int chosen = GetNumber(sysDB, {sys::Maps, map, number});
@@ -28,8 +28,8 @@ static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama
 }
 
 std::optional<MapData> ReadMapFile(const Game& game, int map) {
-    const std::string file = GetText(game.data->sysDB, {sys::Maps, map, 0});
-    auto read = LoadMap(*game.data, file.empty() ? file : game.run.start.dataFolder + file);
+    const std::string file = GetText(game.now.system, {sys::Maps, map, 0});
+    auto read = LoadMap(game.data, file.empty() ? file : game.run.start.dataFolder + file);
     if (!ReadOrReport(read, "マップ移動エラー")) return {};
     return *std::move(read);
 }
@@ -37,8 +37,8 @@ std::optional<MapData> ReadMapFile(const Game& game, int map) {
 void OpenMap(Game& game, int number, MapData file) {
     Map& map = game.state.map;
     map.id = number;
-    map.TakeFile(*game.data, file);
-    map.UseTileSet(*game.data, file.tileset);
+    map.TakeFile(game.now.system, file);
+    map.UseTileSet(game.data, file.tileset);
     for (MapAxis* axis : {&map.x, &map.y}) axis->display = axis->scrollLeft = 0;
     ChoosePanorama(game, number, game.state.system.panorama);
     game.state.people->MakeEvents(game, file);
@@ -57,7 +57,7 @@ bool OpenMap(Game& game, int number) {
 
 void PlayMapSound(Game& game) {
     constexpr int fadeFrames = 5, byFile = -3;
-    const Database& sysDB = game.data->sysDB;
+    const Database& sysDB = game.now.system;
     const struct {
         int kind, entryField, fileField;
     } sounds[] = {{SoundManager::Music, 1, 5}, {SoundManager::Ambience, 2, 6}};

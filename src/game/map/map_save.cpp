@@ -124,9 +124,9 @@ void RestoreMap(Game& game, MapData file) {
     People& people = *game.state.people;
     // The map may have grown since: its events find their places on it as it is now.
     const auto saved = std::tuple(map.x.cells, map.y.cells, map.layers);
-    map.TakeFile(*game.data, file);
-    if (map.tileset < 0 || size_t(map.tileset) >= game.data->tileSets.size()) map.tileset = file.tileset;
-    const auto set = GetTileSet(*game.data, map.tileset);
+    map.TakeFile(game.now.system, file);
+    if (map.tileset < 0 || size_t(map.tileset) >= game.data.tileSets.size()) map.tileset = file.tileset;
+    const auto set = GetTileSet(game.data, map.tileset);
     map.terrainTags = set->tags;
     if (map.tileFlags.empty()) map.tileFlags = set->flags;  // the flags of old saves are of no use
 

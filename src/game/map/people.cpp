@@ -28,7 +28,7 @@ int People::FindEventAt(const Map& map, int column, int row) const {
 
 void People::MakeEvents(Game& game, const MapData& file) {
     const auto changes = [](const auto& page) { return ChangesByItself(page.start); };
-    refreshAlways = std::ranges::any_of(game.data->commonEvents, changes);
+    refreshAlways = std::ranges::any_of(game.data.commonEvents, changes);
     refreshRequested = false;
     for (Event& event : events)
         if (event.parallel) event.parallel->Clear(game);

@@ -43,7 +43,7 @@ bool Player::CanAct(const Game& game) const { return !IsMoving(game) && !forcedR
 void Player::UpdateInput(Game& game) {
     const Input& input = game.input;
     if (CanAct(game)) {
-        const int directions = game.data->basic.settings[BasicInfoData::MoveDirections];
+        const int directions = game.data.basic.settings[BasicInfoData::MoveDirections];
         auto [dx, dy, next] = Directions[directions == 8 ? input.dir8 : directions == 4 ? input.dir4 : 0];
         const auto& allowed = input.allowed.hero;  // decide, cancel, sub, up, down, left, right
         if (dx && !allowed[dx < 0 ? 5 : 6]) dx = 0;

@@ -35,12 +35,12 @@ constexpr Action Take = {NoTime, [](Game&, Character& c, int a, int) {
 template <int Pattern>
 constexpr Action Rest = {NoTime, [](Game& game, Character& c, int, int) {
                              c.restPattern = Pattern;
-                             if (!game.data->rules.restsLater) c.pattern = Pattern;
+                             if (!game.data.rules.restsLater) c.pattern = Pattern;
                          }};
 
 void FaceAnywhere(Game& game, Character& c, int, int) {
     constexpr int ways[] = {Up, Right, Left, Down, 1, 3, 7, 9};
-    const int count = game.data->basic.settings[BasicInfoData::MoveDirections];
+    const int count = game.data.basic.settings[BasicInfoData::MoveDirections];
     if (count == 4 || count == 8) c.FaceRoughly(game, ways[game.state.variables.random.Next() % count]);
 }
 
@@ -61,7 +61,7 @@ void StepTowardCell(Game& game, Character& c, int x, int y) { c.StepTowardCell(g
 void PlayEffect(Game& game, Character&, int entry, int) { game.sound->PlayListed(game, SoundManager::Effect, entry); }
 
 void ShowListedImage(Game& game, Character& c, int entry, int) {
-    c.graphic = GetText(game.data->sysDB, {sys::CharacterImages, entry, 0});
+    c.graphic = GetText(game.now.system, {sys::CharacterImages, entry, 0});
 }
 
 using C = Character;

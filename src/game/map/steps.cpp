@@ -9,10 +9,10 @@ namespace varn {
 
 using Basic = BasicInfoData;
 
-static int Setting(const Game& game, Basic::Setting setting) { return game.data->basic.settings[setting]; }
+static int Setting(const Game& game, Basic::Setting setting) { return game.data.basic.settings[setting]; }
 static bool FacesDiagonally(const Game& game) { return Setting(game, Basic::Facings) == 8; }
 static bool FleesDiagonally(const Game& game) {
-    return Setting(game, Basic::MoveDirections) == 8 && !game.data->rules.fleesStraight;
+    return Setting(game, Basic::MoveDirections) == 8 && !game.data.rules.fleesStraight;
 }
 
 void Character::MoveTo(Game& game, int toX, int toY, Unit unit) {

@@ -50,7 +50,7 @@ library::Point Margin(const Game& game) {
     return {Near(x), Near(y)};
 }
 
-bool HasOldPlace(const Game& game) { return game.data->rules.oldChoicePlaces; }
+bool HasOldPlace(const Game& game) { return game.data.rules.oldChoicePlaces; }
 
 // Draws one picture of a sheet of equal ones.
 void DrawFrame(const Graphic& sheet, int pictures, int picture, const library::Rect& area, int zoom, library::Ink ink) {
@@ -187,7 +187,7 @@ void ChoiceWindow::Reset(Game& game) {
 library::Rect ChoiceWindow::FrameArea(const Game& game) const {
     if (HasOldPlace(game)) {
         const OldDistances& old = FindOldDistances(game);
-        const int below = game.data->rules.oldestChoiceFrame ? old.oldestFrameBottom : old.frameBottom;
+        const int below = game.data.rules.oldestChoiceFrame ? old.oldestFrameBottom : old.frameBottom;
         return {area.left + old.frameLeft, area.top, area.right + old.frameRight, area.bottom + below};
     }
     const auto [x, y] = Margin(game);

@@ -34,7 +34,7 @@ std::string_view ChooseFace(int characterSet) {
 }
 
 std::string OwnFace(const Game& game, int slot) {
-    const std::string& face = game.data->basic.strings[size_t(BasicInfoData::FontFaces + slot)];
+    const std::string& face = game.data.basic.strings[size_t(BasicInfoData::FontFaces + slot)];
     return face.empty() ? game.fonts->defaultFace : face;
 }
 
@@ -44,7 +44,7 @@ constexpr int SmoothType = 0x22, HardType = 0;  // of the library's fonts; one m
 
 void SetupFontFaces(Game& game) {
     Fonts& fonts = *game.fonts;
-    const auto& settings = game.data->basic.settings;
+    const auto& settings = game.data.basic.settings;
     fonts.defaultFace = ChooseFace(settings[BasicInfoData::CharacterSet]);
     library::SetDefaultFont({.face = fonts.defaultFace, .size = 10, .thickness = 5, .type = SmoothType});
     for (int slot = 0; slot < Fonts::Slots; ++slot) fonts.faces[size_t(slot)] = OwnFace(game, slot);

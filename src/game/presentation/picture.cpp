@@ -480,7 +480,7 @@ static bool IsUnderMouse(const Game& game, const PictureRecord& picture) {
     if (picture.erased) return false;
     const library::PointF mouse = {float(game.input.mouseX), float(game.input.mouseY)};
     const PictureAxis &x = picture.x, &y = picture.y;
-    const bool exact = !game.data->rules.touchedByBox;
+    const bool exact = !game.data.rules.touchedByBox;
     if (picture.kind == PictureKind::Quad) {
         if (!exact) {
             const auto [left, right] = std::ranges::minmax(x.drawnCorners);

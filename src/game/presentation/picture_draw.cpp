@@ -227,7 +227,7 @@ void Drawing::PaintTurned(Ink ink) const {
     const Point at = {centre.x * scale, centre.y * scale};
     const float zoomX = x.Scale(motion) * float(scale), zoomY = y.Scale(motion) * float(scale);
     library::Turn turn = {.at = at, .angle = angle, .scale = {zoomX, zoomY}};
-    if (game.data->rules.oneZoom)
+    if (game.data.rules.oneZoom)
         turn.scale.x = turn.scale.y = x.span.zoom.At(motion) == 100 ? zoomY : zoomX;
     else
         turn.pivot = PointF(x.axis.size / 2, y.axis.size / 2), turn.fast = true;
@@ -348,7 +348,7 @@ void Drawing::Paint() const {
     brighter.blend = Add;
 
     const ScreenTone& tone = game.state.system.tone;
-    const bool isToned = picture.number < 0 && !game.data->rules.untonedPictures;  // it lies among the map's layers
+    const bool isToned = picture.number < 0 && !game.data.rules.untonedPictures;  // it lies among the map's layers
     for (size_t i = 0; i < 3; ++i) {
         const auto& channel = picture.color[i];
         const int added = channel.At(picture.Fade()) + effects.color[i];

@@ -186,7 +186,7 @@ void ShowScreen(Game& game) {
 
     const std::string file(system.transitionRule < 0
                                ? std::string_view()
-                               : TextOr(game.data->sysDB, {sys::TransitionRules, system.transitionRule, 0}));
+                               : TextOr(game.now.system, {sys::TransitionRules, system.transitionRule, 0}));
     if (file == transition.ruleName) return;
     transition.ruleName = file;
     transition.rule = file.empty() ? -1 : library::LoadRule(game.run.start.dataFolder + file).Or(-1);

@@ -19,7 +19,7 @@ namespace varn {
 
 static int TypeOf(int kind) { return sys::Music + kind; }
 static int FirstSpare(const Game& game, int kind) {
-    return GetDBDataCount(game.data->sysDB, TypeOf(kind)) - sys::SpareSoundEntries;
+    return GetDBDataCount(game.now.system, TypeOf(kind)) - sys::SpareSoundEntries;
 }
 static PlayingMusic& Playing(Game& game, int kind) {
     return kind == SoundManager::Music ? game.state.system.bgm : game.state.system.bgs;
@@ -39,15 +39,15 @@ static bool HasOneOf(std::string_view file, std::initializer_list<std::string_vi
 SoundManager::Entry SoundManager::Find(const Game& game, int kind, int number) {
     if (number < 0) return {};
     const auto value = [&](int field, int otherwise) {
-        const int stored = NumberOr(game.data->sysDB, {TypeOf(kind), number, field}, 0);
+        const int stored = NumberOr(game.now.system, {TypeOf(kind), number, field}, 0);
         return stored ? stored : otherwise;
     };
     const bool spare = number >= FirstSpare(game, kind);
     return {.number = number,
             .spare = spare,
-            .file = RestoreEscapeCodes(TextOr(game.data->sysDB, {TypeOf(kind), number, 0})),
+            .file = RestoreEscapeCodes(TextOr(game.now.system, {TypeOf(kind), number, 0})),
             // In the list 0 counts as 100; a script that plays a file with 0 means silence.
-            .volume = spare ? NumberOr(game.data->sysDB, {TypeOf(kind), number, 1}, 100) : value(1, 100),
+            .volume = spare ? NumberOr(game.now.system, {TypeOf(kind), number, 1}, 100) : value(1, 100),
             .tempo = value(2, 100),
             .third = kind == Effect ? 0 : value(3, 0)};
 }
@@ -128,7 +128,7 @@ void SoundManager::Reset() {
 // Playing.
 
 void SoundManager::SetVolume(const Game& game, Sound& sound, double percent) {
-    const bool old = game.data->rules.oldVolumes;
+    const bool old = game.data.rules.oldVolumes;
     if (!sound.isMidi) {
         library::SetSoundVolume(sound.handle, int(std::clamp(percent, 0.0, 1000.0) * (old ? 1 : 2.5)));
         return;
@@ -270,7 +270,7 @@ int SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
     }
     if (IsWanted(game, kind) && !Load(game, kind, entry)) return kind == Effect ? NothingToPlay : -1;
 
-    Database& database = game.data->sysDB;
+    Database& database = game.now.system;
     const int type = TypeOf(kind);
     Put(database, {type, entry.number, 0}, entry.file);
     Put(database, {type, entry.number, 1}, entry.volume);
@@ -348,7 +348,7 @@ void SoundManager::UpdateEffects(int frameStep) {
 static std::future<void> LoadDecodersAhead(const Game& game) {
     for (const int kind : {SoundManager::Music, SoundManager::Ambience, SoundManager::Effect})
         for (int entry = 0; entry < FirstSpare(game, kind); ++entry)
-            if (const auto file = TextOr(game.data->sysDB, {TypeOf(kind), entry, 0});
+            if (const auto file = TextOr(game.now.system, {TypeOf(kind), entry, 0});
                 !file.empty() && !HasOneOf(file, {".ogg", ".OGG", ".wav", ".WAV"}))
                 return std::async(std::launch::async, platform::LoadDecoders);
     return {};

@@ -255,7 +255,7 @@ private:
 
     // "type", "type:entry" or "type:entry:field": the name of the first two, the value of a field.
     std::string GetCell(Database::Kind kind, std::string_view argument) {
-        const Database& database = *FindDatabase(*game.data, &game.state.changeable, kind);
+        const Database& database = *FindDatabase(game, kind);
         int numbers[3] = {}, count = 0;
         for (bool more = true; more && count < 3;) {
             const size_t colon = argument.find(':');
@@ -272,7 +272,8 @@ private:
         if (count == 3 && !IsDBTextField(database, type, field))
             return std::to_string(GetNumber(database, {type, entry, field}));
         insertedTexts = true;
-        return count == 2 ? GetDBDataName(*game.data, database, type, entry) : GetText(database, {type, entry, field});
+        return count == 2 ? GetDBDataName(NameDatabases(game), database, type, entry)
+                          : GetText(database, {type, entry, field});
     }
 
     Game& game;

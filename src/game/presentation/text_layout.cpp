@@ -21,7 +21,7 @@ constexpr int RubyColor = 13;
 class LayoutMaker {
 public:
     LayoutMaker(Game& game, std::string_view text, bool choices, TextLayout& out)
-        : game(game), text(text), choices(choices), out(out), rules(game.data->rules) {
+        : game(game), text(text), choices(choices), out(out), rules(game.data.rules) {
         const bool pixelFont = game.fonts->renderPercent == 200;
         const int zoom = game.run.start.screenScale;
         scale = pixelFont ? zoom : 2 * zoom;
@@ -96,7 +96,7 @@ private:
 
     int GlyphTop() const { return pen.y + (lineHeight - fontSize) * lineScale / 2; }
     int Narrowing(std::string_view character) const {
-        const int everywhere = game.data->basic.settings[BasicInfoData::LetterSpacing];
+        const int everywhere = game.data.basic.settings[BasicInfoData::LetterSpacing];
         return scale * letterSpacing / 2 + Units(character) * scale * everywhere / 4;
     }
 
@@ -151,7 +151,7 @@ private:
     }
 
     void BreakLine() {
-        const auto& settings = game.data->basic.settings;
+        const auto& settings = game.data.basic.settings;
         pen.x = lineStart;
         if (!rules.oldLines || hasGlyphs) {
             const int height = !choices && lineHeight == 0 && !rules.oldLines ? fontSize : lineHeight;
@@ -173,7 +173,7 @@ private:
         fontSize = std::clamp(size, game.run.start.screenScale >= 2 ? 2 : rules.leastFontSize, LargestFont());
     }
     void SetColor(int index) {
-        const int last = GetDBDataCount(game.data->sysDB, sys::TextColors) - 1;
+        const int last = GetDBDataCount(game.now.system, sys::TextColors) - 1;
         look.color = GetTextColor(game, std::min(index, last));
     }
     int Scaled(int distance) const { return distance * 100 / game.fonts->renderPercent; }
@@ -383,7 +383,7 @@ TextLayout MakeTextLayout(Game& game, std::string_view text, bool choices) {
 }
 
 library::Color GetTextColor(const Game& game, int index) {
-    const Database& database = game.data->sysDB;
+    const Database& database = game.now.system;
     if (index < 0 || index >= GetDBDataCount(database, sys::TextColors)) return {};
     const auto part = [&](int field) { return uint8_t(NumberOr(database, {sys::TextColors, index, field}, 0)); };
     return {part(0), part(1), part(2)};

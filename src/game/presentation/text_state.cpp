@@ -118,7 +118,7 @@ void TextState::DrawText(Game& game, library::Ink ink, double angle, library::Po
     const float enlarged = float(game.fonts->renderPercent) / 100;
     const Placement place = {.origin = position,
                              .scale = {scale.x * enlarged, scale.y * enlarged},
-                             .angle = game.data->rules.textsUpright ? 0 : angle};
+                             .angle = game.data.rules.textsUpright ? 0 : angle};
     const library::Rect area = library::GetDrawSettings().area;
 
     for (const TextPiece& piece : all.pieces) {

@@ -10,7 +10,7 @@
 namespace varn {
 
 void LoadWindowImages(Game& game) {
-    const Database& database = game.data->sysDB;
+    const Database& database = game.now.system;
     const auto image = [&](int entry) { return LoadGraphic(game, TextOr(database, {sys::WindowImages, entry, 0})); };
     const auto cursor = [&](int entry) {
         return WindowImages::Cursor{image(entry), std::max(1, NumberOr(database, {sys::WindowImages, entry, 1}, 1))};

@@ -15,8 +15,8 @@ protected:
         EXPECT_TRUE(LoadBasicInfo(data, data.folder + "BasicData/Game.dat"));
         ChooseLanguage(Language::Japanese);
         game.run.start.soundMask = 0;
-        EXPECT_TRUE(LoadDatabases(data, false) && LoadCommonEvents(data) && LoadTileSets(data));
-        game.data = &data;
+        EXPECT_TRUE(LoadDatabases(data) && LoadCommonEvents(data) && LoadTileSets(data));
+        game.now = Moment(data);
         game.state = NewGameState(game);
         CompileCommonEvents(game);
         game.now.transfer = {.map = 1, .x = 10, .y = 10};
@@ -25,8 +25,8 @@ protected:
     }
 
     Reports reports;
-    GameData data;
     Game game;
+    GameData& data = game.data;
 };
 
 }  // namespace varn

@@ -228,7 +228,7 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
     ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
     EXPECT_EQ(Variables(game).Number(own), 7);
 
-    Database changed = *data.loaded[Database::Changeable];
+    Database changed = *data.databases[Database::Changeable];
     changed.types[0].Edit().fields.push_back(DBType::NumberField + 1);
     changed.defs[0].Edit().naming = DBTypeDef::OwnNames;
     changed.defs[0].Edit().fields.push_back({"New", 9});

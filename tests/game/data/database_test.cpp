@@ -38,20 +38,22 @@ protected:
     support::TemporaryFolder folder;
     Reports reports;
     GameData data;
-    Database items, bag;
+    Database items, bag, user;
+    const AllDatabases all = {&user};
 };
 
 TEST_F(Databases, AreLoadedTogetherOrNotAtAll) {
-    ASSERT_TRUE(LoadDatabases(data, false));
-    EXPECT_EQ(GetNumber(data.userDB, {0, 1, 2}), 2);  // the entry was short
-    EXPECT_EQ(GetDBDataCount(data.sysDB, sys::Music), 10);
-    EXPECT_EQ(GetDBDataCount(data.sysDB, sys::Maps), 0);
-    EXPECT_EQ(data.loaded[Database::Changeable]->kind, Database::Changeable);
+    ASSERT_TRUE(LoadDatabases(data));
+    const auto& [user, changeable, system] = data.databases;
+    EXPECT_EQ(GetNumber(*user, {0, 1, 2}), 2);  // the entry was short
+    EXPECT_EQ(GetDBDataCount(*system, sys::Music), 10);
+    EXPECT_EQ(GetDBDataCount(*system, sys::Maps), 0);
+    EXPECT_EQ(changeable->kind, Database::Changeable);
     items.types[0].Edit().data.clear();
     Save("DataBase", items);
     std::filesystem::remove(data.folder + "BasicData/SysDataBase.dat");
     EXPECT_FALSE(ReadOrReport(LoadDatabases(data, true)));
-    EXPECT_EQ(GetDBDataCount(data.userDB, 0), 3);
+    EXPECT_EQ(GetDBDataCount(*user, 0), 3);
     EXPECT_EQ(reports.Take(), "データベースファイル\n" + data.folder + "BasicData/SysDataBase.datが\nありませんでした");
     items.types[0].Edit().fields = {3000};
     Save("DataBase", items);
@@ -96,35 +98,35 @@ TEST_F(Databases, KeepNumbersAndTextsApart) {
 }
 
 TEST_F(Databases, NameTheirEntries) {
-    data.userDB = items;
+    user = items;
     EXPECT_EQ(GetDBTypeName(items, 0), "Items");
     EXPECT_EQ(GetDBTypeName(items, 1), "×NoData");
     EXPECT_EQ(GetDBFieldName(items, 0, 2), "Weight");
-    EXPECT_EQ(GetDBDataName(data, items, 0, 0), "Lamp oil");
-    EXPECT_EQ(GetDBDataName(data, bag, 0, 1), "Shell");
-    EXPECT_EQ(GetDBDataName(data, bag, 0, 2), "×NoData");  // the bag has two entries
+    EXPECT_EQ(GetDBDataName(all, items, 0, 0), "Lamp oil");
+    EXPECT_EQ(GetDBDataName(all, bag, 0, 1), "Shell");
+    EXPECT_EQ(GetDBDataName(all, bag, 0, 2), "×NoData");  // the bag has two entries
     EXPECT_EQ(FindDBType(items, "Items"), 0);
     EXPECT_EQ(FindDBField(items, 0, "Text"), 1);
-    EXPECT_EQ(FindDBData(data, items, 0, "Shell"), 2);  // the last one of that name
-    EXPECT_EQ(FindDBData(data, bag, 0, "Shell"), 1);
-    EXPECT_EQ(FindDBData(data, bag, 0, "shell"), -1);
+    EXPECT_EQ(FindDBData(all, items, 0, "Shell"), 2);  // the last one of that name
+    EXPECT_EQ(FindDBData(all, bag, 0, "Shell"), 1);
+    EXPECT_EQ(FindDBData(all, bag, 0, "shell"), -1);
 
-    data.userDB.defs[0].Edit().naming = DBTypeDef::FirstText;
-    EXPECT_EQ(GetDBDataName(data, bag, 0, 0), "burns");
+    user.defs[0].Edit().naming = DBTypeDef::FirstText;
+    EXPECT_EQ(GetDBDataName(all, bag, 0, 0), "burns");
     bag.defs[0].Edit().naming = DBTypeDef::AsChangeableType;  // itself
-    EXPECT_EQ(GetDBDataName(data, bag, 0, 0), "×LoopError");
-    EXPECT_EQ(FindDBData(data, bag, 0, "Shell"), -1);
+    EXPECT_EQ(GetDBDataName(all, bag, 0, 0), "×LoopError");
+    EXPECT_EQ(FindDBData(all, bag, 0, "Shell"), -1);
 }
 
 TEST_F(Databases, MoveEntriesWithTheirNames) {
-    data.userDB = items;
+    user = items;
     const Database loaded = items;
     ASSERT_TRUE(InsertDBData(items, 0, 1, 2));
     EXPECT_EQ(GetDBDataCount(items, 0), 5);
     EXPECT_EQ(GetNumber(items, {0, 1, 0}), 5);  // initial price
-    EXPECT_EQ(GetDBDataName(data, items, 0, 3), "Shell");
+    EXPECT_EQ(GetDBDataName(all, items, 0, 3), "Shell");
     ASSERT_TRUE(ExtractDBData(items, 0, 0, 2));
-    EXPECT_EQ(GetDBDataName(data, items, 0, 1), "Shell");
+    EXPECT_EQ(GetDBDataName(all, items, 0, 1), "Shell");
     EXPECT_FALSE(InsertDBData(items, 0, 4, 1));
     EXPECT_FALSE(ExtractDBData(items, 1, 0, 1));
     EXPECT_TRUE(CopyDBData(items, 0, 1, items, 0, 0, 99));
@@ -141,7 +143,7 @@ TEST_F(Databases, MoveEntriesWithTheirNames) {
     EXPECT_EQ(GetDBDataCount(items, 0), Database::MaxData);
     ResizeDBData(items, 0, 0);  // a table that is emptied has its names again
     ResizeDBData(items, 0, 2);
-    EXPECT_EQ(GetDBDataName(data, items, 0, 1), "Shell");
+    EXPECT_EQ(GetDBDataName(all, items, 0, 1), "Shell");
 }
 
 // Asked so often that a table answers: it has to follow whatever changes names.
@@ -150,7 +152,7 @@ TEST_F(Databases, FindNamesHoweverTheyChange) {
     const auto find = [&](std::string_view name) {
         int found = -2;
         for (int i = 0; i < 10; ++i) {
-            const int now = FindDBData(data, items, 0, name);
+            const int now = FindDBData(all, items, 0, name);
             EXPECT_TRUE(found == -2 || now == found);
             found = now;
         }
@@ -174,9 +176,9 @@ TEST_F(Databases, FindNamesHoweverTheyChange) {
     EXPECT_EQ(find("white"), 2);
     Put(items, {0, 7, 1}, "white");
     EXPECT_EQ(find("white"), 7);
-    data.userDB = items;
+    user = items;
     ResizeDBData(bag, 0, 5);  // entries named after the items, of which the last have no match here
-    for (int i = 0; i < 10; ++i) EXPECT_EQ(FindDBData(data, bag, 0, "white"), 2);
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(FindDBData(all, bag, 0, "white"), 2);
 }
 
 // A save holds the names of moved entries; all others are named as the game of today names them.
@@ -191,13 +193,13 @@ TEST_F(Databases, KeepNamesInSaves) {
     };
     Database today = items;
     today.defs[0].Edit().data[0] = "Oil";
-    EXPECT_EQ(GetDBDataName(data, load(items, today), 0, 0), "Oil");
+    EXPECT_EQ(GetDBDataName(all, load(items, today), 0, 0), "Oil");
     Database moved = items;
     ASSERT_TRUE(ExtractDBData(moved, 0, 1, 1));
     const Database loaded = load(moved, today);
-    EXPECT_EQ(GetDBDataName(data, loaded, 0, 0), "Lamp oil");
-    EXPECT_EQ(FindDBData(data, loaded, 0, "Shell"), 1);
-    EXPECT_EQ(GetDBDataName(data, load(loaded, today), 0, 0), "Lamp oil");
+    EXPECT_EQ(GetDBDataName(all, loaded, 0, 0), "Lamp oil");
+    EXPECT_EQ(FindDBData(all, loaded, 0, "Shell"), 1);
+    EXPECT_EQ(GetDBDataName(all, load(loaded, today), 0, 0), "Lamp oil");
 }
 
 // The game has changed since it was saved: "Count" is a text now, a field and a type are new.

@@ -137,12 +137,12 @@ protected:
     Databases() {
         DBType items{{DBType::TextField, DBType::NumberField}, {{"", {10}, {"bread"}}, {"", {20}, {"sword"}}}};
         DBTypeDef names{"items", DBTypeDef::FirstText, 0, {}, {{"name", 0}, {"price", 3}}};
-        for (Database* database : {&game.state.changeable, &data.userDB}) {
+        for (Database* database : {&game.state.changeable, &game.now.user}) {
             database->types = {items};
             database->defs = {names};
         }
         game.state.changeable.kind = Database::Changeable;
-        data.loaded[Database::Changeable] = std::make_shared<const Database>(game.state.changeable);
+        data.databases[Database::Changeable] = std::make_shared<const Database>(game.state.changeable);
     }
 };
 
@@ -247,7 +247,7 @@ TEST_F(Commands, MemoryHasAnEnd) {
     EXPECT_EQ(reports.size(), 2u);
     reports.clear();
 
-    data.sysDB.types[sys::Maps].Edit().data.resize(3);
+    game.now.system.types[sys::Maps].Edit().data.resize(3);
     Run({Line(0, Code::SetSelf, {2, 5, 0, 7}), Line(0, Code::SetSelf, {3, 5, 0, 7})});
     EXPECT_EQ(Variables(game).OfMap(2).Number(EventSelfId(5, 0)), 7);
     EXPECT_FALSE(game.state.variables.events.contains(3));
@@ -427,7 +427,7 @@ TEST_F(Files, TextsGoOutAndComeBack) {
 
 TEST_F(Files, ACopiedSaveIsOneAtOnce) {
     constexpr int holdsSave = 9000024;
-    data.loaded[Database::Changeable] = std::make_shared<const Database>();
+    data.databases[Database::Changeable] = std::make_shared<const Database>();
     Run({Line(0, Code::Save, {1}), Line(0, Code::ReadSave, {2, holdsSave, V + 1}),
          Line(0, Code::CopyFile, {}, {"Save/SaveData01.sav", "Save/SaveData02.sav"}),
          Line(0, Code::ReadSave, {2, holdsSave, V + 2})});

@@ -74,7 +74,7 @@ TEST_F(VariablesOf, OtherMapsAndSavesStayApart) {
     game.now.scripts->watchedVariables = {self};
     const Variables variables(game), elsewhere = variables.OfMap(12);
     SavedGame saved;
-    saved.variables.Fit(data);
+    saved.variables.Fit(data, game.now.system);
     saved.map.id = 12;
     const Variables ofSave(game, saved);
     variables.Put(self, 1);

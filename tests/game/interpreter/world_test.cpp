@@ -31,13 +31,13 @@ protected:
             maps.data.push_back({"", {nothingPlays, nothingPlays, 0}, {file}});
             SaveRecord(game.run.start.dataFolder + file, 'M', MapData{.name = file});
         }
-        data.sysDB.types[sys::Maps] = maps;
+        game.now.system.types[sys::Maps] = maps;
         Database& changeable = game.state.changeable;
         changeable.kind = Database::Changeable;
         changeable.types.resize(1);
         changeable.defs.resize(1);
-        data.loaded = {std::make_shared<const Database>(data.userDB), std::make_shared<const Database>(changeable),
-                       std::make_shared<const Database>(data.sysDB)};
+        data.databases = {std::make_shared<const Database>(game.now.user), std::make_shared<const Database>(changeable),
+                          std::make_shared<const Database>(game.now.system)};
         game.state.people->hero = Player(data.basic);
         RestartScripts(game);
         Enter(1, 6, 5);

@@ -162,7 +162,7 @@ TEST_F(Maps, ZoomMovesToItsTarget) {
 }
 
 TEST_F(Maps, BackdropsComeFromTheDatabaseOrAText) {
-    auto& images = data.sysDB.types[sys::Backdrops].Edit();
+    auto& images = game.now.system.types[sys::Backdrops].Edit();
     images.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2};
     images.data = {{"", {8, -4, 2}, {"Sky.png"}}};
     BackdropSettings sky;

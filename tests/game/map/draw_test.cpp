@@ -264,7 +264,7 @@ TEST_F(MapDrawing, BackdropsDriftAndFollow) {
 
 TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
     Draw(Sketch(3, "....."));
-    auto& images = data.sysDB.types[sys::Backdrops].Edit();
+    auto& images = game.now.system.types[sys::Backdrops].Edit();
     images.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1};
     images.data = {{"", {0, 0}, {"Mist.png"}}};
     for (const int number : {-2, 0}) {

@@ -33,7 +33,7 @@ protected:
                              TileSet::AboveRowsAbove};
         std::ranges::copy(flags, tiles.flags.begin() + TileSet::BaseTiles);
         data.tileSets = {std::make_shared<const TileSet>(tiles)};
-        auto& maps = data.sysDB.types[sys::Maps].Edit();
+        auto& maps = game.now.system.types[sys::Maps].Edit();
         maps.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2};
         maps.data.assign(3, {"", {-1, -1, 0}, {""}});
     }
@@ -65,7 +65,7 @@ protected:
             }
         std::erase(events, nullptr);
         file.events = std::move(events);
-        data.sysDB.types[sys::Maps].Edit().data[1].numbers[2] = loop;
+        game.now.system.types[sys::Maps].Edit().data[1].numbers[2] = loop;
         Player& player = game.state.people->hero = Player(data.basic);
         OpenMap(game, 1, file);
         player.MoveTo(game, hero.x, hero.y, Character::Cells);

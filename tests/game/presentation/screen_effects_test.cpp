@@ -106,7 +106,7 @@ TEST_F(Screen, ARuleTellsWhichPartsChangeFirst) {
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x) rule.Row<uint32_t>(y)[x] = 0xFF000000 | uint32_t(x * 255 / Width) * 0x10101;
     ASSERT_EQ(library::WriteBaseImageAsPNG(folder / "Rule.png", rule, 1), 0);
-    DBType& rules = data.sysDB.types[sys::TransitionRules].Edit();
+    DBType& rules = game.now.system.types[sys::TransitionRules].Edit();
     rules.fields = {2000};
     rules.data = {{.texts = {"Rule.png"}}};
     HoldScreen(game);

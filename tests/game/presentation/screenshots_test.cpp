@@ -42,7 +42,7 @@ protected:
         SaveImage("Window/Frame.png", {12, 12}, 0xC0303860);
         SaveImage("Window/Cursor.png", {12, 12}, 0x60FFE080);
         SaveImage("Window/Skin.png", {8, 8}, 0xFFFFA000);
-        DBType& windows = data.sysDB.types[sys::WindowImages].Edit();
+        DBType& windows = game.now.system.types[sys::WindowImages].Edit();
         windows.fields = {2000, 1000};
         for (const char* name : {"Window/Skin.png", "Window/Frame.png", "Window/Cursor.png"})
             windows.data.push_back({.numbers = {1}, .texts = {name}});

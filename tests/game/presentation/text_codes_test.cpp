@@ -16,11 +16,11 @@ protected:
         Put(V + 100002, 7);
         Variables(game).Put(S + 1, "a\\c[2]");
         game.state.variables.OfEvent(1, 3)[4] = 44;
-        DBType& type = data.userDB.types.emplace_back().Edit();
+        DBType& type = game.now.user.types.emplace_back().Edit();
         type.fields = {1000, 2000};
         type.data = {{"Oil", {30}, {"lamp \\v[5]"}}};
-        data.userDB.defs.emplace_back().Edit() = {.name = "Things"};
-        data.userDB.types.resize(2), data.userDB.defs.resize(2);
+        game.now.user.defs.emplace_back().Edit() = {.name = "Things"};
+        game.now.user.types.resize(2), game.now.user.defs.resize(2);
     }
     std::string Expand(std::string_view text, bool valueCodesOnly = false) {
         return ExpandEscapeCodes(game, text,

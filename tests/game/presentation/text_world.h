@@ -63,7 +63,7 @@ protected:
         game.state.system.messageDelay = 0;
         const int colors[][3] = {{255, 255, 255}, {255, 80, 80},  {80, 255, 80},
                                  {90, 150, 255},  {255, 220, 60}, {0, 0, 0}};
-        DBType& table = data.sysDB.types[sys::TextColors].Edit();
+        DBType& table = game.now.system.types[sys::TextColors].Edit();
         table.fields = {1000, 1001, 1002};
         for (const auto& [red, green, blue] : colors) table.data.push_back({.numbers = {red, green, blue}});
         table.data.resize(14, {.numbers = {200, 220, 255}});

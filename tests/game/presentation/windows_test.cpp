@@ -220,7 +220,7 @@ TEST_F(Windows, FollowTheMouse) {
 
 TEST_F(Windows, ShowWhatTheirImagesHoldNow) {
     const std::string files[] = {"Window/Wait.png", "Window/Frame.png", "Window/Cursor.png"};  // in this order
-    DBType& images = data.sysDB.types[sys::WindowImages].Edit();
+    DBType& images = game.now.system.types[sys::WindowImages].Edit();
     images.fields = {DBType::TextField, DBType::NumberField};
     for (const std::string& file : files) images.data.push_back({.numbers = {1}, .texts = {file}});
     game.state.system.choiceMargin = {20, 20};

@@ -13,19 +13,18 @@ namespace varn {
 class GameWorld : public testing::Test {
 protected:
     GameWorld() {
-        game.data = &data;
         game.run.start.testPlay = true;
-        data.sysDB.kind = Database::System;
-        data.sysDB.types.resize(24);
-        data.sysDB.defs.resize(24);
+        game.now.system.kind = Database::System;
+        game.now.system.types.resize(24);
+        game.now.system.defs.resize(24);
         for (int set = 0; set < 10; ++set)
-            data.sysDB.types[size_t(sys::Variables + set)].Edit().data.resize(set == 0 ? 100 : 20);
+            game.now.system.types[size_t(sys::Variables + set)].Edit().data.resize(set == 0 ? 100 : 20);
         SetErrorPresenter([this](const ErrorReport& report) { reports.push_back(report.text); });
     }
     ~GameWorld() override { SetErrorPresenter({}); }
 
-    GameData data;
     Game game;
+    GameData& data = game.data;
     std::vector<std::string> reports;
 };
 

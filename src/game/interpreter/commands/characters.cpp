@@ -58,7 +58,7 @@ static void EraseEvent(CommandRun& run) {
     if (id == ThisEvent && run.Call().eventId < 0) {
         const int common = run.Call().commonEventId;
         ReportLines(run.game, Say("【エラー】イベントの一時消去：コモンイベントを一時消去することはできません。"),
-                    Say("コモンイベント %d [%s]", common, run.game.data->commonEvents[size_t(common)].name));
+                    Say("コモンイベント %d [%s]", common, run.game.data.commonEvents[size_t(common)].name));
         return;
     }
     Event* event = run.game.state.people->FindEvent(CharacterId(run, id));

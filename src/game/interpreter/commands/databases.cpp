@@ -15,8 +15,6 @@
 namespace varn {
 namespace {
 
-Database* FindDatabase(Game& game, int kind) { return FindDatabase(*game.data, &game.state.changeable, kind); }
-
 // What a command names by numbers and, in front of them, by names. -1 and reported when a name is unknown.
 int FindType(Game& game, const Database& database, int number, const std::string& name) {
     if (name.empty()) return number;
@@ -63,7 +61,7 @@ std::optional<FoundCell> FindCell(const CommandRun& run) {
     if (!database) return {};
     type = FindType(game, *database, type, typeName);
     if (type < 0 && !typeName.empty()) return {};
-    if (!dataName.empty()) data = FindDBData(*game.data, *database, type, dataName);
+    if (!dataName.empty()) data = FindDBData(NameDatabases(game), *database, type, dataName);
     if (!dataName.empty() && data < 0) {
         ReportLines(game, Say("【DB操作】 タイプ%d  には以下のデータ名は存在しません", type), dataName);
         return {};
@@ -93,7 +91,7 @@ int AskForNumber(const CommandRun& run, int level) {
     const int ofType = typeName.empty() ? std::max(type, -1) : FindDBType(*database, typeName);
     if (level == Type || ofType < 0) return ofType;
     if (level == Data)
-        return dataName.empty() ? std::max(data, -1) : FindDBData(*run.game.data, *database, ofType, dataName);
+        return dataName.empty() ? std::max(data, -1) : FindDBData(NameDatabases(run.game), *database, ofType, dataName);
     return fieldName.empty() ? std::max(field, -1) : FindDBField(*database, ofType, fieldName);
 }
 
@@ -180,9 +178,10 @@ static void DbInfo(CommandRun& run) {
         if (to && !Variables(game).HoldsText(to))
             Report(game, wrong[what], to);
         else if (to)
-            Variables(game).Put(to, what == TypeName   ? GetDBTypeName(database, cell->type)
-                                    : what == DataName ? GetDBDataName(*game.data, database, cell->type, cell->entry)
-                                                       : GetDBFieldName(database, cell->type, cell->field));
+            Variables(game).Put(to, what == TypeName ? GetDBTypeName(database, cell->type)
+                                    : what == DataName
+                                        ? GetDBDataName(NameDatabases(game), database, cell->type, cell->entry)
+                                        : GetDBFieldName(database, cell->type, cell->field));
         return;
     }
     const auto answer = [&] {
@@ -255,7 +254,7 @@ static void DbReset(CommandRun& run) {
         Report(game, "DB初期化:初期化しようとしたデータ番号 %d はマイナスです", data);
         return;
     }
-    const auto& loaded = game.data->loaded[size_t(database->kind)];
+    const auto& loaded = game.data.databases[size_t(database->kind)];
     if (loaded) ResetDBData(*database, *loaded, type, data, count);
     game.state.people->refreshRequested = true;
 }

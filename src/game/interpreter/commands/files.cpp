@@ -24,7 +24,7 @@ namespace {
 
 enum Form { Utf8, GameCharacters, Bytes };  // of a file's contents
 
-int CharacterSet(const Game& game) { return game.data->basic.settings[BasicInfoData::CharacterSet]; }
+int CharacterSet(const Game& game) { return game.data.basic.settings[BasicInfoData::CharacterSet]; }
 
 std::span<const std::byte> AsBytes(std::string_view text) { return std::as_bytes(std::span(text)); }
 

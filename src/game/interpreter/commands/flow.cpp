@@ -76,7 +76,7 @@ static CallArguments ReadArguments(const CommandRun& run, int commonEvent) {
 // The common event that the command names or numbers; -1 when there is none, which test play reports.
 static int FindCalledEvent(const CommandRun& run) {
     int event = run.Int(0);
-    if (const std::string name = run.Text(0); !name.empty()) event = FindCommonEvent(*run.game.data, name);
+    if (const std::string name = run.Text(0); !name.empty()) event = FindCommonEvent(run.game.data, name);
     if (event >= 0 && event < run.game.state.variables.CommonEvents()) return event;
     if (run.game.run.start.testPlay)
         ReportLines(run.game, Say("【テストプレイ専用エラー】"),
@@ -115,7 +115,7 @@ static void Reserve(CommandRun& run) {
             run.game,
             Say("コモンイベントの予約が%d個を超えたため、以下のイベントは予約されませんでした。", limits::Reserved),
             Say("コモンイベント %d [%s]", arguments.commonEvent,
-                run.game.data->commonEvents[size_t(arguments.commonEvent)].name));
+                run.game.data.commonEvents[size_t(arguments.commonEvent)].name));
 }
 
 static void CallFile(CommandRun& run) {
@@ -130,7 +130,7 @@ static void CallFile(CommandRun& run) {
     const std::string file = run.Text(0);
     int event = -1;
     if (MayUseFile(run.game, file, false))
-        if (const auto read = LoadCommonEventFile(*run.game.data, GameFile(file)); ReadOrReport(read, "読み込み失敗"))
+        if (const auto read = LoadCommonEventFile(run.game.data, GameFile(file)); ReadOrReport(read, "読み込み失敗"))
             event = *read;
     const CallArguments arguments = ReadArguments(run, event);
     if (event < 0) return;  // has been reported

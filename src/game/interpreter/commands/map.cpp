@@ -101,7 +101,7 @@ static void TileFlags(CommandRun& run) {
         case Add: place |= flags; break;
         case TakeAway: place &= ~flags; break;
         case AsSetUp: {
-            const auto set = GetTileSet(*game.data, game.state.map.tileset);
+            const auto set = GetTileSet(game.data, game.state.map.tileset);
             place = size_t(tile) < set->flags.size() ? set->flags[size_t(tile)] : 0;
             break;
         }
@@ -116,7 +116,7 @@ static void TileSet(CommandRun& run) {
     const std::string image = run.Text(0);
     Map& map = run.game.state.map;
     if (what == WholeSet)
-        map.UseTileSet(*run.game.data, number);
+        map.UseTileSet(run.game.data, number);
     else if (what == BaseImage)
         map.tileImages[0] = image;
     else if (what == AutotileImage && number > 0 && size_t(number) < map.tileImages.size())

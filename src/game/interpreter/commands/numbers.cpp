@@ -92,7 +92,7 @@ static void CopyRange(CommandRun& run) {
 static void SetSelf(CommandRun& run) {
     const auto [map, event, number, value, assign] = run.Ints<5>();
     Game& game = run.game;
-    const bool mapExists = map < 0 || map == game.state.map.id || map < GetDBDataCount(game.data->sysDB, sys::Maps);
+    const bool mapExists = map < 0 || map == game.state.map.id || map < GetDBDataCount(game.now.system, sys::Maps);
     if (!mapExists || event < 0 || event > MapEvent::MaxId || number < 0 || number >= EventSelfNumbers) {
         Report(game, "格納先 %d 代入値 %d  変数処理:エラー、代入できません",
                Saturate(EventSelfIds + int64_t{event} * 10 + number), value);

@@ -217,8 +217,8 @@ int AskSystem(const Question& ask) {
         case Milliseconds: return int(library::GetMicrosecondTime() / 1000 % clockModulo);
         case Microseconds: return int(library::GetMicrosecondTime() % clockModulo);
         case UsedMemory: return int(platform::UsedMemory() >> 20);
-        case CommonEvents: return int(game.data->commonEvents.size());
-        case CommonEventNamed: return FindCommonEvent(*game.data, ask.name);
+        case CommonEvents: return int(game.data.commonEvents.size());
+        case CommonEventNamed: return FindCommonEvent(game.data, ask.name);
         case VariablesInSet: return ask.a >= 0 && ask.a < VariableStore::Sets ? game.state.variables.SetSize(ask.a) : 0;
         case EventSelf:
             if (ask.c < 0 || ask.c >= EventSelfNumbers) return 0;
