@@ -22,16 +22,7 @@ using Events = std::vector<std::shared_ptr<const MapEvent>>;
 constexpr int Own(int n) { return 1100000 + n; }  // self variable of this event
 constexpr int Variable(int n) { return 2000000 + n; }
 constexpr int Spare(int n) { return 2100000 + n; }  // of the first spare set
-enum SystemVariable {
-    MessageX = 9000001,
-    MessageY,
-    MessageOpen = 9000012,
-    ScriptRunning,
-    DecideSound = 9000017,
-    MoveSound,
-    CancelSound,
-    MouseInMessages = 9000073,
-};
+using enum varn::system_id::Number;
 
 constexpr int Hero = -2, ThisEvent = -1, Lamp = 1;
 constexpr int DecideButton = 1, CancelButton = 2;

@@ -12,7 +12,7 @@
 namespace varn {
 namespace {
 
-constexpr VariableId MessageOpen = 9000012, ScriptRunning = 9000013;
+constexpr VariableId MessageOpen = system_id::MessageOpen, ScriptRunning = system_id::ScriptRunning;
 constexpr int Patience = 1200;  // frames for which anything may take
 
 bool IsBusy(Game& game) {
@@ -29,7 +29,7 @@ struct Way {
 constexpr Way Ways[] = {{'L', Key::Left}, {'R', Key::Right}, {'U', Key::Up}, {'D', Key::Down}};
 
 enum Maps { Village, House, Pier };
-constexpr VariableId PrologueSeen = 2000000, LampLit = 2000002, Coins = 2000004, SaveSlot = 9000025;
+constexpr VariableId PrologueSeen = 2000000, LampLit = 2000002, Coins = 2000004, SaveSlot = system_id::SaveSlot;
 constexpr VariableId OilInBag = 1100000000, KeysInBag = 1100000200;
 constexpr VariableId MiraAsked = 1000020;  // self variable 0 of event 2
 

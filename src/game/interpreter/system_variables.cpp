@@ -33,6 +33,8 @@ namespace {
 using State = SystemState;
 using Saved = SavedGame;
 using platform::LocalTime;
+using enum system_id::Number;
+using enum system_id::Text;
 
 // Where a path leads to: a member of the state, then a member or an entry of that.
 template <auto step, auto... rest>
@@ -47,8 +49,8 @@ auto& Follow(auto& from) {
 
 // The variable is a field of the system state.
 template <auto... path>
-constexpr SystemVariable Plain(int number, std::string_view name, void (*effect)(Game&, int) = nullptr) {
-    return {number, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); },
+constexpr SystemVariable Plain(VariableId id, std::string_view name, void (*effect)(Game&, int) = nullptr) {
+    return {id, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); },
             [](Saved& saved, int value) {
                 auto& place = Follow<path...>(saved.system);
                 using Number = std::remove_reference_t<decltype(place)>;
@@ -61,39 +63,39 @@ constexpr SystemVariable Plain(int number, std::string_view name, void (*effect)
             effect};
 }
 template <auto... path>
-constexpr SystemVariable Pixels(int number, std::string_view name) {
+constexpr SystemVariable Pixels(VariableId id, std::string_view name) {
     return Plain<path...>(number, name).Within(-limits::Pixels, limits::Pixels);
 }
 constexpr int LargestLetters = 999;  // in pixels; what the codes in a text take
 template <auto... path>
-constexpr SystemVariable ReadOnly(int number, std::string_view name) {
-    return {number, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); }, nullptr};
+constexpr SystemVariable ReadOnly(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); }, nullptr};
 }
 
 template <int slot, bool keyboard>
-constexpr SystemVariable KeyChoice(int number, std::string_view name) {
-    return {number, name, [](Game&, Saved& saved) { return GetKeyConfig(saved.system, slot, keyboard); },
+constexpr SystemVariable KeyChoice(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return GetKeyConfig(saved.system, slot, keyboard); },
             [](Saved&, int) {},
             [](Game& game, int code) { SetKeyConfig(game, game.state.system, code, slot, keyboard); }};
 }
 template <int LocalTime::*part>
-constexpr SystemVariable Clock(int number, std::string_view name) {
-    return {number, name, [](Game&, Saved&) { return platform::GetLocalTime().*part; }, nullptr};
+constexpr SystemVariable Clock(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved&) { return platform::GetLocalTime().*part; }, nullptr};
 }
 template <auto value>
-constexpr SystemVariable OfStart(int number, std::string_view name) {
-    return {number, name, [](Game& game, Saved&) { return int(std::invoke(value, game.run.start)); }, nullptr};
+constexpr SystemVariable OfStart(VariableId id, std::string_view name) {
+    return {id, name, [](Game& game, Saved&) { return int(std::invoke(value, game.run.start)); }, nullptr};
 }
 
 template <auto field>
-constexpr SystemVariable OfDownload(int number, std::string_view name) {
-    return {number, name, [](Game& game, Saved&) { return game.downloads->progress.*field; }, nullptr};
+constexpr SystemVariable OfDownload(VariableId id, std::string_view name) {
+    return {id, name, [](Game& game, Saved&) { return game.downloads->progress.*field; }, nullptr};
 }
 
 // Of what plays now, in percent.
 template <int kind, PlayingMusic State::*playing, int PlayingMusic::*value>
-constexpr SystemVariable OfMusic(int number, std::string_view name) {
-    return {number, name, [](Game&, Saved& saved) { return saved.system.*playing.*value; },
+constexpr SystemVariable OfMusic(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return saved.system.*playing.*value; },
             [](Saved& saved, int percent) { saved.system.*playing.*value = percent; },
             [](Game& game, int) {
                 const PlayingMusic& music = game.state.system.*playing;
@@ -101,15 +103,15 @@ constexpr SystemVariable OfMusic(int number, std::string_view name) {
             }};
 }
 template <int kind>
-constexpr SystemVariable MasterVolume(int number, std::string_view name) {
+constexpr SystemVariable MasterVolume(VariableId id, std::string_view name) {
     return Plain<&State::masterVolume, kind>(number, name,
                                              [](Game& game, int) { game.sound->Change(game, kind, {}, {}, 0); });
 }
 
 // Its image comes from the database: at once, or when a saved game is shown.
 template <BackdropSettings State::*backdrop>
-constexpr SystemVariable BackdropNumber(int number, std::string_view name) {
-    return {number, name, [](Game&, Saved& saved) { return (saved.system.*backdrop).number; },
+constexpr SystemVariable BackdropNumber(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return (saved.system.*backdrop).number; },
             [](Saved& saved, int chosen) {
                 (saved.system.*backdrop).number = chosen;
                 if (chosen >= 0) (saved.system.*backdrop).image.clear();
@@ -119,8 +121,8 @@ constexpr SystemVariable BackdropNumber(int number, std::string_view name) {
 
 // Where the screen's first pixel lies on the map.
 template <MapAxis Map::*axis, int (StartValues::*viewPixels)() const>
-constexpr SystemVariable MapScroll(int number, std::string_view name) {
-    return {number, name, [](Game&, Saved& saved) { return (saved.map.*axis).display / 4; },
+constexpr SystemVariable MapScroll(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return (saved.map.*axis).display / 4; },
             [](Saved& saved, int pixels) { (saved.map.*axis).display = Saturate(int64_t{pixels} * 4); },
             [](Game& game, int) {
                 MapAxis& view = game.state.map.*axis;
@@ -144,103 +146,106 @@ void MoveMouse(Game& game, int x, int y) {
 }
 
 constexpr SystemVariable Table[] = {
-    Plain<&State::faceNumber>(0, "face number"),
-    Pixels<&State::messageX>(1, "message x"),
-    Pixels<&State::messageY>(2, "message y"),
-    Pixels<&State::choiceX>(3, "choices x"),
-    Pixels<&State::choiceY>(4, "choices y"),
-    Plain<&State::waitCursorX>(5, "wait cursor x", TakeUsual<&State::waitCursorX>),
-    Plain<&State::waitCursorY>(6, "wait cursor y", TakeUsual<&State::waitCursorY>),
-    Plain<&State::choiceStart>(7, "first line of the next choices"),
+    Plain<&State::faceNumber>(FaceNumber, "face number"),
+    Pixels<&State::messageX>(MessageX, "message x"),
+    Pixels<&State::messageY>(MessageY, "message y"),
+    Pixels<&State::choiceX>(ChoicesX, "choices x"),
+    Pixels<&State::choiceY>(ChoicesY, "choices y"),
+    Plain<&State::waitCursorX>(WaitCursorX, "wait cursor x", TakeUsual<&State::waitCursorX>),
+    Plain<&State::waitCursorY>(WaitCursorY, "wait cursor y", TakeUsual<&State::waitCursorY>),
+    Plain<&State::choiceStart>(FirstChoice, "first line of the next choices"),
     Plain<&State::messageFontSize>(
-        8, "font size", [](Game& game, int) { library::SetDefaultFontSize(game.state.system.messageFontSize); })
+        FontSize, "font size", [](Game& game, int) { library::SetDefaultFontSize(game.state.system.messageFontSize); })
         .Within(1, LargestLetters),
-    Plain<&State::messageSpeed>(9, "message speed"),
-    Plain<&State::messageDelay>(10, "frames before a message opens"),
-    Plain<&State::pictureTextSpeed>(11, "speed of picture texts"),
-    {12, "message open", [](Game& game, Saved&) { return int(!game.now.dialogue.message.text.empty()); }, nullptr},
-    {13, "main script running",
+    Plain<&State::messageSpeed>(MessageSpeed, "message speed"),
+    Plain<&State::messageDelay>(MessageDelay, "frames before a message opens"),
+    Plain<&State::pictureTextSpeed>(PictureTextSpeed, "speed of picture texts"),
+    {MessageOpen, "message open", [](Game& game, Saved&) { return int(!game.now.dialogue.message.text.empty()); },
+     nullptr},
+    {ScriptRunning, "main script running",
      [](Game& game, Saved& saved) { return int(&saved == &game.state && game.now.scripts->main.Running()); }, nullptr},
-    Plain<&State::choiceFrame>(14, "frame of the choices"),
-    Plain<&State::keyRepeatDelay>(15, "key repeat: first frames"),
-    Plain<&State::keyRepeatInterval>(16, "key repeat: next frames"),
-    Plain<&State::choiceSE, 0>(17, "sound effect of choices: decide"),
-    Plain<&State::choiceSE, 1>(18, "sound effect of choices: move"),
-    Plain<&State::choiceSE, 2>(19, "sound effect of choices: cancel"),
-    {20, "line of the choice cursor", [](Game& game, Saved&) { return game.now.dialogue.choices.line; }, nullptr},
-    Plain<&State::textShadow>(21, "text shadow").Within(0, LargestLetters),
-    Plain<&State::choiceCursorBlend>(22, "choice cursor added").Within(0, 1),
-    Plain<&State::rubySize>(23, "ruby size").Within(1, LargestLetters),
-    ReadOnly<&State::holdsSave>(24, "holds a save"),
-    Plain<&State::saveSlot>(25, "save slot"),
-    Pixels<&State::choiceMargin, 0>(26, "choice margin x"),
-    Pixels<&State::choiceMargin, 1>(27, "choice margin y"),
-    ReadOnly<&State::playFrames>(28, "frames"),
-    ReadOnly<&State::playSeconds>(29, "play time: seconds"),
-    {30, "play time: milliseconds",
+    Plain<&State::choiceFrame>(ChoiceFrame, "frame of the choices"),
+    Plain<&State::keyRepeatDelay>(KeyRepeatDelay, "key repeat: first frames"),
+    Plain<&State::keyRepeatInterval>(KeyRepeatInterval, "key repeat: next frames"),
+    Plain<&State::choiceSE, 0>(DecideSound, "sound effect of choices: decide"),
+    Plain<&State::choiceSE, 1>(MoveSound, "sound effect of choices: move"),
+    Plain<&State::choiceSE, 2>(CancelSound, "sound effect of choices: cancel"),
+    {ChoiceCursorLine, "line of the choice cursor", [](Game& game, Saved&) { return game.now.dialogue.choices.line; },
+     nullptr},
+    Plain<&State::textShadow>(TextShadow, "text shadow").Within(0, LargestLetters),
+    Plain<&State::choiceCursorBlend>(ChoiceCursorAdded, "choice cursor added").Within(0, 1),
+    Plain<&State::rubySize>(RubySize, "ruby size").Within(1, LargestLetters),
+    ReadOnly<&State::holdsSave>(HoldsSave, "holds a save"),
+    Plain<&State::saveSlot>(SaveSlot, "save slot"),
+    Pixels<&State::choiceMargin, 0>(ChoiceMarginX, "choice margin x"),
+    Pixels<&State::choiceMargin, 1>(ChoiceMarginY, "choice margin y"),
+    ReadOnly<&State::playFrames>(PlayFrames, "frames"),
+    ReadOnly<&State::playSeconds>(PlaySeconds, "play time: seconds"),
+    {PlayMilliseconds, "play time: milliseconds",
      [](Game& game, Saved&) {
          return int(std::clamp<int64_t>(library::GetMillisecondTime() - game.now.playSecondStartMs, 0, 1999));
      },
      nullptr},
-    ReadOnly<&State::measuredFps>(31, "updates per second"),
-    ReadOnly<&State::drawnFps>(32, "drawn frames per second"),
-    {33, "frame-skip level", [](Game&, Saved& saved) { return saved.system.frameSkipLevel; },
+    ReadOnly<&State::measuredFps>(UpdatesPerSecond, "updates per second"),
+    ReadOnly<&State::drawnFps>(DrawnPerSecond, "drawn frames per second"),
+    {FrameSkip, "frame-skip level", [](Game&, Saved& saved) { return saved.system.frameSkipLevel; },
      [](Saved& saved, int value) {
          saved.system.frameSkipLevel = std::clamp(value, 0, 2);
          saved.system.drawRate = 1.0f / float(1 << saved.system.frameSkipLevel);
      },
      [](Game& game, int value) { game.run.settings.frameSkip = std::clamp(value, 0, 2); }},
-    {34, "hero between two places", [](Game& game, Saved& saved) { return int(saved.people->hero.IsMoving(game)); },
-     nullptr},
-    Plain<&State::heroUnderChip>(36, "hero's under-chip"),
-    Plain<&State::followerSpacing>(37, "steps between the followers"),
-    ReadOnly<&State::textInputState>(38, "text input"),
-    Plain<&State::textInputX>(40, "text input x"),
-    Plain<&State::textInputY>(41, "text input y"),
-    Plain<&State::textInputSmoothing>(42, "text input smoothing"),
-    OfDownload<&DownloadProgress::received>(43, "download: bytes"),
-    OfDownload<&DownloadProgress::total>(44, "download: bytes in all"),
-    OfDownload<&DownloadProgress::bytesPerSecond>(45, "download: bytes per second"),
-    OfDownload<&DownloadProgress::elapsed>(46, "download: seconds"),
-    OfDownload<&DownloadProgress::remaining>(47, "download: seconds left"),
-    {48, "download: state", [](Game& game, Saved&) { return int(game.downloads->progress.status); }, [](Saved&, int) {},
+    {HeroMoves, "hero between two places",
+     [](Game& game, Saved& saved) { return int(saved.people->hero.IsMoving(game)); }, nullptr},
+    Plain<&State::heroUnderChip>(HeroUnderChip, "hero's under-chip"),
+    Plain<&State::followerSpacing>(FollowerSpacing, "steps between the followers"),
+    ReadOnly<&State::textInputState>(TextInput, "text input"),
+    Plain<&State::textInputX>(TextInputX, "text input x"),
+    Plain<&State::textInputY>(TextInputY, "text input y"),
+    Plain<&State::textInputSmoothing>(TextInputSmoothing, "text input smoothing"),
+    OfDownload<&DownloadProgress::received>(DownloadBytes, "download: bytes"),
+    OfDownload<&DownloadProgress::total>(DownloadSize, "download: bytes in all"),
+    OfDownload<&DownloadProgress::bytesPerSecond>(DownloadSpeed, "download: bytes per second"),
+    OfDownload<&DownloadProgress::elapsed>(DownloadSeconds, "download: seconds"),
+    OfDownload<&DownloadProgress::remaining>(DownloadSecondsLeft, "download: seconds left"),
+    {DownloadState, "download: state", [](Game& game, Saved&) { return int(game.downloads->progress.status); },
+     [](Saved&, int) {},
      [](Game& game, int state) {
          if (state == -1) AbortDownload(game);
      }},
-    Pixels<&State::characterShiftY>(49, "pixels by which characters are drawn lower"),
-    Plain<&State::immediateMoveRoute>(50, "forced routes start at once"),
-    KeyChoice<0, true>(52, "decide key"),
-    KeyChoice<1, true>(53, "cancel key"),
-    KeyChoice<2, true>(54, "sub key"),
-    KeyChoice<0, false>(55, "decide button"),
-    KeyChoice<1, false>(56, "cancel button"),
-    KeyChoice<2, false>(57, "sub button"),
-    Plain<&State::decideRepeat>(59, "WaitInput takes repeats of decide"),
-    Plain<&State::cancelRepeat>(60, "WaitInput takes repeats of cancel"),
-    BackdropNumber<&State::fog>(61, "fog number"),
-    Pixels<&State::fog, &BackdropSettings::x>(62, "fog drift x"),
-    Pixels<&State::fog, &BackdropSettings::y>(63, "fog drift y"),
-    Plain<&State::fog, &BackdropSettings::blend>(64, "fog blend"),
-    Plain<&State::fog, &BackdropSettings::opacity>(65, "fog opacity"),
-    BackdropNumber<&State::panorama>(66, "panorama number"),
-    Pixels<&State::panorama, &BackdropSettings::x>(67, "panorama drift x"),
-    Pixels<&State::panorama, &BackdropSettings::y>(68, "panorama drift y"),
-    Pixels<&State::panorama, &BackdropSettings::follow>(69, "panorama follow rate"),
-    Pixels<&State::fog, &BackdropSettings::follow>(70, "fog follow rate"),
-    {71, "mouse x", [](Game& game, Saved&) { return game.input.mouseX; }, [](Saved&, int) {},
+    Pixels<&State::characterShiftY>(CharacterShiftY, "pixels by which characters are drawn lower"),
+    Plain<&State::immediateMoveRoute>(ImmediateRoutes, "forced routes start at once"),
+    KeyChoice<0, true>(DecideKeyCode, "decide key"),
+    KeyChoice<1, true>(CancelKeyCode, "cancel key"),
+    KeyChoice<2, true>(SubKeyCode, "sub key"),
+    KeyChoice<0, false>(DecideButtonCode, "decide button"),
+    KeyChoice<1, false>(CancelButtonCode, "cancel button"),
+    KeyChoice<2, false>(SubButtonCode, "sub button"),
+    Plain<&State::decideRepeat>(DecideRepeats, "WaitInput takes repeats of decide"),
+    Plain<&State::cancelRepeat>(CancelRepeats, "WaitInput takes repeats of cancel"),
+    BackdropNumber<&State::fog>(FogNumber, "fog number"),
+    Pixels<&State::fog, &BackdropSettings::x>(FogDriftX, "fog drift x"),
+    Pixels<&State::fog, &BackdropSettings::y>(FogDriftY, "fog drift y"),
+    Plain<&State::fog, &BackdropSettings::blend>(FogBlend, "fog blend"),
+    Plain<&State::fog, &BackdropSettings::opacity>(FogOpacity, "fog opacity"),
+    BackdropNumber<&State::panorama>(PanoramaNumber, "panorama number"),
+    Pixels<&State::panorama, &BackdropSettings::x>(PanoramaDriftX, "panorama drift x"),
+    Pixels<&State::panorama, &BackdropSettings::y>(PanoramaDriftY, "panorama drift y"),
+    Pixels<&State::panorama, &BackdropSettings::follow>(PanoramaFollow, "panorama follow rate"),
+    Pixels<&State::fog, &BackdropSettings::follow>(FogFollow, "fog follow rate"),
+    {MouseX, "mouse x", [](Game& game, Saved&) { return game.input.mouseX; }, [](Saved&, int) {},
      [](Game& game, int x) { MoveMouse(game, x, game.input.mouseY); }},
-    {72, "mouse y", [](Game& game, Saved&) { return game.input.mouseY; }, [](Saved&, int) {},
+    {MouseY, "mouse y", [](Game& game, Saved&) { return game.input.mouseY; }, [](Saved&, int) {},
      [](Game& game, int y) { MoveMouse(game, game.input.mouseX, y); }},
-    Plain<&State::mouseOperatesWindows>(73, "mouse works in messages and choices"),
-    Plain<&State::showMouseCursor>(74, "mouse pointer shown",
+    Plain<&State::mouseOperatesWindows>(MouseInMessages, "mouse works in messages and choices"),
+    Plain<&State::showMouseCursor>(MouseShown, "mouse pointer shown",
                                    [](Game&, int shown) { library::SetMouseCursorVisible(shown != 0); }),
-    Clock<&LocalTime::year>(75, "year"),
-    Clock<&LocalTime::month>(76, "month"),
-    Clock<&LocalTime::day>(77, "day"),
-    Clock<&LocalTime::hour>(78, "hour"),
-    Clock<&LocalTime::minute>(79, "minute"),
-    Clock<&LocalTime::second>(80, "second"),
-    {81, "base size",
+    Clock<&LocalTime::year>(Year, "year"),
+    Clock<&LocalTime::month>(Month, "month"),
+    Clock<&LocalTime::day>(Day, "day"),
+    Clock<&LocalTime::hour>(Hour, "hour"),
+    Clock<&LocalTime::minute>(Minute, "minute"),
+    Clock<&LocalTime::second>(Second, "second"),
+    {BaseSize, "base size",
      [](Game& game, Saved&) {
          constexpr library::Size kinds[] = {{320, 240}, {640, 480}, {800, 600}};
          const int scale = game.run.start.screenScale;
@@ -249,80 +254,87 @@ constexpr SystemVariable Table[] = {
          return kind == std::end(kinds) ? -1 : int(kind - kinds);
      },
      nullptr},
-    OfStart<&StartValues::softMode>(82, "drawn in software"),
-    Plain<&State::followerUnderChips, 0>(83, "under-chip of follower 1"),
-    Plain<&State::followerUnderChips, 1>(84, "under-chip of follower 2"),
-    Plain<&State::followerUnderChips, 2>(85, "under-chip of follower 3"),
-    Plain<&State::followerUnderChips, 3>(86, "under-chip of follower 4"),
-    Plain<&State::followerUnderChips, 4>(87, "under-chip of follower 5"),
-    OfMusic<SoundManager::Music, &State::bgm, &PlayingMusic::volume>(95, "BGM volume"),
-    OfMusic<SoundManager::Music, &State::bgm, &PlayingMusic::tempo>(96, "BGM tempo"),
-    OfMusic<SoundManager::Ambience, &State::bgs, &PlayingMusic::volume>(97, "BGS volume"),
-    OfMusic<SoundManager::Ambience, &State::bgs, &PlayingMusic::tempo>(98, "BGS tempo"),
-    MasterVolume<SoundManager::Music>(100, "master volume of BGM"),
-    MasterVolume<SoundManager::Ambience>(101, "master volume of BGS"),
-    Plain<&State::masterVolume, 2>(102, "master volume of sound effects"),
-    MapScroll<&Map::x, &StartValues::ViewWidth>(103, "map scroll x"),
-    MapScroll<&Map::y, &StartValues::ViewHeight>(104, "map scroll y"),
-    {105, "commands run in this frame", [](Game& game, Saved&) { return game.now.commandsRun; }, nullptr},
-    {106, "random state", [](Game&, Saved& saved) { return saved.variables.random.state; },
+    OfStart<&StartValues::softMode>(DrawnInSoftware, "drawn in software"),
+    Plain<&State::followerUnderChips, 0>(Follower1UnderChip, "under-chip of follower 1"),
+    Plain<&State::followerUnderChips, 1>(Follower2UnderChip, "under-chip of follower 2"),
+    Plain<&State::followerUnderChips, 2>(Follower3UnderChip, "under-chip of follower 3"),
+    Plain<&State::followerUnderChips, 3>(Follower4UnderChip, "under-chip of follower 4"),
+    Plain<&State::followerUnderChips, 4>(Follower5UnderChip, "under-chip of follower 5"),
+    OfMusic<SoundManager::Music, &State::bgm, &PlayingMusic::volume>(MusicVolume, "BGM volume"),
+    OfMusic<SoundManager::Music, &State::bgm, &PlayingMusic::tempo>(MusicTempo, "BGM tempo"),
+    OfMusic<SoundManager::Ambience, &State::bgs, &PlayingMusic::volume>(AmbienceVolume, "BGS volume"),
+    OfMusic<SoundManager::Ambience, &State::bgs, &PlayingMusic::tempo>(AmbienceTempo, "BGS tempo"),
+    MasterVolume<SoundManager::Music>(MasterMusic, "master volume of BGM"),
+    MasterVolume<SoundManager::Ambience>(MasterAmbience, "master volume of BGS"),
+    Plain<&State::masterVolume, 2>(MasterEffects, "master volume of sound effects"),
+    MapScroll<&Map::x, &StartValues::ViewWidth>(MapScrollX, "map scroll x"),
+    MapScroll<&Map::y, &StartValues::ViewHeight>(MapScrollY, "map scroll y"),
+    {CommandsRun, "commands run in this frame", [](Game& game, Saved&) { return game.now.commandsRun; }, nullptr},
+    {RandomState, "random state", [](Game&, Saved& saved) { return saved.variables.random.state; },
      [](Saved& saved, int state) { saved.variables.random.state = state; }},
-    {107, "window active", [](Game&, Saved&) { return int(library::IsMainWindowActive()); }, nullptr},
-    OfStart<&StartValues::testPlay>(108, "test play"),
-    {109, "version of the runtime x 100", [](Game&, Saved&) { return BasicInfoData::RuntimeVersion; }, nullptr},
-    OfStart<[](const StartValues& start) { return start.screenWidth / start.screenScale; }>(110, "screen width"),
-    OfStart<[](const StartValues& start) { return start.screenHeight / start.screenScale; }>(111, "screen height"),
-    OfStart<&StartValues::tileSize>(112, "tile size"),
-    Plain<&State::resetHistory>(113, "last reset"),
-    Plain<&State::tilesetImageMode>(121, "map drawn from images",
+    {WindowActive, "window active", [](Game&, Saved&) { return int(library::IsMainWindowActive()); }, nullptr},
+    OfStart<&StartValues::testPlay>(TestPlay, "test play"),
+    {RuntimeVersion, "version of the runtime x 100", [](Game&, Saved&) { return BasicInfoData::RuntimeVersion; },
+     nullptr},
+    OfStart<[](const StartValues& start) { return start.screenWidth / start.screenScale; }>(ScreenWidth,
+                                                                                            "screen width"),
+    OfStart<[](const StartValues& start) { return start.screenHeight / start.screenScale; }>(ScreenHeight,
+                                                                                             "screen height"),
+    OfStart<&StartValues::tileSize>(TileSize, "tile size"),
+    Plain<&State::resetHistory>(LastReset, "last reset"),
+    Plain<&State::tilesetImageMode>(MapFromImages, "map drawn from images",
                                     [](Game& game, int) { game.now.screen.reloadTiles = true; }),
-    Plain<&State::tileSmoothing>(122, "smooth map when zoomed"),
-    Plain<&State::pictureSharp>(123, "next pictures sharp when zoomed"),
-    {125, "font thickness", [](Game&, Saved& saved) { return saved.system.fontThickness; },
+    Plain<&State::tileSmoothing>(SmoothMap, "smooth map when zoomed"),
+    Plain<&State::pictureSharp>(SharpPictures, "next pictures sharp when zoomed"),
+    {FontThickness, "font thickness", [](Game&, Saved& saved) { return saved.system.fontThickness; },
      [](Saved& saved, int value) { saved.system.fontThickness = std::clamp(value, 1, 10); },
      [](Game& game, int) { ClearFontCache(game); }},
-    Plain<&State::saveWithoutTiles>(127, "saves leave the tiles out"),
-    Plain<&State::diagonalSpeed, &library::Point::x>(129, "diagonal speed x").Within(-limits::Percent, limits::Percent),
-    Plain<&State::diagonalSpeed, &library::Point::y>(130, "diagonal speed y").Within(-limits::Percent, limits::Percent),
-    Pixels<&State::cameraOffset, &library::Point::x>(131, "hero off the screen's middle x"),
-    Pixels<&State::cameraOffset, &library::Point::y>(132, "hero off the screen's middle y"),
-    Plain<&State::povDirections>(134, "hat gives directions"),
-    Plain<&State::stickDirections>(135, "left stick gives directions"),
-    {136, "free memory in MB", [](Game&, Saved&) { return Saturate(platform::FreeMemory() >> 20); }, nullptr},
-    {137, "window scale in percent", [](Game&, Saved&) { return int(library::GetWindowScaleRate() * 100 + 0.5); },
-     [](Saved&, int) {}, [](Game&, int percent) { library::SetWindowScaleRate(std::max(percent, 1) / 100.0, 0); }},
-    {138, "window mode", [](Game&, Saved&) { return int(GetWindowMode()); }, [](Saved&, int) {},
+    Plain<&State::saveWithoutTiles>(SavesWithoutTiles, "saves leave the tiles out"),
+    Plain<&State::diagonalSpeed, &library::Point::x>(DiagonalSpeedX, "diagonal speed x")
+        .Within(-limits::Percent, limits::Percent),
+    Plain<&State::diagonalSpeed, &library::Point::y>(DiagonalSpeedY, "diagonal speed y")
+        .Within(-limits::Percent, limits::Percent),
+    Pixels<&State::cameraOffset, &library::Point::x>(CameraOffsetX, "hero off the screen's middle x"),
+    Pixels<&State::cameraOffset, &library::Point::y>(CameraOffsetY, "hero off the screen's middle y"),
+    Plain<&State::povDirections>(HatDirections, "hat gives directions"),
+    Plain<&State::stickDirections>(StickDirections, "left stick gives directions"),
+    {FreeMemory, "free memory in MB", [](Game&, Saved&) { return Saturate(platform::FreeMemory() >> 20); }, nullptr},
+    {WindowScale, "window scale in percent",
+     [](Game&, Saved&) { return int(library::GetWindowScaleRate() * 100 + 0.5); }, [](Saved&, int) {},
+     [](Game&, int percent) { library::SetWindowScaleRate(std::max(percent, 1) / 100.0, 0); }},
+    {WindowModeNumber, "window mode", [](Game&, Saved&) { return int(GetWindowMode()); }, [](Saved&, int) {},
      [](Game& game, int mode) { SetWindowMode(game, WindowMode(std::clamp(mode, int(Framed), int(FullScreen)))); }},
-    Plain<&State::drawTopLimit>(139, "drawn beyond the usual range when zoomed out"),
-    ReadOnly<&State::httpStatus>(140, "HTTP status of the last download"),
-    {141, "language", [](Game&, Saved& saved) { return saved.system.language; },
+    Plain<&State::drawTopLimit>(DrawnWhenZoomedOut, "drawn beyond the usual range when zoomed out"),
+    ReadOnly<&State::httpStatus>(HttpStatus, "HTTP status of the last download"),
+    {ShownLanguage, "language", [](Game&, Saved& saved) { return saved.system.language; },
      [](Saved& saved, int value) { saved.system.language = value == -1 ? -1 : std::clamp(value, 0, 1); },
      [](Game& game, int language) {  // -1: the one that the game begins with
          ChooseLanguage(language == -1 ? game.data.basic.FirstLanguage() : LanguageOf(language));
      }},
-    OfStart<&StartValues::screenScale>(142, "base magnification of the screen"),
-    {143, "mouse can be locked into the window", [](Game& game, Saved&) { return int(game.run.mouse.allowed); },
-     [](Saved&, int) {},
+    OfStart<&StartValues::screenScale>(ScreenScale, "base magnification of the screen"),
+    {MouseLockable, "mouse can be locked into the window",
+     [](Game& game, Saved&) { return int(game.run.mouse.allowed); }, [](Saved&, int) {},
      [](Game& game, int allowed) {
          game.run.mouse.allowed = allowed != 0;
          game.run.titleBar = {};
      }},
 };
-static_assert(std::ranges::is_sorted(Table, {}, &SystemVariable::number));
+static_assert(std::ranges::is_sorted(Table, {}, &SystemVariable::id));
 
 // A text that is a field of the system state.
 template <auto field>
-constexpr SystemText PlainText(int number, std::string_view name, void (*effect)(Game&, std::string_view) = nullptr) {
-    return {number, name, [](Game&, Saved& saved) { return std::string(saved.system.*field); },
+constexpr SystemText PlainText(VariableId id, std::string_view name,
+                               void (*effect)(Game&, std::string_view) = nullptr) {
+    return {id, name, [](Game&, Saved& saved) { return std::string(saved.system.*field); },
             [](Saved& saved, std::string_view text) { saved.system.*field = text; }, effect};
 }
 template <int slot, bool keyboard>
-constexpr SystemText KeyName(int number, std::string_view name) {
-    return {number, name, [](Game&, Saved& saved) { return GetKeyConfigName(saved.system, slot, keyboard); }, nullptr};
+constexpr SystemText KeyName(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return GetKeyConfigName(saved.system, slot, keyboard); }, nullptr};
 }
 template <size_t line>
 constexpr SystemText ChoiceLine(std::string_view name) {
-    return {32 + int(line), name,
+    return {FirstChoiceText + int(line), name,
             [](Game& game, Saved&) {
                 const auto& lines = game.now.dialogue.choices.lines;
                 return line < lines.size() ? lines[line] : std::string();
@@ -332,17 +344,18 @@ constexpr SystemText ChoiceLine(std::string_view name) {
 
 template <int character>
 constexpr SystemText CharacterImage(std::string_view name) {
-    return {6 + Hero - character, name, [](Game&, Saved& saved) { return FindCharacter(saved, character)->graphic; },
+    return {HeroImage + Hero - character, name,
+            [](Game&, Saved& saved) { return FindCharacter(saved, character)->graphic; },
             [](Saved& saved, std::string_view image) { FindCharacter(saved, character)->graphic = image; }};
 }
 template <BackdropSettings State::*backdrop>
-constexpr SystemText BackdropImage(int number, std::string_view name) {
-    return {number, name, [](Game&, Saved& saved) { return (saved.system.*backdrop).image; },
+constexpr SystemText BackdropImage(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return (saved.system.*backdrop).image; },
             [](Saved& saved, std::string_view image) { DescribeBackdrop(saved.system.*backdrop, image); }};
 }
 template <size_t slot>
-constexpr SystemText FontFace(int number, std::string_view name) {
-    return {number, name, [](Game&, Saved& saved) { return saved.system.fontFaces[slot]; },
+constexpr SystemText FontFace(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return saved.system.fontFaces[slot]; },
             [](Saved& saved, std::string_view face) { saved.system.fontFaces[slot] = face; },
             [](Game& game, std::string_view face) { SetFontSlotFace(game, slot, face); }};
 }
@@ -399,35 +412,38 @@ std::string ReadClipboard(Game& game) {
 }
 
 constexpr SystemText Texts[] = {
-    KeyName<0, true>(0, "name of the decide key"),
-    KeyName<1, true>(1, "name of the cancel key"),
-    KeyName<2, true>(2, "name of the sub key"),
-    KeyName<0, false>(3, "name of the decide button"),
-    KeyName<1, false>(4, "name of the cancel button"),
-    KeyName<2, false>(5, "name of the sub button"),
+    KeyName<0, true>(DecideKeyName, "name of the decide key"),
+    KeyName<1, true>(CancelKeyName, "name of the cancel key"),
+    KeyName<2, true>(SubKeyName, "name of the sub key"),
+    KeyName<0, false>(DecideButtonName, "name of the decide button"),
+    KeyName<1, false>(CancelButtonName, "name of the cancel button"),
+    KeyName<2, false>(SubButtonName, "name of the sub button"),
     CharacterImage<Hero>("image of the hero"),
     CharacterImage<FirstFollower>("image of follower 1"),
     CharacterImage<FirstFollower - 1>("image of follower 2"),
     CharacterImage<FirstFollower - 2>("image of follower 3"),
     CharacterImage<FirstFollower - 3>("image of follower 4"),
     CharacterImage<LastFollower>("image of follower 5"),
-    {12, "game title", [](Game& game, Saved&) { return game.data.basic.strings[BasicInfoData::Title]; }, nullptr},
-    {13, "map name", NameOfMap, nullptr},
-    {14, "name of the running event", [](Game& game, Saved&) { return NameOfRunningEvent(game); }, nullptr},
-    {15, "text typed so far",
+    {GameTitle, "game title", [](Game& game, Saved&) { return game.data.basic.strings[BasicInfoData::Title]; },
+     nullptr},
+    {MapName, "map name", NameOfMap, nullptr},
+    {EventName, "name of the running event", [](Game& game, Saved&) { return NameOfRunningEvent(game); }, nullptr},
+    {TypedText, "text typed so far",
      [](Game& game, Saved&) { return library::ReadTextInputString(game.now.scripts->lastTextField); }, nullptr},
-    {16, "date and time", [](Game&, Saved&) { return DateAndTime(); }, nullptr},
-    {23, "proxy address", [](Game& game, Saved&) { return game.run.settings.proxy; }, [](Saved&, std::string_view) {},
+    {DateText, "date and time", [](Game&, Saved&) { return DateAndTime(); }, nullptr},
+    {ProxyAddress, "proxy address", [](Game& game, Saved&) { return game.run.settings.proxy; },
+     [](Saved&, std::string_view) {},
      [](Game& game, std::string_view text) { game.run.settings.proxy = FirstLine(text); }},
-    {24, "proxy port", [](Game& game, Saved&) { return game.run.settings.proxyPort; }, [](Saved&, std::string_view) {},
+    {ProxyPort, "proxy port", [](Game& game, Saved&) { return game.run.settings.proxyPort; },
+     [](Saved&, std::string_view) {},
      [](Game& game, std::string_view text) { game.run.settings.proxyPort = FirstLine(text); }},
-    {25, "last message", [](Game&, Saved& saved) { return saved.system.lastMessage; }, nullptr},
-    PlainText<&State::messagePrefix>(26, "text put before every message"),
-    PlainText<&State::messageSuffix>(27, "text put after every message"),
-    BackdropImage<&State::panorama>(28, "image of the panorama"),
-    BackdropImage<&State::fog>(29, "image of the fog"),
-    {30, "file of the playing BGM", [](Game&, Saved& saved) { return saved.system.bgm.file; }, nullptr},
-    {31, "file of the playing BGS", [](Game&, Saved& saved) { return saved.system.bgs.file; }, nullptr},
+    {LastMessage, "last message", [](Game&, Saved& saved) { return saved.system.lastMessage; }, nullptr},
+    PlainText<&State::messagePrefix>(MessagePrefix, "text put before every message"),
+    PlainText<&State::messageSuffix>(MessageSuffix, "text put after every message"),
+    BackdropImage<&State::panorama>(PanoramaImage, "image of the panorama"),
+    BackdropImage<&State::fog>(FogImage, "image of the fog"),
+    {MusicFile, "file of the playing BGM", [](Game&, Saved& saved) { return saved.system.bgm.file; }, nullptr},
+    {AmbienceFile, "file of the playing BGS", [](Game&, Saved& saved) { return saved.system.bgs.file; }, nullptr},
     ChoiceLine<0>("text of open choice 1"),
     ChoiceLine<1>("text of open choice 2"),
     ChoiceLine<2>("text of open choice 3"),
@@ -438,25 +454,26 @@ constexpr SystemText Texts[] = {
     ChoiceLine<7>("text of open choice 8"),
     ChoiceLine<8>("text of open choice 9"),
     ChoiceLine<9>("text of open choice 10"),
-    {42, "data folder", [](Game& game, Saved&) { return DataFolderName(game); }, nullptr},
-    {43, "last error", [](Game&, Saved&) { return GetLastErrorText(); }, nullptr},
-    {44, "chain of the running scripts", [](Game& game, Saved&) { return DescribeRunningCalls(game); }, nullptr},
-    {45, "clipboard", [](Game& game, Saved&) { return ReadClipboard(game); }, [](Saved&, std::string_view) {},
+    {DataFolder, "data folder", [](Game& game, Saved&) { return DataFolderName(game); }, nullptr},
+    {LastError, "last error", [](Game&, Saved&) { return GetLastErrorText(); }, nullptr},
+    {ScriptChain, "chain of the running scripts", [](Game& game, Saved&) { return DescribeRunningCalls(game); },
+     nullptr},
+    {Clipboard, "clipboard", [](Game& game, Saved&) { return ReadClipboard(game); }, [](Saved&, std::string_view) {},
      WriteClipboard},
-    PlainText<&State::titleAddition>(46, "addition to the window title",
+    PlainText<&State::titleAddition>(TitleAddition, "addition to the window title",
                                      [](Game& game, std::string_view) { game.run.titleBar = {}; }),
-    FontFace<0>(47, "face of font slot 0"),
-    FontFace<1>(48, "face of font slot 1"),
-    FontFace<2>(49, "face of font slot 2"),
-    FontFace<3>(50, "face of font slot 3"),
-    FontFace<4>(52, "face of the text input"),
+    FontFace<0>(FontFace0, "face of font slot 0"),
+    FontFace<1>(FontFace1, "face of font slot 1"),
+    FontFace<2>(FontFace2, "face of font slot 2"),
+    FontFace<3>(FontFace3, "face of font slot 3"),
+    FontFace<4>(TextInputFace, "face of the text input"),
 };
-static_assert(std::ranges::is_sorted(Texts, {}, &SystemText::number));
+static_assert(std::ranges::is_sorted(Texts, {}, &SystemText::id));
 
-auto* Find(const auto& table, int number) {
+auto* Find(const auto& table, VariableId id) {
     using Entry = std::remove_reference_t<decltype(table[0])>;
-    const auto found = std::ranges::lower_bound(table, number, {}, &Entry::number);
-    return found != std::end(table) && found->number == number ? &*found : nullptr;
+    const auto found = std::ranges::lower_bound(table, id, {}, &Entry::id);
+    return found != std::end(table) && found->id == id ? &*found : nullptr;
 }
 
 }  // namespace
@@ -474,7 +491,7 @@ void CutSystemVariables(Game& game, SavedGame& saved) {
         if (cut != value) variable.write(saved, cut);
     }
 }
-const SystemVariable* FindSystemVariable(int number) { return Find(Table, number); }
-const SystemText* FindSystemText(int number) { return Find(Texts, number); }
+const SystemVariable* FindSystemVariable(VariableId id) { return Find(Table, id); }
+const SystemText* FindSystemText(VariableId id) { return Find(Texts, id); }
 
 }  // namespace varn

@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "data/places.h"
+
 namespace varn {
 
 struct Game;
@@ -12,7 +14,7 @@ struct SavedGame;
 
 // One of them. A reader takes the state of the running game or of a saved one; only the running one has effects.
 struct SystemVariable {
-    int number;
+    VariableId id;
     std::string_view name;
     int (*read)(Game&, SavedGame&);
     void (*write)(SavedGame&, int value);        // null: read only
@@ -27,7 +29,7 @@ struct SystemVariable {
     }
 };
 struct SystemText {
-    int number;
+    VariableId id;
     std::string_view name;
     std::string (*read)(Game&, SavedGame&);
     void (*write)(SavedGame&, std::string_view text);
@@ -36,9 +38,9 @@ struct SystemText {
 
 std::span<const SystemVariable> SystemVariables();
 std::span<const SystemText> SystemTexts();
-void CutSystemVariables(Game& game, SavedGame& saved);  // that no script could have written so
-const SystemVariable* FindSystemVariable(int number);   // null: reads 0, refuses writes
-const SystemText* FindSystemText(int number);
+void CutSystemVariables(Game& game, SavedGame& saved);    // that no script could have written so
+const SystemVariable* FindSystemVariable(VariableId id);  // null: reads 0, refuses writes
+const SystemText* FindSystemText(VariableId id);
 
 void WriteClipboard(Game& game, std::string_view text);  // for scripts and messages, unless the player forbids it
 

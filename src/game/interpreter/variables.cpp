@@ -204,15 +204,15 @@ bool RefuseCommonNumber(const Spot& at, int) {
 }
 
 int ReadSystem(const Spot& at) {
-    const SystemVariable* variable = FindSystemVariable(at.place.index);
+    const SystemVariable* variable = FindSystemVariable(at.id);
     return variable ? variable->read(at.game, at.state) : 0;
 }
 std::string ReadSystemAsText(const Spot& at) {  // what can't be written is often put into texts
-    const SystemVariable* variable = FindSystemVariable(at.place.index);
+    const SystemVariable* variable = FindSystemVariable(at.id);
     return variable && variable->write ? NoText(at) : std::to_string(ReadSystem(at));
 }
 bool PutSystem(const Spot& at, int value) {
-    const SystemVariable* variable = FindSystemVariable(at.place.index);
+    const SystemVariable* variable = FindSystemVariable(at.id);
     if (!variable || !variable->write) return RefuseQuietly(at, value);
     value = std::clamp(value, variable->lowest, variable->highest);
     variable->write(at.state, value);
@@ -220,11 +220,11 @@ bool PutSystem(const Spot& at, int value) {
     return true;
 }
 std::string ReadSystemText(const Spot& at) {
-    const SystemText* text = FindSystemText(at.place.index);
+    const SystemText* text = FindSystemText(at.id);
     return text ? text->read(at.game, at.state) : std::string();
 }
 bool PutSystemText(const Spot& at, std::string_view text) {
-    const SystemText* system = FindSystemText(at.place.index);
+    const SystemText* system = FindSystemText(at.id);
     if (!system || !system->write) return RefuseQuietly(at, 0);
     system->write(at.state, text);
     if (at.IsLive() && system->effect) system->effect(at.game, text);

@@ -294,7 +294,7 @@ void TakeFaceLine(Game& game, std::string_view& text) {
         face = ReadNumber(text.substr(1, end - 1));
     else
         Report(game, "＠後に数字だけでなく、文字が入っている可能性があります");
-    Variables(game).Put(SystemVariableIds, face);
+    Variables(game).Put(system_id::FaceNumber, face);
     text.remove_prefix(end + 1);
 }
 

@@ -182,8 +182,8 @@ TEST_F(FunctionKeys, TheWindowAnswersWhileAScriptStopsTheGame) {
 }
 
 TEST_F(FunctionKeys, NoNumberOfAScriptIsTooLargeForTheWindow) {
-    constexpr VariableId mouseX = SystemVariableIds + 71, mouseY = SystemVariableIds + 72;
-    constexpr VariableId scale = SystemVariableIds + 137;
+    constexpr VariableId mouseX = system_id::MouseX, mouseY = system_id::MouseY;
+    constexpr VariableId scale = system_id::WindowScale;
     game.run.start.screenScale = 2;
     for (const int number : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()})
         for (const VariableId id : {mouseX, mouseY, scale}) Variables(game).Put(id, number);
@@ -193,7 +193,7 @@ TEST_F(FunctionKeys, NoNumberOfAScriptIsTooLargeForTheWindow) {
 }
 
 TEST_F(FunctionKeys, NothingOfAGameReachesAForbiddenClipboard) {
-    constexpr VariableId clipboard = SystemTextIds + 45;
+    constexpr VariableId clipboard = system_id::Clipboard;
     for (const bool allowed : {true, false}) {
         library::WriteClipboardText("the player's");
         game.run.settings.clipboard = allowed;

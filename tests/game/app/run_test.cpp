@@ -68,7 +68,7 @@ TEST_F(Runs, KeepingSettingsAsTheyChange) {
     std::string kept;
     EXPECT_EQ(Play(100,
                    [&, frame = 0](Game& game, InputDevices&) mutable {
-                       if (++frame == 5) Variables(game).Put(SystemVariableIds + 33, 2);
+                       if (++frame == 5) Variables(game).Put(system_id::FrameSkip, 2);
                        if (frame == 100) kept = support::ReadText(reports.home / "Game.ini");
                    }),
               0);
@@ -87,7 +87,9 @@ TEST_F(Runs, InAFolderThatCantBeWrittenAndSaySoOnce) {
 TEST_F(Runs, InSoftwareWhenTheDeviceFailsAndScriptsKnow) {
     support::WriteText(reports.home / "Game.ini", "Old_DirectX_Use=1\r\n");  // the device, whatever there is
     int drawnInSoftware = -1;
-    const auto ask = [&](Game& game, InputDevices&) { drawnInSoftware = Variables(game).Number(9000082); };
+    const auto ask = [&](Game& game, InputDevices&) {
+        drawnInSoftware = Variables(game).Number(system_id::DrawnInSoftware);
+    };
     EXPECT_EQ(Play(1, ask), 0);
     EXPECT_EQ(drawnInSoftware, 0);
     setenv("SDL_VIDEO_EGL_DRIVER", "/nothing/here.so", 1);

@@ -70,7 +70,7 @@ TEST_F(Saves, BringAGameBack) {
 }
 
 TEST_F(Saves, GiveAndTakeSingleVariables) {
-    constexpr VariableId holdsSave = SystemVariableIds + 24;
+    constexpr VariableId holdsSave = system_id::HoldsSave;
     EXPECT_EQ(ReadSaved(3, holdsSave), 0);
     WriteSaved(3, First, 42);
     EXPECT_EQ(ReadSaved(3, First), 42);

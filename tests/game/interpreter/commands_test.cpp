@@ -426,7 +426,7 @@ TEST_F(Files, TextsGoOutAndComeBack) {
 }
 
 TEST_F(Files, ACopiedSaveIsOneAtOnce) {
-    constexpr int holdsSave = 9000024;
+    constexpr int holdsSave = system_id::HoldsSave;
     data.databases[Database::Changeable] = std::make_shared<const Database>();
     Run({Line(0, Code::Save, {1}), Line(0, Code::ReadSave, {2, holdsSave, V + 1}),
          Line(0, Code::CopyFile, {}, {"Save/SaveData01.sav", "Save/SaveData02.sav"}),

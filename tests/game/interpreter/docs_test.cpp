@@ -45,7 +45,7 @@ TEST(Documentation, NamesEveryStepOfRoutes) {
 std::string Describe(const auto& table) {
     std::ostringstream rows;
     for (const auto& entry : table)
-        rows << "| " << entry.number << " | " << entry.name << " | " << (entry.write ? "" : "r ") << "|\n";
+        rows << "| " << entry.id % 100000 << " | " << entry.name << " | " << (entry.write ? "" : "r ") << "|\n";
     return rows.str();
 }
 

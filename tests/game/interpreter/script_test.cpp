@@ -73,7 +73,7 @@ TEST_F(Scripts, TellNumbersFromPlaces) {
     EXPECT_LE(first, 3);
     game.state.variables.random.state = 5;
     EXPECT_EQ(Get(4000003), first);
-    EXPECT_EQ(Get(9000109), 306);
+    EXPECT_EQ(Get(system_id::RuntimeVersion), 306);
 }
 
 TEST_F(Scripts, ReportWrongPlacesAndChangeNothing) {

@@ -44,9 +44,9 @@ TEST_F(VariablesOf, EachKindTakeWhatTheyHold) {
         {"of one that is not there", 15999904, false, 0, no, 2},
         {"text of the common event that runs, where none does", 1600005, true, 0, "", 4},
         {"an old kind of self variable", 1500000, false, 0, "", 4},
-        {"system variable", SystemVariableIds + 11, false, 7, no, 1},
-        {"one that can't be written", SystemVariableIds + 108, false, 1, "1", 2},
-        {"system string", SystemTextIds + 26, true, 0, "a", 2},
+        {"system variable", system_id::PictureTextSpeed, false, 7, no, 1},
+        {"one that can't be written", system_id::TestPlay, false, 1, "1", 2},
+        {"system string", system_id::MessagePrefix, true, 0, "a", 2},
         {"height of the hero", 9099984, false, 7, no, 1},
         {"his image", 9099987, true, 0, "a", 0},
         {"field of an event that is not there", 9100004, false, 0, no, 3},
@@ -80,19 +80,19 @@ TEST_F(VariablesOf, OtherMapsAndSavesStayApart) {
     variables.Put(self, 1);
     elsewhere.Put(self, 2);
     ofSave.Put(self, 3);
-    ofSave.Put(SystemTextIds + 46, "title");
+    ofSave.Put(system_id::TitleAddition, "title");
     EXPECT_EQ(variables.Number(self), 1);
     EXPECT_EQ(elsewhere.Number(self), 2);
     EXPECT_EQ(ofSave.Number(self), 3);
     EXPECT_EQ(ofSave.OfMap(1).Number(self), 0);
     EXPECT_EQ(saved.variables.FindSelf(12, 3, 4), 3);
-    EXPECT_EQ(variables.Text(SystemTextIds + 46), "");
+    EXPECT_EQ(variables.Text(system_id::TitleAddition), "");
     EXPECT_TRUE(reports.empty());
 }
 
 TEST_F(VariablesOf, TheWaitCursorKnowItsUsualPlace) {
     const SystemState usual(game.run.start, data.basic);
-    for (const int variable : {SystemVariableIds + 5, SystemVariableIds + 6}) {
+    for (const int variable : {system_id::WaitCursorX, system_id::WaitCursorY}) {
         Put(variable, 7);
         EXPECT_EQ(Get(variable), 7);
         Put(variable, -1);

@@ -393,11 +393,11 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     data.commonEvents[2].start.kind = StartCondition::ParallelAlways;
     Put(V + 1, 5);
     Put(1000034, 6);
-    Put(9000033, 1);
+    Put(system_id::FrameSkip, 1);
     RunAsEvent({Line(0, Code::Save, {3, V + 2}), Line(0, Code::Set, {V + 1, 9}),
                 Line(0, Code::ReadSave, {3, V + 1, V + 3}), Line(0, Code::WriteSave, {3, V + 4, 77}),
-                Line(0, Code::ReadSave, {3, V + 4, V + 5}), Line(0, Code::ReadSave, {3, 9000024, V + 6}),
-                Line(0, Code::ReadSave, {4, 9000024, V + 7}), Line(0, Code::Load, {3, 0, V + 8}),
+                Line(0, Code::ReadSave, {3, V + 4, V + 5}), Line(0, Code::ReadSave, {3, system_id::HoldsSave, V + 6}),
+                Line(0, Code::ReadSave, {4, system_id::HoldsSave, V + 7}), Line(0, Code::Load, {3, 0, V + 8}),
                 Line(0, Code::Set, {V + 9, 1})});
     const int expected[] = {9, 1, 5, 0, 77, 1, 0};
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
@@ -417,7 +417,7 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
     EXPECT_TRUE(LoadSaveFile(game, request->slot, request->name, LoadMode::Play));
     EXPECT_EQ(Get(V + 1), 5);
     EXPECT_EQ(Get(V + 4), 77);
-    EXPECT_EQ(Get(9000033), 1);  // the player's choice
+    EXPECT_EQ(Get(system_id::FrameSkip), 1);  // the player's choice
     EXPECT_FALSE(game.now.scripts->main.Running());
     ASSERT_EQ(game.now.scripts->parallel.size(), 1u);  // begins anew
     EXPECT_TRUE(game.now.scripts->parallel[0].interpreter);
@@ -433,29 +433,29 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
 }
 
 TEST_F(World, SystemVariablesActAtOnce) {
-    Put(9000103, 5000);  // no further than the map goes: 20 cells of 32 pixels fill the screen
-    EXPECT_EQ(Get(9000103), 0);
-    Put(9000033, 9);
-    EXPECT_EQ(Get(9000033), 2);
+    Put(system_id::MapScrollX, 5000);  // no further than the map goes: 20 cells of 32 pixels fill the screen
+    EXPECT_EQ(Get(system_id::MapScrollX), 0);
+    Put(system_id::FrameSkip, 9);
+    EXPECT_EQ(Get(system_id::FrameSkip), 2);
     EXPECT_EQ(game.run.settings.frameSkip, 2);
-    Put(9000036, 3);
+    Put(system_id::HeroUnderChip, 3);
     EXPECT_EQ(Get(9099985), 3);
-    EXPECT_EQ(Get(9000047), -1);  // without a download
+    EXPECT_EQ(Get(system_id::DownloadSecondsLeft), -1);  // without a download
     Variables(game).Put(9900028, "sky.png\n2\n0\n4");
-    EXPECT_EQ(Get(9000066), -2);
-    Put(9000109, 5);  // can only be read
-    EXPECT_EQ(Get(9000109), 306);
+    EXPECT_EQ(Get(system_id::PanoramaNumber), -2);
+    Put(system_id::RuntimeVersion, 5);  // can only be read
+    EXPECT_EQ(Get(system_id::RuntimeVersion), 306);
     EXPECT_EQ(reports.size(), 1u);
     EXPECT_EQ(GetText(9900013), "1.map");
-    Put(9000003, std::numeric_limits<int>::min());  // no farther than anybody can see
-    EXPECT_EQ(Get(9000003), -500000);
+    Put(system_id::ChoicesX, std::numeric_limits<int>::min());  // no farther than anybody can see
+    EXPECT_EQ(Get(system_id::ChoicesX), -500000);
 
     // The language: below -1 is Japanese, and -1 is what the game begins with.
     data.basic.settings[BasicInfoData::Language] = 0;
     for (const auto& [characterSet, written, language] :
          {std::array{0, 1, 1}, {0, -1, 0}, {2, -1, 1}, {2, -2, 0}, {2, 9, 1}}) {
         data.basic.settings[BasicInfoData::CharacterSet] = characterSet;
-        Put(9000141, written);
+        Put(system_id::ShownLanguage, written);
         EXPECT_EQ(DisplayLanguage(), LanguageOf(language)) << characterSet << " " << written;
     }
 }

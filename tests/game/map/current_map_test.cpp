@@ -179,14 +179,14 @@ TEST_F(Maps, BackdropsComeFromTheDatabaseOrAText) {
 
     // As scripts choose them: the number brings its drift along, what the command names wins.
     BackdropSettings& fog = game.state.system.fog;
-    Run({Line(0, Code::Set, {9000061, 0})});
+    Run({Line(0, Code::Set, {system_id::FogNumber, 0})});
     EXPECT_EQ(fog.image, "Sky.png");
     EXPECT_EQ(fog.x, 8);
     Run({Line(0, Code::Backdrop, {1, 0, 3})});
     EXPECT_EQ((std::array{fog.x, fog.y, fog.follow}), (std::array{3, -4, 2}));
     Run({Line(0, Code::Backdrop, {1}, {"Mist.png"})});
     EXPECT_EQ((std::array{fog.number, fog.x, fog.follow}), (std::array{-2, 0, 0}));
-    Run({Line(0, Code::Set, {9000061, -1})});
+    Run({Line(0, Code::Set, {system_id::FogNumber, -1})});
     EXPECT_EQ(fog.number, -1);
 }
 

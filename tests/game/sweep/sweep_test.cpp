@@ -42,8 +42,7 @@ std::vector<Case> SystemVariableCases() {
             if (!variable.write) continue;
             if (cases.empty() || cases.back().changes.size() == together) cases.emplace_back();
             cases.back().name += (cases.back().name.empty() ? "" : ", ") + std::string(variable.name);
-            cases.back().changes.push_back(
-                [number = variable.number, end](Game& game) { Variables(game).Put(SystemVariableIds + number, end); });
+            cases.back().changes.push_back([id = variable.id, end](Game& game) { Variables(game).Put(id, end); });
         }
     return cases;
 }

@@ -19,7 +19,7 @@ static void Pause(CommandRun& run) {
 }
 
 static void Clipboard(CommandRun& run) {
-    constexpr VariableId clipboard = SystemTextIds + 45;
+    constexpr VariableId clipboard = system_id::Clipboard;
     const auto [write, to] = run.Ints<2>();
     if (write)
         Variables(run.game).Put(clipboard, run.Text(0));
