@@ -14,10 +14,10 @@
 #include "app/run_game.h"
 #include "common.h"
 #include "core/handles.h"
-#include "game.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "player.h"
+#include "state/game.h"
 
 using namespace varn;
 

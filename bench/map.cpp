@@ -10,16 +10,16 @@
 #include <memory>
 
 #include "data/error_report.h"
-#include "game.h"
 #include "graphics/drawing.h"
 #include "graphics/graphs.h"
 #include "graphics/hardware/frame.h"
 #include "graphics/screens.h"
-#include "map/map_change.h"
-#include "map/map_view.h"
-#include "map/people.h"
-#include "presentation/graphic_cache.h"
+#include "play/map/map_change.h"
+#include "play/map/map_view.h"
+#include "play/map/people.h"
+#include "presentation/images.h"
 #include "presentation/screen_effects.h"
+#include "state/game.h"
 #include "window/window.h"
 
 namespace {

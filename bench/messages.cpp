@@ -13,13 +13,13 @@
 #include <string>
 #include <vector>
 
-#include "game.h"
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
 #include "library.h"
 #include "platform/window.h"
-#include "presentation/game_fonts.h"
-#include "presentation/text_codes.h"
+#include "play/scripts/text_codes.h"
+#include "presentation/fonts.h"
+#include "state/game.h"
 #include "window/window.h"
 
 namespace {

@@ -14,13 +14,13 @@
 #include <vector>
 
 #include "data/error_report.h"
-#include "game.h"
 #include "graphics/hardware/frame.h"
 #include "graphics/screens.h"
 #include "image/image_file.h"
 #include "library.h"
 #include "platform/system.h"
-#include "presentation/picture_list.h"
+#include "presentation/pictures.h"
+#include "state/game.h"
 #include "window/window.h"
 
 namespace {

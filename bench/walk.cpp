@@ -10,10 +10,10 @@
 
 #include "app/run_game.h"
 #include "common.h"
-#include "game.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "player.h"
+#include "state/game.h"
 
 int main(int count, char** arguments) {
     using namespace varn;

@@ -1,9 +1,9 @@
 // What the running game writes: the records of a save, recordings and the player's settings. The first byte says which.
 #include "fuzz/time_limit.h"
-#include "game.h"
-#include "map/map_change.h"
-#include "map/people.h"
-#include "presentation/picture_list.h"
+#include "play/map/map_change.h"
+#include "play/map/people.h"
+#include "presentation/pictures.h"
+#include "state/game.h"
 
 template <auto Part>
 static void Read(std::span<const uint8_t> bytes) {

@@ -1,13 +1,13 @@
 #include "player.h"
-#include "map/people.h"
+#include "play/map/people.h"
 
 #include <algorithm>
 #include <sstream>
 
 #include "core/text.h"
-#include "game.h"
-#include "interpreter/variables.h"
-#include "presentation/picture_list.h"
+#include "play/scripts/variables.h"
+#include "presentation/pictures.h"
+#include "state/game.h"
 
 namespace varn {
 namespace {
@@ -58,10 +58,10 @@ const std::vector<Stretch> SampleWalk = {
 };
 
 SamplePlayer PlayWalk(Game& game, const std::vector<Stretch>& walk, std::function<void(const std::string&)> after) {
-    const Player& hero = game.state.people->hero;
+    const auto hero = [&game]() -> const Player& { return game.state.people->hero; };  // a load brings another one
     const auto fault = [&](const Stretch& stretch) {
         return library::FormatText("%s: not %s; the hero is on map %d at %d, %d", stretch.keys, stretch.then,
-                                   game.state.map.id, hero.x / 2, hero.y / 2);
+                                   game.state.map.id, hero().x / 2, hero().y / 2);
     };
     for (const Stretch& stretch : walk) {
         std::istringstream keys(stretch.keys);
@@ -90,16 +90,16 @@ SamplePlayer PlayWalk(Game& game, const std::vector<Stretch>& walk, std::functio
                 while (IsChoosing(game) && --left) co_yield 0;
             } else {
                 const Way& way = *std::ranges::find(Ways, letter, &Way::letter);
-                while ((IsBusy(game) || hero.IsMoving(game)) && --left) co_yield 0;
-                const auto column = [&] { return Wrap(hero.x, 2 * game.state.map.x.cells); };
-                int x = column(), y = hero.y, steps = 0;
+                while ((IsBusy(game) || hero().IsMoving(game)) && --left) co_yield 0;
+                const auto column = [&] { return Wrap(hero().x, 2 * game.state.map.x.cells); };
+                int x = column(), y = hero().y, steps = 0;
                 for (int frames = 0; --left && !IsBusy(game) && (count ? steps < count : frames < 12); ++frames) {
                     co_yield way.key;
-                    if (x == column() && y == hero.y) continue;
-                    x = column(), y = hero.y;
+                    if (x == column() && y == hero().y) continue;
+                    x = column(), y = hero().y;
                     ++steps;
                 }
-                while (hero.IsMoving(game) && --left) co_yield 0;
+                while (hero().IsMoving(game) && --left) co_yield 0;
             }
             if (left <= 0) {
                 after(fault(stretch));

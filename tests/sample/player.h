@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "app/input_state.h"
+#include "state/input.h"
 
 namespace varn {
 

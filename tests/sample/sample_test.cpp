@@ -3,10 +3,10 @@
 #include <filesystem>
 
 #include "data/error_report.h"
-#include "game.h"
-#include "interpreter/command_table.h"
-#include "interpreter/script.h"
 #include "platform/files.h"
+#include "play/scripts/command_table.h"
+#include "play/scripts/script.h"
+#include "state/game.h"
 #include "support/support.h"
 
 namespace varn {

@@ -3,14 +3,14 @@
 #include <filesystem>
 
 #include "app/run_game.h"
-#include "game.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
-#include "interpreter/script_state.h"
-#include "map/people.h"
 #include "platform/clock.h"
 #include "platform/system.h"
+#include "play/map/people.h"
+#include "play/scripts/scripts.h"
 #include "presentation/screen_effects.h"
+#include "state/game.h"
 #include "support/screen.h"
 #include "support/support.h"
 

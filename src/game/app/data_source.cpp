@@ -7,9 +7,9 @@
 #include "data/paths.h"
 #include "files/archive.h"
 #include "files/streams.h"
-#include "interpreter/report.h"
 #include "platform/files.h"
 #include "platform/system.h"
+#include "state/report.h"
 
 namespace varn {
 namespace {

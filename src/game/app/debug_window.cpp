@@ -8,13 +8,13 @@
 #include "data/paths.h"
 #include "data/text.h"
 #include "font/font.h"
-#include "game.h"
 #include "graphics/drawing.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
-#include "interpreter/report.h"
 #include "platform/system.h"
 #include "platform/window.h"
+#include "state/game.h"
+#include "state/report.h"
 #include "window/window.h"
 
 namespace varn {

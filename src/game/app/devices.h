@@ -1,6 +1,6 @@
 // Keyboard, pad 1 and mouse, as the player holds them now.
 #pragma once
-#include "app/input_state.h"
+#include "state/input.h"
 
 namespace varn {
 

@@ -2,20 +2,20 @@
 
 #include <algorithm>
 
-#include "app/begin.h"
 #include "app/debug_pages.h"
 #include "app/debug_window.h"
 #include "app/notice.h"
 #include "app/reload.h"
-#include "app/window_mode.h"
 #include "data/error_report.h"
 #include "data/paths.h"
-#include "game.h"
 #include "graphics/screens.h"
-#include "interpreter/commands/files.h"
-#include "interpreter/report.h"
 #include "platform/clock.h"
+#include "play/begin.h"
+#include "play/commands/files.h"
 #include "presentation/screen_effects.h"
+#include "presentation/window_mode.h"
+#include "state/game.h"
+#include "state/report.h"
 #include "window/window.h"
 
 namespace varn {

@@ -10,7 +10,7 @@
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "image/image_file.h"
-#include "interpreter/report.h"
+#include "state/report.h"
 #include "window/window.h"
 
 namespace varn {

@@ -8,12 +8,12 @@
 #include "core/handles.h"
 #include "data/text.h"
 #include "font/font.h"
-#include "game.h"
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
-#include "interpreter/report.h"
-#include "presentation/owned_handle.h"
 #include "presentation/screen_effects.h"
+#include "state/game.h"
+#include "state/owned_handle.h"
+#include "state/report.h"
 
 namespace varn {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "app/window_mode.h"
-#include "game.h"
 #include "platform/clock.h"
+#include "presentation/window_mode.h"
+#include "state/game.h"
 #include "window/window.h"
 
 namespace varn {

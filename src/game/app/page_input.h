@@ -1,6 +1,6 @@
 // The player's keys while a page stands over the frozen game.
 #pragma once
-#include "app/input_state.h"
+#include "state/input.h"
 
 namespace varn {
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "app/input_state.h"
+#include "state/input.h"
 
 namespace varn {
 

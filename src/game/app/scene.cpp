@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "app/debug_window.h"
-#include "app/frame.h"
 #include "app/frame_pacer.h"
 #include "app/function_keys.h"
-#include "app/window_mode.h"
 #include "core/clock.h"
 #include "graphics/screens.h"
 #include "platform/clock.h"
+#include "play/frame.h"
+#include "presentation/window_mode.h"
 #include "window/window.h"
 
 namespace varn {

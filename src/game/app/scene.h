@@ -2,7 +2,7 @@
 // draw, function keys.
 #pragma once
 #include "app/status_display.h"
-#include "game.h"
+#include "state/game.h"
 
 namespace varn {
 

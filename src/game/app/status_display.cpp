@@ -8,10 +8,10 @@
 #include "core/clock.h"
 #include "data/tokens.h"
 #include "font/font.h"
-#include "game.h"
 #include "graphics/graphs.h"
 #include "image/base_image.h"
-#include "interpreter/report.h"
+#include "state/game.h"
+#include "state/report.h"
 #include "window/window.h"
 
 namespace varn {

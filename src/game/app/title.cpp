@@ -1,14 +1,14 @@
 #include "app/title.h"
 
-#include "app/begin.h"
 #include "app/data_source.h"
-#include "app/download.h"
 #include "app/loading_screen.h"
-#include "game.h"
-#include "interpreter/script_state.h"
-#include "presentation/game_fonts.h"
-#include "presentation/graphic_cache.h"
+#include "play/begin.h"
+#include "play/download.h"
+#include "play/scripts/scripts.h"
+#include "presentation/fonts.h"
+#include "presentation/images.h"
 #include "presentation/window_images.h"
+#include "state/game.h"
 #include "window/window.h"
 
 namespace varn {

@@ -4,15 +4,15 @@
 #include <cstdlib>
 
 #include "data/error_report.h"
-#include "game.h"
 #include "graphics/drawing.h"
 #include "messages/messages.h"
-#include "presentation/graphic_cache.h"
+#include "presentation/images.h"
 #include "presentation/message_window.h"
 #include "presentation/nine_parts.h"
 #include "presentation/screen_effects.h"
-#include "presentation/sound_manager.h"
+#include "presentation/sound.h"
 #include "presentation/window_images.h"
+#include "state/game.h"
 
 namespace varn {
 namespace {

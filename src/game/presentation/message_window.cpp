@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "game.h"
 #include "graphics/drawing.h"
 #include "presentation/screen_effects.h"
 #include "presentation/window_images.h"
+#include "state/game.h"
 
 namespace varn {
 

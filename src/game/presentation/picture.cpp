@@ -6,11 +6,11 @@
 #include "core/math.h"
 #include "data/limits.h"
 #include "data/text.h"
-#include "game.h"
 #include "graphics/filters.h"
-#include "interpreter/report.h"
 #include "movie/movie.h"
 #include "presentation/picture_images.h"
+#include "state/game.h"
+#include "state/report.h"
 
 namespace varn {
 

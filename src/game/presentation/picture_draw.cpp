@@ -4,12 +4,12 @@
 #include <cmath>
 #include <utility>
 
-#include "game.h"
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
 #include "image/color_format.h"
 #include "presentation/nine_parts.h"
 #include "presentation/picture.h"
+#include "state/game.h"
 
 namespace varn {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "core/geometry.h"
 #include "data/codes.h"
-#include "presentation/tween.h"
+#include "state/tween.h"
 
 namespace varn {
 

@@ -7,12 +7,12 @@
 #include "data/paths.h"
 #include "data/text.h"
 #include "files/streams.h"
-#include "game.h"
 #include "graphics/graphs.h"
-#include "interpreter/report.h"
 #include "movie/movie.h"
 #include "platform/files.h"
 #include "presentation/screen_effects.h"
+#include "state/game.h"
+#include "state/report.h"
 
 namespace varn {
 

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "core/geometry.h"
-#include "presentation/owned_handle.h"
+#include "state/owned_handle.h"
 
 namespace varn {
 

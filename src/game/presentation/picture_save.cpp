@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "presentation/picture_images.h"
-#include "presentation/picture_list.h"
+#include "presentation/pictures.h"
 
 namespace varn {
 namespace {

@@ -2,14 +2,14 @@
 
 #include <algorithm>
 
-#include "game.h"
 #include "graphics/drawing.h"
 #include "graphics/filters.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "image/color_format.h"
 #include "presentation/picture_images.h"
-#include "presentation/picture_list.h"
+#include "presentation/pictures.h"
+#include "state/game.h"
 #include "window/window.h"
 
 namespace varn {

@@ -3,10 +3,10 @@
 #include <utility>
 
 #include "data/error_report.h"
-#include "game.h"
 #include "graphics/masks.h"
 #include "graphics/screens.h"
 #include "messages/messages.h"
+#include "state/game.h"
 
 namespace varn {
 

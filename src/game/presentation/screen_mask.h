@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "core/geometry.h"
-#include "presentation/owned_handle.h"
+#include "state/owned_handle.h"
 
 namespace varn {
 

@@ -7,11 +7,11 @@
 #include "data/error_report.h"
 #include "font/font.h"
 #include "font/layout.h"
-#include "game.h"
 #include "graphics/screens.h"
 #include "messages/messages.h"
-#include "presentation/game_fonts.h"
-#include "presentation/graphic_cache.h"
+#include "presentation/fonts.h"
+#include "presentation/images.h"
+#include "state/game.h"
 
 namespace varn {
 namespace {

@@ -10,8 +10,8 @@
 #include "core/geometry.h"
 #include "data/tokens.h"
 #include "image/color_format.h"
-#include "presentation/game_fonts.h"
-#include "presentation/graphic_cache.h"
+#include "presentation/fonts.h"
+#include "presentation/images.h"
 
 namespace varn {
 

@@ -5,10 +5,10 @@
 
 #include "data/error_report.h"
 #include "font/font.h"
-#include "game.h"
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
-#include "presentation/game_fonts.h"
+#include "presentation/fonts.h"
+#include "state/game.h"
 
 namespace varn {
 

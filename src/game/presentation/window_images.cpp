@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "data/error_report.h"
-#include "game.h"
 #include "messages/messages.h"
-#include "presentation/graphic_cache.h"
+#include "presentation/images.h"
+#include "state/game.h"
 
 namespace varn {
 

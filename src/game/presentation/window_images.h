@@ -1,6 +1,6 @@
 // What the message and the choice window are drawn from: images that the game's data name, read with each title.
 #pragma once
-#include "presentation/graphic_cache.h"
+#include "presentation/images.h"
 
 namespace varn {
 

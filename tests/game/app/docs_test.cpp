@@ -2,7 +2,7 @@
 #include <sstream>
 
 #include "app/command_line.h"
-#include "app/game_ini.h"
+#include "state/settings.h"
 #include "support/support.h"
 
 namespace varn {

@@ -4,15 +4,15 @@
 #include <random>
 
 #include "app/run_game.h"
-#include "app/save_files.h"
 #include "data/files.h"
 #include "data/mix.h"
 #include "data/paths.h"
-#include "game.h"
 #include "game/data/reports.h"
-#include "interpreter/variables.h"
 #include "platform/clock.h"
 #include "platform/window.h"
+#include "play/saves.h"
+#include "play/scripts/variables.h"
+#include "state/game.h"
 
 using namespace varn;
 

@@ -2,7 +2,7 @@
 
 #include "game/presentation/text_world.h"
 #include "graphics/graphs.h"
-#include "presentation/picture_list.h"
+#include "presentation/pictures.h"
 #include "presentation/screen_effects.h"
 #include "support/kept_picture.h"
 #include "support/media.h"

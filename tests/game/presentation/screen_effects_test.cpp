@@ -1,6 +1,6 @@
 #include <limits>
 
-#include "presentation/picture_list.h"
+#include "presentation/pictures.h"
 #include "presentation/screen_effects.h"
 
 #include "game/presentation/text_world.h"

@@ -2,7 +2,7 @@
 #include "game/presentation/text_world.h"
 #include "graphics/graphs.h"
 #include "presentation/choice_window.h"
-#include "presentation/game_fonts.h"
+#include "presentation/fonts.h"
 #include "presentation/message_window.h"
 #include "presentation/window_images.h"
 #include "support/kept_picture.h"

@@ -1,11 +1,11 @@
 #include "presentation/text_state.h"
-#include "presentation/picture_list.h"
+#include "presentation/pictures.h"
 
 #include <limits>
 
 #include "font/font.h"
 #include "game/presentation/text_world.h"
-#include "presentation/game_fonts.h"
+#include "presentation/fonts.h"
 
 namespace varn {
 namespace {

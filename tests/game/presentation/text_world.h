@@ -16,8 +16,8 @@
 #include "image/image_file.h"
 #include "library.h"
 #include "platform/window.h"
-#include "presentation/game_fonts.h"
-#include "presentation/graphic_cache.h"
+#include "presentation/fonts.h"
+#include "presentation/images.h"
 #include "support/support.h"
 #include "window/window.h"
 

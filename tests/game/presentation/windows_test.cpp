@@ -3,7 +3,7 @@
 #include "game/presentation/text_world.h"
 #include "presentation/choice_window.h"
 #include "presentation/message_window.h"
-#include "presentation/picture_list.h"
+#include "presentation/pictures.h"
 #include "presentation/window_images.h"
 
 namespace varn {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "data/error_report.h"
-#include "game.h"
+#include "state/game.h"
 #include "support/support.h"
 
 namespace varn {

@@ -4,8 +4,8 @@
 #include <limits>
 
 #include "data/script_writer.h"
-#include "interpreter/command_table.h"
-#include "presentation/graphic_cache.h"
+#include "play/scripts/command_table.h"
+#include "presentation/images.h"
 
 namespace varn {
 namespace {

@@ -6,18 +6,18 @@
 #include <filesystem>
 
 #include "app/run_game.h"
-#include "app/save_files.h"
 #include "data/error_report.h"
 #include "data/script_writer.h"
-#include "game.h"
-#include "interpreter/script_state.h"
-#include "interpreter/system_variables.h"
-#include "interpreter/variables.h"
 #include "odd_commands.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "platform/window.h"
+#include "play/saves.h"
+#include "play/scripts/scripts.h"
+#include "play/scripts/system_variables.h"
+#include "play/scripts/variables.h"
 #include "sample/player.h"
+#include "state/game.h"
 #include "support/support.h"
 
 namespace varn {

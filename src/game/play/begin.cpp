@@ -1,0 +1,93 @@
+#include "play/begin.h"
+
+#include <algorithm>
+#include <random>
+
+#include "data/error_report.h"
+#include "font/font.h"
+#include "messages/messages.h"
+#include "play/map/map_change.h"
+#include "play/map/people.h"
+#include "play/scripts/scripts.h"
+#include "presentation/fonts.h"
+#include "presentation/images.h"
+#include "presentation/pictures.h"
+#include "presentation/sound.h"
+#include "state/game.h"
+#include "window/window.h"
+
+namespace varn {
+
+void ChooseFrameSkip(Game& game, int level) {
+    SystemState& system = game.state.system;
+    game.run.settings.frameSkip = system.frameSkipLevel = std::clamp(level, 0, 2);
+    system.drawRate = 1.0f / float(1 << system.frameSkipLevel);
+}
+
+SavedGame NewGameState(const Game& game) {
+    const GameData& data = game.data;
+    SavedGame state;
+    state.system = SystemState(game.run.start, data.basic);
+    state.people->hero = Player(data.basic);
+    state.people->hero.graphic = data.basic.strings[BasicInfoData::HeroGraphic];
+    state.changeable = *data.databases[Database::Changeable];
+    state.variables.Fit(data, game.now.system);
+    return state;
+}
+
+void BeginNewGame(Game& game) {
+    // Over a title last: how the game was reset, and a recording that plays, with its seed.
+    const int resetHistory = game.state.system.resetHistory;
+    Replay replay = std::move(game.state.replay);
+    const int seed = replay.playing ? replay.Seed() : int(std::random_device()() >> 1);
+    game.now = Moment(game.data);
+    game.state = NewGameState(game);
+    game.state.system.resetHistory = resetHistory;
+    game.state.variables.random.state = seed;
+    game.state.replay = replay.playing ? std::move(replay) : Replay(seed);
+    game.input.StartAnew();
+    // What scripts have asked of the program ends with their game.
+    game.sound->Reset();
+    game.run.mouse = {.inArea = game.run.mouse.inArea};
+    game.run.titleBar = {.showsRates = game.run.start.testPlay};
+    ChooseFrameSkip(game, game.run.settings.frameSkip);
+    library::SetMouseCursorVisible(game.state.system.showMouseCursor);
+
+    const auto start = [&](int field) { return GetNumber(game.now.system, {sys::Start, 0, field}); };
+    game.now.transfer = {.map = start(0), .x = 2 * start(1), .y = 2 * start(2)};
+}
+
+void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
+    GameData& data = game.data;
+    if (saved.map.id != game.state.map.id) ReleaseGraphicCache(game);
+    if (game.run.start.testPlay)
+        ReadOrReport(LoadCommonEvents(data), "読み込み失敗");  // as the author has just saved them
+
+    // Over a load last the recording and the player's frame skip.
+    Replay recording = std::move(game.state.replay);
+    game.state = std::move(saved);
+    game.state.replay = std::move(recording);
+    game.state.system.holdsSave = false;
+    game.now = Moment(game.data);
+    ChooseFrameSkip(game, game.run.settings.frameSkip);
+    if (!game.run.start.testPlay) game.run.titleBar = {};
+
+    game.state.variables.Fit(data, game.now.system);
+    CompileCommonEvents(game);
+    RestartScripts(game);
+    RestoreMap(game, std::move(map));
+    SystemState& system = game.state.system;
+    for (size_t slot = 0; slot < system.fontFaces.size(); ++slot)
+        SetFontSlotFace(game, int(slot), system.fontFaces[slot]);
+    game.state.pictures->LoadImages(game);
+    if (data.rules.foreignEditor) {  // such games begin without these
+        system.characterShiftY = 0;
+        system.immediateMoveRoute = false;
+    }
+    library::SetMouseCursorVisible(system.showMouseCursor);
+    library::SetDefaultFontSize(system.messageFontSize);
+    if (system.language != -1) ChooseLanguage(LanguageOf(system.language));
+    game.sound->ResumeAfterLoad(game);
+}
+
+}  // namespace varn

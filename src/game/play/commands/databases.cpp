@@ -1,0 +1,360 @@
+#include <algorithm>
+#include <optional>
+
+#include "data/error_report.h"
+#include "data/paths.h"
+#include "data/text.h"
+#include "play/commands/files.h"
+#include "play/commands/values.h"
+#include "play/map/people.h"
+#include "play/scripts/command_run.h"
+#include "play/scripts/script_text.h"
+#include "play/scripts/text_room.h"
+#include "state/arithmetic.h"
+
+namespace varn {
+namespace {
+
+// What a command names by numbers and, in front of them, by names. -1 and reported when a name is unknown.
+int FindType(Game& game, const Database& database, int number, const std::string& name) {
+    if (name.empty()) return number;
+    const int found = FindDBType(database, name);
+    if (found < 0) ReportLines(game, Say("【DB操作】 以下のタイプ名は存在しません"), name);
+    return found;
+}
+
+bool IsNegative(Game& game, int number, Text report) {
+    if (number < 0) Report(game, report, number);
+    return number < 0;
+}
+constexpr Text NegativeType = "DB操作：タイプ番号がマイナスです！",
+               NegativeData = "DB操作：データ番号がマイナスです！ => データ %d",
+               NegativeField = "DB操作：内容番号がマイナスです！";
+
+// A type that must be there; -1 and reported when it is not.
+int FindExistingType(Game& game, const Database& database, int number, const std::string& name) {
+    const int type = FindType(game, database, number, name);
+    if ((type < 0 && !name.empty()) || IsNegative(game, type, NegativeType)) return -1;
+    if (type < int(database.types.size())) return type;
+    ReportMissingCell(game, database, {type, 0, 0});
+    return -1;
+}
+
+void TellMissingEntry(Game& game, const Database& database, int type, int64_t data) {
+    if (data >= GetDBDataCount(database, type)) ReportMissingCell(game, database, {type, Saturate(data), 0});
+}
+
+struct FoundCell : Cell {
+    Database& database;
+    int kind;  // of the database
+
+    VariableId Id() const { return CellId(kind, type, entry, field); }
+    bool IsText() const { return IsDBTextField(database, type, field); }
+};
+
+// The cell that the first four ints and three texts name; what is wrong with it has been reported when there is none.
+std::optional<FoundCell> FindCell(const CommandRun& run) {
+    Game& game = run.game;
+    auto [number, type, data, field] = run.Ints<4>();
+    const std::string typeName = run.Text(0), dataName = run.Text(1), fieldName = run.Text(2);
+    Database* database = FindDatabase(game, number);
+    if (!database) return {};
+    type = FindType(game, *database, type, typeName);
+    if (type < 0 && !typeName.empty()) return {};
+    if (!dataName.empty()) data = FindDBData(NameDatabases(game), *database, type, dataName);
+    if (!dataName.empty() && data < 0) {
+        ReportLines(game, Say("【DB操作】 タイプ%d  には以下のデータ名は存在しません", type), dataName);
+        return {};
+    }
+    if (!fieldName.empty()) field = FindDBField(*database, type, fieldName);
+    if (!fieldName.empty() && field < 0) {
+        ReportLines(game, Say("【DB操作】 タイプ%d データ%d には以下の項目名は存在しません", type, data), fieldName);
+        return {};
+    }
+    if (IsNegative(game, type, NegativeType) || IsNegative(game, data, NegativeData) ||
+        IsNegative(game, field, NegativeField))
+        return {};
+    if (type >= Database::MaxTypes || data >= Database::MaxData || field >= Database::MaxFields) {
+        ReportMissingCell(game, *database, {type, data, field});
+        return {};
+    }
+    return FoundCell{{type, data, field}, *database, number};
+}
+
+// For those who ask whether there is a type, entry or field of that name: its number, or -1 without a word.
+int AskForNumber(const CommandRun& run, int level) {
+    enum Level { Type, Data, Field };
+    const auto [number, type, data, field] = run.Ints<4>();
+    const std::string typeName = run.Text(0), dataName = run.Text(1), fieldName = run.Text(2);
+    const Database* database = FindDatabase(run.game, number);
+    if (!database) return -1;
+    const int ofType = typeName.empty() ? std::max(type, -1) : FindDBType(*database, typeName);
+    if (level == Type || ofType < 0) return ofType;
+    if (level == Data)
+        return dataName.empty() ? std::max(data, -1) : FindDBData(NameDatabases(run.game), *database, ofType, dataName);
+    return fieldName.empty() ? std::max(field, -1) : FindDBField(*database, ofType, fieldName);
+}
+
+// By the way that SetText places a text.
+void AssignText(Game& game, VariableId to, int assign, std::string_view text) {
+    std::string whole = assign ? Variables(game).Text(to) : std::string();
+    PutText(whole, TextPlacement(assign), text);
+    Variables(game).Put(to, whole);
+}
+
+void WrongKind(Game& game, const FoundCell& cell, Text report) {
+    constexpr TextWith<int> types[] = {"ユーザDB タイプ%d", "可変DB タイプ%d", "ｼｽﾃﾑDB タイプ%d"};
+    ReportLines(game, Say(report), Say(types[cell.kind], cell.type));
+}
+
+// The type whose entries a command inserts, takes out or counts anew: of the changeable database only. -1: reported.
+int FindChangeableType(const CommandRun& run) {
+    Game& game = run.game;
+    const auto [number, type] = run.Ints<2>();
+    if (number != Database::Changeable) {
+        Report(game, "DB操作：データの挿入/抜き取り　CDB以外のデータベース操作はできません");
+        return -1;
+    }
+    return FindExistingType(game, game.state.changeable, type, run.Text(0));
+}
+
+}  // namespace
+
+static void DbGet(CommandRun& run) {
+    const auto cell = FindCell(run);
+    const auto [to, assign] = run.Ints<2>(4);
+    Game& game = run.game;
+    if (!cell || !to) return;
+    const bool text = Variables(game).HoldsText(to);
+    if (cell->IsText() && !text)
+        Report(game, "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (%dを%dに)", cell->Id(), to);
+    else if (!cell->IsText() && text && IsDBNumberField(cell->database, cell->type, cell->field))
+        ReportLines(game, Say("DB読込 ERROR6：文字列を格納すべき場所に変数を代入しようとしました"),
+                    Say("代入先 %d 代入元 %d", to, cell->Id()));
+    else if (text)
+        AssignText(game, to, assign, Variables(game).Text(cell->Id()));
+    else
+        AssignNumber(game, to, assign, Variables(game).Number(cell->Id()));
+}
+
+static void DbSet(CommandRun& run) {
+    const auto cell = FindCell(run);
+    const auto [value, assign] = run.Ints<2>(4);
+    if (!cell) return;
+    if (cell->IsText())
+        WrongKind(run.game, *cell, "DB書込 ERROR2：文字列を格納すべき場所に変数を代入しようとしました");
+    else
+        AssignNumber(run.game, cell->Id(), assign, value);
+}
+
+static void DbSetText(CommandRun& run) {
+    const auto cell = FindCell(run);
+    const int assign = run.Int(4);
+    const std::string text = run.Text(3);
+    if (!cell) return;
+    if (IsDBNumberField(cell->database, cell->type, cell->field))
+        WrongKind(run.game, *cell, "DB書込 ERROR1：変数を格納すべき場所に文字列を代入しようとしました");
+    else
+        AssignText(run.game, cell->Id(), assign, text);
+}
+
+static void DbInfo(CommandRun& run) {
+    enum What { TypeName, DataName, FieldName, Type, Data, Field, Types, DataCount, Fields, IsText };
+    const auto [what, to] = run.Ints<2>(4);
+    if (what >= Type && what <= Field) {
+        run.Store(to, AskForNumber(run, what - Type));
+        return;
+    }
+    const auto cell = FindCell(run);
+    Game& game = run.game;
+    if (!cell) return;
+    const Database& database = cell->database;
+    if (what >= TypeName && what <= FieldName) {
+        constexpr TextWith<int> wrong[] = {
+            "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (タイプ名を%dに)",
+            "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (データ名を%dに)",
+            "DB読込 ERROR7：変数を格納すべき場所に文字列を代入しようとしました (項目名を%dに)",
+        };
+        if (to && !Variables(game).HoldsText(to))
+            Report(game, wrong[what], to);
+        else if (to)
+            Variables(game).Put(to, what == TypeName ? GetDBTypeName(database, cell->type)
+                                    : what == DataName
+                                        ? GetDBDataName(NameDatabases(game), database, cell->type, cell->entry)
+                                        : GetDBFieldName(database, cell->type, cell->field));
+        return;
+    }
+    const auto answer = [&] {
+        switch (what) {
+            case Types: return int(database.types.size());
+            case DataCount: return GetDBDataCount(database, cell->type);
+            case Fields: return GetDBFieldCount(database, cell->type);
+            case IsText: return int(cell->IsText());
+            default: return 0;
+        }
+    };
+    run.Store(to, answer());
+}
+
+static void DbResize(CommandRun& run) {
+    const int type = FindChangeableType(run), count = run.Int(2);
+    if (type >= 0) ResizeDBData(run.game.state.changeable, type, std::clamp(count, 0, Database::MaxData));
+    run.game.state.people->refreshRequested = true;
+}
+
+static void MoveEntries(CommandRun& run, bool (*move)(Database&, int type, int data, int count)) {
+    const int type = FindChangeableType(run);
+    const auto [at, count] = run.Ints<2>(2);
+    Database& database = run.game.state.changeable;
+    if (type >= 0 && !IsNegative(run.game, at, NegativeData) && !move(database, type, at, count))
+        TellMissingEntry(run.game, database, type, at);
+    run.game.state.people->refreshRequested = true;
+}
+static void DbInsert(CommandRun& run) { MoveEntries(run, InsertDBData); }
+static void DbExtract(CommandRun& run) { MoveEntries(run, ExtractDBData); }
+
+static void DbCopy(CommandRun& run) {
+    Game& game = run.game;
+    const auto [from, fromType, fromData, to, toType, toData, count] = run.Ints<7>();
+    const Database* source = FindDatabase(game, from);
+    Database* target = FindDatabase(game, to);
+    if (!source || !target) return;
+    const int sourceType = FindExistingType(game, *source, fromType, run.Text(0));
+    const int targetType = FindExistingType(game, *target, toType, run.Text(1));
+    if (sourceType < 0 || targetType < 0 || IsNegative(game, fromData, NegativeData) ||
+        IsNegative(game, toData, NegativeData))
+        return;
+    if (count > 0) {
+        const int left = GetDBDataCount(*source, sourceType) - fromData;
+        TellMissingEntry(game, *source, sourceType, fromData);
+        TellMissingEntry(game, *target, targetType, int64_t{toData} + std::clamp(left, 1, count) - 1);
+    }
+    size_t bytes = 0;
+    const auto& entries = source->types[size_t(sourceType)]->data;
+    for (size_t i = size_t(fromData); i < entries.size() && int64_t(i) < int64_t{fromData} + count; ++i)
+        for (const std::string& text : entries[i].texts) bytes += text.size();
+    if (!FindRoomForText(game, bytes)) return;
+    CopyDBData(*source, sourceType, fromData, *target, targetType, toData, count);
+    game.state.people->refreshRequested = true;
+}
+
+static void DbReset(CommandRun& run) {
+    Game& game = run.game;
+    const auto [number, typeNumber, data, count] = run.Ints<4>();
+    Database* database = FindDatabase(game, number);
+    if (!database) return;
+    const std::string name = run.Text(0);
+    const int type = FindType(game, *database, typeNumber, name);
+    if (type < 0 && !name.empty()) return;
+    if (type < -1 || type >= int(database->types.size())) {
+        Report(game, "DB初期化:初期化しようとしたタイプ番号%dがありません", type);
+        return;
+    }
+    if (data < -1) {
+        Report(game, "DB初期化:初期化しようとしたデータ番号 %d はマイナスです", data);
+        return;
+    }
+    const auto& loaded = game.data.databases[size_t(database->kind)];
+    if (loaded) ResetDBData(*database, *loaded, type, data, count);
+    game.state.people->refreshRequested = true;
+}
+
+// One line for each entry, one value for each field; a value in quotes may hold commas, line breaks and doubled quotes.
+static std::vector<std::vector<std::string>> ReadCsv(std::string_view text) {
+    std::vector<std::vector<std::string>> lines;
+    std::string value;
+    bool quoted = false, anything = false;
+    const auto endValue = [&] { lines.back().push_back(std::exchange(value, {})); };
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char letter = text[i];
+        if (!anything) lines.emplace_back();
+        anything = true;
+        if (quoted) {
+            if (letter != '"')
+                value += letter;
+            else if (i + 1 < text.size() && text[i + 1] == '"')
+                value += text[++i];
+            else
+                quoted = false;
+        } else if (letter == '"') {
+            quoted = true;
+        } else if (letter == ',') {
+            endValue();
+        } else if (letter == '\n') {
+            endValue();
+            anything = false;
+        } else if (letter != '\r') {
+            value += letter;
+        }
+    }
+    if (anything) endValue();
+    return lines;
+}
+
+static std::string QuoteCsv(const std::string& value) {
+    if (value.find_first_of(",\"\r\n") == value.npos) return value;
+    return '"' + ReplaceAll(value, "\"", "\"\"") + '"';
+}
+
+static void DbCsv(CommandRun& run) {
+    Game& game = run.game;
+    const auto [write, number, typeNumber, first, count] = run.Ints<5>();
+    const std::string file = run.Text(0);
+    Database* database = FindDatabase(game, number);
+    if (!database) {
+        Report(game, "DB操作：CSV読み書き　データベース指定がおかしいです");
+        return;
+    }
+    const int type = FindExistingType(game, *database, typeNumber, run.Text(1));
+    if (type < 0 || IsNegative(game, first, NegativeData) || !MayUseFile(game, file, write)) return;
+    const int fields = GetDBFieldCount(*database, type);
+    if (write) {
+        std::string text;
+        const int have = GetDBDataCount(*database, type);
+        const int end = count < 0 ? have : int(std::min<int64_t>(have, int64_t{first} + count));
+        for (int data = first; data < end; ++data)
+            for (int field = 0; field < fields; ++field) {
+                text += IsDBTextField(*database, type, field)
+                            ? QuoteCsv(GetText(*database, {type, data, field}))
+                            : std::to_string(GetNumber(*database, {type, data, field}));
+                text += field + 1 < fields ? ',' : '\n';
+            }
+        if (const auto written = WriteTextFile(file, text); !written)
+            ReportFile(Say("書き込みエラー"), written.Why().text);
+        return;
+    }
+    const auto text = ReadTextFile(file);
+    if (!ReadOrReport(text, "読み込みエラー") || !FindRoomForText(game, text->size())) return;
+    const auto lines = ReadCsv(*text);
+    const int wanted = count < 0 ? int(lines.size()) : std::min(count, int(lines.size()));
+    if (number == Database::Changeable && first + int64_t{wanted} > GetDBDataCount(*database, type))
+        ResizeDBData(*database, type, int(std::min<int64_t>(first + int64_t{wanted}, Database::MaxData)));
+    const int end = std::min(wanted, GetDBDataCount(*database, type) - first);
+    for (int i = 0; i < end; ++i)
+        for (int field = 0; field < std::min(fields, int(lines[size_t(i)].size())); ++field) {
+            const std::string& value = lines[size_t(i)][size_t(field)];
+            if (IsDBTextField(*database, type, field))
+                Put(*database, {type, first + i, field}, value);
+            else
+                Put(*database, {type, first + i, field}, ReadNumber(value));
+        }
+    game.state.people->refreshRequested = true;
+}
+
+constinit const CommandInfo DatabaseRows[] = {
+    {Code::DbGet, "DbGet", "cell, d to, n assign=0", "P type name, P data name, P field name", '-', DbGet},
+    {Code::DbSet, "DbSet", "cell, v value, n assign=0", "P type name, P data name, P field name", '-', DbSet},
+    {Code::DbSetText, "DbSetText", "cell, n assign=0", "P type name, P data name, P field name, T text", '-',
+     DbSetText},
+    {Code::DbInfo, "DbInfo", "cell, n what, d to", "P type name, P data name, P field name", '-', DbInfo},
+    {Code::DbResize, "DbResize", "n database=1, v type, v count", "P type name", '-', DbResize},
+    {Code::DbInsert, "DbInsert", "n database=1, v type, v at, v count=1", "P type name", '-', DbInsert},
+    {Code::DbExtract, "DbExtract", "n database=1, v type, v at, v count=1", "P type name", '-', DbExtract},
+    {Code::DbCopy, "DbCopy", "n database, v type, v data, n to database, v to type, v to data, v count=1",
+     "P type name, P to type name", '-', DbCopy},
+    {Code::DbReset, "DbReset", "n database=1, v type=-1, v data=-1, v count=1", "P type name", '-', DbReset},
+    {Code::DbCsv, "DbCsv", "n write=0, n database, v type, v first=0, v count=-1", "P file, P type name", '-', DbCsv},
+};
+constinit const std::span<const CommandInfo> DatabaseCommands = DatabaseRows;
+
+}  // namespace varn

@@ -1,0 +1,262 @@
+#include "play/commands/files.h"
+
+#include <algorithm>
+#include <ctime>
+#include <optional>
+#include <span>
+
+#include "data/error_report.h"
+#include "data/paths.h"
+#include "data/text.h"
+#include "files/streams.h"
+#include "graphics/graphs.h"
+#include "graphics/screens.h"
+#include "image/readers.h"
+#include "play/commands/values.h"
+#include "play/saves.h"
+#include "play/scripts/command_run.h"
+#include "play/scripts/script_text.h"
+#include "presentation/pictures.h"
+#include "state/arithmetic.h"
+
+namespace varn {
+namespace {
+
+enum Form { Utf8, GameCharacters, Bytes };  // of a file's contents
+
+int CharacterSet(const Game& game) { return game.data.basic.settings[BasicInfoData::CharacterSet]; }
+
+std::span<const std::byte> AsBytes(std::string_view text) { return std::as_bytes(std::span(text)); }
+
+std::optional<std::string> ReadForm(const Game& game, const std::string& name, int form) {
+    if (form == Bytes) {
+        const auto bytes = library::LoadWholeFile(GameFolder(), name);
+        return bytes ? std::optional(ToBase64(*bytes)) : std::nullopt;
+    }
+    const auto text = ReadTextFile(name);
+    if (!ReadOrReport(text, "読み込みエラー")) return {};
+    return form == GameCharacters ? LocaleTextToUtf8(*text, CharacterSet(game)) : *text;
+}
+
+// The bytes that a file gets; none when the text is no Base64.
+std::optional<std::string> WriteForm(const Game& game, const std::string& text, int form) {
+    if (form == Bytes) return FromBase64(text);
+    const std::string lines = ReplaceAll(ReplaceAll(text, "\r\n", "\n"), "\n", "\r\n");
+    return form == GameCharacters ? Utf8ToLocaleText(lines, CharacterSet(game)) : lines;
+}
+
+// In the pictures that show the file: these name it from the data folder on, which lies beside the program.
+void ShowNewContents(Game& game, const std::string& file) { ReloadPictureFile(game, "../" + file); }
+
+bool IsInDataFolder(const Game& game, std::string_view name) {
+    std::string_view folder = game.run.start.dataFolder;
+    folder.remove_suffix(folder.ends_with('/'));
+    return MatchesPattern(ReplaceAll(name, "\\", "/"), std::string(folder.substr(folder.rfind('/') + 1)) + "/*");
+}
+
+}  // namespace
+
+bool MatchesPattern(std::string_view name, std::string_view pattern) {
+    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; };
+    size_t n = 0, p = 0, star = pattern.npos, from = 0;
+    while (n < name.size()) {
+        if (p < pattern.size() && pattern[p] == '*') {
+            star = p++;
+            from = n;
+        } else if (p < pattern.size() && lower(pattern[p]) == lower(name[n])) {
+            ++p, ++n;
+        } else if (star != pattern.npos) {
+            p = star + 1;
+            n = ++from;
+        } else {
+            return false;
+        }
+    }
+    return pattern.find_first_not_of('*', p) == pattern.npos;
+}
+
+bool MayUseFile(Game& game, std::string_view name, bool write) {
+    if (name.empty()) {
+        if (game.run.start.testPlay)
+            Report(game, "[文字列操作] テスト専用エラー:書き込み先が空欄です。ファイル出力しませんでした。");
+        return false;
+    }
+    switch (const WriteFault fault = FindWriteFault(name); fault) {
+        case WriteFault::None: return true;
+        case WriteFault::Outside: {
+            constexpr Text reason = "エラー：ゲームフォルダ外部にはファイル出力/読込はできません([./]も使えません)";
+            if (game.run.start.testPlay)
+                ReportLines(game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
+                            Say(reason));
+            else
+                Report(game, reason);
+            return false;
+        }
+        default:
+            if (!write) return true;
+            Report(game, fault == WriteFault::DataFile
+                             ? Text("【文字列操作】Basicdataと名の付くフォルダ内に.datや."
+                                    "projectファイルを出力することはできません。")
+                             : Text("【文字列操作】危険な拡張子のファイルを出力することはできません。"));
+            return false;
+    }
+}
+
+std::string GameFile(std::string_view name) { return GetExeFolderUtf8() + std::string(name); }
+
+platform::Result<void> SaveScreen(const library::Rect& area, std::string_view name) {
+    constexpr int compression = 6;
+    const auto image = library::ReadGraph(library::GetDrawSettings().screen, area);
+    if (!image) return image.Why();
+    const std::vector<uint8_t> file = library::EncodePNG(*image, compression);
+    if (file.empty()) return platform::Fault{"The picture can't be made"};
+    return library::WriteWholeFile(GameFolder(), name, std::as_bytes(std::span(file)));
+}
+
+static void ReadFile(CommandRun& run) {
+    const auto [to, form, ok] = run.Ints<3>();
+    const std::string file = run.Text(0);
+    const auto text = MayUseFile(run.game, file, false) ? ReadForm(run.game, file, form) : std::nullopt;
+    const bool readable = text && IsUtf8(*text);
+    if (text && !readable)
+        Report(run.game,
+               "【文字列操作】処理に失敗しました。ファイル読み込み時の文字コードが違う可能性があります("
+               "内部処理はUTF-8)");
+    if (readable && to) StoreText(run.game, to, std::string_view(*text).substr(0, limits::ScriptText));
+    run.Store(ok, readable);
+}
+
+static void WriteFile(CommandRun& run) {
+    const auto [form, append, ok] = run.Ints<3>();
+    const std::string file = run.Text(0);
+    const auto write = [&] {
+        if (!MayUseFile(run.game, file, true)) return false;
+        const auto bytes = WriteForm(run.game, run.Text(1), form);
+        if (!bytes) {
+            Report(run.game, "Base64文字列を正しく復元できませんでした。");
+            return false;
+        }
+        ForgetSaveFile(run.game, GameFile(file));
+        const auto written = append ? library::AppendToFile(GameFolder(), file, AsBytes(*bytes))
+                                    : library::WriteWholeFile(GameFolder(), file, AsBytes(*bytes));
+        if (written) return true;
+        ReportLines(run.game,
+                    Say(form == Bytes ? Text("【Base64ファイル出力】 ファイルを出力できませんでした。")
+                                      : Text("【テキスト出力】 ファイルを出力できませんでした。")),
+                    written.Why().text);
+        return false;
+    };
+    run.Store(ok, write());
+}
+
+static void ListFiles(CommandRun& run) {
+    const auto [to, folders, count] = run.Ints<3>();
+    const std::string path = run.Text(0);
+    run.Store(count, 0);  // also when the folder can't be read
+    if (path.starts_with('/') && run.game.run.start.testPlay)
+        ReportLines(run.game, Say("[文字列操作] ﾃｽﾄ専用ｴﾗｰ:フォルダのファイルリスト取得では"),
+                    Say("先頭に「/」を入れても機能しません。"));
+    if (path.starts_with('/') || !MayUseFile(run.game, path, false)) return;
+    const size_t end = path.find_last_of("/\\") + 1;  // 0 without one
+    const std::string folder = path.substr(0, end);
+    const std::string pattern = end < path.size() ? path.substr(end) : "*";
+    if (const auto entry = library::FindEntry(GameFolder(), folder); !entry || !entry->isFolder) {
+        ReportLines(run.game, Say("【文字列操作】指定されたフォルダが存在しません。"),
+                    Say("フォルダが存在しないか、アクセス制限されている可能性があります"));
+        return;
+    }
+    std::string names;
+    int found = 0;
+    for (const auto& entry : library::ListFolder(GameFolder(), folder)) {
+        if (entry.isFolder != (folders != 0) || !MatchesPattern(entry.name, pattern)) continue;
+        if (found++) names += '\n';
+        names += entry.name;
+    }
+    if (to) StoreText(run.game, to, names);
+    run.Store(count, found);
+}
+
+static void CopyFile(CommandRun& run) {
+    const std::string from = run.Text(0), to = run.Text(1);
+    const bool outOfReach = IsInDataFolder(run.game, from) || IsInDataFolder(run.game, to) ||
+                            FindWriteFault(from) == WriteFault::Outside || FindWriteFault(to) == WriteFault::Outside;
+    const auto copy = [&] {
+        if (outOfReach || FindWriteFault(to) != WriteFault::None) return false;
+        const auto bytes = library::LoadWholeFile(GameFolder(), from);
+        return bytes && library::WriteWholeFile(GameFolder(), to, *bytes);
+    };
+    const bool copied = copy();
+    if (!copied)
+        ReportLines(run.game, Say("ファイルのコピーに失敗しました。"),
+                    outOfReach ? Say("Dataフォルダ内の操作、または上位フォルダ(../)や(./)の指定はできません。")
+                               : from + " => " + to);
+    if (copied) {
+        ShowNewContents(run.game, to);
+        ForgetSaveFile(run.game, GameFile(to));
+    }
+    run.Store(run.Int(0), copied);
+}
+
+static void DeleteFile(CommandRun& run) {
+    const std::string file = run.Text(0);
+    const WriteFault fault = FindWriteFault(file);
+    const bool deleted = fault == WriteFault::None && GameFolder().Delete(file);
+    if (deleted)
+        ForgetSaveFile(run.game, GameFile(file));
+    else
+        ReportLines(run.game, Say("ファイルの削除に失敗しました。"),
+                    fault == WriteFault::Outside ? Say("上位フォルダ(../)のファイルは操作できません。") : file);
+    run.Store(run.Int(0), deleted);
+}
+
+static void FileInfo(CommandRun& run) {
+    enum What { Exists, Size, Age };
+    const auto [to, what] = run.Ints<2>();
+    const std::string file = run.Text(0);
+    if (!MayUseFile(run.game, file, false)) {
+        run.Store(to, what == Exists ? 0 : -1);  // as of a missing file
+        return;
+    }
+    const auto entry = library::FindEntry(GameFolder(), file);
+    const bool isFile = entry && !entry->isFolder;
+    int64_t answer = isFile;
+    if (what == Size) answer = isFile ? entry->size : -1;
+    if (what == Age) answer = entry ? int64_t(std::time(nullptr)) - entry->modified : -1;
+    run.Store(to, Saturate(answer));
+}
+
+// What the screen showed last.
+static void Screenshot(CommandRun& run) {
+    const auto [ok, x, y, width, height] = run.Ints<5>();
+    const std::string file = run.Text(0);
+    const StartValues& start = run.game.run.start;
+    const int scale = start.screenScale;
+    const auto pixels = [scale](int64_t place) { return Saturate(place * scale); };
+    const library::Rect screen{0, 0, start.screenWidth, start.screenHeight};
+    library::Rect area{pixels(x), pixels(y), width == Keep ? screen.right : pixels(int64_t{x} + width),
+                       height == Keep ? screen.bottom : pixels(int64_t{y} + height)};
+    library::ClipRectToRect(area, screen);
+    const auto save = [&] {
+        if (!MayUseFile(run.game, file, true)) return false;
+        const auto saved = SaveScreen(area, file);
+        if (saved) return true;
+        ReportLines(run.game, Say("スクリーンショットの保存に失敗しました."), saved.Why().text);
+        return false;
+    };
+    const bool saved = save();
+    if (saved) ShowNewContents(run.game, file);
+    run.Store(ok, saved);
+}
+
+constinit const CommandInfo FileRows[] = {
+    {Code::ReadFile, "ReadFile", "d to, n form=0, d ok=0", "P file", '-', ReadFile},
+    {Code::WriteFile, "WriteFile", "n form=0, n append=0, d ok=0", "P file, O text", '-', WriteFile},
+    {Code::ListFiles, "ListFiles", "d to, n what=0, d count=0", "P folder and pattern", '-', ListFiles},
+    {Code::CopyFile, "CopyFile", "d ok=0", "P from, P to", '-', CopyFile},
+    {Code::DeleteFile, "DeleteFile", "d ok=0", "P file", '-', DeleteFile},
+    {Code::Screenshot, "Screenshot", "d ok=0, v x=0, v y=0, v width=K, v height=K", "P file", '-', Screenshot},
+    {Code::FileInfo, "FileInfo", "d to, n what=0", "P file", '-', FileInfo},
+};
+constinit const std::span<const CommandInfo> FileCommands = FileRows;
+
+}  // namespace varn

@@ -1,0 +1,157 @@
+#include <algorithm>
+
+#include "data/error_report.h"
+#include "data/limits.h"
+#include "data/places.h"
+#include "play/commands/characters.h"
+#include "play/commands/files.h"
+#include "play/map/people.h"
+#include "play/scripts/command_run.h"
+#include "play/scripts/script_text.h"
+#include "play/scripts/scripts.h"
+#include "play/scripts/text_room.h"
+
+namespace varn {
+
+static void DebugText(CommandRun& run) {
+    if (run.game.run.start.testPlay)
+        WriteDebugLine(run.game, run.Text(0) + " " + DescribeLocation(run.interpreter.Location()));
+}
+
+static void Watch(std::vector<int>& watched, bool on, int number) {
+    std::erase(watched, number);
+    if (on) watched.push_back(number);
+}
+
+static void WatchVariable(CommandRun& run) {
+    const auto [on, variable] = run.Ints<2>();
+    if (!run.game.run.start.testPlay) return;
+    Watch(run.game.now.scripts->watchedVariables, on, variable);
+    CompileCommonEvents(run.game);  // steps don't tell of what they write: watched places need commands
+    WriteDebugLine(run.game, Say(on ? Text("# 開始 変数監視=> %d") : Text("# 停止 変数監視=> %d"), variable));
+}
+
+static void WatchPicture(CommandRun& run) {
+    const auto [on, picture] = run.Ints<2>();
+    if (!run.game.run.start.testPlay) return;
+    Watch(run.game.now.scripts->watchedPictures, on, picture);
+    WriteDebugLine(run.game, Say(on ? Text("# 開始 ﾋﾟｸﾁｬ番号監視 %d") : Text("# 終了 ﾋﾟｸﾁｬ番号監視 %d"), picture));
+}
+
+static void Wait(CommandRun& run) { run.WaitFrames(run.Int(0)); }
+
+static void WaitUntil(CommandRun& run) {
+    const auto [thing, a, b] = run.Ints<3>();
+    if (thing < 0 || thing >= int(WaitFor::Things)) return;
+    run.WaitUntil(WaitFor(thing), WaitFor(thing) == WaitFor::Route ? CharacterId(run, a) : a, b);
+}
+
+// Only for names that are worked out now, and for labels that are not there.
+static void Jump(CommandRun& run) {
+    const std::string name = run.Text(0);
+    const auto& labels = run.Call().script->labels;
+    if (const auto label = labels.find(name); label != labels.end())
+        run.Call().position = int(label->second);
+    else if (run.game.run.start.testPlay)
+        ReportLines(run.game, Say("【スクリプト　テストプレイ専用エラー】"), name);
+}
+
+static void Return(CommandRun& run) {
+    const int number = run.Int(0);
+    run.interpreter.EndCall(run.game, number, run.Text(0));
+}
+
+static void Stop(CommandRun& run) {
+    run.interpreter.calls.clear();
+    run.interpreter.loops.clear();
+}
+
+static CallArguments ReadArguments(const CommandRun& run, int commonEvent) {
+    CallArguments arguments{commonEvent, {}, {}};
+    for (size_t i = 2; i < std::min<size_t>(run.IntCount(), 7); ++i) arguments.numbers.push_back(run.Int(i));
+    for (size_t i = 1; i < std::min<size_t>(run.TextCount(), 6); ++i) arguments.texts.push_back(run.Text(i));
+    return arguments;
+}
+
+// The common event that the command names or numbers; -1 when there is none, which test play reports.
+static int FindCalledEvent(const CommandRun& run) {
+    int event = run.Int(0);
+    if (const std::string name = run.Text(0); !name.empty()) event = FindCommonEvent(run.game.data, name);
+    if (event >= 0 && event < run.game.state.variables.CommonEvents()) return event;
+    if (run.game.run.start.testPlay)
+        ReportLines(run.game, Say("【テストプレイ専用エラー】"),
+                    Say("存在しないコモンEv%dを呼び出そうとしました", event));
+    return -1;
+}
+
+static void Call(CommandRun& run) {
+    const CallArguments arguments = ReadArguments(run, FindCalledEvent(run));
+    if (arguments.commonEvent >= 0 && run.interpreter.CallCommonEvent(run.game, arguments.commonEvent, run.Int(1)))
+        arguments.Give(run.game);
+}
+
+static void CallPage(CommandRun& run) {
+    const auto [id, number] = run.Ints<2>();
+    const Event* event = run.game.state.people->FindEvent(CharacterId(run, id));
+    const bool hasPages = event && event->source;  // one that only a save has is without
+    const int page = !hasPages || number < 0 ? -1 : number ? number - 1 : event->page;
+    if (page >= 0 && size_t(page) < event->source->pages.size())
+        run.interpreter.CallPage(run.game, event->source->pages[size_t(page)].commands, event->id);
+    else if (run.game.run.start.testPlay)
+        ReportLines(run.game, Say("【テストプレイ専用エラー】"),
+                    Say("存在しないマップEv%d,ページ%dを呼び出そうとしました", id, number));
+}
+
+static void Reserve(CommandRun& run) {
+    CallArguments arguments = ReadArguments(run, FindCalledEvent(run));
+    if (arguments.commonEvent < 0) return;
+    for (const std::string& text : arguments.texts)
+        if (!FindRoomForText(run.game, text.size())) return;
+    auto& reserved = run.game.now.scripts->reserved;
+    if (reserved.size() < limits::Reserved)
+        reserved.push_back(std::move(arguments));
+    else
+        ReportLines(
+            run.game,
+            Say("コモンイベントの予約が%d個を超えたため、以下のイベントは予約されませんでした。", limits::Reserved),
+            Say("コモンイベント %d [%s]", arguments.commonEvent,
+                run.game.data.commonEvents[size_t(arguments.commonEvent)].name));
+}
+
+static void CallFile(CommandRun& run) {
+    if (!run.interpreter.main) {
+        Report(run.game, "【エラー】並列イベント中では.commonファイルの読み込みはできません。");
+        return;
+    }
+    if (run.interpreter.calls.size() >= limits::CallLevels) {
+        Report(run.game, "コモン挿入：500階層以上呼び出そうとしています！処理を見直してください。");
+        return;
+    }
+    const std::string file = run.Text(0);
+    int event = -1;
+    if (MayUseFile(run.game, file, false))
+        if (const auto read = LoadCommonEventFile(run.game.data, GameFile(file)); ReadOrReport(read, "読み込み失敗"))
+            event = *read;
+    const CallArguments arguments = ReadArguments(run, event);
+    if (event < 0) return;  // has been reported
+    if (event >= run.game.state.variables.CommonEvents()) CompileCommonEvents(run.game);
+    if (run.interpreter.CallCommonEvent(run.game, event, run.Int(1))) arguments.Give(run.game);
+}
+
+constinit const CommandInfo FlowRows[] = {
+    {Code::DebugText, "DebugText", "", "O text", '-', DebugText},
+    {Code::WatchVariable, "WatchVariable", "n on=1, n variable", "", '-', WatchVariable},
+    {Code::WatchPicture, "WatchPicture", "n on=1, v picture", "", '-', WatchPicture},
+    {Code::Wait, "Wait", "v frames=1", "", 'U', Wait},
+    {Code::WaitUntil, "WaitUntil", "n what, v a=K, v b=K", "", 'U', WaitUntil},
+    {Code::Jump, "Jump", "", "P name", '-', Jump},
+    {Code::Return, "Return", "v number=0", "T text", '-', Return},
+    {Code::Stop, "Stop", "", "", '-', Stop},
+    {Code::Call, "Call", "v common event, d result=0, then v number", "P name, then T text", 'U', Call},
+    {Code::CallPage, "CallPage", "v event=-1, v page=0", "", 'U', CallPage},
+    {Code::Reserve, "Reserve", "v common event, n unused=0, then v number", "P name, then T text", '-', Reserve},
+    {Code::CallFile, "CallFile", "n unused=0, d result=0, then v number", "P file, then T text", 'U', CallFile},
+};
+constinit const std::span<const CommandInfo> FlowCommands = FlowRows;
+
+}  // namespace varn

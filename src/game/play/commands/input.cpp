@@ -1,0 +1,244 @@
+#include "play/commands/input.h"
+
+#include <algorithm>
+#include <array>
+
+#include "data/limits.h"
+#include "font/font.h"
+#include "input/input.h"
+#include "play/commands/values.h"
+#include "play/scripts/command_run.h"
+#include "play/scripts/scripts.h"
+#include "text_input/text_input.h"
+
+namespace varn {
+namespace {
+
+// The buttons as scripts number them, in the order of the input's own tables.
+constexpr int ButtonBits[] = {1, 2, 4, 0x80, 0x10, 0x20, 0x40};  // decide, cancel, sub, up, down, left, right
+constexpr int AllButtons = 0xF7;
+constexpr int FirstKey = 100, LastKey = 355;
+
+enum When { Held, Pressed, PressedOrRepeating, UsualRepeats = 0x100 };
+
+std::array<const InputButton*, 7> Buttons(const Input& input) {
+    return {&input.decide,   &input.cancel,   &input.sub,     &input.sides[0],
+            &input.sides[1], &input.sides[2], &input.sides[3]};
+}
+
+int SumOfButtons(const Input& input, int when, bool decideRepeats, bool cancelRepeats) {
+    int sum = 0;
+    const auto buttons = Buttons(input);
+    for (size_t i = 0; i < buttons.size(); ++i) {
+        const bool repeats = when == PressedOrRepeating || (i == 0 && decideRepeats) || (i == 1 && cancelRepeats);
+        if (when == Held ? buttons[i]->held : buttons[i]->pressed || (repeats && buttons[i]->repeats))
+            sum |= ButtonBits[i];
+    }
+    return sum;
+}
+
+bool AnySidePressed(const Input& input) { return std::ranges::any_of(input.sides, &InputButton::pressed); }
+
+int ReadDevice(Game& game, Interpreter& interpreter, int what, int when, int a) {
+    enum What {
+        ButtonSum,
+        Direction8,
+        Direction4,
+        Key,
+        PadButton,
+        MouseButtons,
+        MouseX,
+        MouseY,
+        MouseMoveX,
+        MouseMoveY,
+        Wheel,
+        StickX,
+        StickY,
+        StickRx,
+        StickRy,
+        StickZ,
+        LeftTrigger,
+        RightTrigger,
+        Hat,
+        TouchPoints,
+        TouchX,
+        TouchY,
+        TouchId,
+        HatDirection
+    };
+    const Input& input = game.input;
+    const auto touch = [a](int library::TouchPoint::*part, int scale = 1) {
+        library::TouchPoint point;
+        return library::GetTouchPoint(a, point) < 0 ? -1 : point.*part / scale;
+    };
+    switch (what) {
+        case ButtonSum: return SumOfButtons(input, when, false, false);
+        case Direction8:
+            return when == Held || (when == Pressed && AnySidePressed(input)) ? input.dir8
+                   : when == Pressed                                          ? 0
+                                                                              : input.dir8Repeat;
+        case Direction4: return when == Held ? input.dir4 : when == Pressed ? input.dir4Pressed : input.dir4Repeat;
+        case Key:
+            if (a >= FirstKey && a <= LastKey)
+                return when ? input.KeyPressed(a - FirstKey) : input.KeyDown(a - FirstKey);
+            return FindPressedKeyCode(input, false, when != Held, interpreter.lastFound, 0);
+        case PadButton: {
+            const int found = FindPressedPadCode(input, when != Held, when != Held, interpreter.lastFound, a);
+            return a ? found != 0 : found;
+        }
+        case MouseButtons: {
+            int sum = 0;
+            for (size_t i = 0; i < input.mouseButtons.size(); ++i)
+                if (when == Held ? input.mouseButtons[i].held : input.mouseButtons[i].pressed) sum |= 1 << i;
+            return sum;
+        }
+        case MouseX: return input.mouseX;
+        case MouseY: return input.mouseY;
+        case MouseMoveX: return input.mouseMoveX;
+        case MouseMoveY: return input.mouseMoveY;
+        case Wheel: return input.mouseWheel;
+        case StickX: return input.stickX;
+        case StickY: return input.stickY;
+        case StickRx: return input.stickRx;
+        case StickRy: return input.stickRy;
+        case StickZ: return input.stickZ;
+        case LeftTrigger: return input.leftTrigger;
+        case RightTrigger: return input.rightTrigger;
+        case Hat: return input.hat;
+        case TouchPoints: return library::GetTouchPointCount();
+        case TouchX: return touch(&library::TouchPoint::x, game.run.start.screenScale);
+        case TouchY: return touch(&library::TouchPoint::y, game.run.start.screenScale);
+        case TouchId: return touch(&library::TouchPoint::id);
+        case HatDirection: return input.hatDirection;
+        default: return 0;
+    }
+}
+
+}  // namespace
+
+static void ReadInput(CommandRun& run) {
+    const auto [to, what, when, a] = run.Ints<4>();
+    run.Store(to, ReadDevice(run.game, run.interpreter, what, when, a));
+}
+
+static void WaitInput(CommandRun& run) {
+    const auto [to, buttons, when] = run.Ints<3>();
+    run.Wait(WaitFor::Input, (buttons & AllButtons ? buttons & AllButtons : AllButtons) | when << 8, to);
+}
+
+bool TakeInput(Game& game, int wanted, VariableId to) {
+    const SystemState& system = game.state.system;
+    const int pressed =
+        SumOfButtons(game.input, wanted >> 8, system.decideRepeat, system.cancelRepeat) & wanted & AllButtons;
+    if (pressed && to) Variables(game).Put(to, pressed);
+    return pressed != 0;
+}
+
+static void SimulateInput(CommandRun& run) {
+    enum Device { ButtonDevice, Mouse, Keyboard };
+    const auto [device, value, x, y, wheel] = run.Ints<5>();
+    using limits::Cut;
+    auto& simulated = run.game.input.simulated;
+    if (device == ButtonDevice) {
+        for (size_t i = 0; i < simulated.buttons.size(); ++i)
+            if (value & ButtonBits[i]) simulated.buttons[i] = true;
+    } else if (device == Mouse) {
+        for (size_t i = 0; i < simulated.mouseButtons.size(); ++i)
+            if (value & 1 << i) simulated.mouseButtons[i] = true;
+        if (value & 8 && x != Keep) simulated.mouseX = Cut(x, limits::Pixels);
+        if (value & 8 && y != Keep) simulated.mouseY = Cut(y, limits::Pixels);
+        if (value & 0x10 && wheel != Keep) simulated.wheel = Cut(wheel, limits::Pixels);
+    } else if (device == Keyboard && value >= FirstKey && value <= LastKey) {
+        simulated.keys[size_t(value - FirstKey)] = 1;
+    }
+}
+
+static void ForbidInput(CommandRun& run) {
+    enum Device { ButtonDevice, Mouse, Pad, Keyboard };
+    constexpr int ForHero = 0x100, Everywhere = 0x200;
+    const auto [device, value, allow] = run.Ints<3>();
+    auto& allowed = run.game.input.allowed;
+    switch (device) {
+        case ButtonDevice:
+            for (size_t i = 0; i < allowed.buttons.size(); ++i) {
+                if (!(value & ButtonBits[i])) continue;
+                allowed.buttons[i] = !(value & Everywhere);
+                allowed.hero[i] = !(value & (Everywhere | ForHero));
+            }
+            break;
+        case Mouse: allowed.mouse = allow; break;
+        case Pad: allowed.pad = allow; break;
+        case Keyboard:
+            if (value == -1)
+                allowed.keys.fill(allow);
+            else if (value >= FirstKey && value <= LastKey)
+                allowed.keys[size_t(value - FirstKey)] = allow;
+            break;
+        default: break;
+    }
+}
+
+static void InputText(CommandRun& run) {
+    enum Option { EscCancels = 1, OneByteOnly = 2, DigitsOnly = 4, NoOneByte = 8, SeveralLines = 16 };
+    const auto [to, bytes, options] = run.Ints<3>();
+    const std::string start = run.Text(0);
+    CloseTextField(run.game, run.interpreter);
+    const int field = library::CreateTextInputHandle({.maxLength = bytes,
+                                                      .cancelAllowed = (options & EscCancels) != 0,
+                                                      .singleByteOnly = (options & OneByteOnly) != 0,
+                                                      .numericOnly = (options & DigitsOnly) != 0,
+                                                      .multiByteOnly = (options & NoOneByte) != 0,
+                                                      .multiLine = (options & SeveralLines) != 0});
+    if (field < 0) return;
+    library::SetTextInputString(start, field);
+    library::ActivateTextInputHandle(field);
+    run.interpreter.textInput = run.game.now.scripts->lastTextField = field;
+    run.game.now.scripts->textFields.push_back(field);
+    run.game.state.system.textInputState = 1;
+    run.Wait(WaitFor::TextInput, to);
+}
+
+bool TakeTypedText(Game& game, Interpreter& interpreter, VariableId to) {
+    enum State { Editing, Entered, Cancelled };
+    const int state = game.input.simulatedEnter ? int(Entered) : library::QueryTextInputState(interpreter.textInput);
+    if (state == Editing) return false;
+    const std::string text = library::ReadTextInputString(interpreter.textInput);
+    CloseTextField(game, interpreter);
+    game.state.system.textInputState = state == Entered ? 0 : -1;
+    if (state == Entered && to) StoreText(game, to, text);
+    return true;
+}
+
+void CloseTextField(Game& game, Interpreter& interpreter) {
+    if (interpreter.textInput < 0) return;
+    std::erase(game.now.scripts->textFields, interpreter.textInput);
+    library::DeleteTextInputHandle(std::exchange(interpreter.textInput, -1));
+    game.state.system.textInputState = -1;
+}
+
+constinit const CommandInfo InputRows[] = {
+    {Code::InputText, "InputText", "d to, v bytes=64, n options=1", "T start text", 'U', InputText},
+    {Code::ReadInput, "ReadInput", "d to, n what=0, n when=0, v a=0", "", '-', ReadInput},
+    {Code::WaitInput, "WaitInput", "d to=0, v buttons=0, n when=1", "", 'U', WaitInput},
+    {Code::SimulateInput, "SimulateInput", "n device, v value, v x=K, v y=K, v wheel=K", "", '-', SimulateInput},
+    {Code::ForbidInput, "ForbidInput", "n device, v value, n allow=0", "", '-', ForbidInput},
+};
+constinit const std::span<const CommandInfo> InputCommands = InputRows;
+
+// With the face of the text input, at the size of messages.
+void Interpreter::UpdateTextInputColors(Game& game) {
+    if (textInput < 0) return;
+    enum Look { Smooth = 1, Edged = 2 };
+    constexpr int smoothType = 0x22;
+    const SystemState& system = game.state.system;
+    const int scale = game.run.start.screenScale;
+    const library::FontSettings usual = library::GetDefaultFont();
+    library::FontSettings font = usual;
+    font.size = std::clamp(system.messageFontSize, 4, 128 / scale) * scale;
+    font.type = (system.textInputSmoothing & Smooth ? smoothType : 0) + (system.textInputSmoothing & Edged ? 1 : 0);
+    library::SetDefaultFont(font);
+    library::RenderTextInput(system.textInputX * scale, system.textInputY * scale, textInput);
+    library::SetDefaultFont(usual);
+}
+
+}  // namespace varn

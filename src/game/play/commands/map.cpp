@@ -1,0 +1,212 @@
+// Commands that change the map, and the part of it that the screen shows.
+#include <algorithm>
+
+#include "data/error_report.h"
+#include "data/limits.h"
+#include "data/paths.h"
+#include "data/text.h"
+#include "files/streams.h"
+#include "play/commands/files.h"
+#include "play/map/map_view.h"
+#include "play/map/people.h"
+#include "play/scripts/command_run.h"
+#include "presentation/screen_effects.h"
+#include "state/arithmetic.h"
+
+namespace varn {
+
+using limits::Cut;
+
+// Done after the scripts of this frame; the next command runs on the new map.
+static void Transfer(CommandRun& run) {
+    enum Flag { HalfTiles = 1, WithTransition = 2 };
+    Moment& now = run.game.now;
+    if (run.Int(3) & WithTransition && !now.screen.transition.held && !now.screen.transition.wanted) {
+        varn::HoldScreen(run.game);
+        return run.TryAgain();
+    }
+    const auto [map, x, y, flags, direction] = run.Ints<5>();
+    const int unit = flags & HalfTiles ? 1 : 2;
+    now.transfer = {.map = map < 0 ? run.game.state.map.id : map,
+                    .x = Saturate(int64_t{x} * unit),
+                    .y = Saturate(int64_t{y} * unit),
+                    .direction = direction,
+                    .transition = (flags & WithTransition) != 0};
+    const bool waits = flags & WithTransition && run.game.state.system.transitionWaits;
+    waits ? run.Wait(WaitFor::Transition) : run.WaitFrames(1);
+}
+
+static void Scroll(CommandRun& run) {
+    enum Mode { ByCells, ByPixels, ToCell, ToHero };
+    const auto [mode, x, y, speed, wait] = run.Ints<5>();
+    const Game& game = run.game;
+    Map& map = run.game.state.map;
+    const int perPixel = 4, perCell = game.run.start.tileSize * perPixel;
+    if (mode == ByCells || mode == ByPixels) {
+        const int unit = mode == ByCells ? perCell : perPixel;
+        map.StartScroll(Saturate(int64_t{x} * unit), Saturate(int64_t{y} * unit), speed);
+    } else {
+        const Player& hero = game.state.people->hero;
+        const auto halfTile = [](int cell) { return std::clamp(cell, -BeyondAnyMap, BeyondAnyMap) * 2; };
+        const library::Point middle =
+            mode == ToHero ? library::Point{hero.x, hero.y} : library::Point{halfTile(x), halfTile(y)};
+        const library::Point display = DisplayAround(game, middle);
+        const auto way = [&](const MapAxis& axis, int to) { return axis.Way(axis.display, to, perCell); };
+        map.StartScroll(way(map.x, display.x), way(map.y, display.y), speed);
+    }
+    if (wait) run.WaitUntil(WaitFor::Scroll);
+}
+
+static void ScrollLock(CommandRun& run) { run.game.state.system.scrollLocked = run.Int(0); }
+
+static void EventsMove(CommandRun& run) { run.game.state.system.eventsMove = run.Int(0); }
+
+static void SetTiles(CommandRun& run) {
+    const auto [layer, x, y, tile, width, height, join] = run.Ints<7>();
+    run.game.state.map.SetTiles(layer, {x, y, Saturate(int64_t{x} + width), Saturate(int64_t{y} + height)}, tile, join);
+}
+
+static void LoadTiles(CommandRun& run) {
+    const auto [layer, x, y] = run.Ints<3>();
+    const std::string file = run.Text(0);
+    if (!MayUseFile(run.game, file, false)) return;
+    if (library::GetFileSizeByPath(GameFile(file)) < 0) {
+        ReportLines(run.game, Say("以下のダンジョンデータが見つかりませんでした"), file);
+        return;
+    }
+    const auto text = ReadTextFile(file);
+    if (!ReadOrReport(text, "読み込みエラー")) return;
+    const int left = std::clamp(x, -BeyondAnyMap, BeyondAnyMap);
+    int row = std::clamp(y, -BeyondAnyMap, BeyondAnyMap);
+    for (std::string_view line : Lines(*text)) {
+        for (int column = left; !line.empty(); ++column) {
+            const size_t end = std::min(line.find(','), line.size());
+            run.game.state.map.SetTiles(layer, {column, row, column + 1, row + 1}, ReadNumber(line.substr(0, end)),
+                                        false);
+            line.remove_prefix(std::min(end + 1, line.size()));
+        }
+        ++row;
+    }
+}
+
+static void TileFlags(CommandRun& run) {
+    enum What { Set, Add, TakeAway, AsSetUp };
+    const auto [tile, flags, what] = run.Ints<3>();
+    Game& game = run.game;
+    auto& all = game.state.map.tileFlags;
+    if (tile < 0 || size_t(tile) >= all.size()) return;
+    int& place = all[size_t(tile)];
+    switch (what) {
+        case Set: place = flags; break;
+        case Add: place |= flags; break;
+        case TakeAway: place &= ~flags; break;
+        case AsSetUp: {
+            const auto set = GetTileSet(game.data, game.state.map.tileset);
+            place = size_t(tile) < set->flags.size() ? set->flags[size_t(tile)] : 0;
+            break;
+        }
+        default: break;
+    }
+    game.now.screen.reloadTiles = true;
+}
+
+static void TileSet(CommandRun& run) {
+    enum What { WholeSet, BaseImage, AutotileImage };
+    const auto [what, number] = run.Ints<2>();
+    const std::string image = run.Text(0);
+    Map& map = run.game.state.map;
+    if (what == WholeSet)
+        map.UseTileSet(run.game.data, number);
+    else if (what == BaseImage)
+        map.tileImages[0] = image;
+    else if (what == AutotileImage && number > 0 && size_t(number) < map.tileImages.size())
+        map.tileImages[size_t(number)] = image;
+    run.game.now.screen.reloadTiles = true;
+}
+
+static void TileImage(CommandRun& run) {
+    const auto [index, frames, period, x, y] = run.Ints<5>();
+    const std::string file = run.Text(0);
+    constexpr int maxIndex = 100032;  // the highest base tile
+    if (index < 0 || index > maxIndex) return;
+    auto& images = run.game.state.system.tileImages;
+    if (size_t(index) >= images.size()) images.resize(size_t(index) + 1);
+    images[size_t(index)] = {.file = file,
+                             .frames = std::clamp(frames, 1, limits::Pixels),
+                             .period = std::clamp(period, 1, limits::Frames),
+                             .x = Cut(x, limits::Pixels),
+                             .y = Cut(y, limits::Pixels)};
+    run.game.now.screen.reloadTiles = true;
+}
+
+// A listed image has its own drift and follow rate, unless the command gives them.
+static void Backdrop(CommandRun& run) {
+    enum Which { Panorama, Fog };
+    const auto [which, number, x, y, follow, blend, opacity] = run.Ints<7>();
+    const std::string file = run.Text(0);
+    auto& system = run.game.state.system;
+    BackdropSettings& backdrop = which == Fog ? system.fog : system.panorama;
+    if (file.empty()) {
+        ChooseBackdrop(run.game, backdrop, number);
+    } else {
+        backdrop = {};
+        DescribeBackdrop(backdrop, file);
+    }
+    if (x != Keep) backdrop.x = Cut(x, limits::Pixels);
+    if (y != Keep) backdrop.y = Cut(y, limits::Pixels);
+    if (follow != Keep) backdrop.follow = Cut(follow, limits::Pixels);
+    if (which == Fog) {
+        backdrop.blend = blend;
+        backdrop.opacity = std::clamp(opacity, 0, 255);
+    }
+}
+
+static void Zoom(CommandRun& run) {
+    const auto [percent, x, y, frames, wait] = run.Ints<5>();
+    const StartValues& start = run.game.run.start;
+    const library::Point centre = {x == Keep ? start.ViewWidth() / 2 : Cut(x, limits::Pixels),
+                                   y == Keep ? start.ViewHeight() / 2 : Cut(y, limits::Pixels)};
+    run.game.state.map.zoom.GoTo(centre, std::clamp(percent, 1, limits::Percent),
+                                 std::clamp(frames, 0, limits::Frames));
+    if (wait) run.WaitUntil(WaitFor::Zoom);
+}
+
+// Power and speed count double with each step.
+static void Shake(CommandRun& run) {
+    enum Axes { Sideways = 1, UpAndDown = 2 };
+    constexpr int endless = 100000, maxExponent = 10;
+    const auto [axes, power, speed, frames, wait] = run.Ints<5>();
+    Map& map = run.game.state.map;
+    const auto shake = [&](MapAxis& axis) {
+        axis.shakePower = 1 << std::clamp(power, 0, maxExponent);
+        axis.shakeSpeed = 1 << std::clamp(speed, 0, maxExponent);
+        axis.shakeLeft = frames >= endless ? frames : std::max(frames, 0) + 1;
+        axis.shakeDirection = 1;
+    };
+    if (power < 0) {
+        map.x.shakeLeft = map.y.shakeLeft = 0;
+        return;
+    }
+    if (axes & Sideways) shake(map.x);
+    if (axes & UpAndDown) shake(map.y);
+    if (wait && frames < endless) run.WaitFrames(frames);
+}
+
+constinit const CommandInfo MapRows[] = {
+    {Code::Shake, "Shake", "n axes=3, v power=-1, v speed=0, v frames=0, n wait=0", "", 'W', Shake},
+    {Code::Zoom, "Zoom", "v percent=100, v x=K, v y=K, v frames=0, n wait=0", "", 'W', Zoom},
+    {Code::Transfer, "Transfer", "v map=-1, v x, v y, n flags=0, v direction=0", "", 'F', Transfer},
+    {Code::Scroll, "Scroll", "n mode=0, v x, v y, v speed=3, n wait=0", "", 'W', Scroll},
+    {Code::ScrollLock, "ScrollLock", "n on=1", "", '-', ScrollLock},
+    {Code::SetTiles, "SetTiles", "v layer, v x, v y, v tile, v width=1, v height=1, n join=1", "", '-', SetTiles},
+    {Code::TileFlags, "TileFlags", "v tile index, v flags, n what=0", "", '-', TileFlags},
+    {Code::TileSet, "TileSet", "n what=0, v a", "P image", '-', TileSet},
+    {Code::Backdrop, "Backdrop", "n which, v number, v x=K, v y=K, v follow=K, n blend=0, v opacity=255", "P file", '-',
+     Backdrop},
+    {Code::TileImage, "TileImage", "v index, v frames=1, v period=1, v x=0, v y=0", "P file", '-', TileImage},
+    {Code::LoadTiles, "LoadTiles", "v layer, v x, v y", "P file", '-', LoadTiles},
+    {Code::EventsMove, "EventsMove", "n on=1", "", '-', EventsMove},
+};
+constinit const std::span<const CommandInfo> MapCommands = MapRows;
+
+}  // namespace varn

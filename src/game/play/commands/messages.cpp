@@ -1,0 +1,74 @@
+#include "data/text.h"
+#include "data/tokens.h"
+#include "play/scripts/command_run.h"
+#include "play/scripts/script_text.h"
+#include "play/scripts/system_variables.h"
+
+namespace varn {
+namespace {
+
+bool ChoicesFollow(const Interpreter::Call& call) {
+    const Step& next = call.script->steps[size_t(call.position)];
+    return next.what == Do::Command && Code(next.extra) == Code::Choices;
+}
+
+}  // namespace
+
+static void Message(CommandRun& run) {
+    Dialogue& dialogue = run.game.now.dialogue;
+    SystemState& system = run.game.state.system;
+    if (!IsOver(run.game, WaitFor::Windows, 0, 0)) return run.TryAgain();
+    const bool goesOn = run.Int(0);
+    const std::string text = ExpandMessage(run.game, run.Call(), run.command.Text(0));
+    system.lastMessage = text;
+    if (text == ExpandMessage(run.game, run.Call(), "")) return;  // only the texts around every message
+    if (run.game.run.settings.messagesToClipboard) WriteClipboard(run.game, StripTextTokens(text));
+    dialogue.message.text = text;
+    dialogue.message.closes = false;
+    dialogue.message.held = ChoicesFollow(run.Call());
+    const int request = dialogue.message.request.Ask();
+    if (dialogue.message.held) {
+        run.interpreter.heldMessage = request;
+        return;
+    }
+    if (!goesOn) run.Wait(WaitFor::Message, request);
+}
+
+static void Choices(CommandRun& run) {
+    Dialogue& dialogue = run.game.now.dialogue;
+    const bool holdsMessage = dialogue.message.held && dialogue.message.request.number == run.interpreter.heldMessage;
+    if (!dialogue.choices.lines.empty() || (!dialogue.message.text.empty() && !holdsMessage)) return run.TryAgain();
+    const auto [cancel, options, start, result] = run.Ints<4>();
+    std::vector<std::string> lines;
+    for (size_t i = 0; i < std::min<size_t>(run.TextCount(), 10); ++i)
+        lines.push_back(ReplaceAll(run.Text(i), "\n", " "));  // each is one line of the window
+    if (start != Keep) run.game.state.system.choiceStart = start;
+    dialogue.choices.cancel = cancel;
+    dialogue.choices.options = options;
+    dialogue.choices.closes = false;
+    const int request = dialogue.choices.request.Ask();
+    if (std::ranges::all_of(lines, &std::string::empty)) {
+        dialogue.message.held = false;
+        dialogue.choices.request.Answer(cancel);
+    } else {
+        dialogue.choices.lines = std::move(lines);
+    }
+    run.Wait(WaitFor::Choice, request, result);
+}
+
+static void CloseWindow(CommandRun& run) {
+    Dialogue& dialogue = run.game.now.dialogue;
+    if (run.Int(0) == 0)
+        dialogue.message.closes = !dialogue.message.text.empty();
+    else
+        dialogue.choices.closes = !dialogue.choices.lines.empty();
+}
+
+constinit const CommandInfo MessageRows[] = {
+    {Code::Message, "Message", "n go on=0", "T text", 'U', Message},
+    {Code::Choices, "Choices", "n cancel=-1, n options=0, v start=K, d result=0", "then T line", 'U', Choices},
+    {Code::CloseWindow, "CloseWindow", "n what", "", '-', CloseWindow},
+};
+constinit const std::span<const CommandInfo> MessageCommands = MessageRows;
+
+}  // namespace varn

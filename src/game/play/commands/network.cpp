@@ -1,0 +1,53 @@
+// Commands that reach beyond the game: downloads and the programs of the desktop.
+#include <algorithm>
+
+#include "data/text.h"
+#include "platform/files.h"
+#include "platform/system.h"
+#include "play/commands/files.h"
+#include "play/download.h"
+#include "play/scripts/command_run.h"
+
+namespace varn {
+
+static void Download(CommandRun& run) {
+    enum Form { IntoFile, IntoVariable, Unzipped };
+    enum Flag { Wait = 1, Post = 2, GameCharacters = 4 };
+    const auto [form, to, flags] = run.Ints<3>();
+    const std::string address = run.Text(0), target = run.Text(1), post = run.Text(2);
+    DownloadRequest request{.url = address,
+                            .target = target,
+                            .keepsFile = form != IntoVariable,
+                            .unzips = form == Unzipped,
+                            .text = form == IntoVariable ? to : 0,
+                            .gameCharacters = (flags & GameCharacters) != 0};
+    if (flags & Post) request.form = post;
+    if (!StartDownload(run.game, std::move(request))) {
+        ReportLines(run.game, Say("前のインターネット接続が未終了です、以下のURLに接続できませんでした"), address);
+        return;
+    }
+    if (flags & Wait) run.WaitUntil(WaitFor::Download);
+}
+
+static void StopDownload(CommandRun& run) { AbortDownload(run.game); }
+
+// Web pages, and files of the game that only show something.
+static void OpenOutside(CommandRun& run) {
+    constexpr std::string_view harmless[] = {".txt", ".html", ".pdf", ".png", ".jpg", ".jpeg", ".bmp", ".gif"};
+    const std::string address = run.Text(0);
+    if (MatchesPattern(address, "http://*") || MatchesPattern(address, "https://*")) {
+        platform::OpenWithDesktop(address);
+    } else if (MayUseFile(run.game, address, false)) {
+        const auto ends = [&](std::string_view ending) { return MatchesPattern(address, "*" + std::string(ending)); };
+        if (std::ranges::any_of(harmless, ends)) platform::OpenWithDesktop(platform::ResolvePath(GameFile(address)));
+    }
+}
+
+constinit const CommandInfo NetworkRows[] = {
+    {Code::Download, "Download", "n form=0, d to=0, n flags=1", "P address, P target, P post data", 'W', Download},
+    {Code::StopDownload, "StopDownload", "", "", '-', StopDownload},
+    {Code::OpenOutside, "OpenOutside", "", "P address", '-', OpenOutside},
+};
+constinit const std::span<const CommandInfo> NetworkCommands = NetworkRows;
+
+}  // namespace varn

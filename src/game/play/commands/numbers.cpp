@@ -1,0 +1,114 @@
+#include "data/text.h"
+#include "play/commands/values.h"
+#include "play/scripts/command_run.h"
+#include "state/arithmetic.h"
+
+namespace varn {
+
+// What a command with an `assign` argument makes of the old value and the new one.
+int Assigned(Game& game, int assign, int old, int value, bool wrap) {
+    const auto what = Operator(std::clamp(assign, 0, int(Operator::Count) - 1));
+    if (DividesByZero(what, value)) WriteDebugLine(game, "/ 0");
+    return Calculate(what, old, value, game.state.variables.random, wrap);
+}
+
+void AssignNumber(Game& game, VariableId to, int assign, int value, bool wrap) {
+    const Variables variables(game);
+    const int old = assign ? variables.Number(to) : 0;
+    variables.Put(to, Assigned(game, assign, old, value, wrap));
+}
+
+void StoreText(Game& game, VariableId to, std::string_view text) {
+    const Variables variables(game);
+    if (variables.HoldsText(to))
+        variables.Put(to, text);
+    else
+        variables.Put(to, ReadNumber(text));
+}
+
+std::string ReadAsText(Game& game, VariableId id) {
+    const Variables variables(game);
+    return variables.HoldsText(id) ? variables.Text(id) : std::to_string(variables.Number(id));
+}
+
+static void Set(CommandRun& run) {
+    enum Flag { ToHoldsId = 1, AHoldsId = 2, BHoldsId = 4, PlainA = 8, PlainB = 16, Wrap = 32 };
+    Game& game = run.game;
+    const Variables variables(game);
+    const int assign = run.Int(2), calculate = run.Int(3), flags = run.Int(5);
+    VariableId to = run.Int(0);
+    if (flags & ToHoldsId) to = variables.Number(to);
+
+    const auto operand = [&](size_t i, int holdsId, int plain, TextWith<int> report) {
+        if (flags & plain) return i < run.IntCount() ? run.command.args[i + 1] : 0;
+        const int value = run.Int(i);
+        if (!(flags & holdsId)) return value;
+        if (value < FirstId) Report(game, report, value);
+        return variables.Number(value);
+    };
+    int value = operand(1, AHoldsId, PlainA, "変数操作エラー：右辺１に999999以下の場所を読み込もうとしました > %d");
+    if (calculate) {
+        const int b =
+            operand(4, BHoldsId, PlainB, "変数操作エラー：右辺２に999999以下の場所を読み込もうとしました > %d");
+        value = Assigned(game, calculate, value, b, flags & Wrap);
+    }
+
+    if (to < FirstId) {
+        Report(game, "変数操作エラーD：999999以下の場所に格納しようとしました > %d", to);
+    } else if (!variables.HoldsText(to)) {
+        AssignNumber(game, to, assign, value, flags & Wrap);
+    } else if (assign == 0 && calculate == 0) {
+        variables.Put(to, std::to_string(value));
+    } else {
+        ReportLines(game, Say("エラー：[変数操作] 格納先の内容が文字列なのに数値を格納しようとしました"),
+                    Say("格納したい場合は、「右辺の左」にだけ、数値を格納して下さい"));
+    }
+}
+
+static void Fill(CommandRun& run) {
+    const auto [first, count, start, assign, step] = run.Ints<5>();
+    ForRange(run.game, count, [&, value = start](int i) mutable {
+        AssignNumber(run.game, Neighbour(first, i), assign, value);
+        value = Saturate(int64_t{value} + step);
+    });
+}
+
+// From the end that is not written over first.
+static void CopyRange(CommandRun& run) {
+    const auto [first, count, from] = run.Ints<3>();
+    const Variables variables(run.game);
+    ForRange(run.game, count, [&](int i) {
+        if (from < first) i = count - 1 - i;
+        const VariableId source = Neighbour(from, i), target = Neighbour(first, i);
+        if (variables.HoldsText(source))
+            StoreText(run.game, target, variables.Text(source));
+        else if (variables.HoldsText(target))
+            StoreText(run.game, target, std::to_string(variables.Number(source)));
+        else
+            variables.Put(target, variables.Number(source));
+    });
+}
+
+static void SetSelf(CommandRun& run) {
+    const auto [map, event, number, value, assign] = run.Ints<5>();
+    Game& game = run.game;
+    const bool mapExists = map < 0 || map == game.state.map.id || map < GetDBDataCount(game.now.system, sys::Maps);
+    if (!mapExists || event < 0 || event > MapEvent::MaxId || number < 0 || number >= EventSelfNumbers) {
+        Report(game, "格納先 %d 代入値 %d  変数処理:エラー、代入できません",
+               Saturate(EventSelfIds + int64_t{event} * 10 + number), value);
+        return;
+    }
+    const Variables ofMap = Variables(game).OfMap(map);
+    const VariableId id = EventSelfId(event, number);
+    ofMap.Put(id, Assigned(game, assign, assign ? ofMap.Number(id) : 0, value));
+}
+
+constinit const CommandInfo NumberRows[] = {
+    {Code::Set, "Set", "d to, v a=0, n assign=0, n calculate=0, v b=0, n flags=0", "", '-', Set},
+    {Code::Fill, "Fill", "d first, v count, v value=0, n assign=0, v step=0", "", '-', Fill},
+    {Code::CopyRange, "CopyRange", "d first, v count, n from", "", '-', CopyRange},
+    {Code::SetSelf, "SetSelf", "v map=-1, v event, v number, v value, n assign=0", "", '-', SetSelf},
+};
+constinit const std::span<const CommandInfo> NumberCommands = NumberRows;
+
+}  // namespace varn

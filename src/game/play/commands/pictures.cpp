@@ -1,0 +1,180 @@
+// Commands that show, move and erase pictures. All work on the numbers from first to last.
+#include <algorithm>
+#include <optional>
+
+#include "data/limits.h"
+#include "play/scripts/command_run.h"
+#include "play/scripts/scripts.h"
+#include "play/scripts/text_room.h"
+#include "presentation/pictures.h"
+
+namespace varn {
+namespace {
+
+using limits::Cut;
+
+struct Numbers {
+    int first, last;
+};
+Numbers ReadNumbers(const CommandRun& run) {
+    const auto [first, last] = run.Ints<2>();
+    return {first, last == Keep ? first : last};
+}
+
+std::optional<int> Given(int value) { return value == Keep ? std::nullopt : std::optional(Cut(value, limits::Number)); }
+
+library::Point PlaceAt(int x, int y) { return {Cut(x, limits::Pixels), Cut(y, limits::Pixels)}; }
+
+std::optional<ColorPercent> GivenColor(int red, int green, int blue) {
+    const auto part = [](int percent) { return std::clamp(percent, 0, 200); };
+    if (red == Keep) return {};
+    return ColorPercent{part(red), part(green), part(blue)};
+}
+
+// The thirteen numbers that say how a picture looks, from argument `first` on.
+PictureShow ReadLook(const CommandRun& run, size_t first) {
+    enum BlendFlag { KeepBlend = 15, OnMap = 0x100, Tiled = 0x200 };
+    const auto [pattern, opacity, blend, frames, zoomX, zoomY, angle, anchor, red, green, blue, delay, relative] =
+        run.Ints<13>(first);
+    PictureShow show{.anchor = anchor, .mapLinked = (blend & OnMap) != 0, .tiledWindow = (blend & Tiled) != 0};
+    show.look = {.relative = relative != 0,
+                 .pattern = Given(pattern),
+                 .opacity = Given(opacity),
+                 .angle = Given(angle),
+                 .color = GivenColor(red, green, blue),
+                 .frames = std::clamp(frames, 0, limits::Frames),
+                 .delay = std::max(delay, 0)};
+    if ((blend & KeepBlend) != KeepBlend) show.look.blend = blend & KeepBlend;
+    if (zoomX != Keep && zoomY != Keep)
+        show.look.zoom = library::Point{Cut(zoomX, limits::Percent), Cut(zoomY, limits::Percent)};
+    return show;
+}
+
+void ReadCorners(const CommandRun& run, size_t first, PictureMove& look) {
+    const auto places = run.Ints<8>(first);
+    for (size_t i = 0; i < look.places.size(); ++i) look.places[i] = PlaceAt(places[i * 2], places[i * 2 + 1]);
+    look.corners = true;
+}
+
+// Test play watches some pictures.
+void Tell(Game& game, Numbers numbers, Text what) {
+    for (const int watched : game.now.scripts->watchedPictures)
+        if (watched >= numbers.first && watched <= numbers.last)
+            WriteDebugLine(game, Say("# PictureWatch=> %d <%s>", watched, Say(what)));
+}
+
+void Show(const CommandRun& run, Numbers numbers, const PictureShow& show) {
+    const size_t count = size_t(std::abs(int64_t{numbers.last} - numbers.first)) + 1;
+    if (!FindRoomForText(run.game, show.source.size() * std::min(count, limits::Pictures))) return;
+    ShowPictures(run.game, numbers.first, numbers.last, show, run.interpreter.Location());
+    Tell(run.game, numbers, "New");
+}
+
+void Move(const CommandRun& run, Numbers numbers, const PictureMove& move) {
+    for (PictureRecord& picture : run.game.state.pictures->Range(numbers.first, numbers.last)) {
+        picture.Move(run.game, move);
+        picture.movedBy = run.interpreter.Location();
+    }
+    Tell(run.game, numbers, "Move");
+}
+
+}  // namespace
+
+static void Picture(CommandRun& run) {
+    enum Kind { File, WindowOrShape };
+    const Numbers numbers = ReadNumbers(run);
+    const auto [kind, columns, rows, x, y] = run.Ints<5>(2);
+    PictureShow show = ReadLook(run, 7);
+    show.kind = kind == WindowOrShape ? PictureKind::Window : PictureKind::Image;
+    show.source = run.Text(0);
+    show.columns = Cut(columns, limits::Pixels);
+    show.rows = Cut(rows, limits::Pixels);
+    show.look.places[0] = PlaceAt(x, y);
+    Show(run, numbers, show);
+}
+
+static void PictureText(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    const auto [x, y] = run.Ints<2>(2);
+    PictureShow show = ReadLook(run, 4);
+    show.kind = PictureKind::Text;
+    show.source = run.Text(0);
+    show.look.places[0] = PlaceAt(x, y);
+    Show(run, numbers, show);
+}
+
+static void PictureQuad(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    const auto [columns, rows] = run.Ints<2>(2);
+    PictureMove corners;
+    ReadCorners(run, 4, corners);
+    PictureShow show = ReadLook(run, 12);
+    show.kind = PictureKind::Quad;
+    show.source = run.Text(0);
+    show.columns = columns;
+    show.rows = rows;
+    show.look.places = corners.places;
+    show.look.corners = true;
+    Show(run, numbers, show);
+}
+
+static void MovePicture(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    const auto [x, y] = run.Ints<2>(2);
+    PictureMove move = ReadLook(run, 4).look;
+    move.places[0] = PlaceAt(x, y);
+    Move(run, numbers, move);
+}
+
+static void MoveQuad(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    PictureMove corners;
+    ReadCorners(run, 2, corners);
+    PictureMove move = ReadLook(run, 10).look;
+    move.places = corners.places;
+    move.corners = true;
+    Move(run, numbers, move);
+}
+
+static void ErasePicture(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    const auto [frames, delay, red, green, blue] = run.Ints<5>(2);
+    const PictureErase erase{std::clamp(frames, 0, limits::Frames), std::max(delay, 0), GivenColor(red, green, blue)};
+    for (PictureRecord& picture : run.game.state.pictures->Range(numbers.first, numbers.last))
+        picture.Erase(run.game, erase);
+    Tell(run.game, numbers, "Delete");
+}
+
+static void PictureEffect(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    const auto [effect, a, b, c, frames] = run.Ints<5>(2);
+    ApplyToPictures(run.game, numbers.first, numbers.last, EffectCode(effect), {a, b, c, frames},
+                    run.interpreter.Location());
+    Tell(run.game, numbers, "Effect");
+}
+
+static void DropDelays(CommandRun& run) {
+    const Numbers numbers = ReadNumbers(run);
+    for (PictureRecord& picture : run.game.state.pictures->Range(numbers.first, numbers.last)) picture.delayed.clear();
+    Tell(run.game, numbers, "Delay Reset");
+}
+
+constinit const CommandInfo PictureRows[] = {
+    {Code::Picture, "Picture", "v first, v last=K, n kind=0, v columns=1, v rows=1, v x, v y, look", "P file", '-',
+     Picture},
+    {Code::PictureText, "PictureText", "v first, v last=K, v x, v y, look", "T text", '-', PictureText},
+    {Code::PictureQuad, "PictureQuad",
+     "v first, v last=K, v columns=1, v rows=1, v x0, v y0, v x1, v y1, v x2, v y2, v x3, v y3, look", "P file", '-',
+     PictureQuad},
+    {Code::MovePicture, "MovePicture", "v first, v last=K, v x, v y, changed look", "", '-', MovePicture},
+    {Code::MoveQuad, "MoveQuad", "v first, v last=K, v x0, v y0, v x1, v y1, v x2, v y2, v x3, v y3, changed look", "",
+     '-', MoveQuad},
+    {Code::ErasePicture, "ErasePicture", "v first, v last=K, v frames=0, v delay=0, v red=K, v green=K, v blue=K", "",
+     '-', ErasePicture},
+    {Code::PictureEffect, "PictureEffect", "v first, v last=K, n effect, v a=0, v b=0, v c=0, v frames=0", "", '-',
+     PictureEffect},
+    {Code::DropDelays, "DropDelays", "v first, v last=K", "", '-', DropDelays},
+};
+constinit const std::span<const CommandInfo> PictureCommands = PictureRows;
+
+}  // namespace varn

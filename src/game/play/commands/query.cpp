@@ -1,0 +1,258 @@
+// `Query`: what scripts may ask about the map, characters, pictures, sounds, texts and the program.
+#include <algorithm>
+#include <optional>
+
+#include "core/clock.h"
+#include "platform/system.h"
+#include "play/commands/characters.h"
+#include "play/commands/values.h"
+#include "play/map/map_view.h"
+#include "play/map/people.h"
+#include "play/scripts/character_fields.h"
+#include "play/scripts/command_run.h"
+#include "play/scripts/script_text.h"
+#include "play/scripts/scripts.h"
+#include "presentation/pictures.h"
+#include "presentation/sound.h"
+#include "state/grid.h"
+
+namespace varn {
+namespace {
+
+struct Question {
+    const CommandRun& run;
+    Game& game;
+    int what, a, b, c;
+    std::string name;
+};
+
+// A place beyond the map counts as the one on its other side.
+void TellOffMap(const Question& ask) {
+    const Map& map = ask.game.state.map;
+    const int width = map.x.cells * 2, height = map.y.cells * 2;
+    const bool onMap = ask.a >= 0 && ask.a < width && ask.b >= 0 && ask.b < height;
+    if (onMap || ask.game.run.start.posErrorSuppressed || std::exchange(ask.game.now.scripts->reportedOffMap, true))
+        return;
+    if (ask.game.run.start.testPlay)
+        ReportLines(
+            ask.game,
+            Say("【変数操作+】ﾃｽﾄﾌﾟﾚｲ専用ｴﾗｰ：指定した「位置」は画面外です (動作は可、このｴﾗｰは1度だけ表示されます)"),
+            Say("指定した位置 X %d Y %d  （マップ限界 X %d  Y %d）", ask.a, ask.b, width - 1, height - 1));
+}
+
+int AskMap(const Question& ask) {
+    enum What {
+        TerrainTag,
+        MayStand,
+        TilesPassable,
+        EventThere,
+        TileValue,
+        TileFlags,
+        TileParts,  // and the four behind it
+        Width = 12,
+        Height,
+        MapId,
+        Events,
+        EventNamed,
+        QuarterParts = 106  // and the four behind it
+    };
+    const Map& map = ask.game.state.map;
+    const People& people = *ask.game.state.people;
+    constexpr int farthest = 1 << 30;  // has neighbours
+    const int x = std::clamp(ask.a, -farthest, farthest), y = std::clamp(ask.b, -farthest, farthest);
+    const int layer = std::clamp(ask.c, 0, 2);
+    switch (ask.what) {
+        case Width: return map.x.cells;
+        case Height: return map.y.cells;
+        case MapId: return map.id;
+        case Events: return int(people.events.size());
+        case EventNamed: return people.FindEventByName(ask.name);
+        default: break;
+    }
+    if (map.id < 0) return 0;
+    TellOffMap(ask);
+    switch (ask.what) {
+        case TerrainTag: return map.GetTerrainTag(x, y);
+        case MayStand: return map.CanMove(x, y, 0, 0) && people.FindEventAt(map, x, y) < 0;
+        case TilesPassable: return map.CanMove(x, y, 0, 0);
+        case EventThere: {
+            const auto covers = [&](const Event& event) { return !event.erased && event.Covers(map, x, y); };
+            const auto found = std::ranges::find_if(people.events, covers);
+            return found == people.events.end() ? -1 : found->id;
+        }
+        case TileValue: return map.GetTile(layer, Wrap(x, map.x.cells * 2) / 2, Wrap(y, map.y.cells * 2) / 2);
+        case TileFlags: {
+            const size_t tile = size_t(map.GetTileIndex(x, y, layer));
+            return tile < map.tileFlags.size() ? map.tileFlags[tile] : 0;
+        }
+        default: {
+            const bool quarter = ask.what >= QuarterParts;
+            return DecodeTileParts(ask.game, ask.what - (quarter ? QuarterParts : TileParts), x, y, layer, quarter);
+        }
+    }
+}
+
+int AskCharacter(const Question& ask) {
+    enum What {
+        ScreenX = 20,
+        ScreenY,
+        Moving,
+        Jumping,
+        ForcedRoute,
+        Pattern,
+        Opacity,
+        Speed,
+        Frequency,
+        AnimationSpeed,
+        Page,
+        FrameWidth,
+        FrameHeight,
+        StoodStill,
+        Distance,
+        DirectionTo,
+        Exists,
+        Tile
+    };
+    Game& game = ask.game;
+    if (ask.what == Exists) return FindCharacter(game.state, CharacterId(ask.run, ask.a)) != nullptr;
+    const Character* character = FindCharacter(ask.run, ask.a);
+    if (!character) return 0;
+    switch (ask.what) {
+        case ScreenX: return character->DrawPlace(game).x;
+        case ScreenY: return character->DrawPlace(game).y;
+        case Moving: return character->IsMoving(game);
+        case Jumping: return character->IsJumping();
+        case ForcedRoute: return character->forcedRoute;
+        case Pattern: return character->pattern;
+        case Opacity: return character->opacity;
+        case Speed: return character->speed;
+        case Frequency: return character->frequency;
+        case AnimationSpeed: return character->animationSpeed;
+        case Page: {
+            const Event* event = game.state.people->FindEvent(character->id);
+            return event ? event->page + 1 : 0;
+        }
+        case FrameWidth: return character->frameSize.width;
+        case FrameHeight: return character->frameSize.height;
+        case StoodStill: return character->stopCount;
+        case Tile: return character->tile;
+        default: break;
+    }
+    const Character* other = FindCharacter(ask.run, ask.b);
+    if (!other) return 0;
+    const int dx = game.state.map.x.Way(character->x, other->x), dy = game.state.map.y.Way(character->y, other->y);
+    if (ask.what == Distance) return std::max(Magnitude(dx), Magnitude(dy));
+    return dx || dy ? DirectionOf(dx, dy) : 0;
+}
+
+int AskPicture(const Question& ask) {
+    enum What { Property = 40, Exists, Count, UnderMouse, FreeNumber };
+    Pictures& list = *ask.game.state.pictures;
+    const auto find = [&](int number) {
+        const PictureRecord* picture = list.Find(number);
+        return picture && !picture->IsGone() ? picture : nullptr;
+    };
+    switch (ask.what) {
+        case Property: {
+            const PictureRecord* picture = find(ask.a);
+            return picture ? picture->GetProperty(ask.game, PropertyCode(ask.c)) : -1;
+        }
+        case Exists: return find(ask.a) != nullptr;
+        case Count: return int(std::ranges::count(list.pictures, false, &PictureRecord::IsGone));
+        case UnderMouse: {
+            const auto range = list.Range(ask.a, ask.b);
+            for (auto picture = range.rbegin(); picture != range.rend(); ++picture)
+                if (picture->GetProperty(ask.game, PropertyCode::UnderMouse) == 1) return picture->number;
+            return -1;
+        }
+        case FreeNumber: {
+            int number = ask.a;
+            while (number < std::numeric_limits<int>::max() && find(number)) ++number;
+            return number;
+        }
+        default: return 0;
+    }
+}
+
+int AskSound(const Question& ask) {
+    enum What { MusicEntry = 50, AmbienceEntry, MusicPosition, MusicLength, AmbiencePosition, AmbienceLength, Effects };
+    const SystemState& system = ask.game.state.system;
+    const SoundManager& sound = *ask.game.sound;
+    switch (ask.what) {
+        case MusicEntry: return system.bgm.entry;
+        case AmbienceEntry: return system.bgs.entry;
+        case MusicPosition: return sound.GetPositionMs(SoundManager::Music);
+        case MusicLength: return sound.GetLengthMs(SoundManager::Music);
+        case AmbiencePosition: return sound.GetPositionMs(SoundManager::Ambience);
+        case AmbienceLength: return sound.GetLengthMs(SoundManager::Ambience);
+        case Effects: return sound.CountEffects(ask.a);
+        default: return 0;
+    }
+}
+
+int AskText(const Question& ask) {
+    enum What { TextWidth = 60, TextHeight };
+    TextState text;
+    text.SetText(ExpandText(ask.game, ask.run.Call(), ask.run.command.Text(0)));
+    const library::Size size = text.MeasureText(ask.game);
+    return ask.what == TextWidth ? size.width : size.height;
+}
+
+int AskSystem(const Question& ask) {
+    enum What {
+        Milliseconds = 70,
+        Microseconds,
+        UsedMemory,
+        CommonEvents,
+        CommonEventNamed,
+        VariablesInSet,
+        EventSelf,
+        PartyMembers,
+        PartyPlace
+    };
+    constexpr int clockModulo = 1000000000;
+    Game& game = ask.game;
+    const Player& player = game.state.people->hero;
+    switch (ask.what) {
+        case Milliseconds: return int(library::GetMicrosecondTime() / 1000 % clockModulo);
+        case Microseconds: return int(library::GetMicrosecondTime() % clockModulo);
+        case UsedMemory: return int(platform::UsedMemory() >> 20);
+        case CommonEvents: return int(game.data.commonEvents.size());
+        case CommonEventNamed: return FindCommonEvent(game.data, ask.name);
+        case VariablesInSet: return ask.a >= 0 && ask.a < VariableStore::Sets ? game.state.variables.SetSize(ask.a) : 0;
+        case EventSelf:
+            if (ask.c < 0 || ask.c >= EventSelfNumbers) return 0;
+            return game.state.variables.FindSelf(ask.a < 0 ? game.state.map.id : ask.a, ask.b, ask.c);
+        case PartyMembers: return 1 + int(std::ranges::count_if(player.followers, &Character::HasGraphic));
+        case PartyPlace: {
+            if (ask.name.empty()) return 0;
+            if (player.graphic == ask.name) return 1;
+            const auto found = std::ranges::find(player.followers, ask.name, &Character::graphic);
+            return found == player.followers.end() ? 0 : 2 + int(found - player.followers.begin());
+        }
+        default: return 0;
+    }
+}
+
+}  // namespace
+
+static void Query(CommandRun& run) {
+    const auto [to, what, a, b, c, assign] = run.Ints<6>();
+    const int theme = what / 10;  // the questions are numbered in tens
+    const Question ask{run, run.game, what, a, b, c, theme == 6 ? std::string() : run.Text(0)};
+    const int answer = what < 0                                     ? 0
+                       : theme <= 1 || (theme >= 10 && what <= 110) ? AskMap(ask)
+                       : theme <= 3                                 ? AskCharacter(ask)
+                       : theme == 4                                 ? AskPicture(ask)
+                       : theme == 5                                 ? AskSound(ask)
+                       : theme == 6                                 ? AskText(ask)
+                                                                    : AskSystem(ask);
+    if (to) AssignNumber(run.game, to, assign, answer);
+}
+
+constinit const CommandInfo QueryRows[] = {
+    {Code::Query, "Query", "d to, n what, v a=0, v b=0, v c=0, n assign=0", "P text", '-', Query},
+};
+constinit const std::span<const CommandInfo> QueryCommands = QueryRows;
+
+}  // namespace varn

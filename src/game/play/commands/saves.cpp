@@ -1,0 +1,70 @@
+// Commands for saved games.
+#include "play/saves.h"
+#include "play/commands/files.h"
+#include "play/commands/values.h"
+#include "play/scripts/command_run.h"
+
+namespace varn {
+namespace {
+
+// The name that a save command gives, "" when it may not be used, which has been reported.
+std::string SaveName(const CommandRun& run) {
+    const std::string name = run.Text(0);
+    if (name.empty()) return "Save/SaveData";
+    return MayUseFile(run.game, name, true) ? name : std::string();
+}
+
+}  // namespace
+
+static void Save(CommandRun& run) {
+    const auto [slot, ok] = run.Ints<2>();
+    const std::string name = SaveName(run);
+    run.Store(ok, !name.empty() && WriteSaveFile(run.game, slot, name));
+}
+
+// Done after the scripts of this frame. Who still runs in the next one finds that it failed.
+static void Load(CommandRun& run) {
+    const auto [slot, replay, ok] = run.Ints<3>();
+    const std::string name = SaveName(run);
+    if (!name.empty()) run.game.now.load = {slot, name, replay != 0};
+    run.Wait(WaitFor::FailedLoad, ok);
+}
+
+// Variables of the running script have no meaning in a save: they read as 0 or "", and nothing is written.
+static void ReadSave(CommandRun& run) {
+    const auto [slot, variable, to] = run.Ints<3>();
+    const std::string name = SaveName(run);
+    if (!to || name.empty()) return;
+    Game& game = run.game;
+    SavedGame* save = NamesOwnVariable(variable) ? nullptr : FindSave(game, slot, name);
+    const Variables saved = save ? Variables(game, *save) : Variables(game);
+    if (!saved.HoldsText(variable))
+        StoreText(game, to, std::to_string(save ? saved.Number(variable) : 0));
+    else if (slot < 0)
+        StoreText(game, to, Say("ERROR -1番目以下のデータを読みに行っています"));
+    else
+        StoreText(game, to, save ? saved.Text(variable) : std::string());
+}
+
+static void WriteSave(CommandRun& run) {
+    const auto [slot, variable, value] = run.Ints<3>();
+    const std::string name = SaveName(run), text = run.Text(1);
+    if (name.empty() || NamesOwnVariable(variable)) return;
+    ChangeSave(run.game, slot, name, [&](SavedGame& save) {
+        const Variables variables(run.game, save);
+        if (variables.HoldsText(variable))
+            variables.Put(variable, text);
+        else
+            variables.Put(variable, value);
+    });
+}
+
+constinit const CommandInfo SaveRows[] = {
+    {Code::Save, "Save", "v slot=0, d ok=0", "P name", '-', Save},
+    {Code::Load, "Load", "v slot=0, n replay=0, d ok=0", "P name", 'F', Load},
+    {Code::ReadSave, "ReadSave", "v slot, n variable, d to", "P name", '-', ReadSave},
+    {Code::WriteSave, "WriteSave", "v slot, n variable, v value", "P name, T text", '-', WriteSave},
+};
+constinit const std::span<const CommandInfo> SaveCommands = SaveRows;
+
+}  // namespace varn

@@ -1,0 +1,197 @@
+#include "play/download.h"
+
+#include <algorithm>
+#include <array>
+#include <thread>
+
+#include "core/clock.h"
+#include "core/log.h"
+#include "data/error_report.h"
+#include "data/limits.h"
+#include "data/paths.h"
+#include "data/text.h"
+#include "files/streams.h"
+#include "platform/http.h"
+#include "platform/zip.h"
+#include "play/scripts/variables.h"
+#include "presentation/pictures.h"
+#include "state/game.h"
+#include "state/report.h"
+
+namespace varn {
+
+// What the thread works on. The game's thread reads `progress` and, once `ended` is true, the results.
+struct Download {
+    DownloadRequest request;
+    int characterSet = 1;  // of the game
+    std::string fileName;
+    platform::HttpRequest http;
+    int64_t startMs = library::GetMillisecondTime();
+    platform::HttpProgress progress;
+
+    bool succeeded = false;
+    int httpStatus = -1;
+    std::string text;
+    std::array<std::string, 2> report;
+    std::atomic<bool> ended = false;
+    std::jthread thread;  // last: it ends before what it uses goes
+
+    void Run(std::stop_token stop);
+
+private:
+    bool Fetch(std::stop_token stop, std::vector<std::byte>& body);
+    bool Store(const std::string& target, std::span<const std::byte> bytes);
+    bool Unzip(std::stop_token stop, std::span<const std::byte> file);
+};
+
+namespace {
+
+constexpr int GoodStatus = 200;
+
+std::string OutsideText() {
+    return Say("エラー：ゲームフォルダ外部にはファイル出力/読込はできません([./]も使えません)");
+}
+
+// The name that a file from this address gets; empty when the address has none.
+std::string FileNameOf(std::string_view url) {
+    url = url.substr(0, url.find('?'));
+    const size_t slash = url.rfind('/');
+    if (slash == url.npos || slash == 0) return {};
+    return slash + 1 == url.size() ? "index.htm" : std::string(url.substr(slash + 1));
+}
+
+}  // namespace
+
+void Download::Run(std::stop_token stop) {
+    std::vector<std::byte> body;
+    succeeded = Fetch(stop, body);
+    if (succeeded && request.text) {
+        text.assign(reinterpret_cast<const char*>(body.data()), body.size());
+        text.resize(std::min(text.find('\0'), text.size()));
+        if (request.gameCharacters) text = LocaleTextToUtf8(text, characterSet);
+    }
+    if (succeeded && request.unzips)
+        succeeded = Unzip(stop, body);
+    else if (succeeded && request.keepsFile)
+        succeeded = Store(request.target, body);
+    ended = true;
+}
+
+bool Download::Fetch(std::stop_token stop, std::vector<std::byte>& body) {
+    platform::HttpResponse response = platform::FetchHttp(http, progress, stop);
+    httpStatus = response.status;
+    body = std::move(response.body);
+    if (response.complete && httpStatus == GoodStatus) return true;
+    library::LogFormat("Download of %s: status %d %s", http.url, httpStatus, response.error);
+    // Without a connection the game goes on quietly: it can ask how the download went.
+    if (!response.complete && progress.received > 0 && !stop.stop_requested())
+        report = {Say("ファイル %s のダウンロードが途中中断されてしまいました", fileName), http.url};
+    return false;
+}
+
+bool Download::Store(const std::string& target, std::span<const std::byte> bytes) {
+    if (!MayScriptsWrite(target)) {
+        report = {OutsideText(), target};
+        return false;
+    }
+    if (library::WriteWholeFile(GameFolder(), target, bytes)) return true;
+    report = {Say("[ダウンロード] "
+                  "ファイルがダウンロードできませんでした。以下のファイルが読み取り専用になっていないかご確認下さい。"),
+              GetExeFolderUtf8() + target};
+    return false;
+}
+
+// All or nothing: an entry that must not be written refuses the archive before anything is.
+bool Download::Unzip(std::stop_token stop, std::span<const std::byte> file) {
+    auto entries = platform::ReadZip(file, limits::Unpacked, stop);
+    if (!entries) {
+        report = {Say("ファイル %s のダウンロードに失敗しました", fileName), http.url};
+        return false;
+    }
+    const auto isFolder = [](const platform::ZipEntry& entry) { return entry.name.ends_with('/'); };
+    for (platform::ZipEntry& entry : *entries) {
+        entry.name = request.target +
+                     ReplaceAll(entry.utf8 ? entry.name : LocaleTextToUtf8(entry.name, characterSet), "\\", "/");
+        if (isFolder(entry) ? IsSafeRelativePath(entry.name) : MayScriptsWrite(entry.name)) continue;
+        report = {OutsideText(), entry.name};
+        return false;
+    }
+    return std::ranges::all_of(*entries, [&](const platform::ZipEntry& entry) {
+        if (stop.stop_requested()) return false;
+        return isFolder(entry) ? bool(GameFolder().MakeFolder(entry.name)) : Store(entry.name, entry.bytes);
+    });
+}
+
+bool StartDownload(Game& game, DownloadRequest request) {
+    Downloads& downloads = *game.downloads;
+    if (downloads.running) return false;
+    downloads = {};
+    game.state.system.httpStatus = -1;
+
+    const std::string fileName = FileNameOf(request.url);
+    if (fileName.empty()) {
+        ShowErrorBox(Say("URLにファイル名が指定されていません"), library::FormatText("URL : %s", request.url));
+        return true;
+    }
+    request.target = ReplaceAll(request.target, "\\", "/");
+    const bool isFolder = request.target.empty() || request.target.ends_with('/');
+    if (request.unzips && !isFolder) request.target += '/';
+    if (!request.unzips && isFolder) request.target += fileName;
+    if (!request.target.empty() && !IsSafeRelativePath(request.target)) {
+        if (game.run.start.testPlay)
+            ShowErrorBox(Say("[ダウンロード] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
+                         OutsideText(), GetErrorLocationText());
+        return true;
+    }
+
+    const auto download = std::make_shared<Download>();
+    std::string proxy = game.run.settings.proxy;
+    if (!proxy.empty() && proxy != "NO" && !game.run.settings.proxyPort.empty())
+        proxy += ":" + game.run.settings.proxyPort;
+    download->http = {.url = request.url,
+                      .form = request.form,
+                      .agent = "VARN RPG EDITOR",
+                      .proxy = proxy,
+                      .maximumSize = limits::Download};
+    download->request = std::move(request);
+    download->fileName = fileName;
+    download->characterSet = game.data.basic.settings[BasicInfoData::CharacterSet];
+    download->thread = std::jthread([&work = *download](std::stop_token stop) { work.Run(stop); });
+    downloads.running = download;
+    downloads.progress.status = DownloadProgress::Running;
+    return true;
+}
+
+void PollDownload(Game& game) {
+    Downloads& downloads = *game.downloads;
+    if (!downloads.running) return;
+    const auto download = downloads.running;
+    const bool ended = download->ended;
+    const int64_t received = download->progress.received, total = download->progress.total;
+    DownloadProgress& progress = downloads.progress;
+    progress.received = int(received);
+    progress.total = int(total);
+    progress.elapsed = int((library::GetMillisecondTime() - download->startMs) / 1000);
+    progress.bytesPerSecond = int(received / std::max(progress.elapsed, 1));
+    if (total >= 0) progress.remaining = int((total - received) / std::max(progress.bytesPerSecond, 1));
+    if (!ended) return;
+
+    downloads.running = nullptr;
+    progress.status = download->succeeded ? DownloadProgress::Done : DownloadProgress::Failed;
+    if (!download->succeeded) progress.received = progress.total = -1;  // it may have been the server's error page
+    game.state.system.httpStatus = download->httpStatus;
+    if (download->succeeded && download->request.text) Variables(game).Put(download->request.text, download->text);
+    game.now.saves.clear();  // it may have brought some
+    const std::string file = GetExeFolderUtf8() + download->request.target;
+    if (download->succeeded && file.starts_with(game.data.folder))
+        ReloadPictureFile(game, std::string_view(file).substr(game.data.folder.size()));
+    if (!download->report[0].empty()) ShowErrorBox(download->report[0], download->report[1]);
+}
+
+void AbortDownload(Game& game) {
+    if (game.downloads->running) game.downloads = {};  // its thread is stopped and waited for
+}
+
+bool IsDownloading(const Game& game) { return game.downloads->running != nullptr; }
+
+}  // namespace varn

@@ -1,0 +1,125 @@
+#include "play/frame.h"
+
+#include "graphics/drawing.h"
+#include "play/download.h"
+#include "play/map/map_change.h"
+#include "play/map/map_view.h"
+#include "play/map/people.h"
+#include "play/saves.h"
+#include "play/scripts/scripts.h"
+#include "presentation/choice_window.h"
+#include "presentation/images.h"
+#include "presentation/message_window.h"
+#include "presentation/pictures.h"
+#include "presentation/screen_effects.h"
+#include "presentation/sound.h"
+#include "presentation/window_mode.h"
+#include "window/window.h"
+
+namespace varn {
+namespace {
+
+constexpr int PlayFrames = 10'000'000;
+
+void EnterMap(Game& game) {
+    const bool transition = game.now.transfer && game.now.transfer->transition;
+    if (ChangeMap(game)) {
+        ReleaseGraphicCache(game);
+        game.sound->UnloadIdleSounds();
+        game.now.screen.map = {};
+    }
+    if (transition) ShowScreen(game);
+}
+
+bool RunScripts(Game& game) {
+    game.now.scripts->main.RunFrame(game);
+    auto& parallel = game.now.scripts->parallel;
+    for (size_t i = 0; i < parallel.size() && game.now.outcome == Outcome::GoesOn; ++i) parallel[i].RunFrame(game);
+    const auto load = std::exchange(game.now.load, {});
+    if (game.now.outcome != Outcome::GoesOn) return false;
+    return !load || !LoadSaveFile(game, load->slot, load->name, load->replay ? LoadMode::Replay : LoadMode::Play);
+}
+
+void DrawLivingMap(Game& game, library::Ink ink) {
+    Pictures& pictures = *game.state.pictures;
+    MapView& view = *game.now.screen.map;
+    view.DrawPanorama(game, ink);
+    pictures.DrawLayer(game, -2);
+    view.DrawGround(game, ink);
+    pictures.DrawLayer(game, -1);
+    view.DrawCharacters(game, ink);
+    view.DrawFog(game, ink);
+}
+
+void DrawMap(Game& game) {
+    OwnedHandle& still = game.now.screen.stillMap;
+    const library::Ink ink = MapInk(game);
+    if (game.state.system.display != SystemState::StillMap) {
+        still = {};
+        return DrawLivingMap(game, ink);
+    }
+    if (still < 0) {
+        library::Ink untoned = ink;
+        untoned.bright = {255, 255, 255};
+        DrawLivingMap(game, untoned);
+        Capture(still);
+    }
+    library::DrawGraph(still, {0, 0}, {.bright = ink.bright, .opaque = true});
+}
+
+// Typed text lies over everything, whichever script has asked for it.
+void DrawTextFields(Game& game) {
+    game.now.scripts->main.UpdateTextInputColors(game);
+    for (Event& event : game.state.people->events)
+        if (event.parallel) event.parallel->UpdateTextInputColors(game);
+    for (ParallelCommonEvent& event : game.now.scripts->parallel)
+        if (event.interpreter) event.interpreter->UpdateTextInputColors(game);
+}
+
+}  // namespace
+
+Outcome PlayFrame(Game& game) {
+    SavedGame& state = game.state;
+    Moment& now = game.now;
+    if (state.map.id == -1) EnterMap(game);
+    if (now.outcome != Outcome::GoesOn) return now.outcome;
+    state.system.playFrames = (state.system.playFrames + 1) % PlayFrames;
+
+    const bool scriptsFirst = game.data.rules.scriptsFirst;
+    state.people->Update(game);
+    if (!scriptsFirst) {
+        state.people->hero.UpdateMovement(game);
+        game.now.screen.map->UpdateScroll(game);
+    }
+    if (!RunScripts(game)) return now.outcome;
+    state.people->hero.UpdateInput(game);
+    if (scriptsFirst) state.people->hero.UpdateMovement(game);
+    if (now.transfer) EnterMap(game);
+    game.now.dialogue.choiceWindow->Update(game);
+    game.now.dialogue.messageWindow->Update(game);
+    state.pictures->UpdateAll(game);
+    game.sound->UpdateFades(game);
+    if (library::IsMainWindowActive()) UpdateMouseLock(game);
+    UpdateScreenEffects(game);
+    if (scriptsFirst) game.now.screen.map->UpdateScroll(game);
+    PollDownload(game);
+    return now.outcome;
+}
+
+bool DrawFrame(Game& game) {
+    if (game.state.system.display == SystemState::LastFrame) return false;
+    if (BeginScreen(game)) {
+        DrawMap(game);
+        FinishMap(game);
+        game.state.pictures->DrawLayer(game, 0);
+        game.now.dialogue.messageWindow->Draw(game);
+        game.now.dialogue.choiceWindow->Draw(game);
+        game.state.pictures->DrawLayer(game, 1);
+        DrawFlash(game);
+        DrawTextFields(game);
+        FinishScreen(game);
+    }
+    return true;
+}
+
+}  // namespace varn

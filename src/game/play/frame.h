@@ -1,0 +1,10 @@
+// One frame of the running game, and its picture: the map with its characters, windows, pictures, screen effects.
+#pragma once
+#include "state/game.h"
+
+namespace varn {
+
+Outcome PlayFrame(Game& game);  // its input has been read
+bool DrawFrame(Game& game);     // false: the last picture stays
+
+}  // namespace varn

@@ -1,0 +1,121 @@
+#include "play/map/backdrop.h"
+
+#include "core/log.h"
+#include "data/error_report.h"
+#include "data/text.h"
+#include "graphics/drawing.h"
+#include "messages/messages.h"
+#include "play/map/map_view.h"
+#include "presentation/images.h"
+#include "state/game.h"
+
+namespace varn {
+
+void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number) {
+    const Database& sysDB = game.now.system;
+    backdrop.number = number;
+    if (number == -2) return;  // by the image that it names already
+    backdrop.image.clear();
+    if (number < 0) return;
+    backdrop.image = GetText(sysDB, {sys::Backdrops, number, 0});
+    backdrop.x = GetNumber(sysDB, {sys::Backdrops, number, 1});
+    backdrop.y = GetNumber(sysDB, {sys::Backdrops, number, 2});
+    if (GetDBFieldCount(sysDB, sys::Backdrops) > 3) backdrop.follow = GetNumber(sysDB, {sys::Backdrops, number, 3});
+}
+
+void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text) {
+    const auto lines = Lines(text);
+    backdrop.image = lines.empty() ? std::string_view() : lines[0];
+    backdrop.number = backdrop.image.empty() ? -1 : -2;
+    if (lines.size() > 1) backdrop.x = ReadNumber(lines[1]);
+    if (lines.size() > 2) backdrop.y = ReadNumber(lines[2]);
+    if (lines.size() > 3) backdrop.follow = std::clamp(ReadNumber(lines[3]), -999, 999);
+}
+
+BackdropSettings& Backdrop::Settings(Game& game) const {
+    return fog ? game.state.system.fog : game.state.system.panorama;
+}
+
+void Backdrop::LoadImage(Game& game) {
+    BackdropSettings& settings = Settings(game);
+    const bool isMissing = !missing.empty() && settings.number == missingNumber;  // as the player has been told
+    if (settings.number >= 0 && settings.image.empty() && !isMissing) ChooseBackdrop(game, settings, settings.number);
+    const std::string_view wanted = settings.number == -1 ? std::string_view() : settings.image;
+    if (wanted == name) return;
+    Reset();
+    name = wanted;
+    if (name.empty()) return;
+    image = LoadGraphic(game, name);
+    if (!image) {
+        if (settings.number == -2)
+            ShowErrorBox(Say(fog ? Text("フォグ画像が変更されましたが、以下の画像はありません！")
+                                 : Text("遠景画像が変更されましたが、以下の画像はありません！")),
+                         name);
+        else
+            ShowErrorBox(Say(fog ? Text("フォグ画像%d番に変更されましたが、画像がありません！")
+                                 : Text("遠景画像%d番に変更されましたが、画像がありません！"),
+                             settings.number),
+                         name);
+        missing = std::exchange(name, {});
+        missingNumber = settings.number;
+        settings.image.clear();
+        return;
+    }
+    const int width = game.run.start.ViewWidth(), height = game.run.start.ViewHeight();
+    const auto [ownWidth, ownHeight] = image->size;
+    if (settings.number == -2 && (ownWidth < width || ownHeight < height))
+        ShowErrorBox(
+            Say(fog ? Text("変更されたフォグ画像が、１画面以上のサイズになっていません！ > 横%d 縦%d (必須 %dx%d以上)")
+                    : Text("変更された遠景画像が、１画面以上のサイズになっていません！ > 横%d 縦%d (必須 %dx%d以上)"),
+                ownWidth, ownHeight, width, height),
+            Say("このままでは正常に表示されません、画像のサイズを１画面分に増やしてください"), name);
+}
+
+void Backdrop::Reload(Game& game) {
+    if (!name.empty()) image = LoadGraphic(game, name);
+    if (missing.empty() || !LoadGraphic(game, missing)) return;
+    if (BackdropSettings& settings = Settings(game); settings.number == missingNumber && settings.image.empty())
+        settings.image = missing;
+    missing.clear();
+}
+
+void Backdrop::UpdateScroll(Game& game) {
+    LoadImage(game);
+    if (!image) return;
+    const BackdropSettings& settings = Settings(game);
+    const int frameStep = game.run.start.frameStep;
+    const auto scroll = [&](int& moved, int& place, int speed, int pixels, const MapAxis& axis) {
+        const int size = 8 * pixels;
+        moved = Wrap(moved + int((fog ? speed / frameStep : int64_t{speed} * frameStep) % size), size);
+        const int follow = settings.follow ? -2 * axis.display / settings.follow : 0;
+        place = Wrap(moved + follow % size + axis.shakePixels, size);
+    };
+    scroll(drift.x, offset.x, settings.x, image->size.width, game.state.map.x);
+    scroll(drift.y, offset.y, settings.y, image->size.height, game.state.map.y);
+}
+
+void Backdrop::Draw(Game& game, library::Ink ink) {
+    LoadImage(game);
+    if (!image) return;
+    const BackdropSettings& settings = Settings(game);
+    constexpr library::Blend blends[] = {library::Blend::Mix, library::Blend::Add, library::Blend::Subtract,
+                                         library::Blend::Multiply};
+    if (fog) {
+        ink.blend = blends[std::clamp(settings.blend, 0, 3)];
+        ink.strength = settings.opacity;
+    } else {
+        ink.opaque = true;
+        ink.masked = false;
+    }
+    const ViewScale scale(game);
+    const auto [width, height] = image->size;
+    // Zoomed out, more than a screen of it shows.
+    const library::Rect area = scale.percent < 100 ? VisibleArea(game) : library::Rect{0, 0, width, height};
+    const int x = area.left - Wrap(area.left - offset.x / 8, width);
+    const int y = area.top - Wrap(area.top - offset.y / 8, height);
+    for (int left = x; left < area.right; left += width)
+        for (int top = y; top < area.bottom; top += height)
+            scale.Draw(*image, {0, 0}, image->size, {left, top, left + width, top + height}, ink);
+}
+
+}  // namespace varn

@@ -1,0 +1,32 @@
+// A panorama behind the map or a fog over it: one image without end, which drifts and may follow the map's scrolling.
+#pragma once
+#include <string>
+
+#include "play/map/view_scale.h"
+#include "presentation/images.h"
+
+namespace varn {
+
+struct BackdropSettings;
+
+class Backdrop {
+public:
+    explicit Backdrop(bool fog) : fog(fog) {}
+    void Reset() { *this = Backdrop(fog); }
+    void UpdateScroll(Game& game);  // one frame
+    void Draw(Game& game, library::Ink ink);
+    void Reload(Game& game);  // a file has changed; what has drifted stays
+
+private:
+    bool fog;
+    std::string name;
+    std::string missing;           // the image that was wanted and is not there
+    int missingNumber = 0;         // of its entry
+    GraphicPtr image;              // null: nothing shows
+    library::Point drift, offset;  // 1/8 pixel; the offset is where the image begins on the screen
+
+    BackdropSettings& Settings(Game& game) const;
+    void LoadImage(Game& game);
+};
+
+}  // namespace varn

@@ -1,0 +1,189 @@
+#include "play/map/character_sprite.h"
+
+#include "core/log.h"
+#include "data/error_report.h"
+#include "graphics/drawing.h"
+#include "graphics/masks.h"
+#include "messages/messages.h"
+#include "play/map/character.h"
+#include "play/map/map_view.h"
+#include "presentation/images.h"
+#include "state/game.h"
+
+namespace varn {
+
+using library::Point;
+using library::Rect;
+using library::Size;
+using Basic = BasicInfoData;
+
+CharacterSheet::Layout CharacterSheet::LayoutOf(std::string_view file) {
+    Layout layout = Walks;
+    constexpr std::pair<const char*, Layout> ends[] = {
+        {"T.png", StandsOnce},    {"T.PNG", StandsOnce}, {"TX.png", StandsMoving},
+        {"TX.PNG", StandsMoving}, {"$.png", Whole},      {"$.PNG", Whole},
+    };
+    for (const auto& [end, kind] : ends)
+        if (file.find(end) != file.npos) layout = kind;
+    return layout;
+}
+
+void CharacterSheet::Load(Game& game, std::string_view file, Layout form) {
+    name = file;
+    image = LoadGraphic(game, file);
+    layout = form;
+    const auto& settings = game.data.basic.settings;
+    const int patterns = settings[Basic::Patterns];
+    half = layout == StandsOnce ? patterns + 1 : layout == StandsMoving ? 2 * patterns : patterns;
+    columns = layout == Whole ? 1 : settings[Basic::Facings] == 8 ? 2 * half : half;
+    rows = layout == Whole ? 1 : 4;
+    if (image) frame = {image->size.width / columns, image->size.height / rows};
+}
+
+Point CharacterSheet::FindFrame(const Character& character, bool moves) const {
+    if (layout == Whole) return {};
+    constexpr int rowOf[10] = {0, 0, 0, 1, 1, 0, 2, 2, 3, 3};  // by direction
+    int column = character.pattern, row = rowOf[character.direction];
+    if (layout == StandsOnce) column = moves ? column + 1 : 0;
+    if (layout == StandsMoving && moves) column += half / 2;
+    if (Directions[character.direction].IsDiagonal() && columns > half) column += half;
+    return {column * frame.width, row * frame.height};
+}
+
+void CharacterSprite::LoadImages(Game& game, Character& character) {
+    if (sheet.name != character.graphic)
+        sheet.Load(game, character.graphic, CharacterSheet::LayoutOf(character.graphic));
+    const bool drawn = game.data.basic.settings[Basic::UnderChips] == 1 && !character.graphic.empty() &&
+                       GetDBDataCount(game.now.system, sys::UnderChips) > 0;
+    if (const int wanted = drawn ? character.underChip : 0xFF; underChipNumber != wanted) {
+        underChipNumber = wanted;
+        underChip.Load(game, wanted == 0xFF ? "" : GetText(game.now.system, {sys::UnderChips, wanted, 0}),
+                       CharacterSheet::Walks);
+    }
+    overlays.resize(character.overlays.size());
+    for (size_t i = 0; i < overlays.size(); ++i) {
+        if (overlays[i].name == character.overlays[i] && overlays[i].layout == sheet.layout) continue;
+        overlays[i].Load(game, character.overlays[i], sheet.layout);
+        if (!overlays[i].image || !sheet.image || overlays[i].image->size == sheet.image->size) continue;
+        const auto [width, height] = overlays[i].image->size;
+        ShowErrorBox(Say("重ねキャラチップのサイズがベースと異なります！ > 横%d 縦%d (ベース %d x %d)", width, height,
+                         sheet.image->size.width, sheet.image->size.height),
+                     overlays[i].name, GetErrorLocationText());
+        character.SetOverlayGraphics("", int(i) + 1);
+        overlays[i] = {};
+        return;  // the list may be shorter now; the others follow in the next frame
+    }
+}
+
+namespace {
+
+// How much brighter or darker its effects make each colour: red, green, blue.
+std::array<int, 3> TintOf(const Character& character) {
+    const auto& [tint, pulse] = std::tie(character.tint, character.pulse);
+    const double tinted = double(tint.left) / std::max(1, tint.frames);
+    const int away = pulse.mode == 0 ? std::abs(pulse.phase - pulse.length) : pulse.length - pulse.phase;
+    const double pulsing = double(away) / std::max(1, pulse.length);
+    std::array<int, 3> change;
+    for (int i = 0, shift = 16; i < 3; ++i, shift -= 8) {
+        const auto channel = [shift](int color) { return (color >> shift & 0xFF) - 100; };
+        change[size_t(i)] = int((pulse.length ? pulsing * channel(pulse.color) : 0) * 2.55 +
+                                (tint.left ? tinted * channel(tint.color) : 0) * 2.55);
+    }
+    return change;
+}
+
+// Draws twice where colours get brighter: the second time adds what is missing.
+template <class Draw>
+void DrawTinted(const std::array<int, 3>& change, library::Ink ink, Draw draw) {
+    library::Ink brighter = ink;
+    brighter.blend = library::Blend::Add;
+    for (size_t i = 0; i < 3; ++i) {
+        brighter.bright[i] = ink.bright[i] * std::clamp(change[i], 0, 255) / 255;
+        ink.bright[i] = ink.bright[i] * std::clamp(255 + change[i], 0, 255) / 255;
+    }
+    draw(ink);
+    if (brighter.bright != std::array<library::Byte, 3>{}) draw(brighter);
+}
+
+}  // namespace
+
+// The image of the character itself, then those over it.
+void CharacterSprite::FindLayers(Game& game, const Character& character, bool moves) {
+    layers.clear();
+    const auto add = [&](const CharacterSheet& from) {
+        const int fixed = character.fixedFrame;
+        if (!from.image) return;
+        const Point frame = from.HasFrame(fixed) ? from.Frame(fixed) : from.FindFrame(character, moves);
+        layers.push_back({from.image, frame, from.frame});
+    };
+    if (character.tile < 0) {
+        add(sheet);
+    } else if (const GraphicPtr tiles = LoadGraphic(game, game.state.map.tileImages[0])) {
+        constexpr int columns = 8;
+        const int size = game.run.start.tileSize, row = character.tile / columns;
+        if (row <= (tiles->size.height - 1) / size)
+            layers.push_back({tiles, {character.tile % columns * size, row * size}, {size, size}});
+    }
+    for (const CharacterSheet& overlay : overlays) add(overlay);
+}
+
+// Smaller and higher, the further the character is above it.
+void CharacterSprite::DrawUnderChip(const Character& character, const ViewScale& scale, Point ground, bool moves,
+                                    library::Ink ink) const {
+    if (!underChip.image) return;
+    const int half = underChip.frame.width / 2, lift = std::max(0, character.height);
+    const int higher = std::min({half / 2, lift / 8, (underChip.frame.height - 1) / 2}),
+              narrower = std::min(4 * half / 5, lift / 4);
+    scale.Draw(*underChip.image, underChip.FindFrame(character, moves), underChip.frame,
+               {ground.x - half + narrower, ground.y - underChip.frame.height + higher, ground.x + half - narrower,
+                ground.y - higher},
+               ink);
+}
+
+void CharacterSprite::Draw(Game& game, Character& character, const ViewScale& scale, library::Ink ink) {
+    LoadImages(game, character);
+    const bool moves = character.IsMoving(game) || character.recentMoves & 3;
+    FindLayers(game, character, moves);
+    const int strength = int(std::clamp<int64_t>(int64_t{character.opacity} + character.opacityShift.Now(), 0, 255));
+    if (layers.empty()) return;
+    character.frameSize = layers[0].size;
+    if (strength == 0) return;
+
+    const Map& map = game.state.map;
+    const int tileSize = game.run.start.tileSize,
+              lower = map.y.shakePixels + std::clamp(game.state.system.characterShiftY, -BeyondAnyMap, BeyondAnyMap);
+    Point feet = character.DrawPlace(game);
+    feet.x += map.x.shakePixels;
+    feet.y += lower;
+    const Rect area = VisibleArea(game);
+    const auto [width, height] = layers[0].size;
+    if (feet.x + width / 2 < area.left - tileSize || feet.x - width / 2 > area.right + tileSize ||
+        feet.y < area.top - 4 * tileSize || feet.y - height > area.bottom + tileSize)
+        return;
+
+    constexpr library::Blend blends[] = {library::Blend::Mix, library::Blend::Add, library::Blend::Subtract,
+                                         library::Blend::Fade};
+    ink.blend = blends[std::clamp<int>(character.blend, 0, 3)];
+    ink.strength = strength;
+    if (character.masked <= 1) ink.masked = game.now.screen.masksObjects && character.masked;
+    const bool sinks = character.height < 1 && !character.IsJumping() && map.IsBushAt(character.x, character.y);
+    library::Ink shimmer = ink;
+    shimmer.strength = strength / 3;
+    DrawUnderChip(character, scale, {feet.x, character.DrawOrderY(game) + lower}, moves, sinks ? shimmer : ink);
+
+    const std::array<int, 3> tint = TintOf(character);
+    for (const auto& [image, from, size] : layers) {
+        const int left = feet.x - size.width / 2, top = feet.y - size.height;
+        const int split = size.height - (sinks ? std::min(tileSize / 2, size.height) : 0);
+        const auto draw = [&](int first, int last, library::Ink ink) {
+            DrawTinted(tint, ink, [&](library::Ink ink) {
+                scale.Draw(*image, {from.x, from.y + first}, {size.width, last - first},
+                           {left, top + first, left + size.width, top + last}, ink);
+            });
+        };
+        if (sinks) draw(split, size.height, shimmer);  // its feet shimmer through
+        draw(0, split, ink);
+    }
+}
+
+}  // namespace varn

@@ -1,0 +1,186 @@
+#include "play/map/event.h"
+
+#include "play/map/people.h"
+#include "play/scripts/parallel.h"
+#include "play/scripts/scripts.h"
+#include "state/game.h"
+
+namespace varn {
+
+static int FindPage(Game& game, const MapEvent& event) {
+    for (int page = int(event.pages.size()) - 1; page >= 0; --page)
+        if (CheckEventPageConditions(game, event.pages[size_t(page)].start, event.id)) return page;
+    return -1;
+}
+
+Event::Event(Game& game, std::shared_ptr<const MapEvent> from) : Character(game.data.basic), source(std::move(from)) {
+    id = source->id;
+    through = true;
+    MoveTo(game, source->x, source->y, Cells);
+}
+
+void Event::Begin(Game& game) {
+    if (source->pages.empty()) return;
+    const int options = source->pages[size_t(std::max(0, FindPage(game, *source)))].route.options;
+    if (options & MoveRoute::HalfTileUp) --y;
+    if (options & MoveRoute::HalfTileLeft) --x;
+    Arrive(game);
+    Refresh(game);
+}
+
+void Event::Refresh(Game& game) {
+    if (!source) return;
+    const int chosen = erased ? -1 : FindPage(game, *source);
+    if (chosen == page) return;
+    page = chosen;
+    startRequested = false;
+    if (parallel) parallel->Clear(game);
+    parallel.reset();
+    if (page < 0) {
+        tile = -1;
+        graphic.clear();
+        overlays.clear();
+        through = true;
+        hitX = hitY = 0;
+        moveKind = MoveRoute::Stands;
+        trigger = StartCondition::DecideKey;
+        commands = nullptr;
+        return;
+    }
+    const EventPage& from = source->pages[size_t(page)];
+    const MoveRoute& way = from.route;
+    tile = from.tile;
+    graphic = from.graphic;
+    opacity = from.opacity;
+    blend = from.blend;
+    moveKind = way.kind;
+    speed = way.speed;
+    frequency = way.frequency;
+    animationSpeed = way.animationSpeed;
+    walks = way.options & MoveRoute::Walks;
+    steps = way.options & MoveRoute::Steps;
+    tall = way.options & MoveRoute::Tall;
+    directionFixed = way.options & MoveRoute::DirectionFixed;
+    through = way.options & MoveRoute::Through;
+    topPriority = way.options & MoveRoute::TopPriority;
+    stepLength = game.data.basic.settings[BasicInfoData::WholeTileSteps] == 1 ? 2 : 1;
+    underChip = from.underChip;
+    hitX = from.hitX;
+    hitY = from.hitY;
+    if (from.direction != pageDirection) {  // else it goes on facing where it faces
+        pageDirection = from.direction;
+        direction = int16_t(std::clamp(pageDirection, 1, 9));
+        facingBefore = 0;
+    }
+    if (from.pattern != restPattern) pattern = restPattern = from.pattern;
+
+    const SharedRoute own(source, &way);  // lives as long as the event's source
+    if (forcedRoute) {
+        savedRoute = own;
+        savedRouteIndex = 0;
+    } else {
+        route = own;
+        routeIndex = 0;
+    }
+    fading.reset();
+    trigger = from.start.kind;
+    commands = from.commands;
+    if (trigger == StartCondition::Parallel) parallel.emplace();
+    StartByItself(game);
+}
+
+// A save holds how an event looked and what it did; what it is comes from its page.
+void Event::TakeSaved(const Game& game, const Event& saved) {
+    const auto ofPage = std::tuple(restPattern, hidden, tall, underChip);
+    SavedCharacter::operator=(saved);
+    if (saved.page == UnknownPage) std::tie(restPattern, hidden, tall, underChip) = ofPage;  // older saves have none
+    Resume(game);
+    // The script for which it turned toward the hero does not go on.
+    const int before = std::exchange(facingBefore, 0);
+    if (std::exchange(turnedAtStart, false)) Face(before);
+    if (saved.IsFading()) Erase(saved.FramesToFade());
+    if (!source || saved.page == UnknownPage || saved.page == page) return;
+    page = UnknownPage;  // it was about to change: the next frame applies the new one
+    if (saved.page >= 0 && size_t(saved.page) < source->pages.size())
+        pageDirection = source->pages[size_t(saved.page)].direction;
+}
+
+void Event::RequestStart() {
+    if (commands && !commands->empty() && !IsFading()) startRequested = true;
+}
+
+void Event::Erase(int frames) { fading = {{0, opacity}, {frames, frames}}; }
+
+bool Event::IsWalkOver(const Game& game) const {
+    const int step = game.data.basic.settings[BasicInfoData::WholeTileSteps] + 1;
+    return (through || !HasGraphic()) && game.state.map.CanMove(x, y, 0, step);
+}
+
+// Whether the hero is at this place or beside it.
+bool Event::MeetsHero(const Game& game, library::Point place, int reachDown) const {
+    const Player& hero = game.state.people->hero;
+    return std::abs(hero.x - place.x) <= hitX + 1 && hero.y >= place.y - hitY - hero.tall &&
+           hero.y <= place.y + hitY + reachDown && !IsJumping();
+}
+
+void Event::TouchHeroAt(const Game& game, library::Point place) {
+    if (trigger == StartCondition::EventTouch && !game.now.scripts->main.Running() &&
+        MeetsHero(game, place, game.state.people->hero.tall) && !IsWalkOver(game))
+        RequestStart();
+}
+
+void Event::TouchOnStep(const Game& game, int toward) {
+    const Direction& way = Directions[toward];
+    if (hitX || hitY || !CanStep(game, x, y, toward))
+        TouchHeroAt(game, {x + way.dx * stepLength, y + way.dy * stepLength});
+}
+
+void Event::StartByItself(const Game& game) {
+    if (trigger == StartCondition::Auto) RequestStart();
+    if (trigger == StartCondition::EventTouch && !game.now.scripts->main.Running() &&
+        MeetsHero(game, {x, y}, tall ? 0 : game.state.people->hero.tall) && IsWalkOver(game))
+        RequestStart();
+}
+
+void Event::Update(Game& game) {
+    if (fading && !erased) {
+        if (fading->time.left <= 0) {
+            erased = true;
+            Refresh(game);
+        }
+        fading->time.left -= game.run.start.frameStep;
+        opacity = int16_t(fading->Now());
+    }
+    Character::Update(game);
+    const SystemState& system = game.state.system;
+    const bool free = system.eventsMove || !game.now.scripts->main.Running();
+    if (free && !forcedRoute && IsRested()) MoveByItself(game);
+    if (slide.x && slide.y) TouchHeroAt(game, SlideFront().first);
+    GoRound(game);
+    StartByItself(game);
+    if (parallel && !IsFading()) {
+        if (!parallel->Running()) parallel->Start(game, commands, game.state.map.id, id);
+        parallel->RunFrame(game);
+    }
+    slide = {};
+}
+
+void Event::MoveByItself(Game& game) {
+    if (moveKind == MoveRoute::Own) return RunMoveRoute(game, true);
+    if (moveKind != MoveRoute::Random && moveKind != MoveRoute::TowardHero) return;
+    enum Deed : uint8_t { Seek, Wander, Ahead, Pause };
+    constexpr Deed deeds[][6] = {{Wander, Wander, Wander, Wander, Ahead, Pause},
+                                 {Seek, Seek, Seek, Seek, Wander, Ahead}};
+    constexpr int sight = 20;  // half tiles
+    const bool seeks = moveKind == MoveRoute::TowardHero;
+    Deed deed = Wander;
+    if (!seeks || DistanceToPlayer(game) < sight) deed = deeds[seeks][game.state.variables.random.Next() % 6];
+    switch (deed) {
+        case Seek: StepTowardPlayer(game, true); break;
+        case Wander: StepRandom(game, true); break;
+        case Ahead: StepForward(game, true); break;
+        case Pause: stopCount = 0; break;
+    }
+}
+
+}  // namespace varn

@@ -1,0 +1,98 @@
+#include "play/map/map_change.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "data/error_report.h"
+#include "play/map/map_view.h"
+#include "play/map/people.h"
+#include "play/scripts/parallel.h"
+#include "play/scripts/scripts.h"
+#include "presentation/sound.h"
+#include "state/game.h"
+
+namespace varn {
+
+// The panorama that the map itself has; a map may leave the running one alone.
+static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama) {
+    const Database& sysDB = game.now.system;
+    constexpr int number = 4, description = 7;
+    if (GetDBFieldCount(sysDB, sys::Maps) <= number) return;
+    const int chosen = GetNumber(sysDB, {sys::Maps, map, number});
+    if (chosen >= -1) {
+        ChooseBackdrop(game, panorama, chosen);
+    } else if (chosen == -3 && GetDBFieldCount(sysDB, sys::Maps) > description) {
+        panorama.x = panorama.y = panorama.follow = 0;
+        DescribeBackdrop(panorama, GetText(sysDB, {sys::Maps, map, description}));
+    }
+}
+
+std::optional<MapData> ReadMapFile(const Game& game, int map) {
+    const std::string file = GetText(game.now.system, {sys::Maps, map, 0});
+    auto read = LoadMap(game.data, file.empty() ? file : game.run.start.dataFolder + file);
+    if (!ReadOrReport(read, "マップ移動エラー")) return {};
+    return *std::move(read);
+}
+
+void OpenMap(Game& game, int number, MapData file) {
+    Map& map = game.state.map;
+    map.id = number;
+    map.TakeFile(game.now.system, file);
+    map.UseTileSet(game.data, file.tileset);
+    for (MapAxis* axis : {&map.x, &map.y}) axis->display = axis->scrollLeft = 0;
+    ChoosePanorama(game, number, game.state.system.panorama);
+    game.state.people->MakeEvents(game, file);
+    if (game.now.scripts->parallel.empty()) CollectParallelEvents(game);  // else they go on
+}
+
+bool OpenMap(Game& game, int number) {
+    auto file = ReadMapFile(game, number);
+    if (!file) {
+        game.now.outcome = Outcome::Ends;
+        return false;
+    }
+    OpenMap(game, number, std::move(*file));
+    return true;
+}
+
+void PlayMapSound(Game& game) {
+    constexpr int fadeFrames = 5, byFile = -3;
+    const Database& sysDB = game.now.system;
+    const struct {
+        int kind, entryField, fileField;
+    } sounds[] = {{SoundManager::Music, 1, 5}, {SoundManager::Ambience, 2, 6}};
+    for (const auto& [kind, entryField, fileField] : sounds) {
+        int entry = GetNumber(sysDB, {sys::Maps, game.state.map.id, entryField});
+        if (entry == byFile && GetDBFieldCount(sysDB, sys::Maps) > fileField) {
+            const std::string file = GetText(sysDB, {sys::Maps, game.state.map.id, fileField});
+            entry = game.sound->PlayFile(game, {.kind = kind, .text = file, .frames = fadeFrames});
+        }
+        if (entry >= -1) game.sound->PlayListed(game, kind, entry, fadeFrames);
+    }
+}
+
+bool ChangeMap(Game& game) {
+    Map& map = game.state.map;
+    People& people = *game.state.people;
+    Player& hero = people.hero;
+    const GoToMap target = std::exchange(game.now.transfer, {}).value_or(GoToMap());
+    const bool changes = map.id != target.map;
+    if (changes) {
+        if (!OpenMap(game, target.map)) return false;
+        PlayMapSound(game);
+    }
+    hero.MoveTo(game, target.x, target.y, Character::HalfTiles);
+    for (Event& event : people.events) event.startRequested = false;  // by the hero where he was before
+    if (target.direction) hero.Face(target.direction);
+    if (hero.walks || hero.steps) hero.pattern = hero.restPattern;
+    hero.animationTime = 0;
+    const auto [x, y] = DisplayAround(game, {hero.x, hero.y});
+    map.x.display = x;
+    map.y.display = y;
+    people.refreshRequested = true;
+    people.Update(game);
+    hero.ResetFollowers();
+    return changes;
+}
+
+}  // namespace varn

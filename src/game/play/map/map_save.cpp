@@ -1,0 +1,156 @@
+// The map in saves: tiles, view and people, in the order that they have there.
+#include <algorithm>
+#include <optional>
+#include <tuple>
+#include <utility>
+
+#include "data/error_report.h"
+#include "messages/messages.h"
+#include "play/map/map_change.h"
+#include "play/map/people.h"
+#include "state/game.h"
+
+namespace varn {
+
+// Old saves have no tiles, fewer autotiles, or flags of one byte.
+static void ReadTiles(SaveReader& a, Map& map) {
+    int mark = -1;
+    if (a.version >= 105) {
+        SaveReader ahead = a;
+        ahead(mark);
+    }
+    map.tilesSaved = mark != -1;
+    if (!map.tilesSaved) return a.Since(105, mark);
+    const int width = map.x.cells, height = map.y.cells;
+    if (width < 1 || height < 1 || width > INT32_MAX / height) return a.Fail();
+    for (auto& layer : map.layers.Edit()) {
+        a.Run(layer, size_t(width) * size_t(height));
+        if (std::ranges::any_of(layer, [](int tile) { return tile < 0; })) a.Fail();
+    }
+}
+static void ReadTileFlags(SaveReader& a, std::vector<int>& flags) {
+    constexpr size_t oldAutoTiles = 16;
+    if (a.version < 100) {
+        std::vector<uint8_t> bytes;
+        a(bytes);
+        flags.assign(bytes.begin(), bytes.end());
+    } else {
+        a(flags);
+    }
+    if (a.version < 115) flags.clear();  // those of the tileset count
+    if (a.version < 138 && flags.size() > oldAutoTiles) flags.insert(flags.begin() + oldAutoTiles, oldAutoTiles, 0);
+}
+static void WriteTiles(SaveWriter& a, const Map& map) {
+    if (!map.tilesSaved) return a(-1);
+    for (const auto& layer : *map.layers) a.Run(layer, layer.size());
+}
+
+template <class Archive>
+static void Fields(Archive& a, MapAxis& axis) {  // how the view moves
+    a(axis.scrollLeft, axis.scrollStep, axis.shakePower, axis.shakeSpeed, axis.shakeLeft);
+    if constexpr (!Archive::Reading) return;
+    constexpr int farthest = 1 << 28, strongest = 1 << 10;  // a damaged save may hold any numbers
+    axis.scrollLeft = std::clamp(axis.scrollLeft, -farthest, farthest);
+    axis.scrollStep = std::clamp(axis.scrollStep, 1, farthest);
+    axis.shakePower = std::clamp(axis.shakePower, 0, strongest);
+    axis.shakeSpeed = std::clamp(axis.shakeSpeed, 0, strongest);
+    axis.shakeLeft = std::max(axis.shakeLeft, 0);
+}
+
+// What only events have.
+template <class Archive, class Event>
+static void OwnFields(Archive& a, Event& event) {
+    int framesToFade = event.FramesToFade();
+    a(event.page, framesToFade);
+    if constexpr (Archive::Reading)
+        if (framesToFade >= 0) event.Erase(framesToFade);
+}
+
+template <class Archive, class Saved>
+static void MapFields(Archive& a, Saved& saved) {
+    constexpr bool reads = Archive::Reading;
+    auto& map = saved.map;
+    auto& events = saved.people->events;
+    a(map.id, map.x.display, map.y.display);
+    a.Since(105, map.x.cells, map.y.cells);
+    if constexpr (reads)
+        ReadTiles(a, map);
+    else
+        WriteTiles(a, map);
+    const size_t images = a.version < 115 ? 8 : a.version < 138 ? 16 : map.tileImages.size();
+    for (size_t i = 0; i < images; ++i) a.Text16(map.tileImages[i]);
+    if constexpr (reads)
+        ReadTileFlags(a, map.tileFlags);
+    else
+        a(map.tileFlags);
+
+    int count = int(events.size());
+    a(count);
+    if constexpr (reads) events.clear();
+    for (int i = 0; i < count; ++i) {
+        if constexpr (reads) {
+            if (!a.Ok()) return;
+            events.emplace_back();
+        }
+        if constexpr (reads)
+            a(static_cast<SavedCharacter&>(events[size_t(i)]));
+        else
+            a(static_cast<const SavedCharacter&>(events[size_t(i)]));
+    }
+    auto& [current, way, time] = map.zoom;
+    for (auto& part : way) a.Since(114, part.target, part.start);
+    a.Since(114, time.total, time.left, current);
+
+    // So many numbers follow; older saves have none of them.
+    const auto expected = uint32_t(1 + 2 * 5 + 2 * events.size());
+    uint32_t numbers = expected;
+    a(numbers);
+    if (numbers == expected) {
+        a(map.tileset, map.x, map.y);
+        for (auto& event : events) OwnFields(a, event);
+    } else if constexpr (reads) {
+        std::vector<int> unknown;
+        a.Run(unknown, numbers);
+        map.tileset = -1;
+        for (Event& event : events) event.page = Event::UnknownPage;
+    }
+}
+
+void WriteMap(SaveWriter& a, const SavedGame& saved) { MapFields(a, saved); }
+void ReadMap(SaveReader& a, SavedGame& saved) { MapFields(a, saved); }
+
+void RestoreMap(Game& game, MapData file) {
+    Map& map = game.state.map;
+    People& people = *game.state.people;
+    // The map may have grown since: its events find their places on it as it is now.
+    const auto saved = std::tuple(map.x.cells, map.y.cells, map.layers);
+    map.TakeFile(game.now.system, file);
+    if (map.tileset < 0 || size_t(map.tileset) >= game.data.tileSets.size()) map.tileset = file.tileset;
+    const auto set = GetTileSet(game.data, map.tileset);
+    map.terrainTags = set->tags;
+    if (map.tileFlags.empty()) map.tileFlags = set->flags;  // the flags of old saves are of no use
+
+    const std::vector<Event> oldEvents = std::exchange(people.events, {});
+    people.MakeEvents(game, file);
+    if (map.tilesSaved) std::tie(map.x.cells, map.y.cells, map.layers) = saved;
+    bool missing = false;
+    for (const Event& old : oldEvents) {
+        Event* event = people.FindEvent(old.id);
+        missing |= !event;
+        if (!event) event = &*people.events.emplace(std::ranges::lower_bound(people.events, old.id, {}, &Event::id));
+        event->TakeSaved(game, old);
+    }
+    if (missing)
+        ShowErrorBox(Say("【警告】エディットにより、これから表示しようとしているマップのイベント数が、セーブ時より少な"
+                         "くなっています！"),
+                     Say("このままイベントを起動させると、IDズレや強制終了エラーが発生する可能性があります"),
+                     Say("安全のため、この後、マップを再移動するなどして、マップの再読み込みを行ってください。"));
+    for (const auto& [axis, pixels] :
+         {std::pair{&map.x, game.run.start.ViewWidth()}, {&map.y, game.run.start.ViewHeight()}})
+        axis->display = KeepOnMap(*axis, axis->display, game.run.start.tileSize, pixels);
+    people.hero.Resume(game);
+    for (Character& follower : people.hero.followers) follower.Resume(game);
+    people.refreshRequested = true;
+}
+
+}  // namespace varn

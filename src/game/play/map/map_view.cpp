@@ -1,0 +1,94 @@
+#include "play/map/map_view.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "graphics/drawing.h"
+#include "graphics/masks.h"
+#include "play/map/backdrop.h"
+#include "play/map/character_sprite.h"
+#include "play/map/people.h"
+#include "play/map/tile_renderer.h"
+#include "state/game.h"
+
+namespace varn {
+
+struct MapView::Parts {
+    Backdrop panorama = Backdrop(false), fog = Backdrop(true);
+    TileRenderer tiles;
+    std::vector<CharacterSprite> sprites;  // of the events, the followers, the hero
+
+    // Who is drawn when: first those that everyone may step on, then the others among the tiles, then those above all;
+    // of each kind the upper rows first.
+    struct Turn {
+        int kind, row;
+        size_t sprite;
+        auto operator<=>(const Turn&) const = default;
+    };
+    std::vector<Turn> turns;
+};
+
+MapView::MapView() : parts(std::make_unique<Parts>()) {}
+MapView::~MapView() = default;
+
+void MapView::UpdateScroll(Game& game) {
+    if (std::exchange(game.now.screen.reloadBackdrops, false)) {
+        parts->panorama.Reload(game);
+        parts->fog.Reload(game);
+    }
+    parts->panorama.UpdateScroll(game);
+    parts->fog.UpdateScroll(game);
+}
+
+void MapView::DrawPanorama(Game& game, library::Ink ink) { parts->panorama.Draw(game, ink); }
+void MapView::DrawFog(Game& game, library::Ink ink) { parts->fog.Draw(game, ink); }
+
+void MapView::DrawGround(Game& game, library::Ink ink) {
+    if (std::exchange(game.now.screen.reloadCharacters, false) | std::exchange(game.now.screen.reloadTiles, false)) {
+        parts->sprites.clear();
+        parts->tiles = {};
+    }
+    parts->tiles.Begin(game);
+    parts->tiles.Draw(game, 0, 0, ink);
+}
+
+void MapView::DrawCharacters(Game& game, library::Ink ink) {
+    Map& map = game.state.map;
+    People& people = *game.state.people;
+    Player& hero = people.hero;
+    auto& [panorama, fog, tiles, sprites, turns] = *parts;
+    const size_t events = people.events.size(), followers = hero.followers.size();
+    const auto character = [&](size_t sprite) -> Character& {
+        if (sprite < events) return people.events[sprite];
+        return sprite < events + followers ? hero.followers[sprite - events] : hero;
+    };
+    if (sprites.size() != events + followers + 1) sprites = std::vector<CharacterSprite>(events + followers + 1);
+
+    const int tileSize = game.run.start.tileSize, rowHeight = tileSize == 48 ? 12 : 8, display = map.y.display / 4;
+    turns.clear();
+    for (size_t i = 0; i < sprites.size(); ++i) {
+        const Character& who = character(i);
+        if (who.hidden || (!who.HasGraphic() && who.overlays.empty())) continue;
+        const Character& rank = i < events ? who : hero;
+        const int y = who.DrawOrderY(game) + display;
+        turns.push_back({rank.topPriority ? 2 : rank.through ? 0 : 1, (y - Wrap(y, rowHeight)) / rowHeight, i});
+    }
+    std::ranges::sort(turns);
+
+    const ViewScale scale(game);
+    int tileRow = tiles.firstRow;
+    const auto drawTilesTo = [&](int end) {
+        for (; tileRow < end; ++tileRow) tiles.Draw(game, 1, tileRow, ink);
+    };
+    for (const auto& [kind, row, sprite] : turns) {
+        const int feet = row * rowHeight;
+        if (kind == 1)  // those whose lower edge he passes
+            drawTilesTo(std::min((feet - Wrap(feet, tileSize)) / tileSize, tiles.lastRow + 1));
+        if (kind == 2) drawTilesTo(tiles.lastRow + 1);
+        sprites[sprite].Draw(game, character(sprite), scale, ink);
+    }
+    drawTilesTo(tiles.lastRow + 1);
+    tiles.Draw(game, 2, 0, ink);
+}
+
+}  // namespace varn

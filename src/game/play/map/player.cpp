@@ -1,0 +1,197 @@
+#include "play/map/player.h"
+
+#include "play/map/people.h"
+#include "play/scripts/scripts.h"
+#include "state/game.h"
+
+namespace varn {
+namespace {
+
+// How far beyond its own place a point still touches an event, in half tiles.
+struct Reach {
+    int left = 0, right = 0, up = 0, down = 0;
+};
+bool Touches(const Event& event, library::Point point, Reach reach) {
+    const int x = event.x - point.x, y = event.y - point.y;
+    return !event.IsJumping() && x >= -event.hitX - reach.left && x <= event.hitX + reach.right &&
+           y >= -event.hitY - reach.up && y <= event.hitY + reach.down + event.tall;
+}
+
+constexpr int Bit(int trigger) { return 1 << trigger; }
+constexpr int Touch = Bit(StartCondition::HeroTouch) | Bit(StartCondition::EventTouch);
+
+// Whether a script, a message or a change of the screen keeps the hero where he is.
+bool IsHeld(const Game& game) {
+    const Moment& now = game.now;
+    return game.now.scripts->main.Running() || now.dialogue.IsOpen() || now.screen.transition.held;
+}
+
+}  // namespace
+
+Player::Player(const BasicInfoData& basic) : Character(basic) {
+    id = Hero;
+    slides = true;
+    for (size_t i = 0; i < followers.size(); ++i) {
+        followers[i] = Character(basic);
+        followers[i].id = FirstFollower - int(i);
+        followers[i].through = true;
+    }
+}
+
+bool Player::CanAct(const Game& game) const { return !IsMoving(game) && !forcedRoute && !IsHeld(game); }
+
+void Player::UpdateInput(Game& game) {
+    const Input& input = game.input;
+    if (CanAct(game)) {
+        const int directions = game.data.basic.settings[BasicInfoData::MoveDirections];
+        auto [dx, dy, next] = Directions[directions == 8 ? input.dir8 : directions == 4 ? input.dir4 : 0];
+        const auto& allowed = input.allowed.hero;  // decide, cancel, sub, up, down, left, right
+        if (dx && !allowed[dx < 0 ? 5 : 6]) dx = 0;
+        if (dy && !allowed[dy < 0 ? 3 : 4]) dy = 0;
+        if (dx || dy) {
+            StartTouched(game, {x + dx * stepLength, y + dy * stepLength}, 0);
+            Step(game, DirectionOf(dx, dy), !directionFixed);
+        }
+    }
+    if (CanAct(game) && input.allowed.hero[0] && input.decide.pressed) {
+        StartHere(game, Bit(StartCondition::DecideKey));
+        StartInFront(game);
+    }
+}
+
+void Player::UpdateMovement(Game& game) {
+    const SystemState& system = game.state.system;
+    const bool wasMoving = IsMoving(game);
+    const library::Point before = {fineX, fineY};
+    underChip = uint8_t(system.heroUnderChip);
+    Update(game);
+    slideRecorded = slide.doneX || slide.doneY;
+    if (slideRecorded) slideHistory.insert(slideHistory.begin(), Slid{slide.doneX, slide.doneY});
+    UpdateFollowers(game);
+    game.state.map.Follow(game, before, {fineX, fineY});
+
+    GoRound(game);
+    const bool free = system.eventsMove || !game.now.scripts->main.Running();
+    if (forcedRoute || (free && moveKind == MoveRoute::Own && IsRested())) RunMoveRoute(game);
+
+    if (slide.x || slide.y) {
+        const auto [point, toward] = SlideFront();
+        StartTouched(game, point, toward);
+        FaceByVector(game, slide.x, slide.y);
+    }
+    if (!IsMoving(game) || slide.crossed) {
+        const bool arrives = wasMoving || slide.crossed;
+        StartHere(game, arrives ? Touch : Bit(StartCondition::EventTouch));
+    }
+    slide = {};
+}
+
+void Player::StartHere(Game& game, int triggers) {
+    if (game.now.scripts->main.Running()) return;
+    for (Event& event : game.state.people->events) {
+        const int beside = event.trigger == StartCondition::EventTouch;
+        if (triggers & Bit(event.trigger) && Touches(event, {x, y}, {beside, beside, tall, 0})) event.RequestStart();
+    }
+}
+
+void Player::StartTouched(Game& game, library::Point point, int toward) {
+    if (game.now.scripts->main.Running()) return;
+    const int right = (toward == Down || toward == Up) && shiftX > 0,
+              down = (toward == Left || toward == Right) && shiftY > 0;
+    for (Event& event : game.state.people->events)
+        if (Touch & Bit(event.trigger) && Touches(event, point, {1, 1 + right, tall, down}) && !event.IsWalkOver(game))
+            event.RequestStart();
+}
+
+// The event that he faces, also across a counter.
+void Player::StartInFront(Game& game) {
+    if (game.now.scripts->main.Running()) return;
+    Map& map = game.state.map;
+    const Direction& way = Directions[direction];
+    const bool sideways = !way.dy, upright = !way.dx;
+    library::Point front = {x + way.dx * stepLength, y + way.dy * (way.dy < 0 && tall ? 2 : stepLength)};
+    if (way.dx < 0 && shiftX > 0) ++front.x;
+    if (way.dy < 0 && shiftY > 0) ++front.y;
+    const auto goRound = [](const MapAxis& axis, int& place) {
+        const int size = 2 * axis.cells;
+        if (axis.loops && place >= size - 1) place -= size - 1;
+        if (axis.loops && place < 0) place += size;
+    };
+    goRound(map.x, front.x);
+    goRound(map.y, front.y);
+
+    const auto start = [&](library::Point point, Reach reach) {
+        for (Event& event : game.state.people->events) {
+            if (event.trigger != StartCondition::DecideKey || !Touches(event, point, reach) || event.IsWalkOver(game))
+                continue;
+            event.RequestStart();
+            return true;
+        }
+        return false;
+    };
+    if (start(front, {1, 1 + (upright && shiftX > 0), sideways && tall, sideways && shiftY > 0})) return;
+    if (map.IsCounterAt(game, front.x, front.y)) start({front.x + 2 * way.dx, front.y + 2 * way.dy}, {1, 1, 0, 0});
+}
+
+void Player::RecordStep(int toward) {
+    if (inUnison)
+        lastRecorded = toward;
+    else
+        stepHistory.insert(stepHistory.begin(), toward);
+    stepRecorded = true;
+}
+
+void Player::ResetFollowers() {
+    for (Character& follower : followers) {
+        follower.x = x, follower.y = y;
+        follower.fineX = fineX, follower.fineY = fineY;
+        follower.shiftX = shiftX, follower.shiftY = shiftY;
+    }
+    stepHistory.assign(100, 0);
+    slideHistory.clear();
+    stepRecorded = slideRecorded = false;  // nobody owes a step
+}
+
+void Player::UpdateFollowers(Game& game) {
+    const SystemState& system = game.state.system;
+    const size_t spacing = size_t(std::max<int>(0, system.followerSpacing));
+    const auto recorded = [](const auto& history, size_t place) {
+        return place < history.size() ? history[place] : typename std::remove_cvref_t<decltype(history)>::value_type{};
+    };
+    for (size_t i = 0; i < followers.size(); ++i) {
+        Character& follower = followers[i];
+        const int chip = system.followerUnderChips[i];
+        follower.underChip = chip == -1 ? underChip : chip < 0 ? 0xFF : chip;
+        if (system.followersFollow) {
+            follower.speed = speed;
+            if (stepRecorded)
+                follower.Step(game,
+                              inUnison ? lastRecorded : recorded(stepHistory, (i + 1) * std::max<size_t>(1, spacing)));
+            if (slideRecorded) {
+                const auto [dx, dy] = recorded(slideHistory, inUnison ? 0 : (i + 1) * std::max<size_t>(1, 3 * spacing));
+                follower.SlideByPixels(game, dx, dy);
+                follower.FaceByVector(game, dx, dy);
+            }
+        }
+        follower.Update(game);
+        follower.GoRound(game);
+        follower.slide = {};
+    }
+    if (stepRecorded && !inUnison && !stepHistory.empty()) stepHistory.pop_back();
+    if (slideRecorded && slideHistory.size() > 18 * std::max<size_t>(1, spacing)) slideHistory.pop_back();
+    stepRecorded = slideRecorded = false;
+}
+
+template <class Archive>
+void PlayerFields(Archive& a, Player& player) {
+    int count = int(player.followers.size());
+    a(static_cast<Character&>(player), count);
+    if constexpr (Archive::Reading)
+        if (count != int(player.followers.size())) return a.Fail();
+    a(player.followers, player.inUnison, player.stepRecorded, player.stepHistory);
+    a.Since(138, player.slideHistory);
+}
+void Fields(SaveWriter& a, Player& player) { PlayerFields(a, player); }
+void Fields(SaveReader& a, Player& player) { PlayerFields(a, player); }
+
+}  // namespace varn

@@ -1,0 +1,208 @@
+#include "play/map/route.h"
+
+#include "play/map/people.h"
+#include "play/scripts/variables.h"
+#include "presentation/images.h"
+#include "presentation/sound.h"
+#include "state/arithmetic.h"
+#include "state/game.h"
+#include "state/report.h"
+
+namespace varn {
+namespace {
+
+using Action = RouteStep::Action;
+using enum RouteStep::Takes;
+
+template <int Direction>
+constexpr Action StepTo = {Move, nullptr,
+                           [](Game& game, Character& c, bool touches) { c.Step(game, Direction, true, touches); }};
+template <int Direction>
+constexpr Action FaceTo = {Turn, [](Game& game, Character& c, int, int) { c.FaceRoughly(game, Direction); }};
+template <auto Function>
+constexpr Action Go = {Move, [](Game& game, Character& c, int, int) { (c.*Function)(game); }};
+template <auto Function>
+constexpr Action Touch = {Move, nullptr, [](Game& game, Character& c, bool touches) { (c.*Function)(game, touches); }};
+template <auto Function>
+constexpr Action Look = {Turn, [](Game& game, Character& c, int, int) { (c.*Function)(game); }};
+template <auto Member, int Value>
+constexpr Action Put = {NoTime, [](Game&, Character& c, int, int) { c.*Member = Value; }};
+template <auto Member, int Least, int Most>
+constexpr Action Take = {NoTime, [](Game&, Character& c, int a, int) {
+                             using Number = std::remove_reference_t<decltype(c.*Member)>;
+                             c.*Member = Number(std::clamp(a, Least, Most));
+                         }};
+template <int Pattern>
+constexpr Action Rest = {NoTime, [](Game& game, Character& c, int, int) {
+                             c.restPattern = Pattern;
+                             if (!game.data.rules.restsLater) c.pattern = Pattern;
+                         }};
+
+void FaceAnywhere(Game& game, Character& c, int, int) {
+    constexpr int ways[] = {Up, Right, Left, Down, 1, 3, 7, 9};
+    const int count = game.data.basic.settings[BasicInfoData::MoveDirections];
+    if (count == 4 || count == 8) c.FaceRoughly(game, ways[game.state.variables.random.Next() % count]);
+}
+
+void TurnEitherWay(Game& game, Character& c, int, int) { c.Turn(game, game.state.variables.random.Next() % 2 == 0); }
+
+void SetVariable(Game& game, Character&, int variable, int value) {
+    Variables(game).Put(variable, value);
+    game.state.people->refreshRequested = true;
+}
+
+void AddToVariable(Game& game, Character& c, int variable, int value) {
+    SetVariable(game, c, variable, Saturate(int64_t{Variables(game).Number(variable)} + value));
+}
+
+void StepTowardCharacter(Game& game, Character& c, int character, int) { c.StepTowardCharacter(game, character); }
+void StepTowardCell(Game& game, Character& c, int x, int y) { c.StepTowardCell(game, x, y); }
+
+void PlayEffect(Game& game, Character&, int entry, int) { game.sound->PlayListed(game, SoundManager::Effect, entry); }
+
+void ShowListedImage(Game& game, Character& c, int entry, int) {
+    c.graphic = GetText(game.now.system, {sys::CharacterImages, entry, 0});
+}
+
+using C = Character;
+constexpr int Any = INT32_MAX;
+
+constexpr RouteStep Steps[] = {
+    {RouteCode::StepDown, "StepDown", "", StepTo<Down>},
+    {RouteCode::StepLeft, "StepLeft", "", StepTo<Left>},
+    {RouteCode::StepRight, "StepRight", "", StepTo<Right>},
+    {RouteCode::StepUp, "StepUp", "", StepTo<Up>},
+    {RouteCode::StepDownLeft, "StepDownLeft", "", StepTo<1>},
+    {RouteCode::StepDownRight, "StepDownRight", "", StepTo<3>},
+    {RouteCode::StepUpLeft, "StepUpLeft", "", StepTo<7>},
+    {RouteCode::StepUpRight, "StepUpRight", "", StepTo<9>},
+    {RouteCode::FaceDown, "FaceDown", "", FaceTo<Down>},
+    {RouteCode::FaceLeft, "FaceLeft", "", FaceTo<Left>},
+    {RouteCode::FaceRight, "FaceRight", "", FaceTo<Right>},
+    {RouteCode::FaceUp, "FaceUp", "", FaceTo<Up>},
+    {RouteCode::FaceDownLeft, "FaceDownLeft", "", FaceTo<1>},
+    {RouteCode::FaceDownRight, "FaceDownRight", "", FaceTo<3>},
+    {RouteCode::FaceUpLeft, "FaceUpLeft", "", FaceTo<7>},
+    {RouteCode::FaceUpRight, "FaceUpRight", "", FaceTo<9>},
+    {RouteCode::StepAnywhere, "StepAnywhere", "", Touch<&C::StepRandom>},
+    {RouteCode::StepTowardHero, "StepTowardHero", "", Touch<&C::StepTowardPlayer>},
+    {RouteCode::StepAwayFromHero, "StepAwayFromHero", "", Go<&C::StepAwayFromPlayer>},
+    {RouteCode::StepForward, "StepForward", "", Touch<&C::StepForward>},
+    {RouteCode::StepBackward, "StepBackward", "", Go<&C::StepBackward>},
+    {RouteCode::Jump, "Jump", "v x, v y", {Move, [](Game& game, C& c, int a, int b) { c.Jump(game, a, b); }}},
+    {RouteCode::TurnClockwise, "TurnClockwise", "", {Turn, [](Game& game, C& c, int, int) { c.Turn(game, true); }}},
+    {RouteCode::TurnOtherWay, "TurnOtherWay", "", {Turn, [](Game& game, C& c, int, int) { c.Turn(game, false); }}},
+    {RouteCode::TurnEitherWay, "TurnEitherWay", "", {Turn, TurnEitherWay}},
+    {RouteCode::FaceAnywhere, "FaceAnywhere", "", {Turn, FaceAnywhere}},
+    {RouteCode::FaceHero, "FaceHero", "", Look<&C::TurnTowardPlayer>},
+    {RouteCode::FaceAwayFromHero, "FaceAwayFromHero", "", Look<&C::TurnAwayFromPlayer>},
+    {RouteCode::SetVariable, "SetVariable", "d to, v value", {NoTime, SetVariable}},
+    {RouteCode::Speed, "Speed", "n speed", Take<&C::speed, 0, 6>},
+    {RouteCode::Frequency, "Frequency", "n frequency", Take<&C::frequency, 0, 100>},
+    {RouteCode::AnimationSpeed, "AnimationSpeed", "n speed", Take<&C::animationSpeed, 0, 6>},
+    {RouteCode::StepsOn, "StepsOn", "", Put<&C::steps, true>},
+    {RouteCode::StepsOff, "StepsOff", "", Put<&C::steps, false>},
+    {RouteCode::WalksOn, "WalksOn", "", Put<&C::walks, true>},
+    {RouteCode::WalksOff, "WalksOff", "", Put<&C::walks, false>},
+    {RouteCode::DirectionFixedOn, "DirectionFixedOn", "", Put<&C::directionFixed, true>},
+    {RouteCode::DirectionFixedOff, "DirectionFixedOff", "", Put<&C::directionFixed, false>},
+    {RouteCode::ThroughOn, "ThroughOn", "", Put<&C::through, true>},
+    {RouteCode::ThroughOff, "ThroughOff", "", Put<&C::through, false>},
+    {RouteCode::TopPriorityOn, "TopPriorityOn", "", Put<&C::topPriority, true>},
+    {RouteCode::TopPriorityOff, "TopPriorityOff", "", Put<&C::topPriority, false>},
+    {RouteCode::Graphic, "Graphic", "v image", {NoTime, ShowListedImage}},
+    {RouteCode::Opacity, "Opacity", "v opacity", Take<&C::opacity, 0, 255>},
+    {RouteCode::Sound, "Sound", "v effect", {NoTime, PlayEffect}},
+    {RouteCode::Wait, "Wait", "v frames", Take<&C::routeWait, 0, Any>},
+    {RouteCode::HalfSteps, "HalfSteps", "", Put<&C::stepLength, 1>},
+    {RouteCode::WholeSteps, "WholeSteps", "", Put<&C::stepLength, 2>},
+    {RouteCode::Rest0, "Rest0", "", Rest<0>},
+    {RouteCode::Rest1, "Rest1", "", Rest<1>},
+    {RouteCode::Rest2, "Rest2", "", Rest<2>},
+    {RouteCode::StepTowardCharacter, "StepTowardCharacter", "v character", {Move, StepTowardCharacter}},
+    {RouteCode::StepTowardCell, "StepTowardCell", "v x, v y", {Move, StepTowardCell}},
+    {RouteCode::AddToVariable, "AddToVariable", "d to, v value", {NoTime, AddToVariable}},
+    {RouteCode::Rest3, "Rest3", "", Rest<3>},
+    {RouteCode::Rest4, "Rest4", "", Rest<4>},
+    {RouteCode::Height, "Height", "v pixels", Take<&C::height, -BeyondAnyMap, BeyondAnyMap>},
+};
+
+constexpr auto ByCode = [] {
+    std::array<const RouteStep*, size_t(RouteCode::Height) + 1> table{};
+    for (const RouteStep& step : Steps) table[size_t(step.code)] = &step;
+    return table;
+}();
+
+// A route has no running event: what it calls its own is the character's. Common events have no part in it.
+int Resolve(Game& game, int argument, int character) {
+    const auto report = [&game](Text text) {
+        Report(game, text);
+        return 0;
+    };
+    switch (const Place place = FindPlace(argument); place.kind) {
+        case Place::OwnEventSelf:
+            if (character >= 0) return EventSelfId(character, place.index);
+            return report("[動作指定]主人公あるいは仲間に対してはセルフ変数を利用できません。");
+        case Place::OwnCommonSelf:
+        case Place::OwnCommonText: return report("[動作指定]ではコモンセルフ変数を利用できません。");
+        case Place::Field:
+        case Place::Image: return FieldIds + (place.owner == ThisEvent ? character : place.owner) * 10 + place.index;
+        default: return argument;
+    }
+}
+
+}  // namespace
+
+std::span<const RouteStep> RouteSteps() { return Steps; }
+
+void Character::ForceRoute(Game& game, SharedRoute forced) {
+    if (!forcedRoute) {
+        savedRoute = std::move(route);
+        savedRouteIndex = routeIndex;
+    }
+    route = std::move(forced);
+    routeIndex = 0;
+    forcedRoute = true;
+    routeWait = facingBefore = 0;
+    RunMoveRoute(game);
+    if (game.state.system.immediateMoveRoute) RunMoveRoute(game);
+}
+
+void Character::RunMoveRoute(Game& game, bool own) {
+    const bool atOnce = !own && game.state.system.immediateMoveRoute;
+    if (!atOnce && (IsJumping() || IsMoving(game))) return;
+    const SharedRoute running = route;  // a step may replace it
+    const size_t count = running ? running->commands.size() : 0;
+    for (size_t done = 0; routeWait <= 0 && done <= count; ++done) {
+        if (size_t(routeIndex) >= count) {
+            if (running && running->flags & MoveRoute::Repeat) {
+                routeIndex = 0;
+                return;
+            }
+            if (forcedRoute) {
+                forcedRoute = false;
+                route = std::exchange(savedRoute, nullptr);
+                routeIndex = savedRouteIndex;
+            }
+            stopCount = 0;
+            return;
+        }
+        const MoveCommand& command = running->commands[size_t(routeIndex)];
+        const RouteStep* step = size_t(command.code) < ByCode.size() ? ByCode[size_t(command.code)] : nullptr;
+        const Action action = step ? step->action : Action();
+        int args[2] = {};
+        for (size_t i = 0; i < std::min<size_t>(command.args.size(), 2); ++i) {
+            args[i] = Resolve(game, command.args[i], id);
+            if (step && step->parameters[i].kind == 'v') args[i] = Variables(game).Number(args[i]);
+        }
+        if (action.run) action.run(game, *this, args[0], args[1]);
+        if (action.step) action.step(game, *this, own);
+
+        const bool goesOn =
+            action.takes != Move || running->flags & MoveRoute::SkipBlocked || IsJumping() || IsMoving(game);
+        if (goesOn) ++routeIndex;
+        if (action.takes != NoTime) return;
+    }
+}
+
+}  // namespace varn

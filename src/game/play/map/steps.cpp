@@ -1,0 +1,288 @@
+// How characters choose and take a step, and where they turn.
+#include <cmath>
+
+#include "play/map/people.h"
+#include "state/game.h"
+#include "state/report.h"
+
+namespace varn {
+
+using Basic = BasicInfoData;
+
+static int Setting(const Game& game, Basic::Setting setting) { return game.data.basic.settings[setting]; }
+static bool FacesDiagonally(const Game& game) { return Setting(game, Basic::Facings) == 8; }
+static bool FleesDiagonally(const Game& game) {
+    return Setting(game, Basic::MoveDirections) == 8 && !game.data.rules.fleesStraight;
+}
+
+void Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
+    Map& map = game.state.map;
+    const int width = map.x.cells, height = map.y.cells;
+    if (toX / (unit + 1) >= width || toY / (unit + 1) >= height) {
+        ReportLines(
+            game,
+            Say("エラー：キャラクター%dをマップ外[X%d Y%d](Map%d)に場所移動させようとしました", id, toX, toY, map.id),
+            Say("強制的にマップ内におさめます、このマップ最大位置は[%d,%d]です", width - 1, height - 1));
+        toX = std::min(toX, width - 1);
+        toY = std::min(toY, height - 1);
+    }
+    x = toX % (2 * width) * (2 - unit);
+    y = toY % (2 * height) * (2 - unit);
+    game.state.people->crowd.Add(id, x, y);
+    shiftX = shiftY = facingBefore = 0;
+    Arrive(game);
+}
+
+void Character::Arrive(const Game& game) {
+    fineX = x * 2 * game.run.start.tileSize + shiftX * 4;
+    fineY = y * 2 * game.run.start.tileSize + shiftY * 4;
+}
+
+// Older saves don't tell where it was drawn.
+void Character::Resume(const Game& game) {
+    const library::Point drawn = {fineX, fineY};
+    Arrive(game);
+    const int farthest = (jumpLeft ? std::max(2 * jumpHalf, 3) : 3) * 2 * game.run.start.tileSize;
+    if (std::abs(drawn.x - fineX) <= farthest && std::abs(drawn.y - fineY) <= farthest)
+        fineX = drawn.x, fineY = drawn.y;
+    else
+        jumpLeft = 0;
+}
+
+bool Character::IsMoving(const Game& game) const {
+    const int halfTile = 2 * game.run.start.tileSize;
+    return fineX != x * halfTile + shiftX * 4 || fineY != y * halfTile + shiftY * 4;
+}
+
+// Moves with everything that is drawn, so that nobody sees it.
+void Character::GoRound(const Game& game) {
+    const auto go = [&](const MapAxis& axis, int& place, int& fine) {
+        const int inside = axis.Inside(place);
+        fine += (inside - place) * 2 * game.run.start.tileSize;
+        place = inside;
+    };
+    go(game.state.map.x, x, fineX);
+    go(game.state.map.y, y, fineY);
+}
+
+bool Character::CanStep(const Game& game, int fromX, int fromY, int toward) const {
+    const bool needsRowAbove = tall && stepLength == 1;
+    return CanEnter(game, fromX, fromY, toward) && (!needsRowAbove || CanEnter(game, fromX, fromY - 1, toward));
+}
+
+bool Character::CanEnter(const Game& game, int fromX, int fromY, int toward) const {
+    const Map& map = game.state.map;
+    int toX = fromX + Directions[toward].dx * stepLength, toY = fromY + Directions[toward].dy * stepLength;
+    const int lowest = toY + (tall && stepLength == 1);
+    if (!map.x.loops && (toX < 0 || toX >= 2 * map.x.cells - 1)) return false;
+    if (!map.y.loops && (lowest < 0 || lowest >= 2 * map.y.cells)) return false;
+    toX = map.x.Inside(toX);
+    toY = map.y.Inside(toY);
+    if (through) return true;
+    if (!map.CanMove(fromX, fromY, toward, stepLength) || !map.CanMove(toX, toY, Opposite(toward), stepLength))
+        return false;
+
+    // Everyone is two columns wide. The tall ones also take the row above theirs.
+    const auto isAt = [&](const Character& other) {
+        const int below = map.y.Inside(other.y - toY), right = map.x.Inside(other.x - toX + 1);
+        return (below == 0 || (below == 1 && other.tall)) && right >= 0 && right <= 2;
+    };
+    const bool isHero = id == Hero, inParty = id < 0;
+    const People& people = *game.state.people;
+    if (people.crowd.MayTouch(id, toX, toY))
+        for (const Event& event : people.events)
+            if (!event.through && isAt(event) && event.id != id && (!inParty || event.HasGraphic())) return false;
+    const Player& hero = people.hero;
+    return isHero || hero.through || !HasGraphic() || !isAt(hero);
+}
+
+bool Character::Step(Game& game, int toward, bool turnFirst, bool touches) {
+    if (toward < 1 || toward > 9 || toward == 5) return false;
+    const auto [dx, dy, next] = Directions[toward];
+    if (touches)
+        if (Event* event = game.state.people->FindEvent(id)) event->TouchOnStep(game, toward);
+    if (turnFirst) FaceRoughly(game, toward);
+    if (!Directions[toward].IsDiagonal()) {
+        const bool free = CanStep(game, x, y, toward);
+        if (free) Go(game, toward, toward);
+        if (!free && toward == Left) shiftX = 0;
+        if (!free && toward == Up) shiftY = 0;
+        return free;
+    }
+    const int upright = DirectionOf(0, dy), across = DirectionOf(dx, 0);
+    const bool uprightFree = CanStep(game, x, y, upright), acrossFree = CanStep(game, x, y, across);
+    if (uprightFree && acrossFree && CanStep(game, x, y + dy * stepLength, across) &&
+        CanStep(game, x + dx * stepLength, y, upright)) {
+        Go(game, toward, toward);
+        return true;
+    }
+    if (!slides && !slidesOnce) return false;
+    // Along a wall; where both ways are free, they take turns.
+    if (uprightFree && (lastStep != upright || !acrossFree)) {
+        if (toward != 3) shiftX = 0;
+        Go(game, upright, toward);
+    } else if (acrossFree) {
+        if (toward != 3) shiftY = 0;
+        Go(game, across, toward);
+    }
+    return uprightFree || acrossFree;
+}
+
+void Character::Go(Game& game, int way, int asked) {
+    lastStep = way;
+    FaceRoughly(game, asked);
+    const auto [dx, dy, next] = Directions[way];
+    x += dx * stepLength;
+    y += dy * stepLength;
+    game.state.people->crowd.Add(id, x, y);
+    stopCount = 0;
+    if (id == Hero) game.state.people->hero.RecordStep(way);
+    // Who stands off his place to the right or below has no room for that beside a wall.
+    if (dx > 0 && shiftX > 0 && !CanStep(game, x, y, Right)) shiftX = 0;
+    if (dy > 0 && shiftY > 0 && !CanStep(game, x, y, Down)) shiftY = 0;
+}
+
+void Character::StepBackward(Game& game) {
+    const bool fixed = std::exchange(directionFixed, true);
+    Step(game, Opposite(direction), false);
+    directionFixed = fixed;
+}
+
+void Character::StepRandom(Game& game, bool touches) {
+    constexpr int ways[] = {Down, Left, Right, Up, 1, 3, 7, 9};
+    const int count = Setting(game, Basic::MoveDirections);
+    if (count == 4 || count == 8) Step(game, ways[game.state.variables.random.Next() % count], false, touches);
+}
+
+// Diagonally, or first the longer way and, when that is blocked, the other.
+void Character::StepAlong(Game& game, int wayX, int wayY, bool diagonals, bool touches) {
+    if (!wayX && !wayY) return;
+    if (diagonals) {
+        slidesOnce = true;
+        Step(game, DirectionOf(wayX, wayY), true, touches);
+        return;
+    }
+    const int across = std::abs(wayX), upright = std::abs(wayY);
+    const bool uprightFirst = across == upright ? game.state.variables.random.Next() & 1 : across < upright;
+    const int ways[] = {DirectionOf(wayX, 0), DirectionOf(0, wayY)};
+    Step(game, ways[uprightFirst], true, touches);
+    if (!IsMoving(game)) Step(game, ways[!uprightFirst], true, touches);
+}
+
+static library::Point WayBetween(const Game& game, library::Point from, library::Point to) {
+    return {game.state.map.x.Way(from.x, to.x), game.state.map.y.Way(from.y, to.y)};
+}
+
+int Character::DistanceToPlayer(const Game& game) const {
+    const auto [wayX, wayY] = WayBetween(game, {game.state.people->hero.x, game.state.people->hero.y}, {x, y});
+    return std::abs(wayX) + std::abs(wayY);
+}
+
+void Character::StepToward(Game& game, library::Point place, bool touches) {
+    const int directions = Setting(game, Basic::MoveDirections);
+    const auto [wayX, wayY] = WayBetween(game, {x, y}, place);
+    if (directions == 4 || directions == 8) StepAlong(game, wayX, wayY, directions == 8, touches);
+}
+
+void Character::StepTowardPlayer(Game& game, bool touches) {
+    StepToward(game, {game.state.people->hero.x, game.state.people->hero.y}, touches);
+}
+
+void Character::StepTowardCharacter(Game& game, int character) {
+    const Character* target = FindCharacter(game.state, character);
+    if (!target) return;
+    const int offset = target->shiftX >= game.run.start.tileSize / 4;
+    StepToward(game, {target->x + offset, target->y + offset});
+}
+
+void Character::StepTowardCell(Game& game, int cellX, int cellY) {
+    const auto halfTile = [](int cell) { return 2 * std::clamp(cell, -BeyondAnyMap, BeyondAnyMap); };
+    StepToward(game, {halfTile(cellX), halfTile(cellY)});
+}
+
+void Character::StepAwayFromPlayer(Game& game) {
+    const Player& hero = game.state.people->hero;
+    auto [wayX, wayY] = WayBetween(game, {hero.x, hero.y}, {x, y});
+    if (!FleesDiagonally(game)) return StepAlong(game, wayX, wayY, false);
+    const int across = std::abs(wayX), upright = std::abs(wayY);
+    if (3 * across < upright) wayX = 0;  // nearly straight
+    if (3 * upright < across) wayY = 0;
+    StepAlong(game, wayX, wayY, true);
+}
+
+void Character::Jump(Game& game, int dx, int dy) {
+    const auto way = [this](int steps) { return std::clamp(steps, -BeyondAnyMap, BeyondAnyMap) * stepLength; };
+    const int wayX = way(dx), wayY = way(dy);
+    if (wayX || wayY) {
+        Face(std::abs(wayX) > std::abs(wayY) ? DirectionOf(wayX, 0) : DirectionOf(0, wayY));
+        if (!CanStep(game, x + wayX, y + wayY, 0)) return;
+    }
+    if (walks || steps) pattern = restPattern;
+    animationTime = 0;
+    facingBefore = stopCount = 0;
+    x += wayX;
+    y += wayY;
+    game.state.people->crowd.Add(id, x, y);
+    jumpHalf = (int(std::hypot(wayX, wayY)) - speed + 15) / 2;
+    jumpLeft = 2 * jumpHalf;
+}
+
+void Character::Face(int toward) {
+    if (directionFixed || toward < 1 || toward > 9 || toward == 5) return;
+    direction = int16_t(toward);
+    stopCount = 0;
+}
+
+void Character::FaceRoughly(const Game& game, int toward) {
+    const Direction& way = Directions[toward];
+    if (way.IsDiagonal() && !FacesDiagonally(game)) {
+        const int across = DirectionOf(way.dx, 0);
+        toward = direction == Opposite(across) ? across : DirectionOf(0, way.dy);
+    }
+    Face(toward);
+}
+
+void Character::FaceByVector(const Game& game, int dx, int dy) {
+    if (!FacesDiagonally(game)) return;
+    constexpr int clockwise[] = {8, 9, 6, 3, 2, 1, 4, 7};
+    const int tenths = int(std::atan2(dx, -dy) / 3.1415926535 * 1800 + 3600) % 3600;
+    Face(clockwise[(tenths + 225) / 450 % 8]);
+}
+
+void Character::Turn(const Game& game, bool clockwise) {
+    const int step = FacesDiagonally(game) ? 1 : 2;  // eighths
+    if (step == 2 && Directions[direction].IsDiagonal()) return;
+    int toward = direction;
+    for (int eighths = clockwise ? step : 8 - step; eighths > 0; --eighths) toward = Directions[toward].clockwise;
+    Face(toward);
+}
+
+void Character::FaceAlong(const Game& game, int wayX, int wayY, bool diagonals) {
+    const int across = std::abs(wayX), upright = std::abs(wayY);
+    if (!across && !upright) return;
+    const bool diagonal = diagonals && wayX && wayY && 3 * across >= upright && 3 * upright >= across;
+    if (diagonal) return FaceRoughly(game, DirectionOf(wayX, wayY));
+    Face(upright < across ? DirectionOf(wayX, 0) : DirectionOf(0, wayY));
+}
+
+// A hero who stands nearly between two places counts as at the next one.
+library::Point Character::WayFromPlayer(const Game& game) const {
+    const Player& hero = game.state.people->hero;
+    const auto way = [&](const MapAxis& axis, int from, int to, int shift) {
+        const int shortest = axis.Way(from, to);
+        return shortest != to - from ? shortest : to - from - (shift >= game.run.start.tileSize / 4);
+    };
+    return {way(game.state.map.x, hero.x, x, hero.shiftX), way(game.state.map.y, hero.y, y, hero.shiftY)};
+}
+
+void Character::TurnTowardPlayer(const Game& game) {
+    const auto [wayX, wayY] = WayFromPlayer(game);
+    FaceAlong(game, -wayX, -wayY, true);
+}
+
+void Character::TurnAwayFromPlayer(const Game& game) {
+    const auto [wayX, wayY] = WayFromPlayer(game);
+    FaceAlong(game, wayX, wayY, FleesDiagonally(game));
+}
+
+}  // namespace varn

@@ -1,0 +1,219 @@
+#include "play/map/tile_renderer.h"
+
+#include "core/log.h"
+#include "data/error_report.h"
+#include "graphics/drawing.h"
+#include "messages/messages.h"
+#include "play/map/map_view.h"
+#include "presentation/images.h"
+#include "state/game.h"
+
+namespace varn {
+
+using library::Point;
+using library::Rect;
+using library::Size;
+
+constexpr int BaseColumns = 8, AutoTilePatterns = 5, AnimationPeriod = 20;
+
+static int Frames(const GraphicPtr& image, int tileSize) {  // of an autotile, side by side
+    return image ? std::max(1, image->size.width / tileSize) : 1;
+}
+
+void TileRenderer::Begin(Game& game) {
+    const Map& map = game.state.map;
+    if (names != map.tileImages) LoadImages(game);
+    const int tileSize = game.run.start.tileSize;
+    display = {map.x.display / 4 - map.x.shakePixels, map.y.display / 4 - map.y.shakePixels};
+    if (game.state.system.tilesetImageMode) LoadWholes(game);
+    const Rect area = VisibleArea(game), around = game.state.system.tilesetImageMode ? reach : Rect{};
+    const auto range = [tileSize](int first, int last, int before, int after, int& from, int& to) {
+        constexpr int most = 150;
+        const auto cell = [tileSize](int pixel) { return (pixel - Wrap(pixel, tileSize)) / tileSize; };
+        from = cell(first);
+        to = cell(last - 1);
+        if (const int beyond = to - from + 1 - most; beyond > 0) {  // those in the middle
+            from += beyond / 2;
+            to = from + most - 1;
+        }
+        from -= before;
+        to += after;
+    };
+    range(area.left + display.x, area.right + display.x, around.left, around.right, firstColumn, lastColumn);
+    range(area.top + display.y, area.bottom + display.y, around.top, around.bottom, firstRow, lastRow);
+    if (!map.x.loops) firstColumn = std::max(0, firstColumn), lastColumn = std::min(map.x.cells - 1, lastColumn);
+    if (!map.y.loops) firstRow = std::max(0, firstRow), lastRow = std::min(map.y.cells - 1, lastRow);
+    if (map.zoom.current[2] <= 0) lastRow = firstRow - 1;
+}
+
+void TileRenderer::LoadImages(Game& game) {
+    const int tileSize = game.run.start.tileSize;
+    names = game.state.map.tileImages;
+    const auto report = [](const std::string& what) {
+        ShowErrorBox(what, Say("「タイルセット設定」で適切なタイル用ファイルを選択してください"),
+                     Say("このままでは強制終了の可能性があります。"));
+    };
+    for (size_t i = 0; i < names.size(); ++i) {
+        images[i] = LoadGraphic(game, names[i]);
+        if (!images[i]) continue;
+        const auto [width, height] = images[i]->size;
+        if (i == 0 && width != BaseColumns * tileSize)
+            report(Say("基本タイルセットの横サイズが%dピクセルになっていません！ => 横%dピクセル",
+                       BaseColumns * tileSize, width));
+        if (i > 0 && (width < tileSize || height < AutoTilePatterns * tileSize))
+            report(Say("オートタイル「%s」が既定値より小さいサイズです！ => 横%d x 縦%dピクセル(既定 %d x %d)",
+                       names[i], width, height, tileSize, AutoTilePatterns * tileSize));
+    }
+}
+
+void TileRenderer::Draw(Game& game, int pass, int row, library::Ink ink) {
+    const ViewScale scale(game);
+    const int from = pass == 1 ? std::max(row, firstRow) : firstRow, to = pass == 1 ? std::min(row, lastRow) : lastRow;
+    if (game.state.system.tilesetImageMode) return DrawWholes(game, scale, pass, from, to, ink);
+    for (int y = from; y <= to; ++y)
+        for (int x = firstColumn; x <= lastColumn; ++x) DrawCell(game, pass, x, y);
+    for (auto& tiles : waiting) {
+        for (const auto& [tile, place] : tiles) DrawTile(game, scale, tile, place, ink);
+        tiles.clear();
+    }
+}
+
+static int PassOf(const Map& map, int tile) {
+    const size_t index = size_t(TileIndex(tile));
+    const int flags = index < map.tileFlags.size() ? map.tileFlags[index] : 0;
+    return flags & TileSet::AlwaysAbove ? 2 : flags & TileSet::AboveRowsAbove ? 1 : 0;
+}
+
+void TileRenderer::DrawCell(Game& game, int pass, int column, int row) {
+    const Map& map = game.state.map;
+    const int tileSize = game.run.start.tileSize;
+    const int baseTiles = images[0] ? BaseColumns * (images[0]->size.height / tileSize) : 0;
+    const Point place = {column * tileSize - display.x, row * tileSize - display.y};
+    int level = 0;  // the pass that this layer has to wait for
+    for (int layer = 0; layer < 3; ++layer) {
+        const int tile = map.GetTile(layer, column, row);
+        if (tile < MapData::EmptyCell && tile >= baseTiles) continue;
+        level = std::max(level, PassOf(map, tile));
+        if (level > pass) return;
+        if (level == pass) waiting[layer * 2 + (tile >= MapData::EmptyCell)].push_back({tile, place});
+    }
+}
+
+void TileRenderer::DrawTile(Game& game, const ViewScale& scale, int tile, Point place, library::Ink ink) {
+    const int size = game.run.start.tileSize, half = size / 2;
+    const Rect whole = {place.x, place.y, place.x + size, place.y + size};
+    if (tile < MapData::EmptyCell) {
+        const Point from = {tile % BaseColumns * size, tile / BaseColumns * size};
+        return scale.Draw(*images[0], from, {size, size}, whole, ink);
+    }
+    const size_t number = size_t(TileIndex(tile));
+    if (number == 0 || number >= images.size() || !images[number]) return;
+    const Graphic& image = *images[number];
+    const int left = game.state.map.frames / AnimationPeriod % Frames(images[number], size) * size;
+    const int patterns = tile % MapData::EmptyCell;
+    if (const int first = patterns / 1000; patterns == first * 1111)
+        return scale.Draw(image, {left, first * size}, {size, size}, whole, ink);
+    for (int quarter = 0, unit = 1000; quarter < 4; ++quarter, unit /= 10) {
+        const int x = quarter % 2 * half, y = quarter / 2 * half;
+        const Rect part = {place.x + x, place.y + y, place.x + x + half, place.y + y + half};
+        scale.Draw(image, {left + x, patterns / unit % 10 * size + y}, {half, half}, part, ink);
+    }
+}
+
+static size_t WholeIndex(int tile) { return size_t(TileIndex(tile)) + 1; }
+
+const TileRenderer::Whole* TileRenderer::FindWhole(int tile) const {
+    constexpr int alsoEmpty = 104444;
+    const size_t index = WholeIndex(tile);
+    const bool drawn = tile != MapData::EmptyCell && tile != alsoEmpty && index < wholes.size();
+    return drawn && wholes[index].image ? &wholes[index] : nullptr;
+}
+
+void TileRenderer::LoadWholes(Game& game) {
+    const auto& list = game.state.system.tileImages;
+    const int tileSize = game.run.start.tileSize;
+    if (wholes.size() != list.size()) {
+        wholes.clear();
+        reach = {};
+        for (const TileImage& from : list) {
+            auto& [image, place] = wholes.emplace_back(LoadGraphic(game, from.file));
+            if (!image) continue;
+            const auto [width, height] = image->size;
+            place = {from.x, from.y, from.x + width / std::max(1, from.frames), from.y + height};
+            const auto take = [tileSize](int& cells, int pixels) {
+                constexpr int most = 512;  // of the largest images
+                cells = std::max(cells, std::min((pixels + tileSize - 1) / tileSize, most));
+            };
+            take(reach.left, place.right - tileSize);
+            take(reach.top, place.bottom - tileSize);
+            take(reach.right, -place.left);
+            take(reach.bottom, -place.top);
+        }
+        covered.clear();
+    }
+    if (covered.empty() || &*coveredLayers != &*game.state.map.layers) FindCovered(game);
+}
+
+void TileRenderer::FindCovered(const Game& game) {
+    const Map& map = game.state.map;
+    const int width = map.x.cells, height = map.y.cells, tileSize = game.run.start.tileSize;
+    coveredLayers = map.layers;
+    covered.assign(size_t(3 * width * height), false);
+    for (int layer = 0; layer < 3; ++layer)
+        for (int row = 0; row < height; ++row)
+            for (int column = 0; column < width; ++column) {
+                const int tile = map.GetTile(layer, column, row);
+                const Whole* whole = tile < MapData::EmptyCell ? FindWhole(tile) : nullptr;
+                const auto cell = [&](int x, int y) { return covered[size_t((layer * width + x) * height + y)]; };
+                if (!whole || cell(column, row)) continue;
+                const int right = std::min(width, column + whole->place.right / tileSize);
+                const int bottom = std::min(height, row + whole->place.bottom / tileSize);
+                for (int y = row; y < bottom; ++y)
+                    for (int x = y == row ? column + 1 : column; x < right; ++x) cell(x, y) = true;
+            }
+}
+
+void TileRenderer::DrawWholes(Game& game, const ViewScale& scale, int pass, int from, int to, library::Ink ink) {
+    const Map& map = game.state.map;
+    const int tileSize = game.run.start.tileSize;
+    for (int layer = 0; layer < 3; ++layer)
+        for (int row = from; row <= to; ++row)
+            for (int column = firstColumn; column <= lastColumn; ++column) {
+                const int x = Wrap(column, map.x.cells), y = Wrap(row, map.y.cells);
+                const int tile = map.GetTile(layer, x, y);
+                const Whole* whole = FindWhole(tile);
+                if (!whole || covered[size_t((layer * map.x.cells + x) * map.y.cells + y)]) continue;
+                int level = 0;
+                for (int below = 0; below <= layer; ++below)
+                    level = std::max(level, PassOf(map, map.GetTile(below, x, y)));
+                if (level != pass) continue;
+                const TileImage& what = game.state.system.tileImages[WholeIndex(tile)];
+                const auto [left, top, right, bottom] = whole->place;
+                const Point corner = {column * tileSize - display.x, row * tileSize - display.y};
+                const int frame = map.frames / std::max(1, what.period) % std::max(1, what.frames);
+                scale.Draw(*whole->image, {frame * (right - left), 0}, {right - left, bottom - top},
+                           {corner.x + left, corner.y + top, corner.x + right, corner.y + bottom}, ink);
+            }
+}
+
+int DecodeTileParts(Game& game, int kind, int x, int y, int layer, bool quarter) {
+    const Map& map = game.state.map;
+    if (layer < 0 || layer > 2) return -1;
+    const int tile = map.GetTile(layer, x >> 1, y >> 1), right = x & 1, lower = y & 1;
+    constexpr int units[] = {1000, 100, 10, 1};
+    const int pattern = tile % MapData::EmptyCell / units[right + 2 * lower] % 10;
+    const size_t autoTile = size_t(TileIndex(tile));
+    const bool isAuto = autoTile > 0 && autoTile < map.tileImages.size();
+    const int frames = isAuto ? Frames(LoadGraphic(game, map.tileImages[autoTile]), game.run.start.tileSize) : 1;
+    const int frame = map.frames / AnimationPeriod % frames;
+    switch (kind) {
+        case 0: return quarter ? pattern + 1 : tile % 10000 + 1111;
+        case 1: return frame + 1;
+        case 2: return frames;
+        case 3: return quarter ? 2 * frame + right + 2 * frames * (2 * pattern + lower) + 1 : -1;
+        case 4: return frames * AnimationPeriod;
+        default: return tile;
+    }
+}
+
+}  // namespace varn

@@ -1,0 +1,56 @@
+#include "play/map/view_scale.h"
+
+#include "graphics/drawing.h"
+#include "graphics/screens.h"
+#include "play/map/map_view.h"
+#include "presentation/images.h"
+#include "state/game.h"
+
+namespace varn {
+
+using library::Point;
+using library::Rect;
+
+static int Bounded(int64_t value) { return int(std::clamp<int64_t>(value, -1'000'000, 1'000'000)); }
+
+ViewScale::ViewScale(const Game& game) : screen(game.run.start.screenScale), percent(game.state.map.zoom.current[2]) {
+    centre = {game.state.map.zoom.current[0], game.state.map.zoom.current[1]};
+}
+
+Point ViewScale::operator()(Point place) const {
+    const auto move = [&](int64_t from, int64_t middle) {
+        return Bounded(from * screen + (from - middle) * screen * (percent - 100) / 100);
+    };
+    return {move(place.x, centre.x), move(place.y, centre.y)};
+}
+
+void ViewScale::Draw(const Graphic& image, Point from, library::Size size, Rect place, library::Ink ink) const {
+    const Rect part = library::AreaAt(from, size);
+    if (IsPlain() && part.Width() == place.Width() && part.Height() == place.Height()) {
+        library::DrawPart(image.handle, part, {place.left, place.top}, ink);
+        return;
+    }
+    const Point first = (*this)({place.left, place.top}), last = (*this)({place.right, place.bottom});
+    if (!ink.smooth || !library::IsGpuRenderingActive()) {
+        library::DrawPartStretched(image.handle, part, {first.x, first.y, last.x, last.y}, ink);
+        return;
+    }
+    // Half a pixel less on each side, or what lies beside the part in its image would shine in.
+    const float left = float(part.left) + .5f, top = float(part.top) + .5f;
+    const float right = float(part.right) - .5f, bottom = float(part.bottom) - .5f;
+    const library::GraphQuad quad = {{{{first.x, first.y}, {last.x, first.y}, {last.x, last.y}, {first.x, last.y}}},
+                                     {{{left, top}, {right, top}, {right, bottom}, {left, bottom}}}};
+    library::DrawQuads(image.handle, {&quad, 1}, ink);
+}
+
+Rect VisibleArea(const Game& game) {
+    const auto& [x, y, percent] = game.state.map.zoom.current;
+    const int width = game.run.start.ViewWidth(), height = game.run.start.ViewHeight();
+    if (percent >= 100 || !game.state.system.drawTopLimit) return {0, 0, width, height};
+    const auto reach = [&](int64_t edge, int64_t middle) {
+        return Bounded(middle + (edge - middle) * 100 / std::max(1, percent));
+    };
+    return {reach(0, x), reach(0, y), reach(width, x), reach(height, y)};
+}
+
+}  // namespace varn

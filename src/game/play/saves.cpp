@@ -1,0 +1,275 @@
+#include "play/saves.h"
+
+#include <array>
+#include <ctime>
+#include <numeric>
+#include <optional>
+#include <random>
+#include <span>
+
+#include "data/error_report.h"
+#include "data/files.h"
+#include "data/mix.h"
+#include "data/paths.h"
+#include "files/streams.h"
+#include "platform/files.h"
+#include "play/begin.h"
+#include "play/map/map_change.h"
+#include "play/map/people.h"
+#include "play/scripts/system_variables.h"
+#include "presentation/pictures.h"
+#include "state/game.h"
+#include "state/report.h"
+
+namespace varn {
+namespace {
+
+constexpr uint8_t Marker = 25;
+constexpr size_t HeaderSize = 20, SumAt = 2, Utf8At = 6, SeedsAt[] = {0, 3, 9};
+constexpr size_t SpareBytes = 200;  // that may follow the body
+
+using Bytes = std::span<std::byte>;
+
+std::string FileName(int slot, std::string_view name) {
+    return slot ? library::FormatText("%s%.2i.sav", name, slot) : std::string(name);
+}
+std::string PathOf(std::string_view file) { return GetExeFolderUtf8() + std::string(file); }
+
+uint8_t Sum(Bytes bytes) {
+    return std::accumulate(bytes.begin(), bytes.end(), uint8_t(0),
+                           [](uint8_t sum, std::byte byte) { return uint8_t(sum + uint8_t(byte)); });
+}
+
+std::vector<uint8_t> Pack(const Game& game, const SavedGame& saved) {
+    SaveWriter a;
+    a.bytes.resize(HeaderSize);
+    a(Marker);
+    a.Text16(game.data.basic.strings[BasicInfoData::Title]);
+    a(int16_t(FormatVersion));
+    WriteMap(a, saved);
+    a(saved.system, saved.variables, saved.people->hero, *saved.pictures);
+    WriteVarDBSave(a, saved.changeable);
+    a(uint8_t(0), Marker);  // no recording
+
+    std::random_device random;
+    std::array<uint8_t, 3> seeds;
+    for (size_t i = 0; i < seeds.size(); ++i) a.bytes[SeedsAt[i]] = seeds[i] = uint8_t(1 + random() % 255);
+    const Bytes body = std::as_writable_bytes(std::span(a.bytes)).subspan(HeaderSize);
+    a.bytes[SumAt] = Sum(body);
+    a.bytes[Utf8At] = 'U';
+    ScrambleFileBuffer(body, seeds);
+    return std::move(a.bytes);
+}
+
+// What a file holds. Only a sound one has a snapshot.
+struct ReadSave {
+    enum Fault { None, Missing, Unreadable, Damaged, Changed, Foreign, Newer } fault = None;
+    std::string title;
+    std::shared_ptr<SavedGame> saved;
+
+    bool IsUseless() const { return fault >= Damaged; }  // nothing will ever make it a save of this game
+};
+ReadSave Unpack(Game& game, std::span<std::byte> file) {
+    if (file.size() < HeaderSize) return {ReadSave::Damaged};
+    const auto header = [&](size_t at) { return uint8_t(file[at]); };
+    const std::array<uint8_t, 3> seeds = {header(SeedsAt[0]), header(SeedsAt[1]), header(SeedsAt[2])};
+    const Bytes body = file.subspan(HeaderSize);
+    ScrambleFileBuffer(body, seeds);
+    const auto sumsUp = [&](Bytes bytes) { return seeds == std::array<uint8_t, 3>() || Sum(bytes) == header(SumAt); };
+    const bool unchanged = sumsUp(body);  // else some bytes may follow the end, or nothing in it can be trusted
+
+    SaveReader a({reinterpret_cast<const uint8_t*>(body.data()), body.size()});
+    const bool isUtf8 = header(Utf8At) == 'U';
+    a.decode = FindTextDecoder(FormatVersion, isUtf8);
+    a.characterSet = game.data.basic.settings[BasicInfoData::CharacterSet];
+    ReadSave read;
+    const auto refuse = [&](ReadSave::Fault fault) {
+        read.fault = unchanged ? fault : ReadSave::Changed;
+        return read;
+    };
+    uint8_t first = 0, last = 0;
+    int16_t version = 0;
+    a(first);
+    a.Text16(read.title);
+    a(version);
+    if (!a.Ok() || first != Marker) return refuse(ReadSave::Damaged);
+    if (read.title != game.data.basic.strings[BasicInfoData::Title]) return refuse(ReadSave::Foreign);
+    if (version > FormatVersion) return refuse(ReadSave::Newer);
+    a.version = version;
+    a.decode = FindTextDecoder(version, isUtf8);
+
+    auto saved = std::make_shared<SavedGame>(NewGameState(game));
+    ReadMap(a, *saved);
+    a(saved->system, saved->variables, saved->people->hero, *saved->pictures);
+    const bool sound = ReadVarDBSave(a, saved->changeable);
+    a(saved->replay, last);
+    if (!sound || !a.Ok() || last != Marker || a.Left() >= SpareBytes) return refuse(ReadSave::Damaged);
+    if (!unchanged && !sumsUp(body.first(body.size() - a.Left()))) return refuse(ReadSave::Changed);
+    saved->variables.Fit(game.data, game.now.system);  // a file has only those places that held something
+    saved->system.holdsSave = true;
+    CutSystemVariables(game, *saved);
+    read.saved = std::move(saved);
+    return read;
+}
+
+ReadSave ReadSaveFile(Game& game, const std::string& file) {
+    const std::string path = PathOf(file);
+    if (auto bytes = library::LoadWholeFile(path)) return Unpack(game, *bytes);
+    return {platform::FileExists(path) ? ReadSave::Unreadable : ReadSave::Missing};
+}
+
+// Puts a file that can't be used out of the way, under a name that is free. Gives that name, none when it stays.
+std::string SetAside(const std::string& file, std::string_view ending) {
+    constexpr int tries = 100;
+    const platform::Folder folder = GameFolder();
+    std::string name = file + std::string(ending);
+    for (int i = 0; i < tries; ++i, name += 'x')
+        if (folder.Rename(file, name)) return name;
+    return {};
+}
+
+// For whoever only looks into it: the file keeps its name.
+void Tell(const ReadSave& read, const std::string& file) {
+    const std::string path = PathOf(file);
+    switch (read.fault) {
+        case ReadSave::None:
+        case ReadSave::Missing: return;
+        case ReadSave::Unreadable:
+            return ShowErrorBox(Say("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。", path));
+        case ReadSave::Damaged:
+        case ReadSave::Changed:
+            return ShowErrorBox(
+                Say("ファイル %s が改竄されたか、破損している可能性があります。\nロードを中止します。", path));
+        case ReadSave::Foreign:
+            return ShowErrorBox(Say("【セーブエラー】"), Say("異なるゲーム「%s」のセーブデータです", read.title), path);
+        case ReadSave::Newer:
+            return ShowErrorBox(Say("【セーブエラー】"),
+                                Say("このプログラムの新しいバージョンで作られたセーブデータです"), path);
+    }
+}
+
+// For whoever needs its place, or needs it at all: a file that is no save of this game gets another name.
+void Refuse(const ReadSave& read, const std::string& file) {
+    if (!read.IsUseless()) return Tell(read, file);
+    const bool broken = read.fault == ReadSave::Damaged || read.fault == ReadSave::Changed;
+    const std::string name = SetAside(file, broken ? ".broken" : ".anotherGame"), path = PathOf(file);
+    if (name.empty()) return Tell(read, file);
+    if (read.fault == ReadSave::Damaged)
+        return ShowErrorBox(Say("セーブデータが破損しています、.brokenファイルに置き換えました"), path);
+    if (read.fault == ReadSave::Changed)
+        return ShowErrorBox(
+            Say("ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。", path));
+    const std::string reason =
+        read.fault == ReadSave::Foreign
+            ? Say("異なるゲーム「%s」のセーブデータをロードしようとしました。セーブファイル名を変更します", read.title)
+            : Say("このプログラムの新しいバージョンで作られたセーブデータです");
+    ShowErrorBox(Say("【セーブエラー】"), reason, Say("ファイルは「%s」として残してあります", name));
+}
+
+bool MaySave(const Game& game, const std::string& file) {
+    const WriteFault fault = FindWriteFault(file);
+    if (fault == WriteFault::None) return true;
+    if (fault == WriteFault::DataFile)
+        ShowErrorBox(Say("エラー：セーブデータが保存できませんでした、ファイルのアクセス権限を確認してください"),
+                     PathOf(file));
+    else if (game.run.start.testPlay)
+        ShowErrorBox(Say("[セーブ処理] ﾃｽﾄ専用ｴﾗｰ:絶対ｱﾄﾞﾚｽ指定か上位ﾌｫﾙﾀﾞ指定(..)が行われています。"),
+                     Say("ゲームフォルダ外部にはファイル出力できません。"), GetErrorLocationText());
+    return false;
+}
+
+bool WriteSnapshot(Game& game, int slot, const std::string& file, const SavedGame& saved) {
+    const std::vector<uint8_t> bytes = Pack(game, saved);
+    const platform::Folder folder = GameFolder();
+    if (const auto written = folder.Write(file, std::as_bytes(std::span(bytes))); !written) {
+        if (platform::FreeSpace(folder.Path()) < int64_t(bytes.size()))
+            ShowErrorBox(Say("セーブ処理エラー：ハードディスク容量が足りませんでした"),
+                         Say("不要なデータを削除して、ファイル容量を増やしてください"));
+        else
+            ShowErrorBox(Say("エラー：セーブデータが保存できませんでした、ファイルのアクセス権限を確認してください"),
+                         written.Why().text);
+        return false;
+    }
+    game.state.system.saveSlot = slot;
+    return true;
+}
+
+}  // namespace
+
+bool WriteSaveFile(Game& game, int slot, std::string_view name) {
+    if (game.state.replay.playing) return true;
+    const std::string file = FileName(slot, name);
+    if (!MaySave(game, file)) return false;
+    if (const ReadSave old = ReadSaveFile(game, file); old.IsUseless()) Refuse(old, file);
+    game.state.map.tilesSaved = game.state.map.id != -1 && !game.state.system.saveWithoutTiles;
+    const bool written = WriteSnapshot(game, slot, file, game.state);
+    if (written) ForgetSaveFile(game, PathOf(file));
+    return written;
+}
+
+bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
+    if (slot < 0) return false;
+    // As the author has just saved them: what is new in them gets its place in the changeable database.
+    if (mode == LoadMode::Play && game.run.start.testPlay) ReadOrReport(LoadDatabases(game.data));
+    const std::string file = FileName(slot, name);
+    const ReadSave read = ReadSaveFile(game, file);
+    const auto& saved = read.saved;
+    if (!saved) {
+        Refuse(read, file);
+        return false;
+    }
+    if (mode == LoadMode::Replay) {
+        game.state.replay = saved->replay;
+        game.state.replay.playing = true;
+        game.now.outcome = Outcome::ToTitle;
+        return true;
+    }
+    if (saved->changeable.types.empty()) {
+        ShowErrorBox(Say("可変DB情報が保存されていないセーブデータを読み込みました、ロード処理中断"),
+                     GetErrorLocationText());
+        return false;
+    }
+    auto map = ReadMapFile(game, saved->map.id);
+    if (!map) return false;
+    RestoreRunningGame(game, std::move(*saved), std::move(*map));
+    game.state.system.saveSlot = slot;
+    return true;
+}
+
+void ForgetSaveFile(Game& game, std::string_view path) {
+    if (const auto entry = game.now.saves.find(path); entry != game.now.saves.end()) game.now.saves.erase(entry);
+}
+
+SavedGame* FindSave(Game& game, int slot, std::string_view name) {
+    if (slot < 0) return nullptr;
+    const std::string file = FileName(slot, name);
+    const auto [entry, isNew] = game.now.saves.try_emplace(PathOf(file));
+    if (isNew) {
+        const ReadSave read = ReadSaveFile(game, file);
+        Tell(read, file);
+        entry->second = read.saved;
+    }
+    return entry->second.get();
+}
+
+void ChangeSave(Game& game, int slot, std::string_view name, const std::function<void(SavedGame&)>& change) {
+    if (slot < 0) return;
+    const std::string file = FileName(slot, name), path = PathOf(file);
+    if (!game.state.replay.playing && !MaySave(game, file)) return;
+    auto& entry = game.now.saves[path];
+    if (!entry) {
+        const ReadSave read = ReadSaveFile(game, file);
+        if (read.fault == ReadSave::Unreadable) return Tell(read, file);  // it may be sound: nothing replaces it
+        if (!game.state.replay.playing) Refuse(read, file);
+        entry = read.saved;
+    }
+    if (!entry) {
+        entry = std::make_shared<SavedGame>(NewGameState(game));
+        entry->map.tilesSaved = false;  // there is no map
+    }
+    entry->system.holdsSave = true;
+    change(*entry);
+    if (!game.state.replay.playing && !WriteSnapshot(game, slot, file, *entry)) ForgetSaveFile(game, path);
+}
+
+}  // namespace varn

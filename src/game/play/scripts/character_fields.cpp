@@ -1,0 +1,123 @@
+#include "play/scripts/character_fields.h"
+
+#include <algorithm>
+
+#include "data/places.h"
+#include "play/map/people.h"
+#include "play/scripts/scripts.h"
+#include "state/game.h"
+#include "state/report.h"
+
+namespace varn {
+namespace {
+
+enum Field { CellX, CellY, HalfTileX, HalfTileY, Height, UnderChip, Facing, Image, ShiftX, ShiftY };
+static_assert(Image == CharacterImageField);
+
+constexpr int NoUnderChip = 0xFF;
+
+// Events have their under-chip from their page; those of the party are settings that travel with it.
+int ReadUnderChip(const SystemState& system, const Character& character) {
+    if (character.id == Hero) return system.heroUnderChip;
+    if (character.id < Hero) return system.followerUnderChips[size_t(FirstFollower - character.id)];
+    return character.underChip == NoUnderChip ? -1 : character.underChip;
+}
+
+void WriteUnderChip(SystemState& system, Character& character, int value) {
+    if (character.id == Hero)
+        system.heroUnderChip = int16_t(std::clamp(value, -1, NoUnderChip));
+    else if (character.id < Hero)
+        system.followerUnderChips[size_t(FirstFollower - character.id)] = value;
+    else
+        character.underChip = value < 0 ? NoUnderChip : std::min(value, NoUnderChip);
+}
+
+}  // namespace
+
+int RunningEvent(const Game& game) {
+    if (!game.now.scripts->running || game.now.scripts->running->calls.empty()) return -1;
+    const auto& call = game.now.scripts->running->calls.back();
+    return call.mapId == game.state.map.id ? call.eventId : -1;
+}
+
+void ReportMissingCharacter(Game& game, int character) {
+    if (character == ThisEvent)
+        Report(game, "「このイベント」のID番号のイベントが見つかりません。");
+    else
+        Report(game, "このマップにキャラクター %d はいません", character);
+}
+
+void PutCharacter(Game& game, Character& character, int x, int y, bool halfTiles) {
+    character.MoveTo(game, x, y, halfTiles ? Character::HalfTiles : Character::Cells);
+    if (character.id != Hero || game.state.system.scrollLocked) return;
+    const library::Point display = DisplayAround(game, {character.x, character.y});
+    game.state.map.x.display = display.x;
+    game.state.map.y.display = display.y;
+}
+
+std::optional<int> ReadCharacterField(Game&, SavedGame& state, int id, int field) {
+    const Character* character = FindCharacter(state, id);
+    if (!character) return {};
+    switch (field) {
+        case CellX: return character->x / 2;
+        case CellY: return character->y / 2;
+        case HalfTileX: return character->x;
+        case HalfTileY: return character->y;
+        case Height: return character->height;
+        case UnderChip: return ReadUnderChip(state.system, *character);
+        case Facing: return character->direction;
+        case ShiftX: return character->shiftX;
+        case ShiftY: return character->shiftY;
+        default: return 0;
+    }
+}
+
+// A saved game has no map to ask whether the way is free: there the character simply gets its new place.
+bool WriteCharacterField(Game& game, SavedGame& state, int id, int field, int value) {
+    Character* character = FindCharacter(state, id);
+    if (!character) return false;
+    const bool live = &state == &game.state;
+    const auto moveTo = [&](int x, int y) {
+        if (live) return PutCharacter(game, *character, x, y, true);
+        character->x = x;
+        character->y = y;
+        character->Arrive(game);
+    };
+    const auto shift = [&](int Character::*axis, int x, int y) {
+        if (live) return character->SlideByPixels(game, x, y);
+        character->*axis = value;
+        character->Arrive(game);
+    };
+    const int place = std::clamp(value, -BeyondAnyMap, BeyondAnyMap);
+    switch (field) {
+        case CellX: moveTo(place * 2, character->y); break;
+        case CellY: moveTo(character->x, place * 2); break;
+        case HalfTileX: moveTo(place, character->y); break;
+        case HalfTileY: moveTo(character->x, place); break;
+        case Height: character->height = std::clamp(value, -BeyondAnyMap, BeyondAnyMap); break;
+        case UnderChip: WriteUnderChip(state.system, *character, value); break;
+        case Facing:
+            if (value >= 1 && value <= 9 && value != 5) character->Face(value);
+            break;
+        case ShiftX: shift(&Character::shiftX, place - character->shiftX, 0); break;
+        case ShiftY: shift(&Character::shiftY, 0, place - character->shiftY); break;
+        default: break;
+    }
+    character->facingBefore = 0;
+    return true;
+}
+
+std::optional<std::string> ReadCharacterImage(SavedGame& state, int id) {
+    const Character* character = FindCharacter(state, id);
+    return character ? std::optional(character->graphic) : std::nullopt;
+}
+
+bool WriteCharacterImage(SavedGame& state, int id, std::string_view image) {
+    Character* character = FindCharacter(state, id);
+    if (!character) return false;
+    character->graphic = image;
+    character->facingBefore = 0;
+    return true;
+}
+
+}  // namespace varn

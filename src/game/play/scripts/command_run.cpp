@@ -1,0 +1,37 @@
+#include "play/scripts/command_run.h"
+
+#include "data/tokens.h"
+#include "play/scripts/script_text.h"
+
+namespace varn {
+
+int CommandRun::Int(size_t i) const {
+    const auto parameter = info.intParameters[i];
+    const int value = i < IntCount() ? command.args[i + 1] : parameter.otherwise;
+    return parameter.kind == 'v' ? Variables(game).Number(value) : value;
+}
+
+std::string CommandRun::Text(size_t i) const {
+    const char kind = info.textParameters[i].kind;
+    const std::string_view text = command.Text(i);
+    if (kind == 'C') return std::string(text);
+    const std::string expanded = ExpandText(game, Call(), text, kind == 'P');
+    return kind == 'O' ? RestoreEscapeCodes(expanded) : expanded;
+}
+
+void CommandRun::Wait(WaitFor what, int a, int b) const { interpreter.wait = {.kind = int(what), .a = a, .b = b}; }
+
+void CommandRun::WaitFrames(int frames) const {
+    if (frames > 0) interpreter.wait = {.kind = int(WaitFor::Frames), .frames = frames};
+}
+
+void CommandRun::WaitUntil(WaitFor thing, int a, int b) const {
+    if (!IsOver(game, thing, a, b)) Wait(thing, a, b);
+}
+
+void CommandRun::TryAgain() const {
+    --Call().position;
+    Wait(WaitFor::Frames);
+}
+
+}  // namespace varn

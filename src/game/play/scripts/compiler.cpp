@@ -1,0 +1,498 @@
+// Makes a Script of a command list, in two passes: the first finds the blocks, the second writes the steps. While steps
+// are written their jumps name commands; the last act turns these into steps.
+#include <optional>
+#include <span>
+
+#include "data/places.h"
+#include "play/scripts/command_table.h"
+#include "play/scripts/script.h"
+#include "play/scripts/script_text.h"
+#include "play/scripts/scripts.h"
+#include "state/arithmetic.h"
+#include "state/game.h"
+#include "state/report.h"
+
+namespace varn {
+namespace {
+
+bool OpensBlock(Code code) {
+    return code == Code::Loop || (code >= Code::If && code <= Code::SwitchText) || code == Code::Choices;
+}
+bool PartsBlock(Code code) { return code >= Code::Case && code <= Code::End; }
+
+// The step for a condition that must hold to go on, and the one for its opposite.
+constexpr struct {
+    Do holds, opposite;
+} Comparisons[] = {
+    // by Compare
+    {Do::IfEqual, Do::IfNotEqual},      {Do::IfNotEqual, Do::IfEqual},      {Do::IfLess, Do::IfGreaterOrEqual},
+    {Do::IfLessOrEqual, Do::IfGreater}, {Do::IfGreater, Do::IfLessOrEqual}, {Do::IfGreaterOrEqual, Do::IfLess},
+    {Do::IfAllBits, Do::IfNotAllBits},  {Do::IfNoBits, Do::IfAnyBit},
+};
+
+// What scripts do most has steps of its own: with the old value, and with two others. Do::Calculate does all the rest.
+constexpr struct {
+    Operator what;
+    Do assigned, calculated;
+} Arithmetic[] = {
+    {Operator::Take, Do::Set, Do::Calculate},
+    {Operator::Add, Do::Add, Do::SetSum},
+    {Operator::Subtract, Do::Subtract, Do::SetDifference},
+    {Operator::Multiply, Do::Multiply, Do::SetProduct},
+    {Operator::Divide, Do::Calculate, Do::SetQuotient},
+    {Operator::Remainder, Do::Calculate, Do::SetRemainder},
+};
+
+struct Block {
+    int opener = 0;
+    bool loop = false;
+    std::vector<std::pair<int, int>> cases;  // number, marker
+    int otherwise = -1;                      // marker of the part for "none of them"
+    int end = 0;
+    int around = -1;  // the block that this one lies in
+
+    int CaseStart(int number) const {
+        if (number == 0) return opener + 1;
+        const auto found = std::ranges::find(cases, number, &std::pair<int, int>::first);
+        return found == cases.end() ? end + 1 : found->second + 1;
+    }
+    int Otherwise() const { return otherwise < 0 ? end + 1 : otherwise + 1; }
+};
+
+class Compiler {
+public:
+    Compiler(const Game& game, CommandList list, bool common, std::vector<ScriptMistake>* mistakes)
+        : game(game), store(game.state.variables), mistakes(mistakes) {
+        script->commands = std::move(list);
+        script->common = common;
+        script->layout = store.layout;
+        if (script->commands) commands = *script->commands;
+    }
+
+    std::shared_ptr<const Script> Run() {
+        FindBlocks();
+        for (line = 0; line < int(lineBlock.size()); ++line) Write();
+        line = int(lineBlock.size());
+        Add({Do::End});
+        ResolveJumps();
+        return std::move(script);
+    }
+
+private:
+    const Game& game;
+    const VariableStore& store;
+    std::vector<ScriptMistake>* mistakes;
+    std::shared_ptr<Script> script = std::make_shared<Script>();
+    std::span<const EventCommand> commands;
+    std::vector<Block> blocks;
+    std::vector<int> lineBlock;  // of each line: the block that it opens or parts, else the innermost one around it
+    int line = 0;                // that is being written
+    size_t scratch = 0;          // places that the line has taken
+
+    void Mistake(std::string what) {
+        if (mistakes) mistakes->push_back({line, std::move(what)});
+    }
+
+    // Blocks that have no End close behind the last command, the innermost one first: `lineBlock` grows by a line each.
+    void FindBlocks() {
+        std::array<int, EventCommand::MaxIndent + 1> open;  // the block that markers of an indent belong to
+        open.fill(-1);
+        int inner = -1;
+        for (line = 0; line < int(commands.size()); ++line) {
+            const EventCommand& command = commands[size_t(line)];
+            const Code code = command.Code();
+            const bool opens = OpensBlock(code), parts = PartsBlock(code);
+            if ((opens || parts) && command.indent > EventCommand::MaxIndent) {
+                Mistake(std::to_string(int(code)));
+                lineBlock.push_back(-2);  // does nothing
+                continue;
+            }
+            if (opens) {
+                blocks.push_back({.opener = line, .loop = code == Code::Loop, .end = -1, .around = inner});
+                inner = open[command.indent] = int(blocks.size()) - 1;
+                lineBlock.push_back(inner);
+            } else if (parts) {
+                const int block = open[command.indent];
+                lineBlock.push_back(block < 0 ? -2 : block);
+                if (block < 0) {
+                    Mistake(std::to_string(int(code)));
+                    continue;
+                }
+                if (code == Code::Case && command.Arg(1) == 0 && line == blocks[size_t(block)].opener + 1) {
+                    lineBlock.back() = -2;  // case 0 begins there anyway
+                    continue;
+                }
+                if (code == Code::Case) blocks[size_t(block)].cases.emplace_back(command.Arg(1), line);
+                if (code == Code::Else && blocks[size_t(block)].otherwise < 0) blocks[size_t(block)].otherwise = line;
+                if (code == Code::End) {
+                    blocks[size_t(block)].end = line;
+                    open[command.indent] = -1;
+                    inner = blocks[size_t(block)].around;
+                }
+            } else {
+                lineBlock.push_back(inner);
+            }
+        }
+        for (const Block& block : blocks) {
+            if (block.end >= 0) continue;
+            line = block.opener;
+            Mistake(Say("%s を閉じる End がありません", FindCommand(commands[size_t(line)].Code())->name));
+        }
+        for (int block = int(blocks.size()) - 1; block >= 0; --block) {
+            if (blocks[size_t(block)].end >= 0) continue;
+            blocks[size_t(block)].end = int(lineBlock.size());
+            lineBlock.push_back(block);
+        }
+    }
+
+    Step& Add(Step step) {
+        script->lines.push_back(line);
+        script->steps.push_back(step);
+        return script->steps.back();
+    }
+
+    Operand Constant(int value) {
+        const auto found = std::ranges::find(script->constants, value);
+        const size_t index = size_t(found - script->constants.begin());
+        if (found == script->constants.end()) script->constants.push_back(value);
+        return {Space::Constant, index};
+    }
+
+    // A watched self variable may belong to whoever runs.
+    bool IsWatched(const Place& place) const {
+        const auto ofAnyone = [](Place self) {
+            if (self.kind == Place::EventSelf) self = {Place::OwnEventSelf, 0, self.index};
+            if (self.kind == Place::CommonSelf) self = {Place::OwnCommonSelf, 0, self.index};
+            return self;
+        };
+        return std::ranges::any_of(game.now.scripts->watchedVariables,
+                                   [&](VariableId watched) { return ofAnyone(FindPlace(watched)) == ofAnyone(place); });
+    }
+
+    // The place of a number that steps can reach by themselves. Watched ones cannot: each write of theirs is told.
+    std::optional<Operand> Reach(VariableId id) const {
+        const Place place = FindPlace(id);
+        if (IsWatched(place)) return {};
+        const size_t index = size_t(place.index);
+        switch (place.kind) {
+            case Place::Variable:
+                if (place.index >= store.SetSize(place.owner)) return {};
+                return Operand(Space::Store, size_t(store.setStart[size_t(place.owner)]) + index);
+            case Place::CommonSelf:
+                if (place.owner >= store.CommonEvents()) return {};
+                return Operand(Space::Store, store.CommonStart(place.owner) + index);
+            case Place::OwnCommonSelf:
+                if (!script->common) return {};
+                return Operand(Space::Common, index);
+            case Place::OwnEventSelf:
+                if (script->common) return {};  // its caller may be no map event
+                return Operand(Space::Event, index);
+            default: return {};
+        }
+    }
+
+    std::optional<Operand> ReachValue(int value) { return value < FirstId ? Constant(value) : Reach(value); }
+
+    Operand Value(int value) {
+        if (const auto place = ReachValue(value)) return *place;
+        const Operand place(Space::Scratch, scratch++);
+        script->scratch = std::max(script->scratch, scratch);
+        Add({.what = Do::Load, .to = place, .more = value});
+        return place;
+    }
+
+    Operand Text(std::string_view text) {
+        script->texts.push_back(CutText(text));
+        return {Space::Constant, script->texts.size() - 1};
+    }
+
+    int Int(const EventCommand& command, size_t i) const {
+        if (i + 1 < command.args.size()) return command.args[i + 1];
+        return FindCommand(command.Code())->intParameters[i].otherwise;
+    }
+
+    void Write() {
+        scratch = 0;
+        const int block = lineBlock[size_t(line)];
+        if (block == -2) return;
+        if (line >= int(commands.size())) return WriteEnd(blocks[size_t(block)]);
+        const EventCommand& command = commands[size_t(line)];
+        switch (command.Code()) {
+            case Code::Blank:
+            case Code::Note: return;
+            case Code::Label: script->labels.emplace(command.Text(0), line + 1); return;
+            case Code::Jump: return WriteJump(command);
+            case Code::Loop: return WriteLoop(command, blocks[size_t(block)]);
+            case Code::Break:
+            case Code::Continue: return WriteLeave(command, block);
+            case Code::Return: return WriteReturn(command);
+            case Code::If: return WriteIf(command, blocks[size_t(block)]);
+            case Code::IfText: return WriteIfText(command, blocks[size_t(block)]);
+            case Code::Switch: return WriteSwitch(command, blocks[size_t(block)]);
+            case Code::SwitchText: return WriteSwitchText(command, blocks[size_t(block)]);
+            case Code::Case:
+            case Code::Else: Add({.what = Do::Jump, .target = uint32_t(blocks[size_t(block)].end + 1)}); return;
+            case Code::End: return WriteEnd(blocks[size_t(block)]);
+            case Code::Call: return WriteCall(command);
+            case Code::Set: return WriteSet(command);
+            case Code::SetText: return WriteSetText(command);
+            case Code::Choices: return WriteChoices(blocks[size_t(block)]);
+            default:
+                if (FindCommand(command.Code()))
+                    WriteCommand();
+                else
+                    Mistake(std::to_string(int(command.Code())));
+        }
+    }
+
+    Step& WriteCommand() {
+        return Add({.what = Do::Command, .extra = uint16_t(commands[size_t(line)].Code()), .target = uint32_t(line)});
+    }
+
+    void WriteJump(const EventCommand& command) {
+        const std::string_view name = command.Text(0);
+        if (name.find('\\') != name.npos) return void(WriteCommand());
+        for (size_t i = 0; i < commands.size(); ++i)
+            if (commands[i].Code() == Code::Label && commands[i].Text(0) == name)
+                return void(Add({.what = Do::Jump, .target = uint32_t(i + 1)}));
+        WriteCommand();  // says that there is none
+    }
+
+    // The counter of a loop may be any number: what cannot be reached is stored at the begin of each pass.
+    void WriteLoop(const EventCommand& command, const Block& block) {
+        const Operand count = Value(Int(command, 0));
+        script->loops = std::max(script->loops, size_t(command.indent) + 1);
+        const VariableId counter = Int(command, 1);
+        Operand to(Space::Scratch, scratch++);
+        script->scratch = std::max(script->scratch, scratch);
+        const auto place = Reach(counter);
+        if (place) to = *place;
+        Add({.what = Do::Loop, .extra = command.indent, .target = uint32_t(block.end + 1), .to = to, .a = count});
+        if (!place && counter) Add({.what = Do::Store, .a = to, .more = counter});
+        loops.push_back({block.opener, script->steps.size() - (!place && counter), to});
+    }
+
+    struct LoopBody {
+        int opener;
+        size_t start;  // its first step
+        Operand counter;
+    };
+    std::vector<LoopBody> loops;
+
+    void WriteEnd(const Block& block) {
+        if (!block.loop) return;
+        const LoopBody& body = *std::ranges::find(loops, block.opener, &LoopBody::opener);
+        Add({.what = Do::NextPass,
+             .extra = commands[size_t(block.opener)].indent,
+             .target = uint32_t(body.start),
+             .to = body.counter});
+    }
+
+    void WriteLeave(const EventCommand& command, int block) {
+        int levels = std::max(1, Int(command, 0));
+        for (; block >= 0; block = blocks[size_t(block)].around)
+            if (blocks[size_t(block)].loop && --levels == 0) break;
+        if (block < 0) return Mistake(std::string(FindCommand(command.Code())->name));
+        const int end = blocks[size_t(block)].end;
+        Add({.what = Do::Jump, .target = uint32_t(command.Code() == Code::Break ? end + 1 : end)});
+    }
+
+    void WriteReturn(const EventCommand& command) {
+        const auto number = ReachValue(Int(command, 0));
+        if (!number || !command.Text(0).empty()) return void(WriteCommand());
+        Add({.what = Do::Return, .a = *number});
+    }
+
+    // Several conditions become a chain of steps. A step that must jump when its condition holds asks the opposite.
+    void WriteIf(const EventCommand& command, const Block& block) {
+        const int mode = Int(command, 0);
+        const int conditions = std::max(1, (int(command.args.size()) - 2 + 2) / 3);
+        struct Condition {
+            Operand left, right;
+            int compare;
+        };
+        std::vector<Condition> list;
+        for (int i = 0; i < conditions; ++i) {
+            const Operand left = Value(Int(command, size_t(i) * 3 + 1));
+            const int compare = std::clamp(Int(command, size_t(i) * 3 + 2), 0, 7);
+            list.push_back({left, Value(Int(command, size_t(i) * 3 + 3)), compare});
+        }
+        WriteConditions(mode, conditions, block, [&](int i, bool opposite, int target) {
+            const Condition& condition = list[size_t(i)];
+            const auto& steps = Comparisons[condition.compare];
+            Add({.what = opposite ? steps.opposite : steps.holds,
+                 .target = uint32_t(target),
+                 .a = condition.left,
+                 .b = condition.right});
+        });
+    }
+
+    void WriteIfText(const EventCommand& command, const Block& block) {
+        const int mode = Int(command, 0);
+        const int conditions = std::max(1, (int(command.texts.size()) + 1) / 2);
+        WriteConditions(mode, conditions, block, [&](int i, bool opposite, int target) {
+            const Operand left = Text(command.Text(size_t(i) * 2)), right = Text(command.Text(size_t(i) * 2 + 1));
+            Add({.what = opposite ? Do::IfNotText : Do::IfText,
+                 .extra = uint16_t(Int(command, size_t(i) + 1)),
+                 .target = uint32_t(target),
+                 .a = left,
+                 .b = right});
+        });
+    }
+
+    // `write` (condition, opposite, target) adds a step that jumps to the target unless it holds.
+    template <class WriteOne>
+    void WriteConditions(int mode, int count, const Block& block, WriteOne write) {
+        enum Mode { FirstThatHolds, All, Any };
+        for (int i = 0; i < count; ++i) {
+            const bool last = i == count - 1;
+            if (mode == All || (last && (mode == Any || count == 1)))
+                write(i, false, block.Otherwise());
+            else
+                write(i, true, block.CaseStart(mode == Any ? 0 : i));
+        }
+        if (mode == FirstThatHolds && count > 1) Add({.what = Do::Jump, .target = uint32_t(block.Otherwise())});
+    }
+
+    template <class Key, class GetKey>
+    uint32_t AddCases(std::vector<Cases<Key>>& tables, const Block& block, int count, GetKey key) {
+        Cases<Key>& table = tables.emplace_back();
+        for (int i = 0; i < count; ++i) table.targets.emplace_back(key(i), uint32_t(block.CaseStart(i)));
+        std::ranges::stable_sort(table.targets, {},
+                                 &std::pair<Key, uint32_t>::first);  // of equal ones the first counts
+        table.otherwise = uint32_t(block.Otherwise());
+        return uint32_t(tables.size()) - 1;
+    }
+
+    void WriteSwitch(const EventCommand& command, const Block& block) {
+        const Operand value = Value(Int(command, 0));
+        const uint32_t table = AddCases(script->cases, block, int(command.args.size()) - 2,
+                                        [&](int i) { return command.Arg(size_t(i) + 2); });
+        Add({.what = Do::Switch, .target = table, .a = value});
+    }
+
+    void WriteSwitchText(const EventCommand& command, const Block& block) {
+        const Operand value = Text(command.Text(0));
+        const uint32_t table = AddCases(script->textCases, block, int(command.texts.size()) - 1,
+                                        [&](int i) { return std::string(command.Text(size_t(i) + 1)); });
+        Add({.what = Do::SwitchText, .target = table, .a = value});
+    }
+
+    void WriteChoices(const Block& block) {
+        Cases<int>& table = script->cases.emplace_back();
+        table.targets.emplace_back(0, uint32_t(block.CaseStart(0)));
+        for (const auto& [number, marker] : block.cases)
+            if (number) table.targets.emplace_back(number, uint32_t(marker + 1));
+        std::ranges::stable_sort(table.targets, {}, &std::pair<int, uint32_t>::first);
+        table.otherwise = uint32_t(block.Otherwise());
+        WriteCommand().more = int(script->cases.size()) - 1;
+    }
+
+    void WriteCall(const EventCommand& command) {
+        const int event = Int(command, 0);
+        const bool known = event >= 0 && event < int(game.data.commonEvents.size());
+        ScriptCall call{event, Int(command, 1), {}};
+        for (size_t i = 2; i + 1 < command.args.size() && i < 7; ++i)
+            if (const auto number = ReachValue(command.args[i + 1])) call.numbers.push_back(*number);
+        const bool reached = call.numbers.size() + 3 == std::clamp<size_t>(command.args.size(), 3, 8);
+        const bool texts = command.texts.size() > 1 || !command.Text(0).empty();
+        const bool watched = !game.now.scripts->watchedVariables.empty();
+        if (!known || !reached || texts || watched || ReadsWhatItWrites(call)) return void(WriteCommand());
+        script->calls.push_back(std::move(call));
+        Add({.what = Do::Call, .target = uint32_t(script->calls.size()) - 1});
+    }
+
+    // An event that calls itself may hand over its own numbers in another order.
+    bool ReadsWhatItWrites(const ScriptCall& call) const {
+        for (size_t i = 0; i < call.numbers.size(); ++i) {
+            const Operand number = call.numbers[i];
+            const bool isOwn = number.space == uint32_t(Space::Common),
+                       isStored = number.space == uint32_t(Space::Store);
+            const size_t first = isStored ? store.CommonStart(call.commonEvent) : 0;
+            if ((isOwn || isStored) && number.index >= first && number.index < first + i) return true;
+        }
+        return false;
+    }
+
+    void WriteSet(const EventCommand& command) {
+        const int assign = Int(command, 2), calculate = Int(command, 3), flags = Int(command, 5);
+        const auto to = Reach(Int(command, 0));
+        const bool indirect = flags & 7;
+        const auto operand = [&](size_t i, int plainFlag) {
+            return flags & plainFlag ? Constant(Int(command, i)) : ReachValue(Int(command, i));
+        };
+        const auto a = operand(1, 8), b = calculate ? operand(4, 16) : Constant(0);
+        if (!to || indirect || !a || !b || !IsOperator(assign) || !IsOperator(calculate)) return void(WriteCommand());
+        if (DividesInTestPlay(assign, calculate)) return void(WriteCommand());  // tells of divisions by 0
+        const bool wraps = flags & 32;
+        Do step = Do::Calculate;
+        if (!wraps)
+            for (const auto& row : Arithmetic) {
+                if (assign == int(Operator::Take) && calculate == int(row.what)) step = row.calculated;
+                if (calculate == int(Operator::Take) && assign == int(row.what)) step = row.assigned;
+            }
+        Add({.what = step,
+             .extra = uint16_t(assign),
+             .to = *to,
+             .a = *a,
+             .b = *b,
+             .more = calculate | (wraps ? 256 : 0)});
+    }
+
+    static bool IsOperator(int number) { return number >= 0 && number < int(Operator::Count); }
+    bool DividesInTestPlay(int assign, int calculate) const {
+        const auto divides = [](int what) { return DividesByZero(Operator(what), 0); };
+        return game.run.start.testPlay && (divides(assign) || divides(calculate));
+    }
+
+    void WriteSetText(const EventCommand& command) {
+        const Place place = FindPlace(Int(command, 0));
+        if (place.kind != Place::Text || IsWatched(place)) return void(WriteCommand());
+        const Operand text = Text(command.Text(0));
+        Add({.what = Do::SetText, .extra = uint16_t(Int(command, 1)), .b = text, .more = place.index});
+    }
+
+    void ResolveJumps() {
+        const auto resolve = [this](uint32_t& target) { target = script->StepOf(int(target)); };
+        for (Step& step : script->steps) {
+            const bool isIf = step.what >= Do::IfEqual && step.what <= Do::IfNotText;
+            if (isIf || step.what == Do::Jump || step.what == Do::Loop) resolve(step.target);
+        }
+        const auto resolveAll = [&](auto& tables) {
+            for (auto& table : tables) {
+                for (auto& [key, target] : table.targets) resolve(target);
+                resolve(table.otherwise);
+            }
+        };
+        resolveAll(script->cases);
+        resolveAll(script->textCases);
+        for (auto& [name, target] : script->labels) resolve(target);
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<const Script> Compile(const Game& game, CommandList commands, bool common,
+                                      std::vector<ScriptMistake>* mistakes) {
+    return Compiler(game, std::move(commands), common, mistakes).Run();
+}
+
+// Steps do all that these ask for.
+constinit const CommandInfo CompiledRows[] = {
+    {Code::Blank, "Blank", "", "", '-', nullptr},
+    {Code::Note, "Note", "", "then C note", '-', nullptr},
+    {Code::Label, "Label", "", "C name", '-', nullptr},
+    {Code::Loop, "Loop", "v count=-1, d counter=0", "", '-', nullptr},
+    {Code::Break, "Break", "n levels=1", "", '-', nullptr},
+    {Code::Continue, "Continue", "n levels=1", "", '-', nullptr},
+    {Code::If, "If", "n mode=0, then v left, n comparison, v right", "", '-', nullptr},
+    {Code::IfText, "IfText", "n mode=0, then n comparison", "then T left, T right", '-', nullptr},
+    {Code::Switch, "Switch", "v value, then n constant", "", '-', nullptr},
+    {Code::SwitchText, "SwitchText", "", "T value, then C constant", '-', nullptr},
+    {Code::Case, "Case", "n number", "", '-', nullptr},
+    {Code::Else, "Else", "", "", '-', nullptr},
+    {Code::End, "End", "", "", '-', nullptr},
+};
+constinit const std::span<const CommandInfo> CompiledCommands = CompiledRows;
+
+}  // namespace varn

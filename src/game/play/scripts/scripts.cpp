@@ -1,0 +1,95 @@
+#include "play/scripts/scripts.h"
+
+#include "data/error_report.h"
+#include "play/scripts/parallel.h"
+#include "play/scripts/script.h"
+#include "play/scripts/variables.h"
+#include "state/game.h"
+#include "state/report.h"
+#include "text_input/text_input.h"
+
+namespace varn {
+namespace {
+
+std::shared_ptr<const Script> CompileWithScratch(Game& game, const CommandList& commands, bool common,
+                                                 std::vector<ScriptMistake>* mistakes = nullptr) {
+    auto script = Compile(game, commands, common, mistakes);
+    auto& scratch = game.now.scripts->scratch;
+    scratch.resize(std::max(scratch.size(), script->scratch));
+    return script;
+}
+
+// Lists are compiled anew again and again: what is wrong in one is told once.
+std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& commands, ScriptLocation location) {
+    std::vector<ScriptMistake> mistakes;
+    const bool common = location.commonEvent >= 0;
+    auto script = CompileWithScratch(game, commands, common, &mistakes);
+    if (!game.run.start.testPlay) return script;
+    constexpr size_t shown = 10;
+    std::string lines;
+    for (const ScriptMistake& mistake : std::span(mistakes).first(std::min(shown, mistakes.size()))) {
+        location.line = mistake.line;
+        if (!lines.empty()) lines += '\n';
+        lines += DescribeLocation(location) + ": " + mistake.what;
+    }
+    // An event of a map has several lists, each known by its mistakes.
+    std::string& told =
+        game.run
+            .toldMistakes[common ? std::to_string(location.commonEvent) : std::to_string(location.map) + " " + lines];
+    if (std::exchange(told, lines) != lines && !lines.empty())
+        ShowErrorBox(Say("【スクリプト　テストプレイ専用エラー】"), lines);
+    return script;
+}
+
+}  // namespace
+
+Scripts::~Scripts() {
+    for (const int field : textFields) library::DeleteTextInputHandle(field);
+}
+
+void RestartScripts(Game& game) {
+    game.now.scripts->main.Clear(game);
+    game.now.scripts->reserved.clear();  // such events may be gone
+    CollectParallelEvents(game);
+}
+
+void CallArguments::Give(Game& game) const {
+    const Variables variables(game);
+    VariableId self = CommonSelfIds + commonEvent * CommonSelfNumbers;
+    for (const int number : numbers) variables.Put(self++, number);
+    self = CommonSelfIds + commonEvent * CommonSelfNumbers + FirstCommonText;
+    for (const std::string& text : texts) variables.Put(self++, text);
+}
+
+std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands, const ScriptLocation& location) {
+    const int common = location.commonEvent;
+    if (common >= 0) {
+        const auto& events = game.data.commonEvents;
+        if (size_t(common) < events.size() && events[size_t(common)].commands == commands)
+            return game.now.scripts->common[size_t(common)];
+        return CompileWithScratch(game, commands, true);  // an older list that still runs
+    }
+    auto& pages = game.now.scripts->pages;
+    const auto found = pages.find(commands.get());
+    if (found != pages.end() && found->second->layout == game.state.variables.layout) return found->second;
+    if (pages.size() >= game.now.scripts->pagesKept) {
+        std::erase_if(pages, [](const auto& page) { return page.second->commands.use_count() == 1; });
+        game.now.scripts->pagesKept = std::max<size_t>(64, pages.size() * 2);
+    }
+    return pages[commands.get()] = CompileAndReport(game, commands, location);
+}
+
+void CompileCommonEvents(Game& game) {
+    const CommonEventList& events = game.data.commonEvents;
+    game.state.variables.Fit(game.data, game.now.system);
+    game.state.variables.layout = ++game.now.scripts->lastLayout;
+    game.now.scripts->common.clear();
+    game.now.scripts->automatic.clear();
+    for (int id = 0; id < int(events.size()); ++id) {
+        game.now.scripts->common.push_back(CompileAndReport(game, events[size_t(id)].commands, {-1, -1, id, 0}));
+        if (events[size_t(id)].start.OfCommonEvent() == StartCondition::Automatic)
+            game.now.scripts->automatic.push_back(id);
+    }
+}
+
+}  // namespace varn

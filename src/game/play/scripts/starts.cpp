@@ -1,0 +1,73 @@
+// How the main interpreter finds its next script. A cursor walks round the events that may start by themselves, so that
+// none keeps the others out.
+#include <algorithm>
+#include <utility>
+
+#include "play/map/people.h"
+#include "play/scripts/interpreter.h"
+#include "play/scripts/parallel.h"
+#include "play/scripts/scripts.h"
+#include "state/game.h"
+
+namespace varn {
+
+int Interpreter::CountStarts(const Game& game) const {
+    return int(game.now.scripts->automatic.size() + game.state.people->events.size());
+}
+
+bool Interpreter::StartNext(Game& game, int& left) {
+    const auto startCommon = [&](int id) {
+        Start(game, game.data.commonEvents[size_t(id)].commands, game.state.map.id, -1, id);
+    };
+    auto& reserved = game.now.scripts->reserved;
+    auto& ran = game.now.scripts->reservedRan;
+    if (!reserved.empty() && std::ranges::find(ran, reserved.front().commonEvent) == ran.end()) {
+        const CallArguments arguments = std::move(reserved.front());
+        reserved.pop_front();
+        ran.push_back(arguments.commonEvent);
+        startCommon(arguments.commonEvent);
+        arguments.Give(game);
+        return true;
+    }
+    const auto& automatic = game.now.scripts->automatic;
+    auto& events = game.state.people->events;
+    while (left > 0 && automatic.size() + events.size() > 0) {
+        --left;
+        cursor = (cursor + 1) % int(automatic.size() + events.size());
+        const size_t next = size_t(cursor);
+        if (next >= automatic.size()) {
+            if (StartEvent(game, events[next - automatic.size()])) return true;
+        } else if (CheckEventPageConditions(game, game.data.commonEvents[size_t(automatic[next])].start, -1)) {
+            startCommon(automatic[next]);
+            return true;
+        }
+    }
+    return false;
+}
+
+// An event that the player has touched or spoken to turns toward him, and back when its script ends.
+bool Interpreter::StartEvent(Game& game, Event& event) {
+    if (!event.startRequested) return false;
+    if (game.state.people->refreshRequested) event.Refresh(game);  // a script of this frame may have changed its page
+    if (!event.startRequested) return false;
+    const bool byHero = event.trigger != StartCondition::Auto;
+    if (byHero) event.startRequested = false;
+    Start(game, event.commands, game.state.map.id, event.id);
+    startedEvent = event.id;
+    if (byHero) {
+        event.facingBefore = event.direction;
+        event.TurnTowardPlayer(game);
+        event.turnedAtStart = true;
+    }
+    return true;
+}
+
+void Interpreter::EndEvent(Game& game) {
+    Event* event = game.state.people->FindEvent(std::exchange(startedEvent, -1));
+    if (!event || !event->turnedAtStart) return;
+    event->turnedAtStart = false;
+    const int before = std::exchange(event->facingBefore, 0);
+    if (before) event->Face(before);
+}
+
+}  // namespace varn

@@ -1,0 +1,497 @@
+#include "play/scripts/system_variables.h"
+
+#include <algorithm>
+#include <functional>
+#include <type_traits>
+
+#include "core/clock.h"
+#include "data/error_report.h"
+#include "data/limits.h"
+#include "data/paths.h"
+#include "font/font.h"
+#include "platform/clock.h"
+#include "platform/system.h"
+#include "platform/window.h"
+#include "play/download.h"
+#include "play/map/map_change.h"
+#include "play/map/map_view.h"
+#include "play/map/people.h"
+#include "play/scripts/character_fields.h"
+#include "play/scripts/scripts.h"
+#include "presentation/fonts.h"
+#include "presentation/sound.h"
+#include "presentation/window_mode.h"
+#include "state/arithmetic.h"
+#include "state/game.h"
+#include "state/report.h"
+#include "text_input/text_input.h"
+#include "window/window.h"
+
+namespace varn {
+namespace {
+
+using State = SystemState;
+using Saved = SavedGame;
+using platform::LocalTime;
+using enum system_id::Number;
+using enum system_id::Text;
+
+// Where a path leads to: a member of the state, then a member or an entry of that.
+template <auto step, auto... rest>
+auto& Follow(auto& from) {
+    if constexpr (sizeof...(rest) > 0)
+        return Follow<rest...>(Follow<step>(from));
+    else if constexpr (std::is_member_pointer_v<decltype(step)>)
+        return from.*step;
+    else
+        return from[size_t(step)];
+}
+
+// The variable is a field of the system state.
+template <auto... path>
+constexpr SystemVariable Plain(VariableId id, std::string_view name, void (*effect)(Game&, int) = nullptr) {
+    return {id, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); },
+            [](Saved& saved, int value) {
+                auto& place = Follow<path...>(saved.system);
+                using Number = std::remove_reference_t<decltype(place)>;
+                if constexpr (sizeof(Number) == 2)
+                    place = Number(
+                        std::clamp<int>(value, std::numeric_limits<Number>::min(), std::numeric_limits<Number>::max()));
+                else
+                    place = Number(value);
+            },
+            effect};
+}
+template <auto... path>
+constexpr SystemVariable Pixels(VariableId id, std::string_view name) {
+    return Plain<path...>(id, name).Within(-limits::Pixels, limits::Pixels);
+}
+constexpr int LargestLetters = 999;  // in pixels; what the codes in a text take
+template <auto... path>
+constexpr SystemVariable ReadOnly(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return int(Follow<path...>(saved.system)); }, nullptr};
+}
+
+template <int slot, bool keyboard>
+constexpr SystemVariable KeyChoice(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return GetKeyConfig(saved.system, slot, keyboard); },
+            [](Saved&, int) {},
+            [](Game& game, int code) { SetKeyConfig(game, game.state.system, code, slot, keyboard); }};
+}
+template <int LocalTime::*part>
+constexpr SystemVariable Clock(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved&) { return platform::GetLocalTime().*part; }, nullptr};
+}
+template <auto value>
+constexpr SystemVariable OfStart(VariableId id, std::string_view name) {
+    return {id, name, [](Game& game, Saved&) { return int(std::invoke(value, game.run.start)); }, nullptr};
+}
+
+template <auto field>
+constexpr SystemVariable OfDownload(VariableId id, std::string_view name) {
+    return {id, name, [](Game& game, Saved&) { return game.downloads->progress.*field; }, nullptr};
+}
+
+// Of what plays now, in percent.
+template <int kind, PlayingMusic State::*playing, int PlayingMusic::*value>
+constexpr SystemVariable OfMusic(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return saved.system.*playing.*value; },
+            [](Saved& saved, int percent) { saved.system.*playing.*value = percent; },
+            [](Game& game, int) {
+                const PlayingMusic& music = game.state.system.*playing;
+                game.sound->Change(game, kind, music.volume, music.tempo, 0);
+            }};
+}
+template <int kind>
+constexpr SystemVariable MasterVolume(VariableId id, std::string_view name) {
+    return Plain<&State::masterVolume, kind>(id, name,
+                                             [](Game& game, int) { game.sound->Change(game, kind, {}, {}, 0); });
+}
+
+// Its image comes from the database: at once, or when a saved game is shown.
+template <BackdropSettings State::*backdrop>
+constexpr SystemVariable BackdropNumber(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return (saved.system.*backdrop).number; },
+            [](Saved& saved, int chosen) {
+                (saved.system.*backdrop).number = chosen;
+                if (chosen >= 0) (saved.system.*backdrop).image.clear();
+            },
+            [](Game& game, int chosen) { ChooseBackdrop(game, game.state.system.*backdrop, chosen); }};
+}
+
+// Where the screen's first pixel lies on the map.
+template <MapAxis Map::*axis, int (StartValues::*viewPixels)() const>
+constexpr SystemVariable MapScroll(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return (saved.map.*axis).display / 4; },
+            [](Saved& saved, int pixels) { (saved.map.*axis).display = Saturate(int64_t{pixels} * 4); },
+            [](Game& game, int) {
+                MapAxis& view = game.state.map.*axis;
+                view.display = KeepOnMap(view, view.display, game.run.start.tileSize, (game.run.start.*viewPixels)());
+            }};
+}
+
+// -1: where it is at the start of a game.
+template <int16_t State::*place>
+void TakeUsual(Game& game, int chosen) {
+    if (chosen == -1) game.state.system.*place = State(game.run.start, game.data.basic).*place;
+}
+
+void MoveMouse(Game& game, int x, int y) {
+    x = std::clamp(x, 0, game.run.start.ViewWidth());
+    y = std::clamp(y, 0, game.run.start.ViewHeight());
+    const int scale = game.run.start.screenScale;
+    library::SetMousePosition(x * scale, y * scale);
+    game.input.mouseX = x;
+    game.input.mouseY = y;
+}
+
+constexpr SystemVariable Table[] = {
+    Plain<&State::faceNumber>(FaceNumber, "face number"),
+    Pixels<&State::messageX>(MessageX, "message x"),
+    Pixels<&State::messageY>(MessageY, "message y"),
+    Pixels<&State::choiceX>(ChoicesX, "choices x"),
+    Pixels<&State::choiceY>(ChoicesY, "choices y"),
+    Plain<&State::waitCursorX>(WaitCursorX, "wait cursor x", TakeUsual<&State::waitCursorX>),
+    Plain<&State::waitCursorY>(WaitCursorY, "wait cursor y", TakeUsual<&State::waitCursorY>),
+    Plain<&State::choiceStart>(FirstChoice, "first line of the next choices"),
+    Plain<&State::messageFontSize>(
+        FontSize, "font size", [](Game& game, int) { library::SetDefaultFontSize(game.state.system.messageFontSize); })
+        .Within(1, LargestLetters),
+    Plain<&State::messageSpeed>(MessageSpeed, "message speed"),
+    Plain<&State::messageDelay>(MessageDelay, "frames before a message opens"),
+    Plain<&State::pictureTextSpeed>(PictureTextSpeed, "speed of picture texts"),
+    {MessageOpen, "message open", [](Game& game, Saved&) { return int(!game.now.dialogue.message.text.empty()); },
+     nullptr},
+    {ScriptRunning, "main script running",
+     [](Game& game, Saved& saved) { return int(&saved == &game.state && game.now.scripts->main.Running()); }, nullptr},
+    Plain<&State::choiceFrame>(ChoiceFrame, "frame of the choices"),
+    Plain<&State::keyRepeatDelay>(KeyRepeatDelay, "key repeat: first frames"),
+    Plain<&State::keyRepeatInterval>(KeyRepeatInterval, "key repeat: next frames"),
+    Plain<&State::choiceSE, 0>(DecideSound, "sound effect of choices: decide"),
+    Plain<&State::choiceSE, 1>(MoveSound, "sound effect of choices: move"),
+    Plain<&State::choiceSE, 2>(CancelSound, "sound effect of choices: cancel"),
+    {ChoiceCursorLine, "line of the choice cursor", [](Game& game, Saved&) { return game.now.dialogue.choices.line; },
+     nullptr},
+    Plain<&State::textShadow>(TextShadow, "text shadow").Within(0, LargestLetters),
+    Plain<&State::choiceCursorBlend>(ChoiceCursorAdded, "choice cursor added").Within(0, 1),
+    Plain<&State::rubySize>(RubySize, "ruby size").Within(1, LargestLetters),
+    ReadOnly<&State::holdsSave>(HoldsSave, "holds a save"),
+    Plain<&State::saveSlot>(SaveSlot, "save slot"),
+    Pixels<&State::choiceMargin, 0>(ChoiceMarginX, "choice margin x"),
+    Pixels<&State::choiceMargin, 1>(ChoiceMarginY, "choice margin y"),
+    ReadOnly<&State::playFrames>(PlayFrames, "frames"),
+    ReadOnly<&State::playSeconds>(PlaySeconds, "play time: seconds"),
+    {PlayMilliseconds, "play time: milliseconds",
+     [](Game& game, Saved&) {
+         return int(std::clamp<int64_t>(library::GetMillisecondTime() - game.now.playSecondStartMs, 0, 1999));
+     },
+     nullptr},
+    ReadOnly<&State::measuredFps>(UpdatesPerSecond, "updates per second"),
+    ReadOnly<&State::drawnFps>(DrawnPerSecond, "drawn frames per second"),
+    {FrameSkip, "frame-skip level", [](Game&, Saved& saved) { return saved.system.frameSkipLevel; },
+     [](Saved& saved, int value) {
+         saved.system.frameSkipLevel = std::clamp(value, 0, 2);
+         saved.system.drawRate = 1.0f / float(1 << saved.system.frameSkipLevel);
+     },
+     [](Game& game, int value) { game.run.settings.frameSkip = std::clamp(value, 0, 2); }},
+    {HeroMoves, "hero between two places",
+     [](Game& game, Saved& saved) { return int(saved.people->hero.IsMoving(game)); }, nullptr},
+    Plain<&State::heroUnderChip>(HeroUnderChip, "hero's under-chip"),
+    Plain<&State::followerSpacing>(FollowerSpacing, "steps between the followers"),
+    ReadOnly<&State::textInputState>(TextInput, "text input"),
+    Plain<&State::textInputX>(TextInputX, "text input x"),
+    Plain<&State::textInputY>(TextInputY, "text input y"),
+    Plain<&State::textInputSmoothing>(TextInputSmoothing, "text input smoothing"),
+    OfDownload<&DownloadProgress::received>(DownloadBytes, "download: bytes"),
+    OfDownload<&DownloadProgress::total>(DownloadSize, "download: bytes in all"),
+    OfDownload<&DownloadProgress::bytesPerSecond>(DownloadSpeed, "download: bytes per second"),
+    OfDownload<&DownloadProgress::elapsed>(DownloadSeconds, "download: seconds"),
+    OfDownload<&DownloadProgress::remaining>(DownloadSecondsLeft, "download: seconds left"),
+    {DownloadState, "download: state", [](Game& game, Saved&) { return int(game.downloads->progress.status); },
+     [](Saved&, int) {},
+     [](Game& game, int state) {
+         if (state == -1) AbortDownload(game);
+     }},
+    Pixels<&State::characterShiftY>(CharacterShiftY, "pixels by which characters are drawn lower"),
+    Plain<&State::immediateMoveRoute>(ImmediateRoutes, "forced routes start at once"),
+    KeyChoice<0, true>(DecideKeyCode, "decide key"),
+    KeyChoice<1, true>(CancelKeyCode, "cancel key"),
+    KeyChoice<2, true>(SubKeyCode, "sub key"),
+    KeyChoice<0, false>(DecideButtonCode, "decide button"),
+    KeyChoice<1, false>(CancelButtonCode, "cancel button"),
+    KeyChoice<2, false>(SubButtonCode, "sub button"),
+    Plain<&State::decideRepeat>(DecideRepeats, "WaitInput takes repeats of decide"),
+    Plain<&State::cancelRepeat>(CancelRepeats, "WaitInput takes repeats of cancel"),
+    BackdropNumber<&State::fog>(FogNumber, "fog number"),
+    Pixels<&State::fog, &BackdropSettings::x>(FogDriftX, "fog drift x"),
+    Pixels<&State::fog, &BackdropSettings::y>(FogDriftY, "fog drift y"),
+    Plain<&State::fog, &BackdropSettings::blend>(FogBlend, "fog blend"),
+    Plain<&State::fog, &BackdropSettings::opacity>(FogOpacity, "fog opacity"),
+    BackdropNumber<&State::panorama>(PanoramaNumber, "panorama number"),
+    Pixels<&State::panorama, &BackdropSettings::x>(PanoramaDriftX, "panorama drift x"),
+    Pixels<&State::panorama, &BackdropSettings::y>(PanoramaDriftY, "panorama drift y"),
+    Pixels<&State::panorama, &BackdropSettings::follow>(PanoramaFollow, "panorama follow rate"),
+    Pixels<&State::fog, &BackdropSettings::follow>(FogFollow, "fog follow rate"),
+    {MouseX, "mouse x", [](Game& game, Saved&) { return game.input.mouseX; }, [](Saved&, int) {},
+     [](Game& game, int x) { MoveMouse(game, x, game.input.mouseY); }},
+    {MouseY, "mouse y", [](Game& game, Saved&) { return game.input.mouseY; }, [](Saved&, int) {},
+     [](Game& game, int y) { MoveMouse(game, game.input.mouseX, y); }},
+    Plain<&State::mouseOperatesWindows>(MouseInMessages, "mouse works in messages and choices"),
+    Plain<&State::showMouseCursor>(MouseShown, "mouse pointer shown",
+                                   [](Game&, int shown) { library::SetMouseCursorVisible(shown != 0); }),
+    Clock<&LocalTime::year>(Year, "year"),
+    Clock<&LocalTime::month>(Month, "month"),
+    Clock<&LocalTime::day>(Day, "day"),
+    Clock<&LocalTime::hour>(Hour, "hour"),
+    Clock<&LocalTime::minute>(Minute, "minute"),
+    Clock<&LocalTime::second>(Second, "second"),
+    {BaseSize, "base size",
+     [](Game& game, Saved&) {
+         constexpr library::Size kinds[] = {{320, 240}, {640, 480}, {800, 600}};
+         const int scale = game.run.start.screenScale;
+         const library::Size size = {game.run.start.screenWidth / scale, game.run.start.screenHeight / scale};
+         const auto kind = std::ranges::find(kinds, size);
+         return kind == std::end(kinds) ? -1 : int(kind - kinds);
+     },
+     nullptr},
+    OfStart<&StartValues::softMode>(DrawnInSoftware, "drawn in software"),
+    Plain<&State::followerUnderChips, 0>(Follower1UnderChip, "under-chip of follower 1"),
+    Plain<&State::followerUnderChips, 1>(Follower2UnderChip, "under-chip of follower 2"),
+    Plain<&State::followerUnderChips, 2>(Follower3UnderChip, "under-chip of follower 3"),
+    Plain<&State::followerUnderChips, 3>(Follower4UnderChip, "under-chip of follower 4"),
+    Plain<&State::followerUnderChips, 4>(Follower5UnderChip, "under-chip of follower 5"),
+    OfMusic<SoundManager::Music, &State::bgm, &PlayingMusic::volume>(MusicVolume, "BGM volume"),
+    OfMusic<SoundManager::Music, &State::bgm, &PlayingMusic::tempo>(MusicTempo, "BGM tempo"),
+    OfMusic<SoundManager::Ambience, &State::bgs, &PlayingMusic::volume>(AmbienceVolume, "BGS volume"),
+    OfMusic<SoundManager::Ambience, &State::bgs, &PlayingMusic::tempo>(AmbienceTempo, "BGS tempo"),
+    MasterVolume<SoundManager::Music>(MasterMusic, "master volume of BGM"),
+    MasterVolume<SoundManager::Ambience>(MasterAmbience, "master volume of BGS"),
+    Plain<&State::masterVolume, 2>(MasterEffects, "master volume of sound effects"),
+    MapScroll<&Map::x, &StartValues::ViewWidth>(MapScrollX, "map scroll x"),
+    MapScroll<&Map::y, &StartValues::ViewHeight>(MapScrollY, "map scroll y"),
+    {CommandsRun, "commands run in this frame", [](Game& game, Saved&) { return game.now.commandsRun; }, nullptr},
+    {RandomState, "random state", [](Game&, Saved& saved) { return saved.variables.random.state; },
+     [](Saved& saved, int state) { saved.variables.random.state = state; }},
+    {WindowActive, "window active", [](Game&, Saved&) { return int(library::IsMainWindowActive()); }, nullptr},
+    OfStart<&StartValues::testPlay>(TestPlay, "test play"),
+    {RuntimeVersion, "version of the runtime x 100", [](Game&, Saved&) { return BasicInfoData::RuntimeVersion; },
+     nullptr},
+    OfStart<[](const StartValues& start) { return start.screenWidth / start.screenScale; }>(ScreenWidth,
+                                                                                            "screen width"),
+    OfStart<[](const StartValues& start) { return start.screenHeight / start.screenScale; }>(ScreenHeight,
+                                                                                             "screen height"),
+    OfStart<&StartValues::tileSize>(TileSize, "tile size"),
+    Plain<&State::resetHistory>(LastReset, "last reset"),
+    Plain<&State::tilesetImageMode>(MapFromImages, "map drawn from images",
+                                    [](Game& game, int) { game.now.screen.reloadTiles = true; }),
+    Plain<&State::tileSmoothing>(SmoothMap, "smooth map when zoomed"),
+    Plain<&State::pictureSharp>(SharpPictures, "next pictures sharp when zoomed"),
+    {FontThickness, "font thickness", [](Game&, Saved& saved) { return saved.system.fontThickness; },
+     [](Saved& saved, int value) { saved.system.fontThickness = std::clamp(value, 1, 10); },
+     [](Game& game, int) { ClearFontCache(game); }},
+    Plain<&State::saveWithoutTiles>(SavesWithoutTiles, "saves leave the tiles out"),
+    Plain<&State::diagonalSpeed, &library::Point::x>(DiagonalSpeedX, "diagonal speed x")
+        .Within(-limits::Percent, limits::Percent),
+    Plain<&State::diagonalSpeed, &library::Point::y>(DiagonalSpeedY, "diagonal speed y")
+        .Within(-limits::Percent, limits::Percent),
+    Pixels<&State::cameraOffset, &library::Point::x>(CameraOffsetX, "hero off the screen's middle x"),
+    Pixels<&State::cameraOffset, &library::Point::y>(CameraOffsetY, "hero off the screen's middle y"),
+    Plain<&State::povDirections>(HatDirections, "hat gives directions"),
+    Plain<&State::stickDirections>(StickDirections, "left stick gives directions"),
+    {FreeMemory, "free memory in MB", [](Game&, Saved&) { return Saturate(platform::FreeMemory() >> 20); }, nullptr},
+    {WindowScale, "window scale in percent",
+     [](Game&, Saved&) { return int(library::GetWindowScaleRate() * 100 + 0.5); }, [](Saved&, int) {},
+     [](Game&, int percent) { library::SetWindowScaleRate(std::max(percent, 1) / 100.0, 0); }},
+    {WindowModeNumber, "window mode", [](Game&, Saved&) { return int(GetWindowMode()); }, [](Saved&, int) {},
+     [](Game& game, int mode) { SetWindowMode(game, WindowMode(std::clamp(mode, int(Framed), int(FullScreen)))); }},
+    Plain<&State::drawTopLimit>(DrawnWhenZoomedOut, "drawn beyond the usual range when zoomed out"),
+    ReadOnly<&State::httpStatus>(HttpStatus, "HTTP status of the last download"),
+    {ShownLanguage, "language", [](Game&, Saved& saved) { return saved.system.language; },
+     [](Saved& saved, int value) { saved.system.language = value == -1 ? -1 : std::clamp(value, 0, 1); },
+     [](Game& game, int language) {  // -1: the one that the game begins with
+         ChooseLanguage(language == -1 ? game.data.basic.FirstLanguage() : LanguageOf(language));
+     }},
+    OfStart<&StartValues::screenScale>(ScreenScale, "base magnification of the screen"),
+    {MouseLockable, "mouse can be locked into the window",
+     [](Game& game, Saved&) { return int(game.run.mouse.allowed); }, [](Saved&, int) {},
+     [](Game& game, int allowed) {
+         game.run.mouse.allowed = allowed != 0;
+         game.run.titleBar = {};
+     }},
+};
+static_assert(std::ranges::is_sorted(Table, {}, &SystemVariable::id));
+
+// A text that is a field of the system state.
+template <auto field>
+constexpr SystemText PlainText(VariableId id, std::string_view name,
+                               void (*effect)(Game&, std::string_view) = nullptr) {
+    return {id, name, [](Game&, Saved& saved) { return std::string(saved.system.*field); },
+            [](Saved& saved, std::string_view text) { saved.system.*field = text; }, effect};
+}
+template <int slot, bool keyboard>
+constexpr SystemText KeyName(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return GetKeyConfigName(saved.system, slot, keyboard); }, nullptr};
+}
+template <size_t line>
+constexpr SystemText ChoiceLine(std::string_view name) {
+    return {FirstChoiceText + int(line), name,
+            [](Game& game, Saved&) {
+                const auto& lines = game.now.dialogue.choices.lines;
+                return line < lines.size() ? lines[line] : std::string();
+            },
+            nullptr};
+}
+
+template <int character>
+constexpr SystemText CharacterImage(std::string_view name) {
+    return {HeroImage + Hero - character, name,
+            [](Game&, Saved& saved) { return FindCharacter(saved, character)->graphic; },
+            [](Saved& saved, std::string_view image) { FindCharacter(saved, character)->graphic = image; }};
+}
+template <BackdropSettings State::*backdrop>
+constexpr SystemText BackdropImage(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return (saved.system.*backdrop).image; },
+            [](Saved& saved, std::string_view image) { DescribeBackdrop(saved.system.*backdrop, image); }};
+}
+template <size_t slot>
+constexpr SystemText FontFace(VariableId id, std::string_view name) {
+    return {id, name, [](Game&, Saved& saved) { return saved.system.fontFaces[slot]; },
+            [](Saved& saved, std::string_view face) { saved.system.fontFaces[slot] = face; },
+            [](Game& game, std::string_view face) { SetFontSlotFace(game, slot, face); }};
+}
+
+std::string NameOfRunningEvent(const Game& game) {
+    if (!game.now.scripts->running || game.now.scripts->running->calls.empty()) return {};
+    const auto& call = game.now.scripts->running->calls.back();
+    if (call.commonEventId >= 0) return game.data.commonEvents[size_t(call.commonEventId)].name;
+    const Event* event = game.state.people->FindEvent(RunningEvent(game));
+    return event ? event->source->name : std::string();
+}
+
+// A save has only the map's number.
+std::string NameOfMap(Game& game, Saved& saved) {
+    Map& map = saved.map;
+    if (&saved != &game.state && map.name.empty() && map.id >= 0)
+        if (const auto file = ReadMapFile(game, map.id)) map.name = file->name;
+    return map.name;
+}
+
+std::string FirstLine(std::string_view text) { return std::string(text.substr(0, text.find_first_of("\r\n"))); }
+
+std::string DescribeRunningCalls(const Game& game) {
+    std::string text;
+    if (!game.now.scripts->running) return text;
+    for (const std::string& call : DescribeCalls(*game.now.scripts->running))
+        text += (text.empty() ? "" : " -> ") + call;
+    return text;
+}
+
+// As scripts name files: seen from the program's folder.
+std::string DataFolderName(const Game& game) {
+    const std::string home = GetExeFolderUtf8();
+    const std::string& folder = game.run.start.dataFolder;
+    return folder.starts_with(home) ? folder.substr(home.size()) : folder;
+}
+
+std::string DateAndTime() {
+    const LocalTime now = platform::GetLocalTime();
+    return library::FormatText("%04d-%02d-%02d %02d:%02d:%02d", now.year, now.month, now.day, now.hour, now.minute,
+                               now.second);
+}
+
+// The player is asked once before the game may see the clipboard.
+std::string ReadClipboard(Game& game) {
+    auto& consent = game.run.clipboardConsent;
+    if (!game.run.settings.clipboard) return {};
+    if (!consent)
+        consent =
+            platform::AskYesOrNo(Say("確認"), Say("ゲーム側がクリップボード情報を要求しています。\r\n\r\nクリップボード"
+                                                  "情報を送信しても問題ありませんか？\r\n"
+                                                  "「いいえ」にするとこのプレイ中はクリップボード情報を渡しません。"));
+    return *consent ? library::ReadClipboardText() : std::string();
+}
+
+constexpr SystemText Texts[] = {
+    KeyName<0, true>(DecideKeyName, "name of the decide key"),
+    KeyName<1, true>(CancelKeyName, "name of the cancel key"),
+    KeyName<2, true>(SubKeyName, "name of the sub key"),
+    KeyName<0, false>(DecideButtonName, "name of the decide button"),
+    KeyName<1, false>(CancelButtonName, "name of the cancel button"),
+    KeyName<2, false>(SubButtonName, "name of the sub button"),
+    CharacterImage<Hero>("image of the hero"),
+    CharacterImage<FirstFollower>("image of follower 1"),
+    CharacterImage<FirstFollower - 1>("image of follower 2"),
+    CharacterImage<FirstFollower - 2>("image of follower 3"),
+    CharacterImage<FirstFollower - 3>("image of follower 4"),
+    CharacterImage<LastFollower>("image of follower 5"),
+    {GameTitle, "game title", [](Game& game, Saved&) { return game.data.basic.strings[BasicInfoData::Title]; },
+     nullptr},
+    {MapName, "map name", NameOfMap, nullptr},
+    {EventName, "name of the running event", [](Game& game, Saved&) { return NameOfRunningEvent(game); }, nullptr},
+    {TypedText, "text typed so far",
+     [](Game& game, Saved&) { return library::ReadTextInputString(game.now.scripts->lastTextField); }, nullptr},
+    {DateText, "date and time", [](Game&, Saved&) { return DateAndTime(); }, nullptr},
+    {ProxyAddress, "proxy address", [](Game& game, Saved&) { return game.run.settings.proxy; },
+     [](Saved&, std::string_view) {},
+     [](Game& game, std::string_view text) { game.run.settings.proxy = FirstLine(text); }},
+    {ProxyPort, "proxy port", [](Game& game, Saved&) { return game.run.settings.proxyPort; },
+     [](Saved&, std::string_view) {},
+     [](Game& game, std::string_view text) { game.run.settings.proxyPort = FirstLine(text); }},
+    {LastMessage, "last message", [](Game&, Saved& saved) { return saved.system.lastMessage; }, nullptr},
+    PlainText<&State::messagePrefix>(MessagePrefix, "text put before every message"),
+    PlainText<&State::messageSuffix>(MessageSuffix, "text put after every message"),
+    BackdropImage<&State::panorama>(PanoramaImage, "image of the panorama"),
+    BackdropImage<&State::fog>(FogImage, "image of the fog"),
+    {MusicFile, "file of the playing BGM", [](Game&, Saved& saved) { return saved.system.bgm.file; }, nullptr},
+    {AmbienceFile, "file of the playing BGS", [](Game&, Saved& saved) { return saved.system.bgs.file; }, nullptr},
+    ChoiceLine<0>("text of open choice 1"),
+    ChoiceLine<1>("text of open choice 2"),
+    ChoiceLine<2>("text of open choice 3"),
+    ChoiceLine<3>("text of open choice 4"),
+    ChoiceLine<4>("text of open choice 5"),
+    ChoiceLine<5>("text of open choice 6"),
+    ChoiceLine<6>("text of open choice 7"),
+    ChoiceLine<7>("text of open choice 8"),
+    ChoiceLine<8>("text of open choice 9"),
+    ChoiceLine<9>("text of open choice 10"),
+    {DataFolder, "data folder", [](Game& game, Saved&) { return DataFolderName(game); }, nullptr},
+    {LastError, "last error", [](Game&, Saved&) { return GetLastErrorText(); }, nullptr},
+    {ScriptChain, "chain of the running scripts", [](Game& game, Saved&) { return DescribeRunningCalls(game); },
+     nullptr},
+    {Clipboard, "clipboard", [](Game& game, Saved&) { return ReadClipboard(game); }, [](Saved&, std::string_view) {},
+     WriteClipboard},
+    PlainText<&State::titleAddition>(TitleAddition, "addition to the window title",
+                                     [](Game& game, std::string_view) { game.run.titleBar = {}; }),
+    FontFace<0>(FontFace0, "face of font slot 0"),
+    FontFace<1>(FontFace1, "face of font slot 1"),
+    FontFace<2>(FontFace2, "face of font slot 2"),
+    FontFace<3>(FontFace3, "face of font slot 3"),
+    FontFace<4>(TextInputFace, "face of the text input"),
+};
+static_assert(std::ranges::is_sorted(Texts, {}, &SystemText::id));
+
+auto* Find(const auto& table, VariableId id) {
+    using Entry = std::remove_reference_t<decltype(table[0])>;
+    const auto found = std::ranges::lower_bound(table, id, {}, &Entry::id);
+    return found != std::end(table) && found->id == id ? &*found : nullptr;
+}
+
+}  // namespace
+
+void WriteClipboard(Game& game, std::string_view text) {
+    if (game.run.settings.clipboard) library::WriteClipboardText(text);
+}
+
+std::span<const SystemVariable> SystemVariables() { return Table; }
+std::span<const SystemText> SystemTexts() { return Texts; }
+void CutSystemVariables(Game& game, SavedGame& saved) {
+    for (const SystemVariable& variable : Table) {
+        if (!variable.write) continue;
+        const int value = variable.read(game, saved), cut = std::clamp(value, variable.lowest, variable.highest);
+        if (cut != value) variable.write(saved, cut);
+    }
+}
+const SystemVariable* FindSystemVariable(VariableId id) { return Find(Table, id); }
+const SystemText* FindSystemText(VariableId id) { return Find(Texts, id); }
+
+}  // namespace varn

@@ -1,0 +1,311 @@
+#include "play/scripts/text_codes.h"
+
+#include <algorithm>
+#include <array>
+#include <limits>
+#include <utility>
+#include <vector>
+
+#include "core/text.h"
+#include "data/text.h"
+#include "data/tokens.h"
+#include "play/scripts/variables.h"
+#include "presentation/pictures.h"
+#include "state/game.h"
+#include "state/report.h"
+
+namespace varn {
+namespace {
+
+enum class Value : uint8_t { None, Number, Text, EventSelf, CommonSelf, Cell, PictureText };
+
+struct TextCode {
+    std::string_view text;  // as authors write it; "?" is a digit from 1 to 9, and an argument follows a "["
+    Text unclosed;          // what is reported when its "]" is missing
+
+    Value value = Value::None;  // what stands in its place; none: a token
+    int first = 0;              // id of value 0, or the kind of database
+
+    TokenForm form = {};
+    int low = 0, high = 0;  // of the token's number; a high of 0 is the width of the screen
+
+    bool HasArgument() const { return value != Value::None || form.digits; }
+};
+
+// "]" is missing, as each code has its own text for it.
+consteval Text Unclosed(std::string_view code) {
+    std::array<char, 100> text{};
+    auto end = text.begin();
+    for (const std::string_view part :
+         {std::string_view("エラー："), code, std::string_view("の「]」が見つかりません")})
+        end = std::ranges::copy(part, end).out;
+    return Text(text.data());
+}
+
+consteval TextCode InPlace(std::string_view text, std::string_view name, Value value, int first = 0) {
+    return {text, Unclosed(name), value, first};
+}
+consteval TextCode Number(Token token, std::string_view name, int low, int high) {
+    const TokenForm& form = FormOf(token);
+    return {form.code, Unclosed(name), Value::None, 0, form, low, high};
+}
+consteval TextCode Plain(Token token) { return {FormOf(token).code, {}, Value::None, 0, FormOf(token)}; }
+
+constexpr TextCode Codes[] = {
+    InPlace("\\v[", "\\v[", Value::Number, VariableIds),
+    InPlace("\\v?[", "\\v?", Value::Number, VariableIds),
+    InPlace("\\s[", "\\s", Value::Text, TextIds),
+    InPlace("\\self[", "\\self", Value::EventSelf, EventSelfIds),
+    InPlace("\\cself[", "\\cself", Value::CommonSelf, CommonSelfIds),
+    InPlace("\\sys[", "\\sys", Value::Number, SystemVariableIds),
+    InPlace("\\sysS[", "\\sysS", Value::Text, SystemTextIds),
+    InPlace("\\udb[", "\\?db", Value::Cell, Database::User),
+    InPlace("\\cdb[", "\\?db", Value::Cell, Database::Changeable),
+    InPlace("\\sdb[", "\\?db", Value::Cell, Database::System),
+    InPlace("\\pic[", "\\pic[", Value::PictureText),
+
+    Plain(Token::Backslash),
+    Number(Token::Color, "\\c", 0, 9999),
+    Number(Token::FontSize, "\\f", 2, 999),
+    Number(Token::LineHeight, "\\m", 1, 0),
+    Plain(Token::EdgeOn),
+    Plain(Token::EdgeOff),
+    Number(Token::LetterSpacing, "\\-", -100, 100),
+    Plain(Token::Ruby),
+    Plain(Token::InstantOff),
+    Number(Token::Speed, "\\sp", 0, 60000),
+    Plain(Token::ShortWait),
+    Plain(Token::KeyWait),
+    Plain(Token::CloseByItself),
+    Number(Token::Face, "\\font", 0, 3),
+    Number(Token::LineSpacing, "\\space", -1000, 1000),
+    Plain(Token::Left),
+    Plain(Token::Centre),
+    Plain(Token::Right),
+    Number(Token::Icon, "\\i", 0, 9999),
+    Plain(Token::Image),
+    Number(Token::MoveX, "\\mx", -FarthestPlace, FarthestPlace),
+    Number(Token::MoveY, "\\my", -FarthestPlace, FarthestPlace),
+    Plain(Token::SmoothOn),
+    Plain(Token::SmoothOff),
+    Number(Token::PlaceX, "\\ax", -FarthestPlace, FarthestPlace),
+    Number(Token::PlaceY, "\\ay", -FarthestPlace, FarthestPlace),
+    Number(Token::SharpIcon, "\\i", 0, 9999),
+    Plain(Token::InstantOn),
+    Number(Token::EdgeColor, "\\cE[", -1, 9999),
+    Plain(Token::SharpImage),
+    Number(Token::EdgeWidth, "\\wE[", 1, 5),
+    Number(Token::ShadowColor, "\\cS[", -1, 9999),
+    Number(Token::IconSize, "\\isize[", 0, 999),
+    Number(Token::LineStart, "\\bx[", -FarthestPlace, FarthestPlace),
+    Number(Token::FontSizeChange, "\\f+[", -FarthestPlace, FarthestPlace),
+    Plain(Token::ShadowOn),
+    Plain(Token::ShadowOff),
+};
+// Not in the table, since they stand alone: a backslash that begins no code is shown; carriage returns vanish.
+constexpr TextCode LoneBackslash = {.text = "\\", .form = FormOf(Token::Backslash)};
+constexpr TextCode CarriageReturn = {.text = "\r"};
+
+bool StartsWith(std::string_view text, const TextCode& code) {
+    if (text.size() < code.text.size()) return false;
+    for (size_t i = 0; i < code.text.size(); ++i)
+        if (code.text[i] == '?' ? text[i] < '1' || text[i] > '9' : text[i] != code.text[i]) return false;
+    return true;
+}
+
+const TextCode* FindCode(std::string_view text) {
+    const auto found = std::ranges::find_if(Codes, [text](const TextCode& code) { return StartsWith(text, code); });
+    if (found != std::end(Codes)) {
+        const bool unfinished = text.size() == found->text.size() && (found->text == "\\v[" || found->text == "\\pic[");
+        return unfinished ? nullptr : found;
+    }
+    if (text[0] != '\\') return nullptr;
+    // A letter that other codes begin with leaves the backslash as it is: "\a".
+    const bool begins = text.size() > 1 && std::ranges::any_of(Codes, [text](const TextCode& code) {
+                            return code.text[0] == '\\' && code.text[1] == text[1];
+                        });
+    return begins ? nullptr : &LoneBackslash;
+}
+
+struct FoundCode {
+    size_t position;
+    const TextCode* code;
+};
+
+std::vector<FoundCode> FindEscapeCodes(std::string_view text, bool valueCodesOnly) {
+    std::vector<FoundCode> found;
+    for (size_t at = 0; (at = text.find_first_of("\\<\r\x01", at)) != text.npos;) {
+        if (text[at] == TokenMark) {
+            at += TokenSize(text, at);
+            continue;
+        }
+        const TextCode* code = text[at] == '\r' ? &CarriageReturn : FindCode(text.substr(at));
+        const bool inNames = code && code->value != Value::None && code->value != Value::PictureText;
+        if (inNames || (code && !valueCodesOnly)) found.push_back({at, code});
+        at += code ? code->text.size() : 1;
+    }
+    return found;
+}
+
+// A text that grows at its front, since codes are worked out from the last to the first.
+class Suffix {
+public:
+    std::string_view View() const { return std::string_view(buffer).substr(start); }
+    void Drop(size_t count) { start += count; }
+    void Prepend(std::string_view text) {
+        if (text.size() > start) {
+            const size_t room = text.size() + View().size() + 64;
+            buffer.insert(0, room, '\0');
+            start += room;
+        }
+        start -= text.size();
+        text.copy(buffer.data() + start, text.size());
+    }
+
+private:
+    std::string buffer;
+    size_t start = 0;
+};
+
+class Expander {
+public:
+    Expander(Game& game, const EscapeContext& context) : game(game), context(context) {}
+
+    std::string Expand(std::string text) {
+        insertedTexts = false;
+        text = ExpandOnce(text);
+        return insertedTexts ? ExpandOnce(text) : text;  // texts from a database may hold codes themselves
+    }
+
+private:
+    std::string ExpandOnce(std::string_view text) {
+        const std::vector<FoundCode> codes = FindEscapeCodes(text, context.valueCodesOnly);
+        if (codes.empty()) return std::string(text);
+        Suffix result;
+        // From the last to the first: a code may stand in the argument of another.
+        for (size_t i = codes.size(), end = text.size(); i-- > 0; end = codes[i].position) {
+            result.Prepend(text.substr(codes[i].position, end - codes[i].position));
+            Replace(*codes[i].code, result);
+        }
+        result.Prepend(text.substr(0, codes[0].position));
+        return std::string(result.View());
+    }
+
+    // Works out the code that the text begins with.
+    void Replace(const TextCode& code, Suffix& text) {
+        if (!code.HasArgument()) {
+            text.Drop(code.text.size());
+            if (&code != &CarriageReturn) text.Prepend(MakeToken(code.form, 0));
+            return;
+        }
+        const size_t open = code.text.size();
+        size_t close = text.View().find(']');
+        if (close == std::string_view::npos) {
+            Report(game, code.unclosed);
+            if (code.value == Value::Cell) return;
+            close = 1;  // the rest of the code stays as text
+        }
+        const std::string argument(text.View().substr(open, close < open ? std::string_view::npos : close - open));
+        std::string result;
+        if (code.value != Value::None) {
+            result = GetValue(code, argument, text.View()[2]);
+        } else {
+            int number = ReadNumber(argument);
+            if (!CheckNumber(code, number)) close = 1;
+            result = MakeToken(code.form, number);
+        }
+        text.Drop(close + 1);
+        text.Prepend(result);
+    }
+
+    // Brings the number into its limits. False: it is so wrong that the author shall see it in the text.
+    bool CheckNumber(const TextCode& code, int& number) const {
+        const int high = code.high ? code.high : std::max(1, game.run.start.screenWidth);
+        const int given = std::exchange(number, std::clamp(number, code.low, high));
+        if (code.form.token == Token::Speed && given <= 0) number = DefaultSpeed;
+        if (code.form.token == Token::Color && given > high) {
+            ReportLines(game, Say("エラー：\\cの[]内は9999以下までしか受け付けません"), Say("指定色 > %d", given));
+            return false;
+        }
+        if (code.form.token == Token::Face && given != number)
+            Report(game, "エラー：\\fontの[ ]内の値が0～3の範囲を超えています");
+        if (code.form.token == Token::LetterSpacing && given != number && game.run.start.testPlay)
+            ReportLines(game, Say("エラー：\\-の数値が-100～100の範囲を超えています"), std::to_string(given));
+        return true;
+    }
+
+    std::string GetValue(const TextCode& code, std::string_view argument, char set) {
+        if (code.value == Value::Cell) return GetCell(Database::Kind(code.first), argument);
+        const int n = ReadNumber(argument);
+        if (code.value == Value::PictureText) return GetPictureText(game, n);
+        const Variables variables(game);
+        if (code.value == Value::EventSelf)
+            return std::to_string(variables.OfMap(context.map).Number(EventSelfId(context.event, n)));
+        int64_t id = int64_t(code.first) + n;
+        bool isText = code.value == Value::Text;
+        if (code.text == "\\v?[") id += (set - '0') * 100000;
+        if (code.value == Value::CommonSelf) {
+            id += int64_t(context.commonEvent) * 100;
+            isText = IsCommonText(n);
+        }
+        using Limits = std::numeric_limits<VariableId>;
+        const auto place = VariableId(std::clamp<int64_t>(id, Limits::min(), Limits::max()));
+        return isText ? variables.Text(place) : std::to_string(variables.Number(place));
+    }
+
+    // "type", "type:entry" or "type:entry:field": the name of the first two, the value of a field.
+    std::string GetCell(Database::Kind kind, std::string_view argument) {
+        const Database& database = *FindDatabase(game, kind);
+        int numbers[3] = {}, count = 0;
+        for (bool more = true; more && count < 3;) {
+            const size_t colon = argument.find(':');
+            numbers[count++] = ReadNumber(argument.substr(0, colon));
+            more = colon != argument.npos;
+            if (more) argument.remove_prefix(colon + 1);
+        }
+        const auto [type, entry, field] = numbers;
+        if (count == 1) return GetDBTypeName(database, type);
+        if (count == 3 && !Exists(database, {type, entry, field})) {
+            ReportMissingCell(game, database, {type, entry, field});
+            return IsDBTextField(database, type, field) ? "<<ERROR>>" : "0";
+        }
+        if (count == 3 && !IsDBTextField(database, type, field))
+            return std::to_string(GetNumber(database, {type, entry, field}));
+        insertedTexts = true;
+        return count == 2 ? GetDBDataName(NameDatabases(game), database, type, entry)
+                          : GetText(database, {type, entry, field});
+    }
+
+    Game& game;
+    const EscapeContext& context;
+    bool insertedTexts = false;
+};
+
+// A first line "@5" sets the face number and is no part of the message.
+void TakeFaceLine(Game& game, std::string_view& text) {
+    if (!text.starts_with('@')) return;
+    const size_t end = text.find('\n');
+    if (end == text.npos) {
+        text = {};
+        return;
+    }
+    int face = 0;
+    if (end <= 10)
+        face = ReadNumber(text.substr(1, end - 1));
+    else
+        Report(game, "＠後に数字だけでなく、文字が入っている可能性があります");
+    Variables(game).Put(system_id::FaceNumber, face);
+    text.remove_prefix(end + 1);
+}
+
+}  // namespace
+
+std::string ExpandEscapeCodes(Game& game, std::string_view text, const EscapeContext& context) {
+    Expander expander(game, context);
+    if (!context.message) return expander.Expand(std::string(text));
+    TakeFaceLine(game, text);
+    const SystemState& system = game.state.system;
+    return expander.Expand(system.messagePrefix + std::string(text) + system.messageSuffix);
+}
+
+}  // namespace varn

@@ -1,0 +1,63 @@
+#include "play/scripts/text_room.h"
+
+#include <algorithm>
+#include <variant>
+
+#include "data/limits.h"
+#include "play/scripts/scripts.h"
+#include "presentation/pictures.h"
+#include "state/game.h"
+#include "state/report.h"
+
+namespace varn {
+namespace {
+
+size_t BytesOf(const auto& texts) {
+    size_t bytes = 0;
+    for (const std::string& text : texts) bytes += text.size();
+    return bytes;
+}
+
+size_t BytesOf(const Database& database) {
+    size_t bytes = 0;
+    for (const auto& type : database.types)
+        for (const Entry& entry : type->data) bytes += BytesOf(entry.texts);
+    return bytes;
+}
+
+size_t BytesOf(const PictureRecord& picture) {
+    size_t bytes = picture.fileName.size() + (picture.text ? picture.text->Text().size() : 0);
+    for (const auto& delayed : picture.delayed)
+        if (const auto* show = std::get_if<PictureShow>(&delayed.command)) bytes += show->source.size();
+    return bytes;
+}
+
+size_t BytesOf(const SavedGame& state) {
+    size_t bytes = BytesOf(state.variables.texts) + BytesOf(state.changeable);
+    for (const auto& texts : state.variables.commonTexts) bytes += BytesOf(texts);
+    for (const PictureRecord& picture : state.pictures->pictures) bytes += BytesOf(picture);
+    return bytes;
+}
+
+size_t CountAll(const Game& game) {
+    size_t bytes = BytesOf(game.state) + BytesOf(game.now.user) + BytesOf(game.now.system);
+    for (const CallArguments& arguments : game.now.scripts->reserved) bytes += BytesOf(arguments.texts);
+    for (const auto& [path, saved] : game.now.saves)
+        if (saved) bytes += BytesOf(*saved);
+    return bytes;
+}
+
+}  // namespace
+
+bool FindRoomForText(Game& game, size_t bytes) {
+    size_t& room = game.now.scripts->textRoom;
+    if (bytes > room) room = limits::AllTexts - std::min(CountAll(game), limits::AllTexts);
+    if (bytes <= room) {
+        room -= bytes;
+        return true;
+    }
+    Report(game, "文字列の合計が%dMBを超えるため、以下の命令の文字列は保存されませんでした。", limits::AllTexts >> 20);
+    return false;
+}
+
+}  // namespace varn

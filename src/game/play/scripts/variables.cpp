@@ -1,0 +1,369 @@
+#include "play/scripts/variables.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "play/map/people.h"
+#include "play/scripts/character_fields.h"
+#include "play/scripts/scripts.h"
+#include "play/scripts/system_variables.h"
+#include "play/scripts/text_room.h"
+#include "state/game.h"
+#include "state/report.h"
+
+namespace varn {
+namespace {
+
+// What an id names: in the running game, or in a saved one.
+struct Spot {
+    Game& game;
+    SavedGame& state;
+    VariableId id;
+    Place place;
+
+    Spot(Game& game, SavedGame* saved, int map, VariableId id)
+        : game(game), state(saved ? *saved : game.state), id(id), place(FindPlace(id)) {
+        if (place.kind == Place::EventSelf) place.map = map < 0 ? state.map.id : map;
+        if (IsLive() && game.now.scripts->running && !game.now.scripts->running->calls.empty())
+            FindOwner(game.now.scripts->running->calls.back());
+    }
+
+    // "This event" and "this common event" are the ones that run.
+    void FindOwner(const Interpreter::Call& call) {
+        switch (place.kind) {
+            case Place::OwnEventSelf:
+                if (call.eventId < 0) return;
+                place.kind = Place::EventSelf;
+                place.owner = call.eventId;
+                place.map = call.mapId;
+                return;
+            case Place::OwnCommonSelf:
+            case Place::OwnCommonText:
+                if (call.commonEventId < 0) return;
+                place.kind = place.kind == Place::OwnCommonSelf ? Place::CommonSelf : Place::CommonText;
+                place.owner = call.commonEventId;
+                return;
+            case Place::Field:
+            case Place::Image:
+                if (place.owner == ThisEvent) place.owner = RunningEvent(game);
+                return;
+            default: return;
+        }
+    }
+
+    bool IsLive() const { return &state == &game.state; }
+    // The number in the store's block, null beyond the sizes.
+    int* Variable() const {
+        VariableStore& store = state.variables;
+        return place.index < store.SetSize(place.owner)
+                   ? &store.numbers[size_t(store.setStart[size_t(place.owner)] + place.index)]
+                   : nullptr;
+    }
+    int* CommonNumber() const {
+        VariableStore& store = state.variables;
+        return place.owner < store.CommonEvents() ? &store.numbers[store.CommonStart(place.owner) + size_t(place.index)]
+                                                  : nullptr;
+    }
+    std::string* CommonText() const {
+        auto& texts = state.variables.commonTexts;
+        return size_t(place.owner) < texts.size() ? &texts[size_t(place.owner)][size_t(place.index - FirstCommonText)]
+                                                  : nullptr;
+    }
+    Database& Cells() const {
+        return place.owner == Database::Changeable ? state.changeable : *FindDatabase(game, place.owner);
+    }
+    Cell Address() const { return {place.type, place.data, place.index}; }
+    bool CellExists() const { return Exists(Cells(), Address()); }
+    bool CellIsText() const { return IsDBTextField(Cells(), place.type, place.index); }
+    void ReportMissing() const { ReportMissingCell(game, Cells(), Address()); }
+};
+
+// How a kind of place is read and changed. Whoever finds that it can't be done has told why. What a row leaves out is
+// told as a wrong id, or is of the other kind.
+int NoNumber(const Spot& at) {
+    Report(at.game, "「変数」呼び出し時の呼び出しIDが不適切です => ID %d", at.id);
+    return 0;
+}
+std::string NoPlace(const Spot& at) {
+    NoNumber(at);
+    return {};
+}
+std::string NoText(const Spot&) { return "<<ERROR>>"; }
+
+bool Refuse(const Spot& at, int value) {
+    Report(at.game, "格納先 %d 代入値 %d  変数処理:エラー、代入できません", at.id, value);
+    return false;
+}
+bool RefuseText(const Spot& at, std::string_view text) {
+    Report(at.game, "格納先 %d 代入値「%s」  文字列操作：「文字列」を格納すべき場所に「変数」を代入しようとしました",
+           at.id, text);
+    return false;
+}
+
+struct Access {
+    Place::Kind kind;
+    bool isText = false;
+    int (*number)(const Spot&) = NoNumber;
+    std::string (*text)(const Spot&) = NoText;
+    bool (*put)(const Spot&, int) = Refuse;  // true: it was changed
+    bool (*putText)(const Spot&, std::string_view) = RefuseText;
+};
+
+// Nothing that a player must know of.
+bool RefuseQuietly(const Spot& at, int value) { return at.game.run.start.testPlay && Refuse(at, value); }
+
+std::string Target(const Spot& at) { return Say("格納先 %d", at.id); }
+
+template <auto read>
+std::string AsText(const Spot& at) {
+    return std::to_string(read(at));
+}
+
+int ReadLiteral(const Spot& at) { return at.place.index; }
+int ReadRandom(const Spot& at) { return at.game.state.variables.random.Next() % (at.place.index + 1); }
+
+template <auto find>
+int Read(const Spot& at) {
+    const int* number = (at.*find)();
+    return number ? *number : 0;
+}
+
+bool PutVariable(const Spot& at, int value) {
+    if (int* number = at.Variable()) {
+        *number = value;
+        return true;
+    }
+    const int set = at.place.owner, size = at.place.index + 1;
+    ReportLines(
+        at.game,
+        set == 0
+            ? Say("エラー：以下の変数の保存領域が確保されていません、通常変数のサイズを%d個に増やしてください", size)
+            : Say("エラー：以下の変数の保存領域が確保されていません、予備変数%dのサイズを%d個に増やしてください", set,
+                  size),
+        Target(at));
+    return false;
+}
+
+std::string ReadText(const Spot& at) {
+    const auto& texts = at.state.variables.texts;
+    return size_t(at.place.index) < texts.size() ? texts[size_t(at.place.index)] : std::string();
+}
+bool PutText(const Spot& at, std::string_view text) {
+    auto& texts = at.state.variables.texts;
+    if (size_t(at.place.index) >= texts.size()) texts.resize(size_t(at.place.index) + 1);
+    texts[size_t(at.place.index)] = text;
+    return true;
+}
+
+int NoOldSelf(const Spot& at) {
+    Report(at.game, "読込先IDが1500000～1600000[旧ｺﾓﾝｲﾍﾞﾝﾄｾﾙﾌ変数]です、読み込めません");
+    return 0;
+}
+std::string NoOldText(const Spot& at) {
+    NoOldSelf(at);
+    return {};
+}
+bool RefuseOldSelf(const Spot& at, int) {
+    Report(at.game, "格納先IDが1500000～1600000[旧ｺﾓﾝｲﾍﾞﾝﾄｾﾙﾌ変数指定]です､格納できません");
+    return false;
+}
+
+int ReadEventSelf(const Spot& at) { return at.state.variables.FindSelf(at.place.map, at.place.owner, at.place.index); }
+bool PutEventSelf(const Spot& at, int value) {
+    at.state.variables.OfEvent(at.place.map, at.place.owner)[size_t(at.place.index)] = value;
+    return true;
+}
+bool RefuseWithoutEvent(const Spot& at, int) {
+    Report(at.game, "マップEvのセルフ変数に格納しようとしましたが、呼出元マップEvがありませんでした => %d", at.id);
+    return false;
+}
+
+bool PutCommonNumber(const Spot& at, int value) {
+    int* number = at.CommonNumber();
+    if (!number) return Refuse(at, value);
+    *number = value;
+    return true;
+}
+bool RefuseCommonText(const Spot& at, std::string_view) {
+    ReportLines(at.game, Say("文字列をコモンセルフの整数域に代入しようとしました"), Target(at));
+    return false;
+}
+std::string ReadCommonText(const Spot& at) {
+    const std::string* text = at.CommonText();
+    return text ? *text : std::string();
+}
+bool PutCommonText(const Spot& at, std::string_view text) {
+    std::string* place = at.CommonText();
+    if (!place) return Refuse(at, 0);
+    *place = text;
+    return true;
+}
+bool RefuseCommonNumber(const Spot& at, int) {
+    ReportLines(at.game, Say("整数をコモンセルフの文字列域に代入しようとしました"), Target(at));
+    return false;
+}
+
+int ReadSystem(const Spot& at) {
+    const SystemVariable* variable = FindSystemVariable(at.id);
+    return variable ? variable->read(at.game, at.state) : 0;
+}
+std::string ReadSystemAsText(const Spot& at) {  // what can't be written is often put into texts
+    const SystemVariable* variable = FindSystemVariable(at.id);
+    return variable && variable->write ? NoText(at) : std::to_string(ReadSystem(at));
+}
+bool PutSystem(const Spot& at, int value) {
+    const SystemVariable* variable = FindSystemVariable(at.id);
+    if (!variable || !variable->write) return RefuseQuietly(at, value);
+    value = std::clamp(value, variable->lowest, variable->highest);
+    variable->write(at.state, value);
+    if (at.IsLive() && variable->effect) variable->effect(at.game, value);
+    return true;
+}
+std::string ReadSystemText(const Spot& at) {
+    const SystemText* text = FindSystemText(at.id);
+    return text ? text->read(at.game, at.state) : std::string();
+}
+bool PutSystemText(const Spot& at, std::string_view text) {
+    const SystemText* system = FindSystemText(at.id);
+    if (!system || !system->write) return RefuseQuietly(at, 0);
+    system->write(at.state, text);
+    if (at.IsLive() && system->effect) system->effect(at.game, text);
+    return true;
+}
+
+int ReadField(const Spot& at) {
+    const auto value = ReadCharacterField(at.game, at.state, at.place.owner, at.place.index);
+    if (!value) ReportMissingCharacter(at.game, at.place.owner);
+    return value.value_or(0);
+}
+bool PutField(const Spot& at, int value) {
+    const bool done = WriteCharacterField(at.game, at.state, at.place.owner, at.place.index, value);
+    if (!done) ReportMissingCharacter(at.game, at.place.owner);
+    return done;
+}
+std::string ReadImage(const Spot& at) {
+    const auto image = ReadCharacterImage(at.state, at.place.owner);
+    if (!image) ReportMissingCharacter(at.game, at.place.owner);
+    return image.value_or(std::string());
+}
+bool PutImage(const Spot& at, std::string_view image) {
+    const bool done = WriteCharacterImage(at.state, at.place.owner, image);
+    if (!done) ReportMissingCharacter(at.game, at.place.owner);
+    return done;
+}
+
+int ReadCell(const Spot& at) {
+    const bool reported = std::exchange(at.game.now.scripts->reportedCell, 0) == at.id;
+    if (!reported && !at.CellExists()) at.ReportMissing();
+    return NumberOr(at.Cells(), at.Address(), 0);
+}
+std::string ReadCellText(const Spot& at) {
+    if (!at.CellExists()) {
+        at.game.now.scripts->reportedCell = at.id;
+        at.ReportMissing();
+    }
+    return std::string(TextOr(at.Cells(), at.Address(), "<<ERROR>>"));
+}
+bool PutCell(const Spot& at, int value) {
+    if (Put(at.Cells(), at.Address(), value)) return true;
+    if (!at.CellExists()) return Refuse(at, value);
+    static constexpr Text running[] = {
+        "ユーザDBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました",
+        "可変DBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました",
+        "システムDBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました",
+    };
+    ReportLines(at.game,
+                Say(at.IsLive() ? running[at.place.owner]
+                                : Text("DBの「変数」を格納すべき場所に「文字列変数」を代入しようとしました")),
+                Target(at));
+    return false;
+}
+bool PutCellText(const Spot& at, std::string_view text) {
+    if (Put(at.Cells(), at.Address(), text)) return true;
+    if (!at.CellExists()) return Refuse(at, 0);
+    static constexpr Text ofDatabase[] = {
+        "ユーザDBの「変数」を格納すべき場所に「文字列」を代入しようとしました",
+        "可変DBの「変数」を格納すべき場所に「文字列」を代入しようとしました",
+        "システムDBの「変数」を格納すべき場所に「文字列」を代入しようとしました",
+    };
+    ReportLines(at.game, Say(ofDatabase[at.place.owner]), Target(at));
+    return false;
+}
+
+constexpr Access Table[] = {
+    {.kind = Place::Nothing, .text = NoPlace},
+    {.kind = Place::Literal, .number = ReadLiteral, .text = AsText<ReadLiteral>, .put = RefuseQuietly},
+    {.kind = Place::Old, .number = NoOldSelf, .text = NoOldText, .put = RefuseOldSelf},
+    {.kind = Place::Random, .number = ReadRandom, .text = AsText<ReadRandom>, .put = RefuseQuietly},
+    {.kind = Place::Variable, .number = Read<&Spot::Variable>, .put = PutVariable},
+    {.kind = Place::Text, .isText = true, .text = ReadText, .putText = PutText},
+    {.kind = Place::EventSelf, .number = ReadEventSelf, .put = PutEventSelf},
+    {.kind = Place::OwnEventSelf, .text = NoPlace, .put = RefuseWithoutEvent},
+    {.kind = Place::CommonSelf,
+     .number = Read<&Spot::CommonNumber>,
+     .put = PutCommonNumber,
+     .putText = RefuseCommonText},
+    {.kind = Place::CommonText,
+     .isText = true,
+     .text = ReadCommonText,
+     .put = RefuseCommonNumber,
+     .putText = PutCommonText},
+    {.kind = Place::OwnCommonSelf, .text = NoPlace},
+    {.kind = Place::OwnCommonText, .isText = true, .text = NoPlace},
+    {.kind = Place::SystemVariable, .number = ReadSystem, .text = ReadSystemAsText, .put = PutSystem},
+    {.kind = Place::SystemText, .isText = true, .text = ReadSystemText, .putText = PutSystemText},
+    {.kind = Place::Field, .number = ReadField, .put = PutField},
+    {.kind = Place::Image,
+     .isText = true,
+     .number = ReadField,
+     .text = ReadImage,
+     .put = PutField,
+     .putText = PutImage},
+    {.kind = Place::Cell, .number = ReadCell, .text = ReadCellText, .put = PutCell, .putText = PutCellText},
+};
+static_assert(std::size(Table) == Place::Kinds && std::ranges::is_sorted(Table, {}, &Access::kind));
+
+const Access& AccessOf(const Spot& at) { return Table[at.place.kind]; }
+
+// Pages and parallel events look at their conditions again, and test play may watch the place.
+void Written(const Spot& at) {
+    if (!at.IsLive()) return;
+    at.game.state.people->refreshRequested = true;
+    for (const VariableId id : at.game.now.scripts->watchedVariables) {
+        const Spot watched(at.game, nullptr, -1, id);
+        if (watched.place != at.place) continue;
+        const Variables variables(at.game);
+        const std::string text = variables.HoldsText(id) ? variables.Text(id) : std::to_string(variables.Number(id));
+        WriteDebugLine(at.game, Say("# ValWatch=>  %d = %s", id, text));
+    }
+}
+
+}  // namespace
+
+int Variables::ReadNumber(VariableId id) const {
+    const Spot at(game, saved, map, id);
+    return AccessOf(at).number(at);
+}
+
+std::string Variables::Text(VariableId id) const {
+    const Spot at(game, saved, map, id);
+    return AccessOf(at).text(at);
+}
+
+void Variables::Put(VariableId id, int value) const {
+    const Spot at(game, saved, map, id);
+    if (AccessOf(at).put(at, value)) Written(at);
+}
+
+void Variables::Put(VariableId id, std::string_view text) const {
+    if (!FindRoomForText(game, text.size())) return;
+    const Spot at(game, saved, map, id);
+    if (AccessOf(at).putText(at, text)) Written(at);
+}
+
+bool Variables::HoldsText(VariableId id) const {
+    const Spot at(game, saved, map, id);
+    return at.place.kind == Place::Cell ? at.CellIsText() : AccessOf(at).isText;
+}
+
+}  // namespace varn

@@ -1,0 +1,85 @@
+// The ends of waits.
+#include <algorithm>
+
+#include "movie/movie.h"
+#include "play/commands/input.h"
+#include "play/download.h"
+#include "play/map/people.h"
+#include "play/scripts/command_run.h"
+#include "presentation/pictures.h"
+#include "presentation/sound.h"
+#include "text_input/text_input.h"
+
+namespace varn {
+namespace {
+
+bool IsAnswered(const WindowRequest& request, int number) { return !request.open || request.number != number; }
+
+// The script goes on in the part for the case that the player chose.
+void TakeChoice(Game& game, Interpreter& interpreter) {
+    const WindowRequest& request = game.now.dialogue.choices.request;
+    const int chosen = request.number == interpreter.wait.a ? request.result : -1;
+    auto& call = interpreter.calls.back();
+    const Step& choices = call.script->steps[size_t(call.position) - 1];
+    call.position = int(call.script->cases[size_t(choices.more)].Find(chosen));
+    if (const VariableId to = interpreter.wait.b) Variables(game).Put(to, chosen);
+}
+
+bool RouteRuns(SavedGame& state, int character) {
+    if (character != Keep) {
+        const Character* found = FindCharacter(state, character);
+        return found && found->forcedRoute;
+    }
+    return state.people->hero.forcedRoute ||
+           std::ranges::any_of(state.people->hero.followers, &Character::forcedRoute) ||
+           std::ranges::any_of(state.people->events, &Character::forcedRoute);
+}
+
+bool MoviePlays(const PictureRecord* picture) {
+    return picture && picture->image && library::GetGraphMoviePlayState(picture->image->graph) == 1;
+}
+
+}  // namespace
+
+bool IsOver(Game& game, WaitFor thing, int a, int b) {
+    const SystemState& system = game.state.system;
+    Pictures& pictures = *game.state.pictures;
+    const SoundManager& sound = *game.sound;
+    switch (thing) {
+        case WaitFor::Route: return !RouteRuns(game.state, a);
+        case WaitFor::Pictures:
+            if (a == Keep && b == Keep) return std::ranges::none_of(pictures.pictures, &PictureRecord::IsMoving);
+            return std::ranges::none_of(pictures.Range(a, b == Keep ? a : b), &PictureRecord::IsMoving);
+        case WaitFor::Scroll: return !game.state.map.IsScrolling();
+        case WaitFor::ScreenColor:
+            return (a == FlashColor || system.tone.time.left < 0) && (a == ToneColor || system.flash.time.left <= 0);
+        case WaitFor::Transition: return !game.now.screen.transition.Running();
+        case WaitFor::SoundEffects: return sound.CountEffects(a == Keep ? -1 : a) == 0;
+        case WaitFor::Windows: return !game.now.dialogue.IsOpen();
+        case WaitFor::Download: return !IsDownloading(game);
+        case WaitFor::Movie: return !MoviePlays(pictures.Find(a));
+        case WaitFor::MusicFade: return !sound.IsFading(SoundManager::Music) && !sound.IsFading(SoundManager::Ambience);
+        case WaitFor::Zoom: return game.state.map.zoom.time.left <= 0;
+        default: return true;
+    }
+}
+
+bool WaitIsOver(Game& game, Interpreter& interpreter) {
+    const auto [kind, frames, a, b] = interpreter.wait;
+    switch (WaitFor(kind)) {
+        case WaitFor::Frames: return frames <= 0;
+        case WaitFor::Message: return IsAnswered(game.now.dialogue.message.request, a);
+        case WaitFor::Choice:
+            if (!IsAnswered(game.now.dialogue.choices.request, a)) return false;
+            TakeChoice(game, interpreter);
+            return true;
+        case WaitFor::Input: return TakeInput(game, a, b);
+        case WaitFor::TextInput: return TakeTypedText(game, interpreter, a);
+        case WaitFor::FailedLoad:
+            if (a) Variables(game).Put(a, 0);
+            return true;
+        default: return IsOver(game, WaitFor(kind), a, b);
+    }
+}
+
+}  // namespace varn

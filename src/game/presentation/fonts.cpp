@@ -1,0 +1,87 @@
+#include "presentation/fonts.h"
+
+#include <algorithm>
+#include <span>
+
+#include "core/text.h"
+#include "data/error_report.h"
+#include "files/streams.h"
+#include "font/font.h"
+#include "state/game.h"
+
+namespace varn {
+namespace {
+
+// By character set, in order of preference; the last one is taken as it is.
+constexpr std::string_view Japanese[] = {"Meiryo", "MS UI Gothic"};
+constexpr std::string_view Korean[] = {"Malgun Gothic", "Batang", "Gulim", "Malgun Gothic"};
+constexpr std::string_view TraditionalChinese[] = {"Microsoft JhengHei", "微軟正黑體", "PMingLiu", "新細明體",
+                                                   "Microsoft JhengHei"};
+constexpr std::string_view SimplifiedChinese[] = {
+    "Microsoft YaHei", "黑体", "SimHei",      "KaiTi",    "楷体",
+    "SimSun",          "宋体", "SimSun-ExtB", "中易宋体", "Microsoft YaHei"};
+constexpr std::string_view English[] = {"Arial", "Segoe UI", "Times New Roman", "MS Serif", "System", "Arial"};
+constexpr std::string_view Western[] = {"Segoe UI", "Times New Roman", "MS Serif", "Arial"};
+constexpr std::span<const std::string_view> FacesOfCharacterSet[] = {
+    Japanese, Japanese, Korean, TraditionalChinese, SimplifiedChinese, English, Western, Western};
+
+std::string_view ChooseFace(int characterSet) {
+    const size_t row = size_t(std::max(0, characterSet % 100));
+    if (row >= std::size(FacesOfCharacterSet)) return {};
+    const auto faces = FacesOfCharacterSet[row];
+    const auto installed = std::ranges::find_if(faces, [](auto face) { return library::IsFontInstalled(face); });
+    return installed == faces.end() ? faces.back() : *installed;
+}
+
+std::string OwnFace(const Game& game, int slot) {
+    const std::string& face = game.data.basic.strings[size_t(BasicInfoData::FontFaces + slot)];
+    return face.empty() ? game.fonts->defaultFace : face;
+}
+
+constexpr int SmoothType = 0x22, HardType = 0;  // of the library's fonts; one more has an edge
+
+}  // namespace
+
+void SetupFontFaces(Game& game) {
+    Fonts& fonts = *game.fonts;
+    const auto& settings = game.data.basic.settings;
+    fonts.defaultFace = ChooseFace(settings[BasicInfoData::CharacterSet]);
+    library::SetDefaultFont({.face = fonts.defaultFace, .size = 10, .thickness = 5, .type = SmoothType});
+    for (int slot = 0; slot < Fonts::Slots; ++slot) fonts.faces[size_t(slot)] = OwnFace(game, slot);
+    fonts.smooth = settings[BasicInfoData::TextSmoothing] == 0;
+    fonts.renderPercent = settings[BasicInfoData::TextSmoothing] == 2 ? 200 : 100;
+    ClearFontCache(game);
+}
+
+void ClearFontCache(Game& game) {
+    game.fonts->made.clear();
+    ++game.fonts->changes;
+}
+
+int AcquireFontHandle(Game& game, const FontLook& look) {
+    Fonts& fonts = *game.fonts;
+    if (const auto made = fonts.made.find(look); made != fonts.made.end()) return made->second;
+    const library::FontSettings settings = {.face = fonts.faces[size_t(look.face)],
+                                            .size = look.size,
+                                            .thickness = look.thickness,
+                                            .type = (look.smooth ? SmoothType : HardType) + (look.edge > 0),
+                                            .edge = look.edge};
+    // The library keeps a few more, for notices and the debug window. Fonts that are needed are made again.
+    constexpr size_t mostFonts = 32;
+    if (fonts.made.size() >= mostFonts) fonts.made.clear();
+    const int handle = library::CreateFontToHandle(settings).Or(-1);
+    if (handle < 0) ShowErrorBox(settings.face, "This font was not generable.");
+    return fonts.made[look] = handle;
+}
+
+void SetFontSlotFace(Game& game, int slot, std::string_view face) {
+    game.state.system.fontFaces[size_t(slot)] = face;
+    const bool usable = !face.empty() && library::IsFontInstalled(face);
+    if (slot < Fonts::Slots)
+        game.fonts->faces[size_t(slot)] = usable ? std::string(face) : OwnFace(game, slot);
+    else
+        library::SetDefaultFontName(usable ? face : game.fonts->defaultFace);
+    ClearFontCache(game);
+}
+
+}  // namespace varn

@@ -1,0 +1,84 @@
+#include "presentation/images.h"
+
+#include "core/text.h"
+#include "data/error_report.h"
+#include "data/paths.h"
+#include "data/text.h"
+#include "data/tokens.h"
+#include "files/streams.h"
+#include "graphics/graphs.h"
+#include "messages/messages.h"
+#include "movie/movie.h"
+#include "presentation/fonts.h"
+#include "presentation/picture_images.h"
+#include "presentation/window_images.h"
+#include "state/game.h"
+
+namespace varn {
+
+static GraphicPtr ReadGraphic(const std::string& path, std::string_view name) {
+    const auto file = library::LoadWholeFile(path);
+    if (!file) {
+        ShowErrorBox(Say("■LoadGraphic error:以下のファイルが見つかりません"),
+                     Say("■エラー:「%s」が見つかりません\n", path),
+                     Say("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
+        return {};
+    }
+    OwnedHandle handle = library::LoadGraph(*file).Or(-1);
+    if (handle < 0) {
+        if (IsMovieFileName(name))
+            ShowErrorBox(Say("■LoadGraphic error:動画ファイルは読み込めません"), name);
+        else
+            ShowErrorBox(Say("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。", name), {},
+                         GetErrorLocationText());
+        return {};
+    }
+    // A movie moves wherever an image may stand, over and over and without its sound.
+    library::SetGraphMovieVolume(0, handle);
+    library::PlayGraphMovie(handle, 3);
+    const library::Size size = library::GetGraphSize(handle).value_or(library::Size{});
+    return std::make_shared<const Graphic>(std::move(handle), size);
+}
+
+GraphicPtr LoadGraphic(Game& game, std::string_view name) {
+    if (name.empty()) return {};
+    if (name.find(TokenMark) != name.npos) return LoadGraphic(game, RestoreEscapeCodes(name));  // from a text
+    auto& images = game.graphics->images;
+    if (const auto known = images.find(name); known != images.end()) return known->second;
+    return images[std::string(name)] = ReadGraphic(game.run.start.dataFolder + std::string(name), name);
+}
+
+static std::string FindTextIcon(const Game& game, int icon) {
+    const std::string &data = game.run.start.dataFolder, folder = "BasicData/";
+    if (const auto list = library::LoadWholeFile(data + folder + "EncodedIconList.xxxxx")) {
+        const std::string_view text(reinterpret_cast<const char*>(list->data()), list->size());
+        std::string file;
+        for (const std::string_view line : Lines(text))  // "icon012.png"; the last one of a number counts
+            if (line.size() > 4 && ReadNumber(line.substr(4, 4)) == icon) file = folder + std::string(line);
+        return library::GetFileSizeByPath(data + file) > 0 ? file : "";
+    }
+    for (const char* digits : {"%03d", "%02d", "%d", "%04d"}) {
+        const std::string file = folder + "icon" + library::FormatText(digits, icon) + ".png";
+        if (library::GetFileSizeByPath(data + file) >= 0) return file;
+    }
+    return {};
+}
+
+GraphicPtr GetTextIcon(Game& game, int icon) {
+    auto& icons = game.graphics->icons;
+    if (const auto known = icons.find(icon); known != icons.end()) return known->second;
+    return icons[icon] = LoadGraphic(game, FindTextIcon(game, icon));
+}
+
+void ReleaseGraphicCache(Game& game) { game.graphics = {}; }
+
+void ReloadGraphicFile(Game& game, std::string_view name) {
+    game.graphics->icons.clear();
+    ++game.fonts->changes;  // texts are laid out anew
+    const auto isIt = [name](const auto& image) { return IsSameFile(image.first, name); };
+    if (!std::erase_if(game.graphics->images, isIt)) return;
+    game.now.screen.reloadTiles = game.now.screen.reloadCharacters = game.now.screen.reloadBackdrops = true;
+    LoadWindowImages(game);
+}
+
+}  // namespace varn

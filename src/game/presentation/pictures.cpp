@@ -1,0 +1,126 @@
+#include "presentation/pictures.h"
+
+#include <algorithm>
+
+#include "data/limits.h"
+#include "graphics/drawing.h"
+#include "graphics/masks.h"
+#include "presentation/images.h"
+#include "presentation/picture_images.h"
+#include "state/game.h"
+#include "state/report.h"
+
+namespace varn {
+
+static auto LowerBound(std::vector<PictureRecord>& pictures, int64_t number) {
+    return std::ranges::lower_bound(pictures, number, {}, [](const PictureRecord& p) { return int64_t{p.number}; });
+}
+
+PictureRecord* Pictures::Find(int number) {
+    const auto found = LowerBound(pictures, number);
+    return found != pictures.end() && found->number == number ? &*found : nullptr;
+}
+
+std::span<PictureRecord> Pictures::Range(int first, int last) {
+    if (first > last) return {};
+    return {LowerBound(pictures, first), LowerBound(pictures, int64_t{last} + 1)};
+}
+
+void Pictures::UpdateAll(Game& game) {
+    for (PictureRecord& picture : pictures) picture.Update(game);
+    game.now.dialogue.hasKeys = false;
+    std::erase_if(pictures, &PictureRecord::IsGone);
+}
+
+void Pictures::DrawLayer(Game& game, int layer) {
+    constexpr int lowest = std::numeric_limits<int>::min(), highest = std::numeric_limits<int>::max();
+    constexpr std::pair<int, int> numbers[] = {{lowest, -100000}, {-99999, -1}, {0, 99999}, {100000, highest}};
+    const auto [first, last] = numbers[layer + 2];
+    for (PictureRecord& picture : Range(first, last)) picture.Draw(game);
+}
+
+void Pictures::LoadImages(Game& game) {
+    for (PictureRecord& picture : pictures) {
+        picture.LoadImage(game);
+        picture.notShown = picture.erased || (picture.NeedsImage() && !picture.image);
+    }
+}
+
+// The pictures of these numbers; the missing ones are made. None when there would be too many, which has been reported.
+static std::span<PictureRecord> Need(Game& game, int first, int last) {
+    Pictures& list = *game.state.pictures;
+    auto& pictures = list.pictures;
+    const size_t before = pictures.size();
+    const int64_t missing = int64_t{last} - first + 1 - int64_t(list.Range(first, last).size());
+    if (missing > 0 && int64_t(before) + missing > int64_t{limits::Pictures}) {
+        ReportLines(
+            game,
+            Say("[ピクチャ表示] 同時に表示できるピクチャは%d枚までです。以下は表示されません。", limits::Pictures),
+            library::FormatText("%d - %d", first, last));
+        return {};
+    }
+    size_t next = size_t(LowerBound(pictures, first) - pictures.begin());
+    for (int64_t number = first; number <= last; ++number) {
+        if (next < before && pictures[next].number == number)
+            ++next;
+        else
+            pictures.emplace_back().number = int(number);
+    }
+    std::ranges::inplace_merge(pictures, pictures.begin() + int64_t(before), {}, &PictureRecord::number);
+    return list.Range(first, last);
+}
+
+void ShowPictures(Game& game, int first, int last, const PictureShow& show, const ScriptLocation& by) {
+    if (std::abs(int64_t{last} - first) >= 10000)
+        ReportLines(
+            game,
+            Say("[ピクチャ表示] 10000枚以上のピクチャを同時表示しようとしています！　クラッシュの危険性があります！"),
+            library::FormatText("%d - %d", first, last));
+    for (PictureRecord& picture : Need(game, first, last)) {
+        picture.Show(game, show);
+        picture.shownBy = by;
+    }
+}
+
+static void Copy(Game& game, int first, int last, int source, bool move, const ScriptLocation& by) {
+    PictureRecord* original = game.state.pictures->Find(source);
+    if (!original) return;
+    PictureRecord copy = *original;
+    copy.shownBy = by;
+    if (move) {
+        original->EraseNow();
+        original->delayed.clear();  // they go with it
+    }
+    const int64_t end = int64_t{first} + std::abs(int64_t{last} - first);
+    for (PictureRecord& picture : Need(game, first, int(std::min<int64_t>(end, INT32_MAX)))) {
+        copy.number = picture.number;
+        picture = copy;
+    }
+}
+
+void ApplyToPictures(Game& game, int first, int last, EffectCode effect, std::array<int, 4> values,
+                     const ScriptLocation& by) {
+    if (effect == EffectCode::Copy || effect == EffectCode::Move)
+        return Copy(game, first, last, values[0], effect == EffectCode::Move, by);
+    for (PictureRecord& picture : game.state.pictures->Range(first, last)) {
+        if (effect == EffectCode::Masked || effect == EffectCode::NotMasked)
+            picture.maskMode = effect == EffectCode::Masked;
+        else
+            picture.ApplyEffect(game, effect, values);
+    }
+}
+
+std::string GetPictureText(Game& game, int number) {
+    const PictureRecord* picture = game.state.pictures->Find(number);
+    if (!picture || picture->IsGone()) return "<<NotFound>>";
+    return picture->kind == PictureKind::Text ? picture->text->Text() : picture->fileName;
+}
+
+void ReloadPictureFile(Game& game, std::string_view name) {
+    ReloadGraphicFile(game, name);
+    game.now.screen.images->Forget(name);
+    for (PictureRecord& picture : game.state.pictures->pictures)
+        if (picture.image && IsSameFile(picture.fileName, name)) picture.LoadImage(game);
+}
+
+}  // namespace varn

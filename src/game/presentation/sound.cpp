@@ -1,0 +1,419 @@
+#include "presentation/sound.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+#include <utility>
+
+#include "data/error_report.h"
+#include "data/text.h"
+#include "data/tokens.h"
+#include "files/streams.h"
+#include "platform/media_decoder.h"
+#include "sound/sound.h"
+#include "state/arithmetic.h"
+#include "state/game.h"
+#include "state/report.h"
+
+namespace varn {
+
+static int TypeOf(int kind) { return sys::Music + kind; }
+static int FirstSpare(const Game& game, int kind) {
+    return GetDBDataCount(game.now.system, TypeOf(kind)) - sys::SpareSoundEntries;
+}
+static PlayingMusic& Playing(Game& game, int kind) {
+    return kind == SoundManager::Music ? game.state.system.bgm : game.state.system.bgs;
+}
+static bool IsWanted(const Game& game, int kind) {  // by the player's settings
+    return game.run.start.soundMask & (kind == SoundManager::Effect ? 1 : 2);
+}
+// With the master volume. An ambient sound is never quite silent.
+static int Loudness(const Game& game, int kind, int volume) {
+    return std::max(Saturate(int64_t{volume} * game.state.system.masterVolume[size_t(kind)] / 100),
+                    kind == SoundManager::Ambience ? 1 : 0);
+}
+static bool HasOneOf(std::string_view file, std::initializer_list<std::string_view> endings) {
+    return std::ranges::any_of(endings, [file](std::string_view ending) { return file.find(ending) != file.npos; });
+}
+
+SoundManager::Entry SoundManager::Find(const Game& game, int kind, int number) {
+    if (number < 0) return {};
+    const auto value = [&](int field, int otherwise) {
+        const int stored = NumberOr(game.now.system, {TypeOf(kind), number, field}, 0);
+        return stored ? stored : otherwise;
+    };
+    const bool spare = number >= FirstSpare(game, kind);
+    return {.number = number,
+            .spare = spare,
+            .file = RestoreEscapeCodes(TextOr(game.now.system, {TypeOf(kind), number, 0})),
+            // In the list 0 counts as 100; a script that plays a file with 0 means silence.
+            .volume = spare ? NumberOr(game.now.system, {TypeOf(kind), number, 1}, 100) : value(1, 100),
+            .tempo = value(2, 100),
+            .third = kind == Effect ? 0 : value(3, 0)};
+}
+
+// Loading.
+
+SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry& entry) {
+    const auto report = [&game](const std::string& what, Text caption = "音声ファイル読み込みエラー") {
+        ReportLines(game, Say(caption), what);
+        return nullptr;
+    };
+    const std::string path = game.run.start.dataFolder + entry.file;
+    const int type = TypeOf(kind);
+    if (entry.file.empty())
+        return report(
+            Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d のファイル名を読み込もうとしましたが空欄です。"
+                "ファイル名を設定してください。",
+                type, entry.number));
+    const auto file = library::LoadWholeFile(path);
+    if (!file)
+        return report(entry.spare ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が見つかりません\n", path)
+                                  : Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d:%s が見つかりません", type, entry.number, path));
+    const bool isMidi = HasOneOf(entry.file, {".mid", ".MID"});
+    if (isMidi && kind != Music)
+        return report(entry.file, kind == Ambience ? Text("音声ファイル読み込みエラー  BGSにMIDIが設定されています")
+                                                   : Text("音声ファイル読み込みエラー　SEにMIDIが設定されています"));
+    if (isMidi && !game.run.start.midiEnabled) return std::make_shared<Sound>(Sound{.isMidi = true});
+
+    // Music stays compressed and has the loop that its file tells; effects are decoded at once.
+    OwnedHandle handle = library::LoadSound(*file, {.keep = kind == Effect ? library::SoundLoad::Decoded
+                                                                           : library::SoundLoad::Compressed,
+                                                    .readsLoop = kind != Effect,
+                                                    .soundFonts = game.run.start.soundFonts})
+                             .Or(-1);
+    const auto state = library::GetSoundState(handle);
+    if (!state)
+        return report(HasOneOf(entry.file, {".png", ".PNG", ".jpg", ".JPG"})
+                          ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」は画像ファイルの可能性があります", path)
+                          : Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が音声ファイルとして認識できませんでした\n", path));
+    if (entry.third && !isMidi) library::SetSoundLoop(handle, {state->ToFrames(entry.third), state->loop.end});
+    return std::make_shared<Sound>(Sound{std::move(handle), state->rate, isMidi});
+}
+
+SoundManager::SoundPtr SoundManager::Load(Game& game, int kind, const Entry& entry) {
+    const Key key = KeyOf(entry);
+    auto& sounds = loaded[size_t(kind)];
+    if (const auto found = sounds.find(key); found != sounds.end()) return found->second;
+    constexpr size_t mostEffects = 100;
+    if (kind == Effect && sounds.size() >= mostEffects) sounds.clear();  // what plays has a handle of its own
+    SoundPtr sound = LoadFile(game, kind, entry);
+    if (sound) sounds[key] = sound;
+    return sound;
+}
+
+bool SoundManager::LoadListedSound(Game& game, int kind, int entry) {
+    return entry < 0 || !IsWanted(game, kind) || Load(game, kind, Find(game, kind, entry));
+}
+
+void SoundManager::ReleaseSound(Game& game, int kind, int number) {
+    const Entry entry = Find(game, kind, number);
+    std::erase_if(loaded[size_t(kind)], [&](const auto& sound) {
+        const Key& key = sound.first;
+        return sound.second.use_count() == 1 && (entry.spare ? key.file == entry.file : key.entry == number);
+    });
+}
+
+void SoundManager::UnloadIdleSounds() {
+    for (auto& sounds : loaded) std::erase_if(sounds, [](const auto& sound) { return sound.second.use_count() == 1; });
+}
+
+void SoundManager::Reset() {
+    effects.clear();
+    channels = {};
+    loaded = {};
+    nextSpare = {};
+}
+
+// Playing.
+
+void SoundManager::SetVolume(const Game& game, Sound& sound, double percent) {
+    const bool old = game.data.rules.oldVolumes;
+    if (!sound.isMidi) {
+        library::SetSoundVolume(sound.handle, int(std::clamp(percent, 0.0, 1000.0) * (old ? 1 : 2.5)));
+        return;
+    }
+    // A silent song stands still.
+    const bool silent = percent <= 0;
+    if (silent && !sound.rests && !IsFading(Music)) {
+        library::StopSound(sound.handle);
+        sound.rests = true;
+    } else if (!silent && sound.rests) {
+        library::PlaySound(sound.handle, library::PlayType::Looping, false);
+        sound.rests = false;
+    }
+    int volume = int(1.27 * (percent - 110));
+    if (old)
+        volume /= 2;
+    else if (volume < -110)
+        volume -= (volume + 110) / 2;
+    // From -127 to 0, in steps as even to the ear as those of MIDI's own volumes.
+    const double part = std::clamp(volume + 127, 0, 127) / 127.0;
+    library::SetSoundLevel(sound.handle, part > 0 ? 10000 + int(std::lround(4000 * std::log10(part))) : 0);
+}
+
+void SoundManager::SetTempo(const Sound& sound, int percent) {
+    library::SetSoundFrequency(sound.handle, Saturate(int64_t{sound.frequency} * percent / 100));
+}
+
+// Volume and tempo are set by now, so that nothing is heard too loud.
+void SoundManager::Jump(Sound& sound, int startMs, int third) {
+    const library::SoundState state = library::GetSoundState(sound.handle).value_or(library::SoundState{});
+    int64_t start = state.ToFrames(startMs);
+    if (sound.isMidi) {
+        library::SetSoundKey(sound.handle, std::clamp(third, -24, 24));
+        start %= std::max<int64_t>(state.length, 1);
+    }
+    library::StopSound(sound.handle);
+    if (startMs > 0) library::SetSoundPosition(sound.handle, start);
+    library::PlaySound(sound.handle, library::PlayType::Looping, startMs <= 0);
+}
+
+void SoundManager::Begin(const Game& game, const Entry& entry, Sound& sound, int startMs) {
+    SetVolume(game, sound, 0);
+    SetTempo(sound, entry.tempo);
+    Jump(sound, startMs, entry.third);
+}
+
+void SoundManager::Release(int kind, SoundPtr& sound) {
+    const SoundPtr gone = std::exchange(sound, nullptr);
+    if (!gone) return;
+    std::erase_if(loaded[size_t(kind)], [&gone](const auto& item) { return item.second == gone; });
+}
+
+void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int startMs) {
+    PlayingMusic& playing = Playing(game, kind);
+    Channel& channel = channels[size_t(kind)];
+    if (number == playing.entry) {
+        if (channel.current && startMs && kind == Music) Jump(*channel.current, startMs, playing.third);
+        return;
+    }
+    const Entry entry = Find(game, kind, number);
+    playing = {number, entry.spare, entry.file, entry.volume, entry.tempo, entry.third};
+    if (!IsWanted(game, kind)) return;
+
+    SoundPtr next = number >= 0 ? Load(game, kind, entry) : nullptr;
+    if (channel.current) {
+        if (channel.outgoing != next) Release(kind, channel.outgoing);  // one sound fades out at a time
+        channel.outgoingVolume = channel.volume.At(channel.fade);
+        channel.outgoing = std::move(channel.current);
+    } else {
+        channel.outgoingVolume = channel.OutgoingNow();
+        if (channel.outgoing == next) channel.outgoing = nullptr;  // it begins anew
+    }
+    channel.current = std::move(next);
+    channel.volume = {double(Loudness(game, kind, entry.volume)), 0};
+    channel.StartFade(frames);
+    if (channel.current)
+        Begin(game, entry, *channel.current, startMs);
+    else if (frames <= 0)
+        Release(kind, channel.outgoing);
+}
+
+void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
+    if (!IsWanted(game, Effect)) return;
+    if (number < 0) {
+        if (delay > 0)
+            effects.push_back({nullptr, delay, tag});
+        else
+            StopSE(tag);
+        return;
+    }
+    if (game.state.system.masterVolume[Effect] <= 0) return;
+    const Entry entry = Find(game, Effect, number);
+    SoundPtr sound = Load(game, Effect, entry);
+    if (!sound) return;
+    // Each time it plays it has a handle of its own, for its volume and its end.
+    if (OwnedHandle copy = library::DuplicateSound(sound->handle, 1).Or(-1); copy >= 0)
+        sound = std::make_shared<Sound>(Sound{std::move(copy), sound->frequency});
+    SetVolume(game, *sound, std::max(Loudness(game, Effect, entry.volume), 1));
+    SetTempo(*sound, entry.tempo);
+    effects.push_back({std::move(sound), std::max(delay, 0), tag, KeyOf(entry)});
+}
+
+void SoundManager::PlayListed(Game& game, int kind, int entry, int frames, int startMs, int tag) {
+    if (kind == Effect)
+        PlayEffect(game, entry, frames, tag);
+    else
+        PlayMusic(game, kind, std::max(entry, -1), frames, startMs);
+}
+
+int SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
+    if (play.text == "INITIALIZE") {
+        game.state.system.bgm = game.state.system.bgs = {};
+        Reset();
+        return NothingToPlay;
+    }
+    const auto lines = Lines(play.text);
+    if (lines.empty() || lines[0].empty()) return -1;
+    const auto value = [&lines](size_t line, int otherwise) {
+        return line < lines.size() && !lines[line].empty() ? ReadNumber(lines[line]) : otherwise;
+    };
+    const int kind = play.kind, first = FirstSpare(game, kind);
+    int& spare = nextSpare[size_t(kind)];
+    const Entry entry = {.number = first + spare,
+                         .spare = true,
+                         .file = std::string(lines[0]),
+                         .volume = value(1, play.volume),
+                         .tempo = value(2, play.tempo),
+                         .third = kind == Effect ? 0 : value(3, play.third)};
+    if (first < 0) return -1;
+
+    if (kind != Effect) {
+        const PlayingMusic& playing = Playing(game, kind);
+        const SoundPtr& current = channels[size_t(kind)].current;
+        if (current && playing.file == entry.file && (playing.byFile || current->isMidi)) {
+            Change(game, kind, entry.volume, entry.tempo, play.frames);
+            if (play.startMs) Jump(*current, play.startMs, playing.third);
+            return NothingToPlay;
+        }
+    }
+    if (IsWanted(game, kind) && !Load(game, kind, entry)) return kind == Effect ? NothingToPlay : -1;
+
+    Database& database = game.now.system;
+    const int type = TypeOf(kind);
+    Put(database, {type, entry.number, 0}, entry.file);
+    Put(database, {type, entry.number, 1}, entry.volume);
+    Put(database, {type, entry.number, 2}, entry.tempo);
+    if (kind != Effect) Put(database, {type, entry.number, 3}, entry.third);
+    Put(database, {type, first + (spare + 9) % 10, 0}, "");
+    spare = (spare + 1) % 10;
+    return entry.number;
+}
+
+void SoundManager::PlaySystemSE(Game& game, int entry) {
+    if (!Find(game, Effect, entry).file.empty()) PlayEffect(game, entry, 0, -1);
+}
+
+void SoundManager::StopSE(int tag) {
+    std::erase_if(effects, [tag](const PlayingEffect& effect) { return tag == -1 || effect.tag == tag; });
+}
+
+void SoundManager::Change(Game& game, int kind, std::optional<int> volume, std::optional<int> tempo, int frames) {
+    if (kind == Effect) return;
+    PlayingMusic& playing = Playing(game, kind);
+    Channel& channel = channels[size_t(kind)];
+    playing.volume = volume.value_or(playing.volume);
+    playing.tempo = tempo.value_or(playing.tempo);
+    if (!channel.current) return;
+    if (tempo) SetTempo(*channel.current, *tempo);
+    const double loudness = Loudness(game, kind, playing.volume);
+    if (!volume && !tempo && IsFading(kind)) {  // the running fade leads to it
+        channel.volume.target = loudness;
+        return;
+    }
+    channel.outgoingVolume = channel.OutgoingNow();
+    channel.volume = {loudness, channel.volume.At(channel.fade)};
+    channel.StartFade(frames);
+}
+
+// One frame.
+
+void SoundManager::UpdateMusic(Game& game, int kind) {
+    Channel& channel = channels[size_t(kind)];
+    Progress& fade = channel.fade;
+    if (fade.left < 0) return;
+    if (channel.outgoing) SetVolume(game, *channel.outgoing, channel.OutgoingNow());
+    const double volume = channel.volume.At(fade);
+    if (fade.left == 0) Release(kind, channel.outgoing);
+    fade.left = fade.left > 0 ? std::max(fade.left - game.run.start.frameStep, 0) : -1;
+    if (channel.current) SetVolume(game, *channel.current, volume);
+}
+
+void SoundManager::UpdateEffects(int frameStep) {
+    const auto stops = [](const PlayingEffect& effect) { return effect.delay == 0 && !effect.sound; };
+    for (auto stop = effects.begin(); (stop = std::ranges::find_if(effects, stops)) != effects.end();) {
+        const int tag = stop->tag;
+        effects.erase(stop);
+        StopSE(tag);
+    }
+    std::erase_if(effects, [](const PlayingEffect& effect) {
+        return effect.delay < 0 && !library::IsSoundPlaying(effect.sound->handle);
+    });
+    // In the order of their start. Of one effect without a tag only the last three are heard: a loop that plays it
+    // again and again would make it louder and louder.
+    constexpr int MostAtOnce = 3;
+    std::ranges::stable_partition(effects, [](const PlayingEffect& effect) { return effect.delay != 0; });
+    std::map<Key, int> heard;
+    for (PlayingEffect& effect : std::views::reverse(effects))
+        if (effect.delay <= 0 && effect.tag <= 0 && ++heard[effect.key] > MostAtOnce) effect.sound = nullptr;
+    std::erase_if(effects, [](const PlayingEffect& effect) { return effect.delay <= 0 && !effect.sound; });
+    for (PlayingEffect& effect : effects) {
+        if (effect.delay == 0) library::PlaySound(effect.sound->handle);
+        effect.delay = effect.delay > 0 ? std::max(effect.delay - frameStep, 0) : -1;
+    }
+}
+
+// The usual kinds need none of those that take long to load.
+static std::future<void> LoadDecodersAhead(const Game& game) {
+    for (const int kind : {SoundManager::Music, SoundManager::Ambience, SoundManager::Effect})
+        for (int entry = 0; entry < FirstSpare(game, kind); ++entry)
+            if (const auto file = TextOr(game.now.system, {TypeOf(kind), entry, 0});
+                !file.empty() && !HasOneOf(file, {".ogg", ".OGG", ".wav", ".WAV"}))
+                return std::async(std::launch::async, platform::LoadDecoders);
+    return {};
+}
+
+void SoundManager::UpdateFades(Game& game) {
+    if (!decoders) decoders = LoadDecodersAhead(game);
+    UpdateMusic(game, Music);
+    UpdateMusic(game, Ambience);
+    UpdateEffects(game.run.start.frameStep);
+    TellOfSilentMidi();
+}
+
+void SoundManager::TellOfSilentMidi() {
+    const SoundPtr& music = channels[Music].current;
+    if (midiTold || !music || !library::LacksSoundFont(music->handle)) return;
+    midiTold = true;
+    ShowErrorBox(
+        Say("MIDIの音源（サウンドフォント）が見つからないため、MIDIの曲は鳴りません。\r\n"
+            "パッケージ「 %s 」をインストールすると鳴るようになります。",
+            "timgm6mb-soundfont"));
+}
+
+void SoundManager::ResumeAfterLoad(Game& game) {
+    constexpr int fadeFrames = 20;
+    StopSE(-1);
+    for (const int kind : {Music, Ambience}) {
+        Channel& channel = channels[size_t(kind)];
+        Release(kind, channel.outgoing);
+        Release(kind, channel.current);
+        const PlayingMusic saved = std::exchange(Playing(game, kind), {});
+        int entry = saved.entry;
+        if (saved.byFile || entry >= FirstSpare(game, kind))
+            entry = PlayFile(
+                game,
+                {.kind = kind, .text = saved.file, .volume = saved.volume, .tempo = saved.tempo, .third = saved.third});
+        PlayListed(game, kind, entry, fadeFrames);
+        if (Playing(game, kind).file == saved.file)  // a script may have changed them since its start
+            Change(game, kind, saved.volume, saved.tempo, fadeFrames);
+    }
+}
+
+// Questions.
+
+int SoundManager::GetPositionMs(int kind) const {
+    const SoundPtr& sound = channels[size_t(kind)].current;
+    const auto state = library::GetSoundState(sound ? int(sound->handle) : -1);
+    return state ? Saturate(state->ToMs(state->position)) : 0;
+}
+
+int SoundManager::GetLengthMs(int kind) const {
+    const SoundPtr& sound = channels[size_t(kind)].current;
+    const auto state = library::GetSoundState(sound ? int(sound->handle) : -1);
+    return state ? Saturate(state->ToMs(state->length)) : 0;
+}
+
+int SoundManager::CountEffects(int tag) const {
+    return int(std::ranges::count_if(
+        effects, [tag](const PlayingEffect& effect) { return effect.sound && (tag == -1 || effect.tag == tag); }));
+}
+
+std::vector<std::string> SoundManager::LoadedNames(int kind) const {
+    std::vector<std::string> names;
+    for (const auto& [key, sound] : loaded[size_t(kind)]) names.push_back(key.file);
+    return names;
+}
+
+}  // namespace varn

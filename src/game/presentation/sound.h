@@ -1,0 +1,129 @@
+// Music, ambient sounds and sound effects. One piece of music and one ambient sound play at a time, and the next one
+// cross-fades with the last. Any number of effects play at once, but of one without a tag only the last three.
+//
+// Every sound is an entry of the system database: its file, volume and tempo in percent, and where its loop begins. A
+// sound that a script names by file gets one of the ten spare entries at the end of its list.
+#pragma once
+#include <algorithm>
+#include <array>
+#include <compare>
+#include <future>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "data/limits.h"
+#include "state/owned_handle.h"
+#include "state/tween.h"
+
+namespace varn {
+
+struct Game;
+struct PlayingMusic;
+
+struct SoundFilePlay {
+    int kind = 0;      // as in SoundManager::Kind
+    std::string text;  // the file; more lines stand for volume, tempo and third. "INITIALIZE" ends and forgets all
+    int frames = 0;    // in which what plays already takes its new volume
+    int volume = 100, tempo = 100;  // percent
+    int third = 0;                  // where the loop begins, ms, or the key of a MIDI file
+    int startMs = 0;
+};
+
+class SoundManager {
+public:
+    enum Kind { Music, Ambience, Effect };
+    static constexpr int NothingToPlay = -10;
+
+    // Entry -1 stops. `frames`: how long music fades, or how much later an effect plays. `tag` names an effect for
+    // StopSE.
+    void PlayListed(Game& game, int kind, int entry, int frames = 0, int startMs = 0, int tag = -1);
+    // Prepares a file: the entry for PlayListed, -1 when there is none, NothingToPlay when the file plays already and
+    // now has the new volume and tempo.
+    int PlayFile(Game& game, const SoundFilePlay& play);
+    void PlaySystemSE(Game& game, int entry);  // of choices; -1 none
+    void StopSE(int tag);                      // -1: all
+
+    // Volume and tempo of what plays, in percent; what is empty stays. Without both a new master volume is taken over.
+    void Change(Game& game, int kind, std::optional<int> volume, std::optional<int> tempo, int frames);
+
+    void UpdateFades(Game& game);  // one frame
+
+    bool LoadListedSound(Game& game, int kind, int entry);  // ahead of its use; false: reported
+    void ReleaseSound(Game& game, int kind, int entry);     // not what plays
+    void UnloadIdleSounds();                                // all that don't play
+    void Reset();                                           // ends and forgets all
+    void ResumeAfterLoad(Game& game);                       // plays what the loaded state says
+
+    bool IsFading(int kind) const { return channels[size_t(kind)].fade.left >= 0; }  // music or ambient sound
+    int GetPositionMs(int kind) const;                                               // 0 when none plays
+    int GetLengthMs(int kind) const;
+    int CountEffects(int tag) const;  // that play or wait; -1: all
+    std::vector<std::string> LoadedNames(int kind) const;
+
+private:
+    struct Entry {  // as the database has it
+        int number = -1;
+        bool spare = false;
+        std::string file;
+        int volume = 100, tempo = 100, third = 0;
+    };
+    struct Sound {  // a loaded file
+        OwnedHandle handle;
+        int frequency = 0;  // its own, Hz
+        bool isMidi = false;
+        bool rests = false;  // a song, while it is silent
+    };
+    using SoundPtr = std::shared_ptr<Sound>;
+    struct Key {
+        int entry;  // -1: by its file alone
+        std::string file;
+        int loopStart;  // ms
+        auto operator<=>(const Key&) const = default;
+    };
+    // Music or ambient sound. Volumes are percent.
+    struct Channel {
+        SoundPtr current, outgoing;
+        Tween<double> volume;       // of what plays
+        double outgoingVolume = 0;  // where its fading out began
+        Progress fade = {-1, 0};
+
+        double OutgoingNow() const { return Tween<double>{0, outgoingVolume}.At(fade); }
+        void StartFade(int frames) {
+            frames = std::clamp(frames, 0, limits::Frames) + 1;  // the first one shows where it begins
+            fade = {frames, frames};
+        }
+    };
+    struct PlayingEffect {
+        SoundPtr sound;  // null: stops others
+        int delay = 0;   // frames; below 0 it has begun
+        int tag = -1;    // above 0: named by a script
+        Key key = {};
+    };
+
+    std::array<std::map<Key, SoundPtr>, 3> loaded;
+    std::array<Channel, 2> channels;
+    std::vector<PlayingEffect> effects;
+    std::array<int, 3> nextSpare{};             // 0 to 9
+    bool midiTold = false;                      // that it can't be heard
+    std::optional<std::future<void>> decoders;  // loaded beside the first frames, so that no scene waits for them
+
+    static Entry Find(const Game& game, int kind, int number);
+    static Key KeyOf(const Entry& entry) { return {entry.spare ? -1 : entry.number, entry.file, entry.third}; }
+    SoundPtr Load(Game& game, int kind, const Entry& entry);
+    static SoundPtr LoadFile(Game& game, int kind, const Entry& entry);  // null: reported
+    void PlayMusic(Game& game, int kind, int number, int frames, int startMs);
+    void PlayEffect(Game& game, int number, int delay, int tag);
+    void Begin(const Game& game, const Entry& entry, Sound& sound, int startMs);
+    void Jump(Sound& sound, int startMs, int third);
+    void SetTempo(const Sound& sound, int percent);
+    void SetVolume(const Game& game, Sound& sound, double percent);
+    void Release(int kind, SoundPtr& sound);
+    void UpdateMusic(Game& game, int kind);
+    void UpdateEffects(int frameStep);
+    void TellOfSilentMidi();
+};
+
+}  // namespace varn

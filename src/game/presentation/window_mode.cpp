@@ -1,0 +1,63 @@
+#include "presentation/window_mode.h"
+
+#include "state/game.h"
+#include "window/window.h"
+
+namespace varn {
+namespace {
+
+constexpr int FramedStyle = 7, FramelessStyle = 2;
+
+void ShowFramed(int scale) {
+    library::ChangeWindowMode(true);
+    library::MaximizeMainWindow(false);
+    library::SelectWindowStyle(FramedStyle);
+    library::SetWindowScaleRate(scale, 0);
+}
+
+}  // namespace
+
+WindowMode GetWindowMode() {
+    return !library::IsWindowedMode() ? FullScreen : library::IsWindowMaximized() ? Frameless : Framed;
+}
+
+void SetWindowMode(Game& game, WindowMode mode) {
+    if (mode == Framed) {
+        ShowFramed(1);
+    } else if (mode == Frameless) {
+        library::ChangeWindowMode(true);
+        library::SelectWindowStyle(FramelessStyle);
+        library::MaximizeMainWindow(true);
+    } else {
+        library::ChangeWindowMode(false);
+    }
+    game.run.settings.windowMode = mode != FullScreen;
+    library::SetMouseCursorVisible(game.state.system.showMouseCursor);
+}
+
+void UpdatePointer(const Game& game, const Input& input) {
+    if (!game.state.system.showMouseCursor && input.pointerOutside != library::GetMouseCursorChoice())
+        library::SetMouseCursorVisible(input.pointerOutside);
+}
+
+void UpdateMouseLock(Game& game) {
+    MouseLock& mouse = game.run.mouse;
+    const bool locked = mouse.allowed && mouse.locked && !library::IsWindowedMode() && library::IsMainWindowActive();
+    if (locked == mouse.inArea) return;
+    mouse.inArea = locked;
+    library::SetMouseClip(locked ? std::optional(library::GetLetterboxRect()) : std::nullopt);
+}
+
+void StepWindowSize(Game& game) {
+    const WindowMode mode = GetWindowMode();
+    if (mode == FullScreen) return;
+    if (mode == Frameless) return SetWindowMode(game, Framed);
+    const int next = int(library::GetWindowScaleRate() + 0.01) + 1;
+    const library::Size largest = library::GetLargestWindowSize();
+    if (game.run.start.screenWidth * next <= largest.width && game.run.start.screenHeight * next <= largest.height)
+        ShowFramed(next);
+    else
+        SetWindowMode(game, Frameless);
+}
+
+}  // namespace varn

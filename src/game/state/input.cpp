@@ -1,0 +1,253 @@
+#include "state/input.h"
+
+#include <algorithm>
+
+#include "data/error_report.h"
+#include "state/game.h"
+#include "state/replay.h"
+
+namespace varn {
+namespace {
+
+enum Slot { Decide, Cancel, Sub };  // of the key configuration, and the first simulated and allowed buttons
+
+constexpr int StickThreshold = 50, TriggerThreshold = 10;
+constexpr uint32_t Button1 = 0x10, Button11 = 0x4000, Button12 = 0x8000;
+
+struct SideRule {
+    int forced;               // place among simulated and allowed buttons
+    std::array<int, 2> keys;  // arrow and number pad
+    int hatFrom, hatTo;       // 1/100 degree
+    int digit;
+};
+constexpr SideRule SideRules[4] = {
+    {3, {Key::Up, Key::Num8}, 31500, 4500, 8},
+    {4, {Key::Down, Key::Num2}, 13500, 22500, 2},
+    {5, {Key::Left, Key::Num4}, 22500, 31500, 4},
+    {6, {Key::Right, Key::Num6}, 4500, 13500, 6},
+};
+
+bool HatPoints(const SideRule& rule, int hat) {
+    if (hat < 0) return false;
+    return rule.hatFrom < rule.hatTo ? hat >= rule.hatFrom && hat <= rule.hatTo
+                                     : hat >= rule.hatFrom || hat <= rule.hatTo;
+}
+
+// A held button repeats after `delay` polls, then every `interval`.
+bool RepeatsAt(int polls, int delay, int interval) {
+    return polls == delay || (polls > delay && (polls - delay) % interval == 0);
+}
+
+}  // namespace
+
+void Input::StartAnew() {
+    Input anew;
+    anew.keys = keys;
+    anew.mouseButtons = mouseButtons;
+    anew.heldBits = heldBits | liveBits;
+    *this = anew;
+}
+
+void Input::Poll(Game& game) { Poll(game, game.run.devices(game)); }
+
+void Input::Poll(Game& game, const InputDevices& devices) {
+    Replay& replay = game.state.replay;
+    if (replay.playing && replay.stopRequested) return;
+    liveBits = ReadLive(game, devices, replay.playing);
+    if (!replay.playing) {
+        replay.Record(liveBits);
+        Play(game, liveBits);
+        return;
+    }
+    const auto step = replay.Step(game.state.variables.random.state);
+    Play(game, step.bits);
+    if (!step.report.empty()) ShowErrorBox(step.report);
+}
+
+void Input::PollLive(const Game& game, const InputDevices& devices) {
+    liveBits = ReadLive(game, devices, false);
+    Play(game, liveBits);
+}
+
+void Input::ResumeAfterPage(const Game& game, const InputDevices& devices) {
+    if (game.state.replay.playing) return;
+    PollLive(game, devices);
+    previousKeys = keys;
+    for (const int key : {Key::F3, Key::F4, Key::F5, Key::F7, Key::F8, Key::F9, Key::F11, Key::F12})
+        keys[size_t(key)] = 0;
+    const auto calm = [](auto& buttons) {
+        for (InputButton& button : buttons) button.pressed = button.repeats = false;
+    };
+    calm(sides);
+    calm(mouseButtons);
+    for (InputButton* button : {&decide, &cancel, &sub, &pad11}) button->pressed = button->repeats = false;
+    dir4Pressed = dir4Repeat = dir8Repeat = dirVerticalRepeat = dirHorizontalRepeat = 0;
+    mouseWheel = 0;
+}
+
+uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool replaying) {
+    const SystemState& system = game.state.system;
+    const bool pad = devices.active && allowed.pad;
+    padButtons = pad ? devices.padButtons : 0;
+    if (pad && devices.leftTrigger >= TriggerThreshold) padButtons |= Button11;
+    if (pad && devices.rightTrigger >= TriggerThreshold) padButtons |= Button12;
+    hat = pad ? devices.hat : -1;
+    if (pad && hat == -1) hatTrusted = true;
+    ResolveHat(pad);
+    stickX = pad ? devices.stickX : 0;
+    stickY = pad ? devices.stickY : 0;
+    stickZ = pad ? devices.stickZ : 0;
+    stickRx = pad ? devices.stickRx : 0;
+    stickRy = pad ? devices.stickRy : 0;
+    leftTrigger = pad ? devices.leftTrigger : -1;
+    rightTrigger = pad ? devices.rightTrigger : -1;
+
+    previousKeys = keys;
+    previousRawKeys = rawKeys;
+    rawKeys = devices.keys;
+    for (size_t key = 0; key < keys.size(); ++key)
+        keys[key] = (devices.active && allowed.keys[key] && devices.keys[key]) || simulated.keys[key];
+    simulatedEnter = simulated.keys[Key::Enter] != 0;
+
+    const auto anyKey = [&](std::initializer_list<int> list) {
+        return std::ranges::any_of(list, [&](int key) { return KeyDown(key); });
+    };
+    const auto configured = [&](Slot slot) {
+        const int key = system.keyConfigKeyboard[slot] - 100;
+        return (padButtons & uint32_t(system.keyConfigPad[slot])) != 0 || (key >= 0 && key < 256 && KeyDown(key));
+    };
+    const auto live = [&](int button, bool down) {
+        return replaying ? down : simulated.buttons[size_t(button)] || (allowed.buttons[size_t(button)] && down);
+    };
+
+    uint8_t bits = 0;
+    if (!replaying) {
+        const int sticks[4] = {-stickY, stickY, -stickX, stickX};
+        for (int side = Up; side <= Right; ++side) {
+            const SideRule& rule = SideRules[side];
+            const bool pushed = devices.active && ((system.stickDirections && sticks[side] >= StickThreshold) ||
+                                                   anyKey({rule.keys[0], rule.keys[1]}));
+            const bool pointed = hatTrusted && system.povDirections && HatPoints(rule, hat);
+            if (live(rule.forced, pushed) || pointed) bits |= uint8_t(1 << side);
+        }
+        ReadMouse(game, devices);
+    }
+    // A replay is steered by the same keys, but for those that a player may rest a hand on.
+    if (live(Decide, configured(Decide) || anyKey({Key::Enter, Key::Space}) || (!replaying && KeyDown(Key::NumEnter))))
+        bits |= DecideBit;
+    if (live(Cancel, configured(Cancel) || anyKey({Key::Num0, Key::Insert, Key::Esc, Key::Back}))) bits |= CancelBit;
+    if (live(Sub, configured(Sub) || anyKey({Key::LeftShift, Key::RightShift}))) bits |= SubBit;
+    if (!replaying && (padButtons & Button11)) bits |= Pad11Bit;
+    simulated = {};
+    wasActive = {devices.active, wasActive[0]};
+    heldBits &= bits;
+    return bits & ~heldBits;
+}
+
+// Of a diagonal that side counts which was not pressed before. A hat that is let go keeps its last direction.
+void Input::ResolveHat(bool pad) {
+    constexpr int quarter = 9000, turn = 4 * quarter;
+    if (!pad) {
+        hatCardinal = hatDirection = -1;
+    } else if (hat >= 0 && hat % quarter == 0) {
+        hatCardinal = hatDirection = hat % turn;
+    } else if (hat >= 0 && hat % quarter == quarter / 2) {
+        const int before = hat - quarter / 2, after = (hat + quarter / 2) % turn;
+        const int upright = before % (turn / 2) == 0 ? before : after, level = before + after - upright;
+        hatDirection = hatCardinal == upright ? level : upright;
+    }
+}
+
+void Input::ReadMouse(const Game& game, const InputDevices& devices) {
+    const int scale = std::max(game.run.start.screenScale, 1);
+    const int width = game.run.start.screenWidth, height = game.run.start.screenHeight;
+    const bool mouse = devices.active && allowed.mouse;
+    library::Point place = mouse ? devices.mouse : library::Point{mouseX * scale, mouseY * scale};
+    if (simulated.mouseX) place.x = *simulated.mouseX;
+    if (simulated.mouseY) place.y = *simulated.mouseY;
+    const bool inside = place.x >= 0 && place.x <= width && place.y >= 0 && place.y <= height;
+    for (size_t i = 0; i < mouseButtons.size(); ++i) {
+        const bool down = mouse && (devices.mouseButtons >> i & 1) && (inside || mouseButtons[i].held);
+        mouseButtons[i].Update(down || simulated.mouseButtons[i]);
+    }
+    if (simulated.wheel)
+        mouseWheel = *simulated.wheel;
+    else if (mouse)  // what was turned over another window is not meant for the game
+        mouseWheel = wasActive[0] && wasActive[1] ? devices.wheel : 0;
+    else
+        mouseWheel = 0;
+
+    if (!devices.active || place.y < -1)
+        pointerOutside = true;
+    else if (place.y >= 0)
+        pointerOutside = false;
+    const int x = std::clamp(place.x, 0, width) / scale, y = std::clamp(place.y, 0, height) / scale;
+    mouseMoveX = x - mouseX;
+    mouseMoveY = y - mouseY;
+    mouseX = x;
+    mouseY = y;
+}
+
+void Input::Play(const Game& game, uint8_t bits) {
+    for (int side = Up; side <= Right; ++side) sides[size_t(side)].Update(bits >> side & 1);
+    decide.Update(bits & DecideBit);
+    cancel.Update(bits & CancelBit);
+    sub.Update(bits & SubBit);
+    pad11.Update(bits & Pad11Bit);
+
+    // Of two opposite sides the one that was pressed last counts; when it is let go, the other one, if it is held.
+    for (int side = Up; side <= Right; ++side) {
+        const int opposite = side ^ 1;
+        if (sides[size_t(side)].pressed) {
+            lastOfAxis[size_t(side)] = true;
+            lastOfAxis[size_t(opposite)] = false;
+        } else if (!sides[size_t(side)].held) {
+            lastOfAxis[size_t(side)] = false;
+            lastOfAxis[size_t(opposite)] = sides[size_t(opposite)].held;
+        }
+    }
+    dirVertical = lastOfAxis[Up] ? 8 : lastOfAxis[Down] ? 2 : 0;
+    dirHorizontal = lastOfAxis[Left] ? 4 : lastOfAxis[Right] ? 6 : 0;
+    previousDir8 = dir8;
+    dir8 = !dirVertical ? dirHorizontal : !dirHorizontal ? dirVertical : dirVertical + (dirHorizontal == 4 ? -1 : 1);
+
+    // Of all four the one that was pressed last; when it is let go, the first that is held, its opposite before others.
+    constexpr Side Heirs[4][3] = {{Down, Left, Right}, {Up, Left, Right}, {Right, Up, Down}, {Left, Up, Down}};
+    dir4Pressed = 0;
+    for (int side = Up; side <= Right; ++side) {
+        if (sides[size_t(side)].pressed) {
+            lastOfAll = {};
+            lastOfAll[size_t(side)] = true;
+            dir4Pressed = SideRules[side].digit;
+        } else if (!sides[size_t(side)].held) {
+            lastOfAll[size_t(side)] = false;
+            if (std::ranges::none_of(lastOfAll, std::identity()))
+                for (const Side heir : Heirs[side])
+                    if (sides[heir].held) {
+                        lastOfAll[heir] = true;
+                        break;
+                    }
+        }
+    }
+    dir4 = 0;
+    for (int side = Up; side <= Right; ++side)
+        if (lastOfAll[size_t(side)]) dir4 = SideRules[side].digit;
+
+    const int delay = std::max(game.state.system.keyRepeatDelay / game.run.start.frameStep, 1);
+    const int interval = std::max(game.state.system.keyRepeatInterval / game.run.start.frameStep, 1);
+    for (InputButton* button : {&decide, &cancel, &sub, &sides[Up], &sides[Down], &sides[Left], &sides[Right]})
+        button->repeats = RepeatsAt(button->frames, delay, interval);
+    dir8Frames = dir8 && dir8 == previousDir8 ? dir8Frames + 1 : 0;
+    const bool repeats = dir8Frames > 0 && RepeatsAt(dir8Frames, delay, interval);
+    const auto wentDown = [&](int digit) {
+        return std::ranges::any_of(SideRules, [&](const SideRule& rule) {
+            return rule.digit == digit && sides[size_t(&rule - SideRules)].pressed;
+        });
+    };
+    dir4Repeat = repeats ? dir4 : dir4Pressed;
+    dir8Repeat = repeats || dir8 != previousDir8 ? dir8 : 0;
+    dirVerticalRepeat = repeats || wentDown(dirVertical) ? dirVertical : 0;
+    dirHorizontalRepeat = repeats || wentDown(dirHorizontal) ? dirHorizontal : 0;
+}
+
+}  // namespace varn

@@ -1,0 +1,127 @@
+#include "state/map.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "data/game_data.h"
+#include "state/game.h"
+
+namespace varn {
+namespace {
+
+void UpdateScroll(MapAxis& axis, int tileSize, int viewPixels) {
+    const int step = std::clamp(axis.scrollLeft, -axis.scrollStep, axis.scrollStep);
+    if (step) axis.display = KeepOnMap(axis, axis.display + step, tileSize, viewPixels);
+    axis.scrollLeft -= step;
+}
+
+// Swings between both sides; when its time is over it goes on until it comes through the middle.
+void UpdateShake(MapAxis& axis, int frameStep, int tileSize) {
+    if (axis.shakeLeft > 0 || axis.shakeOffset) {
+        const int change = axis.shakeSpeed * axis.shakePower * axis.shakeDirection * 64 / frameStep / 10;
+        const int next = axis.shakeOffset + change, widest = axis.shakePower * 128;
+        const bool sameSide = (axis.shakeOffset > 0 && next > 0) || (axis.shakeOffset < 0 && next < 0);
+        axis.shakeOffset = axis.shakeLeft > 1 || sameSide ? next : 0;
+        if (axis.shakeOffset > widest) axis.shakeDirection = -1;
+        if (axis.shakeOffset < -widest) axis.shakeDirection = 1;
+        if (axis.shakeLeft > 0 && axis.shakeLeft < Shake::Endless) --axis.shakeLeft;
+    }
+    axis.shakePixels = axis.shakeOffset * tileSize / 2048;
+}
+
+// How far the hero stands off the screen's middle.
+library::Point CameraOffset(const Game& game) {
+    const auto [x, y] = game.state.system.cameraOffset;
+    return {std::clamp(x, -BeyondAnyMap, BeyondAnyMap), std::clamp(y, -BeyondAnyMap, BeyondAnyMap)};
+}
+
+}  // namespace
+
+int KeepOnMap(const MapAxis& axis, int display, int tileSize, int viewPixels) {
+    const int size = axis.cells * tileSize * 4;
+    return axis.loops ? Wrap(display, size) : std::max(0, std::min(display, size - viewPixels * 4));
+}
+
+void Map::TakeFile(const Database& system, MapData& file) {
+    name = file.name;
+    const int loop = GetNumber(system, {sys::Maps, id, 3});
+    x.loops = loop == 1 || loop == 3;
+    y.loops = loop == 2 || loop == 3;
+    x.cells = file.width;
+    y.cells = file.height;
+    layers = Shared<Layers>(std::move(file.layers));
+}
+
+void Map::UseTileSet(const GameData& data, int number) {
+    const auto set = GetTileSet(data, number);
+    tileset = number;
+    tileImages = set->images;
+    tileFlags = set->flags;
+    terrainTags = set->tags;
+}
+
+void Map::MoveView(const StartValues& start) {
+    for (const auto& [axis, pixels] : {std::pair{&x, start.ViewWidth()}, {&y, start.ViewHeight()}}) {
+        UpdateScroll(*axis, start.tileSize, pixels);
+        UpdateShake(*axis, start.frameStep, start.tileSize);
+    }
+    zoom.Update();
+}
+
+void Map::Zoom::GoTo(library::Point centre, int percent, int frames) {
+    const std::array target = {centre.x, centre.y, percent};
+    for (size_t i = 0; i < way.size(); ++i) way[i] = {target[i], current[i]};
+    // A view that is not zoomed has no centre. It takes the other's, so that this point keeps still on the way.
+    auto& [x, y, zoom] = way;
+    for (Tween<int>* part : {&x, &y})
+        if (zoom.start == 100)
+            part->start = part->target;
+        else if (zoom.target == 100)
+            part->target = part->start;
+    time = {frames, frames};
+}
+
+void Map::Zoom::Update() {
+    time.Pass();
+    for (size_t i = 0; i < way.size(); ++i) {
+        current[i] = way[i].At(time);
+        if (time.left <= 0) way[i].start = current[i];
+    }
+}
+
+void Map::StartScroll(int dx, int dy, int speed) {
+    const double length = std::max(1.0, std::hypot(dx, dy));
+    const int step = 1 << std::clamp(speed + (speed < 8), 1, 20);
+    for (const auto& [axis, way] : {std::pair{&x, dx}, {&y, dy}}) {
+        const int distance = std::clamp(way, -(1 << 30), 1 << 30);  // can be added to any display
+        axis->scrollLeft = distance;
+        axis->scrollStep = std::max(1, speed == 8 ? std::abs(distance) : int(step * std::abs(distance / length)));
+    }
+}
+
+void Map::Follow(const Game& game, library::Point from, library::Point to) {
+    if (game.state.system.scrollLocked) return;
+    const int tileSize = game.run.start.tileSize;
+    const auto follow = [&](MapAxis& axis, int from, int to, int pixels, int offset) {
+        const int before = to / 4 - axis.display / 4, place = std::max(before, axis.Inside(before, tileSize));
+        const int offMiddle = 2 * place - (pixels + 2 * offset - tileSize);
+        if ((to > from && offMiddle > 0) || (to < from && offMiddle < 0))
+            axis.display = KeepOnMap(axis, axis.display + to - from, tileSize, pixels);
+    };
+    const library::Point offset = CameraOffset(game);
+    follow(x, from.x, to.x, game.run.start.ViewWidth(), offset.x);
+    follow(y, from.y, to.y, game.run.start.ViewHeight(), offset.y);
+}
+
+library::Point DisplayAround(const Game& game, library::Point halfTile) {
+    const int tileSize = game.run.start.tileSize;
+    const auto around = [&](const MapAxis& axis, int place, int pixels, int offset) {
+        return KeepOnMap(axis, (2 * place + 2) * tileSize - 2 * pixels - 4 * offset, tileSize, pixels);
+    };
+    const library::Point offset = CameraOffset(game);
+    return {around(game.state.map.x, halfTile.x, game.run.start.ViewWidth(), offset.x),
+            around(game.state.map.y, halfTile.y, game.run.start.ViewHeight(), offset.y)};
+}
+
+}  // namespace varn

@@ -1,0 +1,122 @@
+// What the tiles say about a place: who may pass, what lies there. The layers are asked from the top down.
+#include <optional>
+
+#include "state/game.h"
+
+namespace varn {
+namespace {
+
+constexpr int EmptyCell = MapData::EmptyCell;
+
+// Whether this tile lets a character at column x pass, whose column x + side and row y + 1 lie on it.
+bool LetsPass(int flags, int x, int y, int side, int direction, int step) {
+    constexpr int sides[10] = {
+        0, 0, TileSet::BottomClosed, 0, TileSet::LeftClosed, 0, TileSet::RightClosed, 0, TileSet::TopClosed};
+    const bool odd = x & 1, lowerHalf = !(y & 1);  // his feet are one row below y
+    if (flags & TileSet::Quarters) {
+        if (step == 2) return !(flags & TileSet::AllClosed);
+        const bool right = (x + side) & 1;
+        return !(flags & (right ? 1 : 2) << (lowerHalf ? 0 : 2));
+    }
+    if (flags & sides[direction]) {
+        if (step == 2) return false;
+        if (direction == Right && side == 0 && (odd || step == 1)) return false;
+        if (direction == Left && ((side == 1 && odd) || (side == 0 && !odd && step == 1))) return false;
+        if (step == 1 && (direction == Down ? lowerHalf : direction == Up && !lowerHalf)) return false;
+    }
+    return (flags & TileSet::AllClosed) != TileSet::AllClosed;
+}
+
+}  // namespace
+
+int Map::GetTile(int layer, int cellX, int cellY) const {
+    const int column = Wrap(cellX, x.cells), row = Wrap(cellY, y.cells);
+    return (*layers)[size_t(layer)][size_t(column * y.cells + row)];
+}
+
+int Map::GetTileIndex(int halfX, int halfY, int layer) const {
+    return TileIndex(GetTile(layer, halfX >> 1, halfY >> 1));
+}
+
+int Map::GetTileFlags(int halfX, int halfY, int layer) const {
+    const size_t index = size_t(GetTileIndex(halfX, halfY, layer));
+    return index < tileFlags.size() ? tileFlags[index] : 0;
+}
+
+bool Map::CanMove(int fromX, int fromY, int direction, int step) const {
+    const int feet = fromY + 1;
+    if (!x.loops && (fromX < 0 || fromX >= 2 * x.cells - 1)) return false;
+    if (!y.loops && (feet < 0 || feet >= 2 * y.cells)) return false;
+    for (const int side : {0, 1}) {
+        bool found = false;  // a cell that is empty on all layers counts as tile 0
+        for (int layer = 2; layer >= 0; --layer) {
+            const size_t index = size_t(GetTileIndex(fromX + side, feet, layer));
+            if (index == 0 && (layer > 0 || found)) continue;
+            if (index >= tileFlags.size()) return false;
+            found = true;
+            if (!LetsPass(tileFlags[index], fromX, fromY, side, direction, step)) return false;
+            if (!(tileFlags[index] & TileSet::AsBelow)) break;
+        }
+    }
+    return true;
+}
+
+bool Map::IsCounterAt(const Game& game, int atX, int atY) const {
+    if (id < 0) return false;
+    const int beside = !game.data.basic.settings[BasicInfoData::WholeTileSteps];
+    for (int layer = 2; layer >= 0; --layer)
+        for (int row = atY; row <= atY + beside; ++row)
+            for (int column = atX - beside; column <= atX + beside; ++column)
+                if (GetTileFlags(column, row, layer) & TileSet::Counter) return true;
+    return false;
+}
+
+int Map::GetTerrainTag(int atX, int atY) const {
+    const auto tag = [&](int column, int layer) {
+        const size_t index = size_t(GetTileIndex(column, atY + 1, layer));
+        return index < terrainTags.size() ? terrainTags[index] : 0;
+    };
+    for (int layer = 2; layer >= 0 && id >= 0; --layer)
+        if (const int found = std::max(tag(atX, layer), tag(atX + 1, layer))) return found;
+    return 0;
+}
+
+bool Map::IsBushAt(int atX, int atY) const {
+    for (int layer = 2; layer >= 0 && id >= 0; --layer)
+        if (GetTileFlags(atX, atY + 1, layer) & GetTileFlags(atX + 1, atY + 1, layer) & TileSet::Bush) return true;
+    return false;
+}
+
+void Map::SetTiles(int layer, library::Rect cells, int tile, bool join) {
+    const library::Rect whole = {0, 0, x.cells, y.cells};
+    library::ClipRectToRect(cells, whole);
+    if (id < 0 || cells.IsEmpty() || layer < 0 || layer > 2 || tile < 0) return;
+    std::vector<int>& all = layers.Edit()[size_t(layer)];
+    const auto cell = [&](int column, int row) -> int& { return all[size_t(column * y.cells + row)]; };
+    for (int column = cells.left; column < cells.right; ++column)
+        for (int row = cells.top; row < cells.bottom; ++row) cell(column, row) = tile;
+    if (!join) return;
+
+    // Each quarter of an autotile shows which of its neighbours on that side are of the same kind.
+    library::Rect around = {cells.left - 1, cells.top - 1, cells.right + 1, cells.bottom + 1};
+    library::ClipRectToRect(around, whole);
+    for (int column = around.left; column < around.right; ++column)
+        for (int row = around.top; row < around.bottom; ++row) {
+            const int kind = cell(column, row) / EmptyCell;
+            if (kind < 2) continue;  // a base tile or an empty cell
+            const auto same = [&](int dx, int dy) {
+                const int besideX = column + dx, besideY = row + dy;
+                const bool outside = besideX < 0 || besideY < 0 || besideX >= x.cells || besideY >= y.cells;
+                return outside || cell(besideX, besideY) / EmptyCell == kind;
+            };
+            int patterns = 0;
+            for (const auto& [dx, dy] : {std::pair{-1, -1}, {1, -1}, {-1, 1}, {1, 1}}) {
+                const bool upright = same(0, dy), beside = same(dx, 0);
+                const int pattern = upright && beside ? 3 + same(dx, dy) : upright ? 1 : beside ? 2 : 0;
+                patterns = patterns * 10 + pattern;
+            }
+            cell(column, row) = kind * EmptyCell + patterns;
+        }
+}
+
+}  // namespace varn

@@ -1,0 +1,51 @@
+#include "state/replay.h"
+
+#include "core/text.h"
+#include "messages/messages.h"
+
+namespace varn {
+
+void Replay::Record(uint8_t bits) {
+    if (bits == pendingBits && ++pendingRun < LongestRun) return;
+    if (pendingRun) entries.push_back({uint8_t(pendingRun), pendingBits});
+    pendingRun = bits == pendingBits ? 0 : 1;
+    pendingBits = bits;
+}
+
+Replay::Played Replay::Step(int randomState) {
+    constexpr int FirstCompared = 10;
+    std::string report;
+    ++playFrame;
+    for (; playIndex < int(entries.size()); ++playIndex) {
+        Entry& entry = entries[size_t(playIndex)];
+        if (entry.code == CheckedSeed && playIndex >= FirstCompared && entry.value != randomState)
+            report = Say("乱数シードが違います 保存=%d 現在=%d", entry.value, randomState);
+        if (entry.code == 0 || entry.code >= FirstRunless) continue;
+        --entry.code;
+        return {uint8_t(entry.value), report};
+    }
+    stopRequested = true;
+    return {0, Say("リプレイデータが終了しました")};
+}
+
+void Fields(SaveReader& a, Replay& replay) {
+    uint8_t given = 0;
+    a(given);
+    if (given != 1) return;
+    int count = 0;
+    a(count);
+    Replay read;
+    for (int i = 0; i < count && a.Ok(); ++i) {
+        Replay::Entry entry;
+        uint8_t bits = 0;
+        a(entry.code);
+        if (entry.code < Replay::FirstRunless)
+            a(bits), entry.value = bits;
+        else
+            a(entry.value);
+        read.entries.push_back(entry);
+    }
+    if (a.Ok()) replay = std::move(read);
+}
+
+}  // namespace varn

@@ -1,0 +1,43 @@
+#include "state/report.h"
+
+#include "core/log.h"
+#include "data/error_report.h"
+#include "state/game.h"
+#include "state/script_place.h"
+
+namespace varn {
+
+std::string DescribeLocation(const ScriptLocation& location) {
+    const std::string event =
+        location.commonEvent >= 0 ? Say("コモンEv %d ", location.commonEvent) : Say("マップEv %d ", location.event);
+    return Say("処理地点:【") + event + Say("行 %d 】", location.line);
+}
+
+void ReportLines(Game& game, std::string_view line1, std::string_view line2) {
+    constexpr int shown = 3;
+    ++game.now.reports.count;
+    const std::string lines = std::string(line1) + '\n' + std::string(line2) + '\n', location = GetErrorLocationText();
+    const std::string report = lines + location;
+    std::string kind = lines;  // without its numbers, which may be others each time
+    std::erase_if(kind, [](char letter) { return letter >= '0' && letter <= '9'; });
+    const int times = ++game.now.reports.times[kind + location];
+    const bool doubled = (times & (times - 1)) == 0;  // a loop could fill the disk
+    if (times > shown && doubled) library::LogFormat("%s\n(%d times)", report, times);
+    if (times > shown) return;
+    if (times == shown) library::LogFormat("%s\n(again and again: from now on only in this log)", report);
+    if (line2.empty())
+        ShowErrorBox(line1, location);
+    else
+        ShowErrorBox(line1, line2, location);
+}
+
+void ReportMissingCell(Game& game, const Database& database, Cell cell) {
+    const auto [line1, line2] = DescribeMissingCell(database, cell);
+    ReportLines(game, line1, line2);
+}
+
+void WriteDebugLine(Game& game, std::string_view text) {
+    if (game.run.start.testPlay) game.run.debugText.append(text) += '\n';
+}
+
+}  // namespace varn

@@ -1,0 +1,43 @@
+// What lies between the running game and its picture, and is made anew with every title and every load: the change from
+// an old picture to a new one, captures, the mask, and the images that the map and the pictures are drawn from.
+#pragma once
+#include <string>
+
+#include "state/owned_handle.h"
+#include "state/part.h"
+#include "state/tween.h"
+
+namespace varn {
+
+class MapView;
+class PictureImages;
+struct ScreenMaskLayer;
+
+// The old picture gives way to what is drawn now.
+struct Transition {
+    bool wanted = false;      // a script holds the screen: this frame becomes the old picture
+    bool held = false;        // the old picture stands until the script shows the new one
+    Progress time = {-1, 0};  // -1: over
+    OwnedHandle old;          // the old picture
+    OwnedHandle rule;         // image that tells which parts change first; none: all fade alike
+    std::string ruleName;     // its file
+
+    bool Running() const { return time.left >= 0; }
+};
+
+struct Screen {
+    Transition transition;
+    OwnedHandle filtered;             // where filtered frames are drawn
+    OwnedHandle stillMap;             // what shows instead of the map, none while it lives
+    OwnedHandle mapCapture, capture;  // "<MAP_SCREENSHOT>" and "<SCREENSHOT>"
+    bool captured = false;            // in this frame
+    Part<PictureImages> images;
+    Part<ScreenMaskLayer> mask;
+    bool masksObjects = false;      // each character, picture and the map say whether the mask cuts them
+    Part<MapView> map;              // what the map is drawn from; another map has another one
+    bool reloadTiles = false;       // their graphics and flags changed
+    bool reloadCharacters = false;  // so did the images of characters
+    bool reloadBackdrops = false;   // and those of panorama or fog
+};
+
+}  // namespace varn

@@ -1,0 +1,167 @@
+#include "play/download.h"
+
+#include <thread>
+
+#include "game/play/failing_files.h"
+#include "game/play/sample_world.h"
+#include "platform/files.h"
+#include "platform/zip.h"
+#include "play/scripts/variables.h"
+#include "support/server.h"
+
+using namespace varn;
+
+namespace {
+
+// A zip file whose entries are stored as they are.
+std::string Zip(const std::vector<std::pair<std::string, std::string>>& entries) {
+    std::string file, list;
+    const auto put = [](std::string& to, std::initializer_list<std::pair<size_t, int>> numbers) {
+        for (const auto& [number, bytes] : numbers)
+            for (int i = 0; i < bytes; ++i) to += char(number >> 8 * i);
+    };
+    for (const auto& [name, text] : entries) {
+        uint32_t sum = ~0u;
+        for (const char c : text) {
+            sum ^= uint8_t(c);
+            for (int bit = 0; bit < 8; ++bit) sum = sum >> 1 ^ (sum & 1 ? 0xEDB88320u : 0);
+        }
+        const size_t at = file.size();
+        const auto common = [&](std::string& to) {
+            put(to, {{20, 2},
+                     {0, 2},
+                     {0, 2},
+                     {0, 4},
+                     {~sum, 4},
+                     {text.size(), 4},
+                     {text.size(), 4},
+                     {name.size(), 2},
+                     {0, 2}});
+        };
+        put(file, {{0x04034B50, 4}});
+        common(file);
+        file += name + text;
+        put(list, {{0x02014B50, 4}, {20, 2}});
+        common(list);
+        put(list, {{0, 2}, {0, 2}, {0, 2}, {0, 4}, {at, 4}});
+        list += name;
+    }
+    const size_t at = file.size();
+    file += list;
+    put(file, {{0x06054B50, 4}, {0, 4}, {entries.size(), 2}, {entries.size(), 2}, {list.size(), 4}, {at, 4}, {0, 2}});
+    return file;
+}
+
+class Downloading : public SampleWorld {
+protected:
+    Downloading()
+        : server([this](const std::string& request) {
+              const size_t start = request.find('/'), end = request.find_first_of(" ?", start);
+              const auto page = pages.find(request.substr(start, end - start));
+              if (page == pages.end()) return std::string("HTTP/1.0 404 Not Found\r\nContent-Length: 4\r\n\r\ngone");
+              return "HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(page->second.size()) + "\r\n\r\n" +
+                     page->second;
+          }) {}
+
+    int Fetch(DownloadRequest request) {  // its status in the end
+        request.url = "http://" + server.Address() + request.url;
+        EXPECT_TRUE(StartDownload(game, request));
+        while (IsDownloading(game)) {
+            EXPECT_FALSE(StartDownload(game, request));  // one at a time
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            PollDownload(game);
+        }
+        return game.downloads->progress.status;
+    }
+    std::string Read(const char* file) { return support::ReadText(reports.home / file); }
+
+    std::map<std::string, std::string> pages = {
+        {"/notes.txt", "content"},
+        {"/good.zip", Zip({{"a.txt", "first"}, {"sub/", ""}, {"sub/b.txt", "second"}})},
+        {"/evil.zip", Zip({{"c.txt", "third"}, {"../../evil.txt", "out"}})},
+        {"/broken.zip", Zip({{"d.txt", "fourth"}}).replace(36, 1, "X")},
+    };
+    support::Server server;
+};
+
+}  // namespace
+
+TEST_F(Downloading, FilesAndTextsArrive) {
+    EXPECT_EQ(Fetch({.url = "/notes.txt?x=1/2", .target = "Get/"}), DownloadProgress::Done);
+    EXPECT_EQ(Read("Get/notes.txt"), "content");
+    EXPECT_EQ(game.state.system.httpStatus, 200);
+    EXPECT_EQ(Fetch({.url = "/notes.txt", .keepsFile = false, .text = TextIds}), DownloadProgress::Done);
+    EXPECT_EQ(Variables(game).Text(TextIds), "content");
+    EXPECT_FALSE(platform::FileExists(reports.home / "notes.txt"));
+    EXPECT_EQ(Fetch({.url = "/good.zip", .target = "Pack", .unzips = true}), DownloadProgress::Done);
+    EXPECT_EQ(Read("Pack/a.txt") + Read("Pack/sub/b.txt"), "firstsecond");
+    EXPECT_EQ(reports.Take(), "");
+}
+
+TEST_F(Downloading, FailuresLeaveEveryFileAlone) {
+    support::WriteText(reports.home / "old.txt", "old");
+    platform::MakeFolders(reports.home / "Taken/notes.txt/inside");
+    const struct {
+        DownloadRequest request;
+        bool told;
+    } cases[] = {
+        {{.url = "/missing.txt", .target = "old.txt"}, false},  // the game can ask for the status
+        {{.url = "/notes.txt", .target = "../old.txt"}, false},
+        {{.url = "/notes.txt", .target = "run.sh"}, true},
+        {{.url = "/notes.txt", .target = "Taken/"}, true},  // can't be written
+        {{.url = "/evil.zip", .target = "Pack/", .unzips = true}, true},
+        {{.url = "/broken.zip", .target = "Pack/", .unzips = true}, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.request.url + " " + c.request.target);
+        EXPECT_EQ(Fetch(c.request), DownloadProgress::Failed);
+        EXPECT_EQ(!reports.Take().empty(), c.told);
+        EXPECT_EQ(game.downloads->progress.received, -1);
+        EXPECT_EQ(game.downloads->progress.total, -1);
+    }
+    EXPECT_EQ(Read("old.txt"), "old");
+    EXPECT_FALSE(platform::FolderExists(reports.home / "Pack"));
+    EXPECT_FALSE(platform::FileExists(reports.home / "run.sh"));
+}
+
+TEST_F(Downloading, NobodyWaitsForALargeArchive) {
+    std::vector<std::pair<std::string, std::string>> entries;
+    for (int i = 0; i < 5000; ++i) entries.push_back({std::to_string(i) + ".txt", "text"});
+    pages["/large.zip"] = Zip(entries);
+    ASSERT_TRUE(
+        StartDownload(game, {.url = "http://" + server.Address() + "/large.zip", .target = "Pack/", .unzips = true}));
+    while (!platform::FileExists(reports.home / "Pack/0.txt")) std::this_thread::yield();
+    AbortDownload(game);
+    EXPECT_LT(platform::ListFolder(reports.home / "Pack").size(), entries.size());
+}
+
+TEST_F(Downloading, ArchivesUnpackToSoMuchOnly) {
+    const auto file = support::Bytes(pages["/good.zip"]);
+    EXPECT_TRUE(platform::ReadZip(file, 11));
+    EXPECT_FALSE(platform::ReadZip(file, 10));
+}
+
+// Every single step of writing the file fails in turn.
+TEST_F(Downloading, SurvivesFailingFiles) {
+    int failures = 0;
+    for (int step = 1; step < 50; ++step) {
+        support::WriteText(reports.home / "notes.txt", "old");
+        FailFileStep(step);
+        const int status = Fetch({.url = "/notes.txt"});
+        if (!FailFileStep(0)) break;
+        const bool failed = status == DownloadProgress::Failed;
+        EXPECT_EQ(Read("notes.txt"), failed ? "old" : "content");
+        EXPECT_EQ(!reports.Take().empty(), failed);
+        failures += failed;
+    }
+    EXPECT_GE(failures, 3);
+    EXPECT_EQ(Fetch({.url = "/notes.txt"}), DownloadProgress::Done);
+}
+
+TEST_F(Downloading, EndsWhenItIsAborted) {
+    pages["/slow.txt"] = "...";  // the connection stays open
+    EXPECT_TRUE(StartDownload(game, {.url = "http://" + server.Address() + "/slow.txt", .target = "slow.txt"}));
+    AbortDownload(game);
+    EXPECT_FALSE(IsDownloading(game));
+    EXPECT_EQ(game.downloads->progress.status, DownloadProgress::Failed);
+}

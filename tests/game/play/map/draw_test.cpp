@@ -1,0 +1,310 @@
+// What the player sees of a map. Every tile and every frame of a character has a colour of its own.
+#include <limits>
+
+#include "core/handles.h"
+#include "game/play/map/map_world.h"
+#include "graphics/drawing.h"
+#include "graphics/graphs.h"
+#include "graphics/screens.h"
+#include "library.h"
+#include "platform/window.h"
+#include "play/map/map_view.h"
+#include "presentation/images.h"
+#include "presentation/screen_effects.h"
+
+namespace varn {
+namespace {
+
+constexpr int Tile = 32;
+
+class MapDrawing : public MapWorld {
+protected:
+    void SetUp() override {
+        platform::UseHiddenDisplay();
+        library::ChangeScreenMode(160, 96, 32, 60);  // 5 x 3 cells
+        library::SelectGraphicsApi(0);
+        ASSERT_EQ(library::LibraryStartUp(), 0);
+        library::SetDrawScreen(library::BackScreen);
+        game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;
+        AddImage("Tiles.png", 8, 1, {Tile, Tile}, [](int column, int) { return 0xFF000010u + uint32_t(column); });
+        AddImage("Lake.png", 6, 10, {Tile / 2, Tile / 2},
+                 [](int column, int row) { return 0xFF200000u + uint32_t(column * 16 + row); });
+        AddImage("Someone.png", 6, 4, {16, 40},
+                 [](int column, int row) { return 0xFF00FF00u + uint32_t(column * 16 + row); });
+        AddImage("Sky.png", 2, 1, {80, 96}, [](int column, int) { return column ? 0xFF8080FFu : 0xFF0000FFu; });
+        TileSet tiles = *data.tileSets[0];
+        tiles.images[0] = "Tiles.png";
+        tiles.images[Lake] = "Lake.png";
+        data.tileSets[0] = std::make_shared<const TileSet>(tiles);
+    }
+    void TearDown() override {
+        game.now.screen.map = {};
+        ReleaseGraphicCache(game);
+        library::LibraryShutDown();
+        platform::UseHiddenDisplay(false);
+    }
+    void AddImage(const char* name, int columns, int rows, library::Size cell, uint32_t (*color)(int column, int row)) {
+        const library::Size size = {columns * cell.width, rows * cell.height};
+        library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::ARGB32);
+        for (int y = 0; y < size.height; ++y)
+            for (int x = 0; x < size.width; ++x) image.Row<uint32_t>(y)[x] = color(x / cell.width, y / cell.height);
+        game.graphics->images[name] =
+            std::make_shared<const Graphic>(Graphic{OwnedHandle(library::MakeGraph(image).Or(-1)), size});
+    }
+    void Show() {
+        library::ClearScreen();
+        game.now.screen.map->UpdateScroll(game);
+        game.now.screen.map->DrawPanorama(game, MapInk(game));
+        game.now.screen.map->DrawGround(game, MapInk(game));
+        game.now.screen.map->DrawCharacters(game, MapInk(game));
+        game.now.screen.map->DrawFog(game, MapInk(game));
+        screen = *library::ReadGraph(library::BackScreen);
+    }
+    uint32_t At(int x, int y) { return screen.Row<uint32_t>(y)[x] & 0xFFFFFF; }
+    static constexpr uint32_t TileColor(int tile) { return 0x10u + uint32_t(tile); }
+    static constexpr uint32_t BodyColor(int column, int row) { return 0x00FF00u + uint32_t(column * 16 + row); }
+
+    library::BaseImage screen;
+};
+
+TEST_F(MapDrawing, TilesStandBeforeAndAboveCharacters) {
+    // The person is 40 pixels high and stands in the middle of its cell: the head reaches into the cell above.
+    Draw({".*.^.", ".a.b.", ".^..."});
+    Show();
+    EXPECT_EQ(At(5, 5), TileColor(Free));
+    EXPECT_EQ(At(48, 50), BodyColor(1, 0));
+    EXPECT_EQ(At(48, 26), TileColor(Above)) << "above everyone";
+    EXPECT_EQ(At(112, 26), BodyColor(1, 0)) << "it stands before those further up, and he is further down";
+    FindEvent(0).SlideByPixels(game, 0, 8);
+    FindEvent(0).Arrive(game);
+    Show();
+    EXPECT_EQ(At(48, 66), TileColor(Before)) << "his feet are behind it";
+    FindEvent(0).topPriority = true;
+    Show();
+    EXPECT_EQ(At(48, 66), BodyColor(1, 0));
+}
+
+TEST_F(MapDrawing, AutotilesShowTheirQuartersAndMove) {
+    Draw(Sketch(3, "....."));
+    map.SetTiles(1, {1, 1, 2, 2}, (Lake + 1) * MapData::EmptyCell + 123, false);
+    const auto piece = [](int column, int row) { return 0x200000u + uint32_t(column * 16 + row); };
+    Show();
+    EXPECT_EQ(At(34, 34), piece(0, 0));
+    EXPECT_EQ(At(60, 34), piece(1, 2));
+    EXPECT_EQ(At(34, 60), piece(0, 5));
+    EXPECT_EQ(At(60, 60), piece(1, 7));
+    map.frames = 20;
+    Show();
+    EXPECT_EQ(At(34, 34), piece(2, 0));
+    map.frames = 60;
+    Show();
+    EXPECT_EQ(At(34, 34), piece(0, 0));
+    EXPECT_EQ(DecodeTileParts(game, 0, 3, 2, 1, true), 2);
+    EXPECT_EQ(DecodeTileParts(game, 3, 3, 3, 1, true), 44);
+    EXPECT_EQ(DecodeTileParts(game, 4, 2, 2, 1, false), 60);
+}
+
+TEST_F(MapDrawing, UpperLayersCoverLowerOnes) {
+    Draw(Sketch(3, "....."));
+    constexpr int water = (Lake + 1) * MapData::EmptyCell;
+    map.SetTiles(0, {0, 0, 1, 1}, water, false);
+    map.SetTiles(1, {0, 0, 1, 1}, Wall, false);
+    map.SetTiles(1, {1, 0, 3, 1}, water, false);
+    map.SetTiles(2, {2, 0, 3, 1}, Counter, false);
+    Show();
+    EXPECT_EQ(At(5, 5), TileColor(Wall));
+    EXPECT_EQ(At(Tile + 5, 5), 0x200000u);
+    EXPECT_EQ(At(2 * Tile + 5, 5), TileColor(Counter));
+}
+
+TEST_F(MapDrawing, ImagesMayStandForTiles) {
+    AddImage("Ground.png", 2, 1, {Tile, Tile}, [](int column, int) { return 0xFF000001u + uint32_t(column); });
+    AddImage("House.png", 1, 1, {2 * Tile, 2 * Tile}, [](int, int) { return 0xFF0000AAu; });
+    AddImage("Tree.png", 1, 1, {Tile, 2 * Tile}, [](int, int) { return 0xFF0000BBu; });
+    game.state.system.tilesetImageMode = true;
+    auto& images = game.state.system.tileImages;
+    images.resize(50);
+    images[33 + Free] = {.file = "Ground.png", .frames = 2, .period = 10};
+    images[33 + Wall] = {.file = "House.png"};
+    images[33 + Above] = {.file = "Tree.png", .y = -Tile};
+    Draw({"#......", ".......", "......b", "....*..", "......."});
+    Show();
+    EXPECT_EQ(At(5, 5), 0xAAu);
+    EXPECT_EQ(At(Tile + 5, Tile + 5), 0xAAu) << "the ground beside it does not hide the house";
+    EXPECT_EQ(At(2 * Tile + 5, 5), 1u);
+    EXPECT_EQ(At(4 * Tile + 5, 2 * Tile + 5), 0xBBu) << "the foot of the tree is below the screen";
+    map.x.display = Tile * 4;
+    map.frames = 10;
+    Show();
+    EXPECT_EQ(At(5, 5), 0xAAu) << "the house goes on at the left";
+    EXPECT_EQ(At(Tile + 5, 5), 2u);
+}
+
+TEST_F(MapDrawing, OneImageMayBeAsLargeAsTheMap) {
+    AddImage("Ground.png", 1, 1, {Tile, Tile}, [](int, int) { return 0xFF000001u; });
+    AddImage("Land.png", 1, 1, {180 * Tile, Tile}, [](int, int) { return 0xFF0000AAu; });
+    game.state.system.tilesetImageMode = true;
+    auto& images = game.state.system.tileImages;
+    images.resize(50);
+    images[33 + Free] = {.file = "Ground.png"};
+    images[33 + Wall] = {.file = "Land.png"};
+    const std::string land = "#" + std::string(179, '.'), ground(180, '.');
+    Draw({land, ground, ground});
+    map.x.display = 175 * Tile * 4;
+    Show();
+    EXPECT_EQ(At(155, 5), 0xAAu);
+    EXPECT_EQ(At(155, Tile + 5), 1u);
+}
+
+TEST_F(MapDrawing, CharactersFaceWalkAndSink) {
+    Draw({".....", "..a..", "....."});
+    const int x = 2 * Tile + Tile / 2, y = 50;
+    FindEvent(0).Face(9);
+    FindEvent(0).pattern = 2;
+    Show();
+    EXPECT_EQ(At(x, y), BodyColor(5, 3));
+    FindEvent(0).fixedFrame = 8;
+    Show();
+    EXPECT_EQ(At(x, y), BodyColor(1, 1));
+    FindEvent(0).fixedFrame = 0;
+    FindEvent(0).opacity = 0;
+    Show();
+    EXPECT_EQ(At(x, y), TileColor(Free));
+    FindEvent(0).opacity = 255;
+    map.SetTiles(0, {2, 1, 3, 2}, Bush, false);
+    Show();
+    EXPECT_EQ(At(x, 47), BodyColor(5, 3));
+    EXPECT_NEAR(At(x, 60) >> 8 & 0xFF, 85, 3) << "the feet shimmer through";
+    FindEvent(0).tile = Wall;
+    Show();
+    EXPECT_EQ(At(x, 40), TileColor(Wall));
+    Hero().graphic = "Someone.png";
+    Show();
+    EXPECT_TRUE(reports.empty()) << "a game need not have shadows";
+}
+
+TEST_F(MapDrawing, ImagesOverACharacterAreLaidOutLikeIt) {
+    AddImage("BodyT.png", 8, 4, {16, 40},
+             [](int column, int row) { return 0xFF00FF00u + uint32_t(column * 16 + row); });
+    AddImage("Hat.png", 8, 4, {16, 40}, [](int column, int row) { return 0xFFFF0000u + uint32_t(column * 16 + row); });
+    Draw({".....", "..a..", "....."});
+    FindEvent(0).graphic = "BodyT.png";
+    FindEvent(0).SetOverlayGraphics("Hat.png", 1);
+    FindEvent(0).Face(6);
+    Show();
+    EXPECT_EQ(At(2 * Tile + 9, 50), 0xFF0002u) << "at its left edge";
+    EXPECT_EQ(At(2 * Tile + 23, 50), 0xFF0002u);
+    EXPECT_EQ(At(2 * Tile + 25, 50), TileColor(Free));
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(MapDrawing, TheViewScrollsZoomsAndGoesRound) {
+    Draw({"#.....", "......", "......", "......"}, {}, 3);
+    map.x.display = 5 * Tile * 4;
+    Show();
+    EXPECT_EQ(At(Tile - 1, 5), TileColor(Free));
+    EXPECT_EQ(At(Tile, 5), TileColor(Wall)) << "after the last column comes the first";
+    map.x.display = 0;
+    map.zoom.current = {0, 0, 200};
+    Show();
+    EXPECT_EQ(At(2 * Tile - 1, 2 * Tile - 1), TileColor(Wall));
+    EXPECT_EQ(At(2 * Tile, 5), TileColor(Free));
+    game.state.system.tileSmoothing = 1;
+    Show();
+    EXPECT_EQ(At(Tile, Tile), TileColor(Wall)) << "smooth or not";
+    game.state.system.tileSmoothing = 0;
+    map.zoom.current = {0, 0, 50};
+    Show();
+    EXPECT_EQ(At(Tile / 2 - 1, 5), TileColor(Wall));
+    EXPECT_EQ(At(159, 95), TileColor(Free)) << "the map fills the screen";
+    EXPECT_EQ(At(6 * Tile / 2, 5), TileColor(Wall));
+}
+
+// Zoomed out, what lies above the first row is the map's end, with those who stand there.
+TEST_F(MapDrawing, CharactersShowBeyondTheSeam) {
+    Sketch rows(12, ".....");
+    rows[11] = "..a..";
+    Draw(rows, {}, 3);
+    map.zoom.current = {80, 48, 50};
+    Show();
+    EXPECT_EQ(At(80, 15), BodyColor(1, 0));
+    rows = Sketch(12, ".....");
+    rows[2] = "..a..";
+    Draw(rows, {}, 3);
+    map.zoom.current = {80, 48, 50};
+    Show();
+    EXPECT_EQ(At(80, 63), BodyColor(1, 0));
+}
+
+TEST_F(MapDrawing, BackdropsDriftAndFollow) {
+    Draw(Sketch(5, "...................."));
+    map.SetTiles(0, {0, 0, 20, 5}, MapData::EmptyCell, false);
+    BackdropSettings& sky = game.state.system.panorama;
+    sky = {.number = -2, .x = 8, .follow = 2, .image = "Sky.png"};
+    Show();
+    EXPECT_EQ(At(80, 5), 0x0000FFu) << "one pixel on";
+    EXPECT_EQ(At(81, 5), 0x8080FFu);
+    EXPECT_EQ(At(0, 5), 0x8080FFu) << "it has no end";
+    map.x.display = 40 * 4;
+    sky.x = 0;
+    Show();
+    EXPECT_EQ(At(60, 5), 0x0000FFu);
+    EXPECT_EQ(At(61, 5), 0x8080FFu) << "half as fast as the map";
+    map.zoom.current = {80, 48, 50};
+    Show();
+    EXPECT_NE(At(2, 2), 0u) << "zoomed out it still fills the screen";
+    EXPECT_NE(At(157, 93), 0u);
+    map.zoom = {};
+    game.state.system.fog = {.number = -2, .opacity = 128, .image = "Sky.png"};
+    Show();
+    EXPECT_NEAR(At(79, 5) & 0xFF, 0xFF, 2);
+    EXPECT_NEAR(At(79, 5) >> 8 & 0xFF, 0x40, 2);
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
+    Draw(Sketch(3, "....."));
+    auto& images = game.now.system.types[sys::Backdrops].Edit();
+    images.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1};
+    images.data = {{"", {0, 0}, {"Mist.png"}}};
+    for (const int number : {-2, 0}) {
+        game.state.system.fog = {.number = number, .image = "Mist.png"};
+        for (int i = 0; i < 3; ++i) Show();
+        EXPECT_EQ(GetText(9900029), "");
+        EXPECT_EQ(reports.size(), number ? 2u : 1u) << "the file itself is named once";
+        reports.clear();
+    }
+    AddImage("Mist.png", 1, 1, {160, 96}, [](int, int) { return 0xFF00FF00u; });
+    game.now.screen.reloadBackdrops = true;
+    game.state.system.fog.opacity = 255;
+    Show();
+    EXPECT_EQ(At(5, 5), 0x00FF00u);
+    EXPECT_EQ(GetText(9900029), "Mist.png");
+}
+
+// Numbers that only a script can think of: nothing overflows.
+TEST_F(MapDrawing, NothingIsTooFarAway) {
+    Draw(Sketch(3, ".a..."), {}, 3);
+    constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
+    FindEvent(0).through = true;
+    for (const int number : {least, most}) {
+        SCOPED_TRACE(number);
+        SystemState& system = game.state.system;
+        system.fog = {.number = -2, .x = number, .y = number, .follow = 1, .image = "Sky.png"};
+        system.panorama = system.fog;
+        system.cameraOffset = {number, number};
+        system.characterShiftY = number;
+        FindEvent(0).Jump(game, number, number);
+        FindEvent(0).shake = {.reach = {BeyondAnyMap, BeyondAnyMap}, .swings = most, .half = most, .countdown = most};
+        FindEvent(0).opacityShift = {.value = {number, -1}, .time = {1, 2}};
+        FindEvent(0).height = number;
+        for (int i = 0; i < 3; ++i) Frame(6), Show();
+        FindEvent(0).tile = most;
+        Show();
+        FindEvent(0).tile = -1;
+        DisplayAround(game, {1, 1});
+    }
+}
+
+}  // namespace
+}  // namespace varn

@@ -1,0 +1,249 @@
+// What starts events, which page they show, how they move by themselves, and who follows the hero.
+#include "game/play/map/map_world.h"
+#include "play/map/map_change.h"
+#include "play/map/people.h"
+#include "play/scripts/scripts.h"
+
+namespace varn {
+namespace {
+
+using Start = StartCondition;
+
+class Events : public MapWorld {};
+
+constexpr int Switch = V + 7;  // a variable that pages ask for
+Start While(uint8_t kind, int value) { return {kind, {{Switch, Compare::GreaterOrEqual, value}}}; }
+
+EventPage Plate(uint8_t trigger) {  // nobody sees it, and one can stand on it
+    EventPage page = {.start = {trigger, {}}, .commands = List({Line(0, Code::Blank)})};
+    page.route.options |= MoveRoute::Through;
+    return page;
+}
+
+class Triggers : public MapWorld {
+protected:
+    static EventPage Wide(EventPage page, int x, int y) {
+        page.hitX = uint8_t(x), page.hitY = uint8_t(y);
+        return page;
+    }
+};
+
+TEST_F(Triggers, OfTheHero) {
+    const EventPage talker = Person(), touchy = Person(Start::HeroTouch), plate = Plate(Start::HeroTouch);
+    const struct {
+        const char* what;
+        Sketch rows;
+        EventPage page;
+        int walks;  // direction
+        bool decides;
+        const char* started;
+    } cases[] = {
+        {"decide in front", {"@a"}, talker, 6, true, "a"},
+        {"decide looks one way", {"@a"}, talker, 2, true, ""},
+        {"decide needs the key", {"@a"}, talker, 6, false, ""},
+        {"decide across a counter", {"@Ca"}, talker, 6, true, "a"},
+        {"decide not across a wall", {"@#a"}, talker, 6, true, ""},
+        {"decide on top of it", {"@a"}, Plate(Start::DecideKey), 6, true, "a"},
+        {"bump", {"@a"}, touchy, 6, false, "a"},
+        {"pass by", {"@..", "...", "..a"}, touchy, 6, false, ""},
+        {"arrive on a plate", {"@a"}, plate, 6, false, "a"},
+        {"a plate further on", {"@..a"}, plate, 6, false, ""},
+        {"an event that touches is touched, too", {"@a"}, Person(Start::EventTouch), 6, false, "a"},
+        {"a wide one", {"@..a", "...."}, Wide(touchy, 4, 0), 6, false, "a"},
+        {"parallel ones never", {"@a"}, Person(Start::Parallel), 6, true, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Draw(c.rows, {{c.page}});
+        for (int i = 0; i < 2; ++i) Walk(c.walks);
+        Walk(0);
+        if (c.decides) Decide();
+        EXPECT_EQ(Started(), c.started);
+    }
+}
+
+// A script takes him away in the middle of a step: he arrives nowhere.
+TEST_F(Triggers, NotWhereTheHeroIsPut) {
+    Draw({"@..a"}, {{Plate(Start::HeroTouch)}});
+    Frames(3, 6);
+    ASSERT_TRUE(Hero().IsMoving(game));
+    Hero().MoveTo(game, 3, 0, Character::Cells);
+    Frames(3);
+    EXPECT_EQ(Started(), "");
+}
+
+// The first cell is where he was before the map was there.
+TEST_F(Triggers, NotWhereTheHeroWasBeforeHeCame) {
+    Draw({"a..@b"}, {{Plate(Start::EventTouch)}, {Person(Start::Auto)}});
+    ASSERT_TRUE(FindEvent(0).startRequested);
+    game.now.transfer = {.map = 1, .x = 6, .y = 0};
+    EXPECT_FALSE(ChangeMap(game));
+    EXPECT_EQ(Started(), "b");
+}
+
+TEST_F(Triggers, WholeStepsReachOnlyStraightAcrossCounters) {
+    data.basic.settings[BasicInfoData::WholeTileSteps] = 1;
+    for (const auto& [rows, started] : {std::pair{Sketch{".@", ".C", ".a"}, "a"}, {Sketch{".@", "C.", ".a"}, ""}}) {
+        Draw(rows);
+        Decide();
+        EXPECT_EQ(Started(), started);
+    }
+}
+
+TEST_F(Triggers, NothingStartsWhileAScriptRuns) {
+    Draw({"@a", ".."}, {{Person(Start::HeroTouch)}});
+    game.now.scripts->main.Start(game, List({Line(0, Code::Wait, {100}), Line(0, Code::Blank)}), 1, 0);
+    ASSERT_TRUE(game.now.scripts->main.Running());
+    Frames(3, 6);
+    Decide();
+    EXPECT_EQ(Started(), "");
+    EXPECT_EQ(Hero().direction, 2) << "nor does the hero move";
+}
+
+TEST_F(Triggers, OfEventsThatWalkIntoTheHero) {
+    EventPage hunter = Person(Start::EventTouch);
+    hunter.route = {.kind = MoveRoute::Own,
+                    .frequency = 0,
+                    .flags = MoveRoute::Repeat,
+                    .commands = {{RouteCode::StepLeft, {}, {}}}};
+    Draw({"@..a"}, {{hunter}});
+    Frames(8);
+    EXPECT_EQ(Started(), "");
+    Frames(40);
+    EXPECT_EQ(FindEvent(0).x, 2);
+    EXPECT_EQ(Started(), "a");
+
+    // A forced step is the script's, not the event's.
+    FindEvent(0).ForceRoute(game,
+                            std::make_shared<const MoveRoute>(MoveRoute{.commands = {{RouteCode::StepLeft, {}, {}}}}));
+    FindEvent(0).moveKind = MoveRoute::Stands;
+    Started();
+    Frames(3);
+    EXPECT_EQ(Started(), "");
+}
+
+TEST_F(Triggers, ForbiddenKeysHoldTheHero) {
+    Draw({"...", ".@.", "..."});
+    game.input.allowed.hero[4] = false;  // down
+    Walk(1);
+    EXPECT_EQ(Place(Hero()), (Point{1, 2}));
+    game.input.allowed.hero[5] = false;  // left
+    Walk(1);
+    EXPECT_EQ(Place(Hero()), (Point{1, 2}));
+}
+
+TEST_F(Events, MayAskForLaterOnes) {
+    EventPage open = Person();
+    open.graphic = "Open.png";
+    open.start.all = {{9100010, Compare::Equal, 2}};  // x of the second event
+    open.route.options |= MoveRoute::HalfTileLeft;
+    Draw({"@ab"}, {{Person(), open}});
+    EXPECT_EQ(FindEvent(0).graphic, "Open.png");
+    EXPECT_EQ(FindEvent(0).x, 1);
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(Events, ShowTheLastPageThatMay) {
+    EventPage first = Person(), second = Person(Start::HeroTouch), third = Person(Start::Auto);
+    second.graphic = "Second.png", second.start = While(Start::HeroTouch, 1), second.direction = 2;
+    third.start = While(Start::Auto, 2), third.direction = 4;
+    Draw({"@.a"}, {{first, second, third}});
+    EXPECT_EQ(FindEvent(0).page, 0);
+    FindEvent(0).Face(6);
+    Put(Switch, 1);
+    Frame();
+    EXPECT_EQ(FindEvent(0).page, 1);
+    EXPECT_EQ(FindEvent(0).graphic, "Second.png");
+    EXPECT_EQ(FindEvent(0).direction, 6) << "both pages begin by facing down, so it goes on facing right";
+    Put(Switch, 2);
+    Frame();
+    EXPECT_EQ(FindEvent(0).direction, 4);
+    EXPECT_EQ(Started(), "a") << "by itself";
+    Put(Switch, 0);
+    Frame();
+    EXPECT_EQ(FindEvent(0).page, 0);
+    EXPECT_EQ(Started(), "");
+}
+
+TEST_F(Events, ThatAreErasedStayAway) {
+    Draw({"@a"});
+    FindEvent(0).Erase(10);
+    Frames(5);
+    EXPECT_EQ(FindEvent(0).opacity, 127);
+    Walk(6);
+    Decide();
+    EXPECT_EQ(Started(), "");
+    Frames(10);
+    EXPECT_TRUE(FindEvent(0).erased);
+    EXPECT_EQ(FindEvent(0).page, -1);
+    game.state.people->refreshRequested = true;
+    Walk(6);
+    EXPECT_EQ(Hero().x, 1);
+}
+
+TEST_F(Events, ParallelScriptsBeginAgain) {
+    EventPage clock = Person(Start::Parallel);
+    clock.commands = List({Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::Wait, {2})});  // V1 += 1, wait
+    Draw({"@.a"}, {{clock}});
+    Frames(9);
+    EXPECT_GE(Get(V + 1), 3);
+    EXPECT_LE(Get(V + 1), 5);
+}
+
+TEST_F(Events, MoveByThemselves) {
+    const struct {
+        uint8_t kind;
+        bool comesNearer;
+    } cases[] = {{MoveRoute::Stands, false}, {MoveRoute::Random, false}, {MoveRoute::TowardHero, true}};
+    for (const auto& c : cases) {
+        EventPage page = Person();
+        page.route.kind = c.kind;
+        page.route.frequency = 0;
+        Draw({"@.......", "........", ".....a.."}, {{page}});
+        const Point start = Place(FindEvent(0));
+        bool moved = false;
+        int nearest = 99;
+        for (int i = 0; i < 600; ++i) {
+            Frame();
+            moved |= Place(FindEvent(0)) != start;
+            nearest = std::min(nearest, FindEvent(0).x + FindEvent(0).y);
+        }
+        EXPECT_EQ(moved, c.kind != MoveRoute::Stands);
+        EXPECT_TRUE(!c.comesNearer || nearest <= 2) << nearest;
+    }
+}
+
+TEST_F(Events, FollowersGoWhereTheHeroWent) {
+    Draw({"@.....", "......", "......"});
+    game.state.system.followerSpacing = 2;
+    for (const int step : {6, 6, 6, 6, 2, 2}) Walk(step);
+    const auto& followers = Hero().followers;
+    EXPECT_EQ(Place(Hero()), (Point{4, 2}));
+    EXPECT_EQ(Place(followers[0]), (Point{4, 0}));
+    EXPECT_EQ(Place(followers[1]), (Point{2, 0}));
+    EXPECT_EQ(Place(followers[2]), (Point{0, 0}));
+    Hero().inUnison = true;
+    Walk(4);
+    EXPECT_EQ(Place(followers[0]), (Point{3, 0}));
+    EXPECT_EQ(Place(followers[1]), (Point{1, 0}));
+    Hero().ResetFollowers();
+    EXPECT_EQ(Place(followers[4]), Place(Hero()));
+}
+
+TEST_F(Events, FollowersSlideAfterTheHero) {
+    for (const bool inUnison : {false, true}) {
+        Draw({"@..........."});
+        game.state.system.followerSpacing = 0;
+        Hero().inUnison = inUnison;
+        for (int i = 0; i < 40; ++i) {
+            Hero().SlideByPixels(game, 4, 0);
+            Frame();
+        }
+        EXPECT_EQ(Hero().x, 10);
+        EXPECT_EQ(Hero().followers[0].x * 16 + Hero().followers[0].shiftX, inUnison ? 160 : 156);
+        EXPECT_EQ(Hero().followers[4].x * 16 + Hero().followers[4].shiftX, inUnison ? 160 : 140);
+    }
+}
+
+}  // namespace
+}  // namespace varn

@@ -1,0 +1,394 @@
+// The map itself: its tiles, its view, and what a save keeps of it.
+#include "game/play/map/map_world.h"
+#include "play/map/map_change.h"
+#include "play/map/map_view.h"
+#include "play/map/people.h"
+#include "play/scripts/scripts.h"
+
+namespace varn {
+namespace {
+
+class Maps : public MapWorld {
+protected:
+    // One cell of the special tile in the middle of free ground.
+    void DrawSpecial(int flags) {
+        Draw({"...", "...", "..."});
+        map.tileFlags[TileSet::BaseTiles + Special] = flags;
+        map.SetTiles(0, {1, 1, 2, 2}, Special, false);
+    }
+};
+
+// Half tiles; the special cell has columns 2, 3 and rows 2, 3, and the feet are one row below y.
+TEST_F(Maps, TilesCloseTheirSidesAndQuarters) {
+    const struct {
+        const char* what;
+        int flags, x, y, direction, step;
+        bool free;
+    } cases[] = {
+        {"all closed", TileSet::AllClosed, 2, 1, 0, 0, false},
+        {"beside it", TileSet::AllClosed, 4, 1, 0, 0, true},
+        {"right side, leaving", TileSet::RightClosed, 3, 1, 6, 1, false},
+        {"right side, inside the tile", TileSet::RightClosed, 2, 1, 6, 1, false},
+        {"right side, whole steps", TileSet::RightClosed, 2, 1, 6, 2, false},
+        {"right side, other way", TileSet::RightClosed, 2, 1, 4, 1, true},
+        {"left side", TileSet::LeftClosed, 2, 1, 4, 1, false},
+        {"left side from the right", TileSet::LeftClosed, 1, 1, 4, 1, false},
+        {"top from the lower half", TileSet::TopClosed, 2, 2, 8, 1, true},
+        {"top from the upper half", TileSet::TopClosed, 2, 1, 8, 1, false},
+        {"bottom", TileSet::BottomClosed, 2, 2, 2, 1, false},
+        {"top left quarter", TileSet::Quarters | 8, 2, 1, 0, 1, false},
+        {"top left quarter, half a tile on", TileSet::Quarters | 8, 3, 1, 0, 1, true},
+        {"bottom right quarter", TileSet::Quarters | 1, 3, 2, 0, 1, false},
+        {"a quarter stops whole steps", TileSet::Quarters | 8, 3, 2, 0, 2, false},
+    };
+    for (const auto& c : cases) {
+        DrawSpecial(c.flags);
+        EXPECT_EQ(map.CanMove(c.x, c.y, c.direction, c.step), c.free) << c.what;
+    }
+}
+
+TEST_F(Maps, UpperTilesDecideUnlessTheyAskBelow) {
+    Draw({"...", ".#.", "..."});
+    EXPECT_FALSE(map.CanMove(2, 1, 0, 0));
+    map.SetTiles(2, {1, 1, 2, 2}, Special, false);
+    EXPECT_TRUE(map.CanMove(2, 1, 0, 0)) << "a bridge over the wall";
+    map.tileFlags[TileSet::BaseTiles + Special] = TileSet::AsBelow;
+    EXPECT_FALSE(map.CanMove(2, 1, 0, 0));
+    map.SetTiles(0, {1, 1, 2, 2}, MapData::EmptyCell, false);
+    EXPECT_TRUE(map.CanMove(2, 1, 0, 0));
+    map.tileFlags[0] = TileSet::AllClosed;
+    map.SetTiles(2, {1, 1, 2, 2}, MapData::EmptyCell, false);
+    EXPECT_FALSE(map.CanMove(2, 1, 0, 0)) << "nothing at all is there";
+}
+
+TEST_F(Maps, TellTerrainAndTiles) {
+    Draw({"....", "...."});
+    EXPECT_EQ(map.GetTileIndex(-1, 0, 0), TileSet::BaseTiles);
+    map.terrainTags[TileSet::BaseTiles + Special] = 5;
+    map.terrainTags[TileSet::BaseTiles + Wall] = 3;
+    map.SetTiles(1, {1, 0, 2, 1}, Special, false);
+    map.SetTiles(1, {2, 0, 3, 1}, Wall, false);
+    EXPECT_EQ(map.GetTerrainTag(3, 0), 5) << "the larger one under both feet";
+    EXPECT_EQ(map.GetTerrainTag(4, 0), 3);
+    EXPECT_EQ(map.GetTerrainTag(0, 0), 0);
+    for (const auto& [tile, index] :
+         {std::pair{100000, 0}, {199999, 0}, {200000, 1}, {3299999, 31}, {0, 32}, {99999, 100031}})
+        EXPECT_EQ(TileIndex(tile), index);
+}
+
+TEST_F(Maps, AutotilesJoinTheirNeighbours) {
+    Draw({".....", ".....", ".....", "....."});
+    constexpr int lake = (Lake + 1) * MapData::EmptyCell;
+    map.SetTiles(0, {1, 1, 4, 3}, lake, true);
+    const std::vector<std::pair<Point, int>> cells = {
+        {{1, 1}, lake + 214}, {{2, 1}, lake + 2244}, {{3, 1}, lake + 2041}, {{1, 2}, lake + 1402}};
+    for (const auto& [cell, tile] : cells) EXPECT_EQ(map.GetTile(0, cell.x, cell.y), tile) << cell;
+    map.SetTiles(0, {2, 1, 3, 2}, 0, true);
+    EXPECT_EQ(map.GetTile(0, 1, 1), lake + 11) << "what stood beside it closes its edge";
+}
+
+TEST_F(Maps, TheViewFollowsTheHeroWithinTheMap) {
+    game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;  // 5 x 3 cells
+    Draw(Sketch(3, "@.........."));
+    Hero().MoveTo(game, 0, 0, Character::Cells);
+    EXPECT_EQ(DisplayAround(game, {0, 0}), (Point{0, 0}));
+    Hero().speed = 6;
+    std::vector<int> displays;
+    for (int i = 0; i < 10; ++i) {
+        for (int half = 0; half < 2; ++half) Walk(6);
+        displays.push_back(map.x.display / 128);
+    }
+    EXPECT_EQ(displays, (std::vector{0, 0, 1, 2, 3, 4, 5, 6, 6, 6}));
+    EXPECT_EQ(map.x.display, DisplayAround(game, {Hero().x, Hero().y}).x);
+    game.state.system.scrollLocked = true;
+    for (int i = 0; i < 10; ++i) Walk(4);
+    EXPECT_EQ(map.x.display, 6 * 128);
+}
+
+TEST_F(Maps, ScrollInAStraightLine) {
+    game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;
+    Draw(Sketch(20, "@..................."));
+    map.StartScroll(512, 0, 4);
+    int frames = 0;
+    for (; map.IsScrolling(); ++frames) Frame();
+    EXPECT_EQ(frames, 16);
+    EXPECT_EQ(map.x.display, 512);
+    map.StartScroll(-300, 900, 8);
+    Frame();
+    EXPECT_EQ(map.x.display, 212);
+    EXPECT_EQ(map.y.display, 900);
+    map.StartScroll(100000, 0, 8);
+    Frame();
+    EXPECT_EQ(map.x.display, 15 * 128);
+
+    Draw(Sketch(20, "@..................."), {}, 1);
+    map.x.display = 19 * 128;
+    Run({Line(0, Code::Scroll, {2, 2, 0, 4})});
+    EXPECT_EQ(map.x.scrollLeft, 128) << "round the edge it is one cell to the hero's side of the map";
+}
+
+TEST_F(Maps, ShakesEndInTheMiddle) {
+    Draw({"@"});
+    map.x.shakePower = map.x.shakeSpeed = 4;
+    map.x.shakeLeft = 40;
+    Frame();
+    EXPECT_EQ(map.x.shakeOffset, 102);
+    int widest = 0;
+    for (int i = 0; i < 39; ++i, Frame()) widest = std::max(widest, map.x.shakeOffset);
+    EXPECT_EQ(widest, 612);
+    for (int i = 0; i < 20; ++i) Frame();
+    EXPECT_EQ(map.x.shakeOffset, 0);
+}
+
+TEST_F(Maps, ZoomMovesToItsTarget) {
+    Draw({"@"});
+    auto& zoom = map.zoom;
+    zoom.GoTo({100, 40}, 200, 4);
+    std::vector<int> percents;
+    for (int i = 0; i < 5; ++i, percents.push_back(zoom.current[2])) Frame();
+    EXPECT_EQ(percents, (std::vector{125, 150, 175, 200, 200}));
+    EXPECT_EQ(zoom.current[0], 100);
+
+    // One point of the screen keeps still all the way in and out.
+    zoom = {};
+    for (const int percent : {200, 100}) {
+        Run({Line(0, Code::Zoom, {percent, 300, 90, 4})});
+        for (int i = 0; i < 5; ++i) {
+            Frame();
+            EXPECT_EQ((Point{zoom.current[0], zoom.current[1]}), (Point{300, 90}));
+        }
+        EXPECT_EQ(zoom.current[2], percent);
+    }
+}
+
+TEST_F(Maps, BackdropsComeFromTheDatabaseOrAText) {
+    auto& images = game.now.system.types[sys::Backdrops].Edit();
+    images.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2};
+    images.data = {{"", {8, -4, 2}, {"Sky.png"}}};
+    BackdropSettings sky;
+    ChooseBackdrop(game, sky, 0);
+    EXPECT_EQ(sky.image, "Sky.png");
+    EXPECT_EQ((std::array{sky.x, sky.y, sky.follow}), (std::array{8, -4, 2}));
+    DescribeBackdrop(sky, "Sea.png\r\n10\r\n-5");
+    EXPECT_EQ(sky.image, "Sea.png");
+    EXPECT_EQ((std::array{sky.number, sky.x, sky.y, sky.follow}), (std::array{-2, 10, -5, 2}));
+    DescribeBackdrop(sky, "Sea.png\n1\n2\n5000");
+    EXPECT_EQ(sky.follow, 999);
+    DescribeBackdrop(sky, "");
+    EXPECT_EQ(sky.number, -1);
+
+    // As scripts choose them: the number brings its drift along, what the command names wins.
+    BackdropSettings& fog = game.state.system.fog;
+    Run({Line(0, Code::Set, {system_id::FogNumber, 0})});
+    EXPECT_EQ(fog.image, "Sky.png");
+    EXPECT_EQ(fog.x, 8);
+    Run({Line(0, Code::Backdrop, {1, 0, 3})});
+    EXPECT_EQ((std::array{fog.x, fog.y, fog.follow}), (std::array{3, -4, 2}));
+    Run({Line(0, Code::Backdrop, {1}, {"Mist.png"})});
+    EXPECT_EQ((std::array{fog.number, fog.x, fog.follow}), (std::array{-2, 0, 0}));
+    Run({Line(0, Code::Set, {system_id::FogNumber, -1})});
+    EXPECT_EQ(fog.number, -1);
+}
+
+class MapSaves : public Maps {
+protected:
+    std::vector<uint8_t> Save(SavedGame& state) {
+        SaveWriter writer;
+        WriteMap(writer, state);
+        writer(state.people->hero);
+        return writer.bytes;
+    }
+    bool Load(std::span<const uint8_t> bytes, int version = FormatVersion) {
+        SaveReader reader(bytes, version);
+        game.state.map = {};
+        game.state.people->hero = Player(data.basic);
+        ReadMap(reader, game.state);
+        reader(game.state.people->hero);
+        if (reader.Ok()) RestoreMap(game, file);
+        return reader.Ok();
+    }
+};
+
+TEST_F(MapSaves, BringBackWhatHappened) {
+    game.run.start.screenWidth = game.run.start.screenHeight = 64;
+    EventPage second = Person();
+    second.start.all = {{V + 7, Compare::Equal, 1}};
+    Draw({"@.....", "..a...", "....b."}, {{Person(), second}});
+    map.SetTiles(0, {5, 0, 6, 1}, Wall, false);
+    map.tileFlags[TileSet::BaseTiles] = TileSet::Bush;
+    map.x.display = 64;
+    map.zoom.GoTo({1, 2}, 150, 0);
+    for (const int way : {6, 6, 2}) Walk(way);
+    Hero().SetOverlayGraphics("Scarf.png", 2);
+    FindEvent(0).graphic = "Other.png";
+    FindEvent(0).Step(game, 6);
+    FindEvent(0).ForceRoute(game, std::make_shared<const MoveRoute>(MoveRoute{
+                                      .commands = {{RouteCode::Wait, {50}, {}}, {RouteCode::StepDown, {}, {}}}}));
+    FindEvent(1).SlideByPixels(game, 5, 0);
+    Frame();
+
+    const auto bytes = Save(game.state);
+    ASSERT_TRUE(Load(bytes));
+    EXPECT_EQ(Save(game.state), bytes);
+    EXPECT_EQ(Place(Hero()), (Point{2, 1}));
+    EXPECT_FALSE(Hero().IsMoving(game));
+    EXPECT_EQ(FindEvent(0).graphic, "Other.png");
+    EXPECT_EQ(FindEvent(0).page, 0);
+    EXPECT_TRUE(FindEvent(0).forcedRoute);
+    EXPECT_EQ(FindEvent(1).shiftX, 5);
+    EXPECT_EQ(map.GetTile(0, 5, 0), Wall);
+    ASSERT_TRUE(FindEvent(0).commands) << "what it says comes from the map's file";
+
+    for (size_t size = 0; size < bytes.size(); size += 7) EXPECT_FALSE(Load(std::span(bytes).first(size))) << size;
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(MapSaves, KnowTheTilesetThatAScriptChose) {
+    TileSet winter = *data.tileSets[0];
+    winter.tags.assign(winter.tags.size(), 7);
+    data.tileSets.push_back(std::make_shared<const TileSet>(winter));
+    Draw({"@.", ".."});
+    Run({Line(0, Code::TileSet, {0, 1})});
+    EXPECT_EQ(map.GetTerrainTag(0, 0), 7);
+    ASSERT_TRUE(Load(Save(game.state)));
+    EXPECT_EQ(map.GetTerrainTag(0, 0), 7);
+    const auto bytes = Save(game.state);
+    data.tileSets.pop_back();  // the author has taken it away since
+    ASSERT_TRUE(Load(bytes));
+    EXPECT_EQ(map.GetTerrainTag(0, 0), 0);
+}
+
+// A script that opens a chest and saves at once: the chest has not yet taken its new page.
+TEST_F(MapSaves, ShowThePageThatComesNext) {
+    EventPage open = Person();
+    open.graphic = "Open.png";
+    open.start.all = {{V + 7, Compare::Equal, 1}};
+    open.direction = 8;
+    Draw({"@abc"}, {{Person(), open}, {Person()}, {Person(StartCondition::Auto)}});
+    FindEvent(1).graphic = "Other.png";
+    FindEvent(2).Erase(0);
+    Frame();
+    Run({Line(0, Code::Set, {V + 7, 1})});
+    EXPECT_EQ(FindEvent(0).graphic, "Someone.png");
+    ASSERT_TRUE(Load(Save(game.state)));
+    Frame();
+    EXPECT_EQ(FindEvent(0).graphic, "Open.png");
+    EXPECT_EQ(FindEvent(0).direction, 8);
+    EXPECT_EQ(FindEvent(1).graphic, "Other.png");
+    EXPECT_EQ(Started(), "") << "the one that starts by itself has been erased";
+}
+
+TEST_F(MapSaves, KeepWhatScriptsMadeOfCharacters) {
+    EventPage talker = Person();
+    talker.commands = List({Line(0, Code::Wait, {100})});
+    Draw({"@abc"}, {{talker}});
+    Run({Line(0, Code::SetCharacter, {0, 13, 1}), Line(0, Code::SetCharacter, {1, 5, 2}),
+         Line(0, Code::SetCharacter, {1, 6, 0}), Line(0, Code::SetCharacter, {-2, 11, 1}),
+         Line(0, Code::EraseEvent, {2, 60})});
+    Frames(3);
+    Hero().Face(6);
+    Decide();
+    RestartScripts(game);
+    game.now.scripts->main.RunFrame(game);
+    EXPECT_EQ(FindEvent(0).direction, 4);
+    ASSERT_TRUE(Load(Save(game.state)));
+    EXPECT_EQ(FindEvent(0).direction, 2) << "it had turned to answer the hero";
+    Frames(100);
+    EXPECT_TRUE(FindEvent(0).hidden);
+    EXPECT_EQ(FindEvent(1).pattern, 2);
+    EXPECT_TRUE(Hero().tall);
+    EXPECT_EQ(FindEvent(2).page, -1) << "it was fading out";
+}
+
+// They have empty lists where newer ones tell more.
+TEST_F(MapSaves, OfOlderProgramsLeaveTheRestToThePage) {
+    EventPage guard = Person();
+    guard.route.options |= MoveRoute::Tall;
+    guard.underChip = 3;
+    guard.pattern = 2;
+    Draw({"@a"}, {{guard}});
+    auto bytes = Save(game.state);
+    for (const std::vector<int>& list :
+         {std::vector{2, 0, 1, 3, 0, 128, 0, 0, 0, 0}, {0, 0, 4, 0, 0, 0, 0, 4, 0, 0, 0, 0, -1}}) {
+        SaveWriter writer;
+        writer(list);
+        const auto found = std::ranges::search(bytes, writer.bytes);
+        ASSERT_FALSE(found.empty());
+        std::ranges::fill(found, 0);
+        bytes.erase(found.begin() + 4, found.end());  // its length stays
+    }
+    ASSERT_TRUE(Load(bytes));
+    EXPECT_TRUE(FindEvent(0).tall);
+    EXPECT_EQ(FindEvent(0).underChip, 3);
+    EXPECT_EQ(FindEvent(0).restPattern, 2);
+    EXPECT_EQ(FindEvent(0).fineX, 128) << "it stands in its place";
+}
+
+// Saved while the hero jumps, and the view follows him, scrolls and shakes.
+TEST_F(MapSaves, GoOnInTheMiddleOfAMove) {
+    game.run.start.screenWidth = game.run.start.screenHeight = 64;
+    Draw({"@.........", "..........", "..........", ".........."});
+    Run({Line(0, Code::Shake, {2, 1, 1, 100000}), Line(0, Code::Scroll, {0, 0, 2, 1})});
+    Hero().Jump(game, 12, 0);
+    Frames(3);
+    const auto bytes = Save(game.state);
+    const auto place = [&] {
+        return std::array{Hero().fineX, Hero().jumpLeft, map.x.display, map.y.display, map.y.shakeLeft};
+    };
+    Frames(4);
+    const auto inTheAir = place();
+    Frames(60);
+    const auto landed = place();
+    EXPECT_NE(inTheAir, landed);
+    EXPECT_GT(landed[2], 0);
+    EXPECT_GT(landed[3], 0);
+    ASSERT_TRUE(Load(bytes));
+    Frames(4);
+    EXPECT_EQ(place(), inTheAir);
+    Frames(60);
+    EXPECT_EQ(place(), landed);
+}
+
+TEST_F(MapSaves, MayLeaveTheTilesOut) {
+    Draw({"@..#", "...."});
+    map.SetTiles(0, {0, 0, 4, 2}, Counter, false);
+    const size_t whole = Save(game.state).size();
+    map.tilesSaved = false;
+    const auto bytes = Save(game.state);
+    EXPECT_EQ(bytes.size(), whole - 3 * 8 * 4 + 4);
+    ASSERT_TRUE(Load(bytes));
+    EXPECT_EQ(map.GetTile(0, 3, 0), Wall) << "from the file again";
+}
+
+// The map was edited: events have gone, others have come, and it is larger.
+TEST_F(MapSaves, MeetAnotherMap) {
+    Draw({"@abc"});
+    FindEvent(2).graphic = "Other.png";
+    map.tilesSaved = false;
+    const auto bytes = Save(game.state);
+    Draw({"@a.cd", "....."});
+    ASSERT_TRUE(Load(bytes));
+    EXPECT_EQ(reports.size(), 1u);
+    EXPECT_EQ(game.state.people->events.size(), 4u);
+    EXPECT_EQ(FindEvent(2).graphic, "Other.png");
+    EXPECT_EQ(FindEvent(3).graphic, "Someone.png");
+    EXPECT_EQ(map.x.cells, 5);
+    Frames(3);
+    Put(V + 1, 9);
+    Run({Line(0, Code::Query, {V + 1, 30, 1}), Line(0, Code::CallPage, {1, 1})});
+    EXPECT_EQ(Get(V + 1), 0) << "an event that has gone has no pages";
+    EXPECT_EQ(reports.size(), 2u);
+
+    Draw({"@a"});
+    map.tilesSaved = true;
+    const auto small = Save(game.state);
+    Draw({"@a..b", "....c"});
+    reports.clear();
+    ASSERT_TRUE(Load(small));
+    EXPECT_EQ(map.x.cells, 2) << "as the player knows it until he comes again";
+    Frames(3);
+    EXPECT_TRUE(reports.empty()) << "those who stand further out are in nobody's way";
+}
+
+}  // namespace
+}  // namespace varn

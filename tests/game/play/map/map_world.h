@@ -1,0 +1,113 @@
+// A map drawn with letters, for tests: what the player does, frame by frame, and what must be true then.
+//   . free   # wall   C counter   , bush   * above all   ^ before those further up
+//   @ the hero   a b c ... events 0, 1, 2 ...   Others stand on free ground.
+#pragma once
+#include "game/play/scripts/script_world.h"
+#include "play/map/map_change.h"
+#include "play/map/people.h"
+
+namespace platform {
+inline std::ostream& operator<<(std::ostream& out, Point point) { return out << point.x << ',' << point.y; }
+}  // namespace platform
+
+namespace varn {
+
+using Sketch = std::vector<std::string_view>;
+using library::Point;
+
+class MapWorld : public ScriptWorld {
+protected:
+    enum BaseTile { Free, Wall, Counter, Bush, Above, Before, Special };
+    enum AutoTile { Lake = 1 };
+
+    MapWorld() {
+        ChooseLanguage(Language::Japanese);
+        TileSet tiles;
+        tiles.flags.assign(TileSet::BaseTiles + 10, 0);
+        tiles.tags.assign(TileSet::BaseTiles + 10, 0);
+        const int flags[] = {0,
+                             TileSet::AllClosed,
+                             TileSet::AllClosed | TileSet::Counter,
+                             TileSet::Bush,
+                             TileSet::AlwaysAbove,
+                             TileSet::AboveRowsAbove};
+        std::ranges::copy(flags, tiles.flags.begin() + TileSet::BaseTiles);
+        data.tileSets = {std::make_shared<const TileSet>(tiles)};
+        auto& maps = game.now.system.types[sys::Maps].Edit();
+        maps.fields = {DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2};
+        maps.data.assign(3, {"", {-1, -1, 0}, {""}});
+    }
+    ~MapWorld() override { ChooseLanguage(Language::English); }
+
+    // Page of a person who stands there and has something to say.
+    static EventPage Person(uint8_t trigger = StartCondition::DecideKey) {
+        return {.graphic = "Someone.png", .start = {trigger, {}}, .commands = List({Line(0, Code::Blank)})};
+    }
+
+    // Events are persons unless their pages are given. `loop` as in the system database: 3 both ways.
+    void Draw(const Sketch& rows, std::vector<std::vector<EventPage>> pages = {}, int loop = 0) {
+        file = {};
+        file.width = int(rows[0].size());
+        file.height = int(rows.size());
+        file.layers.fill(std::vector(size_t(file.width * file.height), MapData::EmptyCell));
+        std::vector<std::shared_ptr<const MapEvent>> events(26);
+        Point hero;
+        for (int y = 0; y < file.height; ++y)
+            for (int x = 0; x < file.width; ++x) {
+                const char letter = rows[size_t(y)][size_t(x)];
+                const size_t tile = std::string_view(".#C,*^").find(letter);
+                file.layers[0][size_t(x * file.height + y)] = tile == std::string_view::npos ? 0 : int(tile);
+                if (letter == '@') hero = {x, y};
+                if (letter < 'a' || letter > 'z') continue;
+                const size_t id = size_t(letter - 'a');
+                events[id] = std::make_shared<const MapEvent>(
+                    MapEvent{int(id), {letter}, x, y, id < pages.size() ? pages[id] : std::vector{Person()}});
+            }
+        std::erase(events, nullptr);
+        file.events = std::move(events);
+        game.now.system.types[sys::Maps].Edit().data[1].numbers[2] = loop;
+        Player& player = game.state.people->hero = Player(data.basic);
+        OpenMap(game, 1, file);
+        player.MoveTo(game, hero.x, hero.y, Character::Cells);
+        player.ResetFollowers();
+    }
+
+    // One frame of the game; the player holds a direction.
+    void Frame(int direction = 0) {
+        Input& input = game.input;
+        input.dir8 = direction;
+        input.dir4 = direction;
+        game.state.people->Update(game);
+        Hero().UpdateMovement(game);
+        Hero().UpdateInput(game);
+        input.decide.Update(false);
+    }
+    void Frames(int count, int direction = 0) {
+        for (; count > 0; --count) Frame(direction);
+    }
+    // One step, and until it is over.
+    void Walk(int direction) {
+        Frame(direction);
+        for (int i = 0; i < 100 && Hero().IsMoving(game); ++i) Frame();
+    }
+    void Decide() {
+        game.input.decide.pressed = true;
+        Frame();
+    }
+    // The events that wait to be started, as letters.
+    std::string Started() {
+        std::string letters;
+        for (Event& event : game.state.people->events)
+            if (std::exchange(event.startRequested, false)) letters += char('a' + event.id);
+        return letters;
+    }
+
+    Player& Hero() { return game.state.people->hero; }
+    Event& FindEvent(int id) { return *game.state.people->FindEvent(id); }
+    static Point Place(const Character& who) { return {who.x, who.y}; }
+
+    Map& map = game.state.map;
+    MapData file;
+};
+
+}  // namespace varn

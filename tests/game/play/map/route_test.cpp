@@ -1,0 +1,150 @@
+// Move routes: which steps take time, what they do, and who runs them.
+#include "game/play/map/map_world.h"
+#include "play/map/people.h"
+
+namespace varn {
+namespace {
+
+class Routes : public MapWorld {
+protected:
+    using enum RouteCode;
+    static MoveCommand Do(RouteCode code, std::vector<int> args = {}) { return {code, std::move(args), {}}; }
+    static SharedRoute Make(std::vector<MoveCommand> commands, int flags = 0) {
+        return std::make_shared<const MoveRoute>(MoveRoute{.flags = uint8_t(flags), .commands = std::move(commands)});
+    }
+    // Of an event with id 0, which stands at (2, 2) among free ground.
+    Event& Walker() {
+        Draw({"......", ".a....", "......", "@....."});
+        FindEvent(0).speed = 6;
+        return FindEvent(0);
+    }
+};
+
+TEST_F(Routes, StepsTakeTimeTheRestFollowsAtOnce) {
+    Event& walker = Walker();
+    walker.ForceRoute(game, Make({Do(StepRight), Do(ThroughOn), Do(Speed, {4}), Do(StepUp), Do(FaceDown), Do(FaceUp),
+                                  Do(Speed, {9})}));
+    EXPECT_EQ(Place(walker), (Point{3, 2}));
+    EXPECT_FALSE(walker.through);
+    Frame();
+    EXPECT_TRUE(walker.through);
+    EXPECT_EQ(walker.speed, 4);
+    EXPECT_EQ(Place(walker), (Point{3, 1}));
+    Frames(4);
+    EXPECT_EQ(walker.direction, 2) << "a turn takes a frame";
+    Frame();
+    EXPECT_EQ(walker.direction, 8);
+    Frame();
+    EXPECT_EQ(walker.speed, 6) << "as fast as there is";
+    EXPECT_FALSE(walker.forcedRoute);
+}
+
+TEST_F(Routes, EveryStepGoesItsWay) {
+    const struct {
+        MoveCommand command;
+        Point ends;
+        int direction;
+    } cases[] = {
+        {Do(StepDown), {2, 3}, 2},
+        {Do(StepLeft), {1, 2}, 4},
+        {Do(StepDownLeft), {1, 3}, 1},
+        {Do(StepUpRight), {3, 1}, 9},
+        {Do(StepForward), {3, 2}, 6},
+        {Do(StepBackward), {1, 2}, 6},
+        {Do(FaceUpLeft), {2, 2}, 7},
+        {Do(TurnClockwise), {2, 2}, 3},
+        {Do(Jump, {2, -1}), {4, 1}, 6},
+        {Do(StepTowardHero), {1, 3}, 1},
+        {Do(StepAwayFromHero), {3, 1}, 9},
+        {Do(FaceHero), {2, 2}, 1},
+        {Do(FaceAwayFromHero), {2, 2}, 9},
+        {Do(StepTowardCharacter, {-2}), {1, 3}, 1},
+        {Do(StepTowardCell, {4, 1}), {3, 2}, 6},
+        {Do(RouteCode(99)), {2, 2}, 6},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(int(c.command.code));
+        Event& walker = Walker();
+        walker.Face(6);
+        walker.ForceRoute(game, Make({c.command}));
+        EXPECT_EQ(Place(walker), c.ends);
+        EXPECT_EQ(walker.direction, c.direction);
+    }
+}
+
+TEST_F(Routes, LeadTowardACellHoweverFarAwayItIs) {
+    Event& walker = Walker();
+    walker.ForceRoute(game, Make({Do(StepTowardCell, {INT32_MIN, 1})}));
+    EXPECT_EQ(Place(walker), (Point{1, 2}));
+}
+
+TEST_F(Routes, AWayThatIsBlockedIsTriedAgainOrSkipped) {
+    for (const bool skips : {false, true}) {
+        Draw({"@#.", "..."});
+        Hero().ForceRoute(game, Make({Do(StepRight), Do(StepDown)}, skips ? MoveRoute::SkipBlocked : 0));
+        Frames(3);
+        EXPECT_EQ(Hero().y, skips ? 1 : 0);
+        EXPECT_EQ(Hero().direction, skips ? 2 : 6);
+    }
+}
+
+TEST_F(Routes, TheOwnOneGoesOnAfterwards) {
+    EventPage page = Person();
+    page.route = {.kind = MoveRoute::Own,
+                  .speed = 6,
+                  .frequency = 0,
+                  .flags = MoveRoute::Repeat,
+                  .commands = {Do(StepRight), Do(StepLeft), Do(StepDown), Do(StepUp)}};
+    Draw({"....", ".a..", "....", "@..."}, {{page}});
+    Event& walker = FindEvent(0);
+    while (walker.routeIndex != 2) Frame();
+    const SharedRoute own = walker.route;
+    walker.ForceRoute(game, Make({Do(FaceLeft), Do(Wait, {5})}));
+    walker.ForceRoute(game, Make({Do(FaceRight), Do(Wait, {5})}));  // replaces the first one
+    EXPECT_NE(walker.route, own);
+    for (int i = 0; i < 20 && walker.forcedRoute; ++i) Frame();
+    EXPECT_EQ(walker.route, own);
+    EXPECT_EQ(walker.routeIndex, 2);
+    EXPECT_FALSE(walker.savedRoute);
+}
+
+TEST_F(Routes, Waits) {
+    Event& walker = Walker();
+    walker.ForceRoute(game, Make({Do(Wait, {10}), Do(StepRight)}));
+    Frames(10);
+    EXPECT_EQ(walker.x, 2);
+    Frame();
+    EXPECT_EQ(walker.x, 3);
+}
+
+TEST_F(Routes, ReadAndWriteVariables) {
+    Event& walker = Walker();
+    Put(V + 1, 40);
+    walker.ForceRoute(game, Make({Do(SetVariable, {V + 2, V + 1}), Do(AddToVariable, {V + 2, 2}),
+                                  Do(SetVariable, {1100005, 7}), Do(Opacity, {V + 1}), Do(Height, {9190003})}));
+    EXPECT_EQ(Get(V + 2), 42);
+    EXPECT_EQ(Get(1000005), 7) << "its own";
+    EXPECT_EQ(walker.opacity, 40);
+    EXPECT_EQ(walker.height, 2);
+    EXPECT_TRUE(game.state.people->refreshRequested);
+    EXPECT_TRUE(reports.empty());
+    Hero().ForceRoute(game, Make({Do(Opacity, {1100005}), Do(Opacity, {1600001})}));
+    ASSERT_EQ(reports.size(), 2u);
+    EXPECT_NE(reports[0].find("セルフ変数を利用できません"), reports[0].npos);
+    EXPECT_NE(reports[1].find("コモンセルフ変数"), reports[1].npos);
+    EXPECT_EQ(Hero().opacity, 0);
+}
+
+TEST_F(Routes, ShowAPatternWhenTheDataAreNewEnough) {
+    for (const int version : {305, 306}) {
+        Event& walker = Walker();
+        data.basic.dataVersion = version;
+        data.rules = DataRules(data.basic);
+        walker.ForceRoute(game, Make({Do(Rest0)}));
+        EXPECT_EQ(walker.restPattern, 0);
+        EXPECT_EQ(walker.pattern, version == 305);
+    }
+}
+
+}  // namespace
+}  // namespace varn

@@ -1,0 +1,265 @@
+// Steps, jumps and turns, and what is in their way. Places are half tiles: the middle of cell (2, 1) is at (4, 2).
+#include "game/play/map/map_world.h"
+#include "play/map/people.h"
+
+namespace varn {
+namespace {
+
+class Steps : public MapWorld {};
+
+TEST_F(Steps, StopAtWhatIsInTheWay) {
+    const struct {
+        const char* what;
+        Sketch rows;
+        int direction, times, length;
+        Point ends;
+    } cases[] = {
+        {"free ground", {"@..", "..."}, 6, 2, 1, {2, 0}},
+        {"whole tiles", {"@..", "..."}, 6, 2, 2, {4, 0}},
+        {"the edge", {"@.", ".."}, 6, 5, 1, {2, 0}},
+        {"the lower edge", {"@", ".", "."}, 2, 9, 1, {0, 4}},
+        {"a wall", {"@.#", "..."}, 6, 9, 1, {2, 0}},
+        {"a wall below: the feet stop, the head doesn't", {".", "@", "#"}, 2, 9, 1, {0, 2}},
+        {"a wall above hides the upper half of him", {"#", "@", "."}, 8, 9, 1, {0, 1}},
+        {"a person", {"@.a", "..."}, 6, 9, 1, {2, 0}},
+        {"round a corner no diagonal", {"@.", "#."}, 3, 1, 1, {1, 0}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Draw(c.rows);
+        Hero().stepLength = int16_t(c.length);
+        for (int i = 0; i < c.times; ++i) Hero().Step(game, c.direction);
+        EXPECT_EQ(Place(Hero()), c.ends);
+    }
+    EXPECT_TRUE(reports.empty());
+}
+
+// Who slides goes along the wall; where both ways are free but not the corner, the ways take turns.
+TEST_F(Steps, DiagonalsSlideAlongWalls) {
+    Draw({"...@", "####"});
+    EXPECT_TRUE(Hero().Step(game, 1));
+    EXPECT_EQ(Place(Hero()), (Point{5, 0}));
+    EXPECT_EQ(Hero().direction, 1);
+    Hero().slides = false;
+    EXPECT_FALSE(Hero().Step(game, 1));
+
+    Draw({"..", "@.", ".."}, {}, 0);
+    EXPECT_TRUE(Hero().Step(game, 9));
+    EXPECT_EQ(Place(Hero()), (Point{1, 1}));
+}
+
+TEST_F(Steps, CharactersBlockEachOther) {
+    EventPage ghost = Person();
+    ghost.graphic.clear();
+    Draw({"@ab"}, {{ghost}});
+    EXPECT_TRUE(Hero().CanStep(game, 0, 0, 6)) << "nobody sees it, he passes";
+    EXPECT_FALSE(FindEvent(1).CanStep(game, 4, 0, 4)) << "other events don't";
+    EXPECT_TRUE(FindEvent(0).CanStep(game, 2, 0, 4)) << "what nobody sees passes the hero";
+    Hero().MoveTo(game, 2, 0, Character::HalfTiles);
+    EXPECT_FALSE(FindEvent(1).CanStep(game, 4, 0, 4));
+    FindEvent(1).through = true;
+    EXPECT_TRUE(FindEvent(1).CanStep(game, 4, 0, 4));
+
+    FindEvent(1).through = false;
+    FindEvent(1).MoveTo(game, -5, 0, Character::HalfTiles);
+    EXPECT_TRUE(Hero().CanStep(game, 1, 0, 4)) << "who is put beside the map is in nobody's way on its other side";
+    EXPECT_EQ(game.state.people->FindEventAt(map, 1, 0), -1);
+    FindEvent(1).MoveTo(game, 4, 0, Character::HalfTiles);
+    EXPECT_EQ(game.state.people->FindEventAt(map, 2, 0), -1);
+    EXPECT_EQ(game.state.people->FindEventAt(map, 5, 0), 1);
+    EXPECT_EQ(game.state.people->FindEventAt(map, 6, 0), -1);
+}
+
+TEST_F(Steps, TallOnesTakeTheRowAbove) {
+    Draw({".a.", "...", "@.."});
+    FindEvent(0).tall = true;
+    Hero().MoveTo(game, 0, 1, Character::HalfTiles);  // a half tile below the event
+    EXPECT_TRUE(Hero().CanStep(game, 0, 1, 6));
+    Hero().tall = true;
+    EXPECT_FALSE(Hero().CanStep(game, 0, 1, 6));
+}
+
+TEST_F(Steps, GoRoundTheMap) {
+    Draw({"....", "@..."}, {}, 3);
+    Hero().Step(game, 4);
+    EXPECT_EQ(Hero().x, -1);
+    Frames(20);
+    EXPECT_EQ(Place(Hero()), (Point{7, 2}));
+    EXPECT_FALSE(Hero().IsMoving(game));
+    Hero().MoveTo(game, 7, 0, Character::HalfTiles);
+    for (int i = 0; i < 2; ++i) Walk(6);
+    EXPECT_EQ(Hero().x, 1);
+}
+
+// Whoever comes to a place within a frame is in the way at once, and leaves no trace in the next one.
+TEST_F(Steps, WalkersSeeWhereTheOthersAreNow) {
+    Draw({"a.....b", "......@"}, {}, 3);
+    for (int i = 0; i < 3; ++i) {
+        Frame();
+        EXPECT_TRUE(FindEvent(1).Step(game, 4));
+        EXPECT_TRUE(FindEvent(1).Step(game, 4));
+    }
+    Frame();
+    EXPECT_EQ(FindEvent(1).x, 6);
+    EXPECT_TRUE(FindEvent(0).Step(game, 6));
+    FindEvent(0).MoveTo(game, 4, 0, Character::HalfTiles);
+    EXPECT_FALSE(FindEvent(1).CanStep(game, 6, 0, 4));
+    FindEvent(0).MoveTo(game, 12, 0, Character::HalfTiles);
+    Frame();
+    EXPECT_TRUE(FindEvent(1).CanStep(game, 6, 0, 4));
+    FindEvent(1).MoveTo(game, 0, 0, Character::HalfTiles);
+    EXPECT_FALSE(FindEvent(1).CanStep(game, 0, 0, 4)) << "across the seam";
+}
+
+TEST_F(Steps, PlacesBeyondTheMapAreReported) {
+    Draw({"@...", "....", "...."});
+    Hero().MoveTo(game, 25, 1, Character::Cells);
+    EXPECT_EQ(Place(Hero()), (Point{6, 2}));
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_NE(reports[0].find("[X25 Y1](Map1)"), reports[0].npos);
+    EXPECT_NE(reports[0].find("[3,2]"), reports[0].npos);
+}
+
+TEST_F(Steps, TowardAndAwayFromTheHero) {
+    const struct {
+        Point event, hero;
+        int toward, away, turned, turnedAway;  // directions
+    } cases[] = {
+        {{4, 4}, {12, 4}, 6, 4, 6, 4},
+        {{4, 4}, {4, 12}, 2, 8, 2, 8},
+        {{8, 8}, {2, 2}, 7, 3, 7, 3},
+        {{8, 8}, {1, 6}, 7, 6, 4, 6},  // nearly to the left
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.event << " " << c.hero);
+        Draw(Sketch(8, "........"));
+        Hero().MoveTo(game, c.hero.x, c.hero.y, Character::HalfTiles);
+        Character one(data.basic);
+        one.id = 9;
+        const auto step = [&](auto go) {
+            one.MoveTo(game, c.event.x, c.event.y, Character::HalfTiles);
+            go();
+            return DirectionOf(one.x - c.event.x, one.y - c.event.y);
+        };
+        EXPECT_EQ(step([&] { one.StepTowardPlayer(game); }), c.toward);
+        EXPECT_EQ(step([&] { one.StepAwayFromPlayer(game); }), c.away);
+        one.MoveTo(game, c.event.x, c.event.y, Character::HalfTiles);
+        one.TurnTowardPlayer(game);
+        EXPECT_EQ(one.direction, c.turned);
+        one.TurnAwayFromPlayer(game);
+        EXPECT_EQ(one.direction, c.turnedAway);
+    }
+}
+
+TEST_F(Steps, Turns) {
+    const struct {
+        int facings, from, clockwise, back;
+    } cases[] = {{8, 2, 1, 3}, {8, 9, 6, 8}, {4, 2, 4, 6}, {4, 6, 2, 8}};
+    Draw({"@"});
+    for (const auto& c : cases) {
+        data.basic.settings[BasicInfoData::Facings] = c.facings;
+        Hero().Face(c.from);
+        Hero().Turn(game, true);
+        EXPECT_EQ(Hero().direction, c.clockwise);
+        Hero().Face(c.from);
+        Hero().Turn(game, false);
+        EXPECT_EQ(Hero().direction, c.back);
+    }
+    Hero().Face(6);
+    Hero().FaceRoughly(game, 1);  // with four facings: the side when it was behind him
+    EXPECT_EQ(Hero().direction, 4);
+    data.basic.settings[BasicInfoData::Facings] = 8;
+    for (const auto& [x, y, facing] : {std::array{0, -3, 8}, {3, 3, 3}, {-5, 1, 4}, {0, 0, 8}}) {
+        Hero().FaceByVector(game, x, y);
+        EXPECT_EQ(Hero().direction, facing);
+    }
+    Hero().directionFixed = true;
+    Hero().Turn(game, true);
+    EXPECT_EQ(Hero().direction, 8);
+}
+
+TEST_F(Steps, GlideAtTheSpeedOfTheTable) {
+    const struct {
+        int speed, frameStep, direction, percent, frames;
+    } cases[] = {{3, 1, 6, 100, 8}, {3, 2, 6, 100, 4}, {6, 1, 2, 100, 1}, {3, 1, 3, 100, 8}, {3, 1, 3, 50, 16}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.speed << ' ' << c.frameStep << ' ' << c.direction << ' ' << c.percent);
+        Draw({"@..", "...", "..."});
+        game.run.start.frameStep = c.frameStep;
+        game.state.system.diagonalSpeed = {c.percent, c.percent};
+        Hero().speed = int16_t(c.speed);
+        Hero().Step(game, c.direction);
+        int frames = 0;
+        for (; Hero().IsMoving(game) && frames < 99; ++frames) Hero().Update(game);
+        EXPECT_EQ(frames, c.frames);
+    }
+}
+
+TEST_F(Steps, JumpsRiseAndLand) {
+    Draw({"@...", "...."});
+    Hero().Jump(game, 4, 0);
+    EXPECT_EQ(Place(Hero()), (Point{4, 0}));
+    int frames = 0, highest = 0;
+    const int ground = Hero().DrawOrderY(game);
+    for (; Hero().IsJumping(); ++frames) {
+        Hero().Update(game);
+        highest = std::max(highest, ground - Hero().DrawPlace(game).y);
+    }
+    EXPECT_EQ(frames, 16);
+    EXPECT_EQ(highest, 3 * 8 * 8 / 5);
+    EXPECT_FALSE(Hero().IsMoving(game));
+    Hero().Jump(game, 9, 0);  // beyond the edge: only the turn
+    EXPECT_FALSE(Hero().IsJumping());
+    Hero().Jump(game, 0, 0);
+    EXPECT_EQ(Hero().jumpLeft, 12);
+}
+
+TEST_F(Steps, SlideByPixelsAsFarAsTheWayIsFree) {
+    Draw({"#@..#"});
+    const struct { int pixels, x, shift; } slides[] = {{20, 3, 4}, {-6, 2, 14}, {-30, 2, 0}, {200, 6, 0}, {-1, 5, 15}};
+    for (const auto& [pixels, x, shift] : slides) {
+        Hero().SlideByPixels(game, pixels, 0);
+        EXPECT_EQ(Hero().x, x) << pixels;
+        EXPECT_EQ(Hero().shiftX, shift) << pixels;
+        EXPECT_FALSE(Hero().IsMoving(game));
+    }
+}
+
+TEST_F(Steps, ShakesSwingToAndFro) {
+    Draw({"@"});
+    Hero().shake = {.reach = {8, 7}, .swings = 2, .half = 4, .countdown = 9};
+    std::vector<int> across, upright;
+    for (int i = 0; i < 17; ++i) {
+        Hero().Update(game);
+        const auto [x, y] = Hero().shake.Now(true);
+        across.push_back(x);
+        upright.push_back(y);
+    }
+    EXPECT_EQ(across, (std::vector{0, -2, -4, -6, -8, -6, -4, -2, 0, 2, 4, 6, 8, 6, 4, 2, 0}));
+    EXPECT_EQ(upright, (std::vector{0, -2, -4, -6, -7, -5, -3, -1, 0, 2, 4, 6, 7, 5, 3, 1, 0}));
+}
+
+TEST_F(Steps, PatternsFollowTheWalk) {
+    Draw({"@......."});
+    Hero().animationSpeed = 0;  // a new one in every frame
+    std::vector<int> patterns;
+    for (int i = 0; i < 5; ++i) {
+        Frame(6);
+        patterns.push_back(Hero().pattern);
+    }
+    EXPECT_EQ(patterns, (std::vector{1, 2, 1, 0, 1}));
+    Frames(20);
+    EXPECT_EQ(Hero().pattern, Hero().restPattern);
+}
+
+TEST_F(Steps, OverlaysTakeTheirSlots) {
+    Character one;
+    one.SetOverlayGraphics("Hat", 3);
+    EXPECT_EQ(one.overlays, (std::vector<std::string>{"", "", "Hat"}));
+    one.SetOverlayGraphics("Scarf", 0);
+    one.SetOverlayGraphics("", 3);
+    EXPECT_EQ(one.overlays, (std::vector<std::string>{"Scarf"}));
+}
+
+}  // namespace
+}  // namespace varn

@@ -1,0 +1,353 @@
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <random>
+
+#include "data/files.h"
+#include "data/mix.h"
+#include "data/paths.h"
+#include "game/play/failing_files.h"
+#include "game/play/sample_world.h"
+#include "image/image_file.h"
+#include "platform/files.h"
+#include "play/map/map_change.h"
+#include "play/map/people.h"
+#include "play/saves.h"
+#include "play/scripts/scripts.h"
+#include "play/scripts/variables.h"
+#include "state/settings.h"
+
+using namespace varn;
+
+namespace {
+
+constexpr VariableId First = VariableIds;
+
+class Saves : public SampleWorld {
+protected:
+    void Set(int value) { Variables(game).Put(First, value); }
+    int Get() { return Variables(game).Number(First); }
+    bool Load(int slot) { return LoadSaveFile(game, slot, "Save/Data", LoadMode::Play); }
+    // As scripts read and write single variables of a save.
+    int ReadSaved(int slot, VariableId id) {
+        SavedGame* save = FindSave(game, slot, "Save/Data");
+        return save ? Variables(game, *save).Number(id) : 0;
+    }
+    void WriteSaved(int slot, VariableId id, int value) {
+        ChangeSave(game, slot, "Save/Data", [&](SavedGame& save) { Variables(game, save).Put(id, value); });
+    }
+    std::string Path(int slot) { return reports.home / "Save/Data0" + std::to_string(slot) + ".sav"; }
+};
+
+}  // namespace
+
+TEST_F(Saves, BringAGameBack) {
+    Set(77);
+    Variables(game).Put(TextIds, "灯台");
+    Put(game.state.changeable, {0, 0, 0}, 5);
+    const int x = game.state.people->hero.x;
+    EXPECT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    EXPECT_EQ(game.state.system.saveSlot, 1);
+    Set(78);
+    game.state.people->hero.x = 0;
+    game.now.transfer = {.map = 0, .x = 6, .y = 6};
+    ChangeMap(game);
+    game.run.mouse.allowed = true;  // of this run, not of the save
+
+    EXPECT_TRUE(Load(1));
+    EXPECT_TRUE(game.run.mouse.allowed);
+    EXPECT_EQ(Get(), 77);
+    EXPECT_EQ(Variables(game).Text(TextIds), "灯台");
+    EXPECT_EQ(game.state.map.id, 1);
+    EXPECT_FALSE(game.state.people->events.empty());
+    EXPECT_EQ(game.state.people->hero.x, x);
+    EXPECT_FALSE(Load(2));  // there is none
+    EXPECT_EQ(Get(), 77);
+    EXPECT_EQ(reports.Take(), "");
+}
+
+TEST_F(Saves, GiveAndTakeSingleVariables) {
+    constexpr VariableId holdsSave = system_id::HoldsSave;
+    EXPECT_EQ(ReadSaved(3, holdsSave), 0);
+    WriteSaved(3, First, 42);
+    EXPECT_EQ(ReadSaved(3, First), 42);
+    EXPECT_EQ(ReadSaved(3, holdsSave), 1);
+    EXPECT_EQ(Get(), 0);
+    game.now.saves.clear();  // from the file
+    EXPECT_EQ(ReadSaved(3, First), 42);
+    EXPECT_EQ(reports.Take(), "");
+}
+
+TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
+    Set(77);
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    Set(78);
+    WriteSaved(1, First + 1, 5);
+    const VariableId ofLastEvent = CommonSelfIds + 100 * (int(data.commonEvents.size()) - 1);
+    WriteSaved(1, ofLastEvent, 6);
+    ASSERT_TRUE(Load(1));
+    EXPECT_EQ(Variables(game).Number(ofLastEvent), 6);
+    EXPECT_EQ(Get(), 77);
+    EXPECT_EQ(Variables(game).Number(First + 1), 5);
+
+    // Whichever step fails: it is never replaced by a new game, and the player is told when the variable isn't kept.
+    const std::string saved = support::ReadText(Path(1));
+    int failures = 0;
+    for (int step = 1; step < 80; ++step) {
+        SCOPED_TRACE(step);
+        support::WriteText(Path(1), saved);
+        game.now.saves.clear();
+        FailFileStep(step);
+        WriteSaved(1, First + 1, 6);
+        if (!FailFileStep(0)) break;  // that many steps there are not
+        const bool kept = reports.Take().empty();
+        failures += !kept;
+        EXPECT_EQ(support::ReadText(Path(1)) == saved, !kept);
+        game.now.saves.clear();
+        EXPECT_EQ(ReadSaved(1, First), 77);
+        EXPECT_EQ(ReadSaved(1, First + 1), kept ? 6 : 5);
+    }
+    EXPECT_GE(failures, 5);
+    support::WriteText(Path(1), saved);
+    game.now.saves.clear();
+    game.state.replay.playing = true;  // what it does to saves was done before
+    WriteSaved(1, First + 1, 6);
+    EXPECT_EQ(support::ReadText(Path(1)), saved);
+}
+
+TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
+    Set(1);
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    const std::string sound = support::ReadText(Path(1));
+    const auto clear = [&] {  // as a file without scrambling, which has no check sum
+        std::string bytes = sound;
+        ScrambleFileBuffer(std::as_writable_bytes(std::span(bytes)).subspan(20),
+                           {uint8_t(sound[0]), uint8_t(sound[3]), uint8_t(sound[9])});
+        bytes[0] = bytes[3] = bytes[9] = 0;
+        return bytes;
+    };
+    const size_t version = 20 + 1 + 2 + data.basic.strings[BasicInfoData::Title].size() + 1;
+    const auto with = [](std::string bytes, size_t at, char value) { return bytes[at] = value, bytes; };
+    const struct {
+        const char* what;
+        std::string bytes;
+        const char* told;
+        const char* newName;
+    } cases[] = {
+        {"one wrong byte", with(sound, sound.size() / 2, char(sound[sound.size() / 2] + 1)), "破損している可能性",
+         ".broken"},
+        {"cut short", clear().substr(0, sound.size() / 2), "破損しています", ".broken"},
+        {"empty", "", "破損しています", ".broken"},
+        {"more behind the end", clear() + std::string(300, 'x'), "破損しています", ".broken"},
+        {"another game", with(clear(), 25, '!'), "異なるゲーム", ".anotherGame"},
+        {"a newer program", with(clear(), version, char(200)), "新しいバージョン", ".anotherGame"},
+    };
+    Set(2);
+    const int map = game.state.map.id;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        support::WriteText(Path(1), c.bytes);
+        EXPECT_FALSE(Load(1));
+        const std::string told = reports.Take();
+        EXPECT_NE(told.find(c.told), std::string::npos);
+        EXPECT_EQ(told.find("削除"), std::string::npos);
+        EXPECT_EQ(Get(), 2);
+        EXPECT_EQ(game.state.map.id, map);
+        EXPECT_FALSE(platform::FileExists(Path(1)));
+        EXPECT_EQ(support::ReadText(Path(1) + c.newName), c.bytes);
+        std::filesystem::remove(Path(1) + c.newName);
+    }
+    support::WriteText(Path(1), clear());
+    EXPECT_TRUE(Load(1));
+    support::WriteText(Path(1), sound + std::string(199, 'x'));  // as some ways to copy files leave them
+    EXPECT_TRUE(Load(1));
+    EXPECT_FALSE(WriteSaveFile(game, 0, "../outside.sav"));
+    EXPECT_FALSE(WriteSaveFile(game, 1, "../outside"));
+}
+
+// A menu that shows all saves looks into each of them.
+TEST_F(Saves, OfOthersKeepTheirNameUntilTheirPlaceIsNeeded) {
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    const std::string sound = support::ReadText(Path(1));
+    std::string damaged = sound;
+    damaged[100] ^= 1;
+    std::string& title = data.basic.strings[BasicInfoData::Title];
+    const std::string ours = std::exchange(title, "Another");
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));  // over one that is none of its own
+    const std::string foreign = support::ReadText(Path(1));
+    EXPECT_EQ(support::ReadText(Path(1) + ".anotherGame"), sound);
+    std::filesystem::remove(Path(1) + ".anotherGame");
+    title = ours;
+    reports.Take();
+
+    const struct {
+        const std::string& bytes;
+        const char* ending;
+    } cases[] = {{damaged, ".broken"}, {foreign, ".anotherGame"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.ending);
+        support::WriteText(Path(1), c.bytes);
+        game.now.saves.clear();
+        EXPECT_EQ(ReadSaved(1, First), 0);
+        EXPECT_FALSE(FindSave(game, 1, "Save/Data"));
+        EXPECT_EQ(reports.all.size(), 1u);
+        EXPECT_EQ(reports.Take().find("変更"), std::string::npos);
+        EXPECT_EQ(support::ReadText(Path(1)), c.bytes);
+
+        WriteSaved(1, First, 5);
+        EXPECT_EQ(ReadSaved(1, First), 5);
+        EXPECT_EQ(support::ReadText(Path(1) + c.ending), c.bytes);
+        EXPECT_NE(reports.Take(), "");
+    }
+}
+
+// Entries have been moved, the author has added a field, and an event came from a file of its own.
+TEST_F(Saves, FitTheGameThatLoadsThem) {
+    for (const char* name : {"DataBase", "CDataBase", "SysDataBase", "CommonEvent", "Game", "TileSetData"})
+        for (const char* ending : {".dat", ".project"}) {
+            const std::string file = std::string("BasicData/") + name + ending;
+            if (platform::FileExists(data.folder + file))
+                support::WriteText(reports.home / "Data/" + file, support::ReadText(data.folder + file));
+        }
+    std::filesystem::create_directory_symlink(data.folder + "Maps", reports.home / "Data/Maps");
+    data.folder = game.run.start.dataFolder = reports.home / "Data/";
+    Database& database = game.state.changeable;
+    const int entries = GetDBDataCount(database, 0);
+    database.defs[0].Edit().naming = DBTypeDef::OwnNames;
+    ASSERT_TRUE(InsertDBData(database, 0, 0, 2));
+    database.types[0].Edit().data[2].name = "moved";
+    support::WriteText(reports.home / "A.common", "");
+    ASSERT_TRUE(SaveRecord(reports.home / "A.common", 'E', CommonEvent{"A", {}, {}}));
+    const int event = *LoadCommonEventFile(data, reports.home / "A.common");
+    CompileCommonEvents(game);
+    const VariableId own = CommonSelfIds + 100 * event;
+    Variables(game).Put(own, 7);
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    EXPECT_EQ(Variables(game).Number(own), 7);
+
+    Database changed = *data.databases[Database::Changeable];
+    changed.types[0].Edit().fields.push_back(DBType::NumberField + 1);
+    changed.defs[0].Edit().naming = DBTypeDef::OwnNames;
+    changed.defs[0].Edit().fields.push_back({"New", 9});
+    ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CDataBase.project", 'P', changed.defs));
+    ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CDataBase.dat", 'D', changed.types));
+    game.run.start.testPlay = false;
+    ASSERT_TRUE(Load(1));
+    EXPECT_EQ(Variables(game).Number(own), 0);
+    game.run.start.testPlay = true;
+    ASSERT_TRUE(Load(1));
+    EXPECT_EQ(GetDBDataCount(database, 0), entries + 2);
+    EXPECT_EQ(GetNumber(database, {0, 2, FindDBField(database, 0, "New")}), 9);
+    EXPECT_EQ(FindDBData(NameDatabases(game), database, 0, "moved"), 2);
+    EXPECT_EQ(reports.Take(), "");
+}
+
+// Every single step of writing a file fails in turn.
+TEST_F(Saves, AndOtherFilesSurviveFailures) {
+    Set(1);
+    const auto picture = library::MakeBaseImage(4, 4, library::ARGB32);
+    const struct {
+        const char* what;
+        std::string path;
+        std::function<bool()> write;
+    } files[] = {
+        {"save", Path(1), [&] { return WriteSaveFile(game, 1, "Save/Data"); }},
+        {"settings", reports.home / "Game.ini", [&] { return game.run.settingsFile.Write(game.run.settings); }},
+        {"picture", reports.home / "Shot.png",
+         [&] { return library::WriteBaseImageAsPNG(reports.home / "Shot.png", picture, 6) == 0; }},
+    };
+    for (const auto& file : files) {
+        SCOPED_TRACE(file.what);
+        ASSERT_TRUE(file.write());
+        int failures = 0;
+        for (int step = 1; step < 50; ++step) {
+            const std::string old = support::ReadText(file.path);
+            FailFileStep(step);
+            const bool written = file.write();
+            if (!FailFileStep(0)) break;  // that many steps there are not
+            if (written) continue;        // it was none that the new file needs
+            ++failures;
+            EXPECT_EQ(support::ReadText(file.path), old);
+            EXPECT_EQ(reports.Take().empty(), &file == &files[2] || (&file == &files[1] && failures > 1));
+        }
+        EXPECT_GE(failures, 3);
+        EXPECT_TRUE(file.write());
+    }
+}
+
+TEST_F(Saves, ThatCantBeReadStayAsTheyAre) {
+    Set(1);
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    const std::string saved = support::ReadText(Path(1));
+    int failures = 0;
+    for (int step = 1; step < 50; ++step) {
+        Set(2);
+        FailFileStep(step);
+        const bool loaded = Load(1);
+        if (!FailFileStep(0)) break;
+        EXPECT_EQ(support::ReadText(Path(1)), saved);
+        EXPECT_EQ(Get(), loaded ? 1 : 2);
+        EXPECT_EQ(reports.Take().empty(), loaded);
+        failures += !loaded;
+    }
+    EXPECT_GE(failures, 3);
+}
+
+TEST_F(Saves, NeverTakeThePlaceOfADataFile) {
+    const std::string file = reports.home / "A.common";
+    ASSERT_TRUE(SaveRecord(file, 'E', CommonEvent{"A", {}, {}}));
+    const std::string data = support::ReadText(file);
+    for (int step = 1;; ++step) {  // also when it can't be read for a moment
+        FailFileStep(step);
+        EXPECT_FALSE(WriteSaveFile(game, 0, "A.common"));
+        EXPECT_NE(reports.Take(), "");
+        if (!FailFileStep(0)) break;
+    }
+    EXPECT_EQ(support::ReadText(file), data);
+}
+
+// Two programs write the same save, past the lock, and are killed at any moment: a whole one is there, old or new.
+TEST_F(Saves, SurviveTheEndOfTheProgram) {
+    const VariableId last = CommonSelfIds + 100 * (int(data.commonEvents.size()) - 1);
+    const auto set = [&](int value) {
+        Set(value);
+        Variables(game).Put(last, value);
+        Variables(game).Put(TextIds, std::string(size_t(value) * 100, 'x'));
+    };
+    set(1);
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
+    const char* const wish = std::getenv("KILLS");  // for longer searches
+    std::mt19937 random(std::random_device{}());
+    int newer = 0;
+    for (int kills = wish ? std::atoi(wish) : 40; kills > 0; kills -= 2) {
+        pid_t writers[2];
+        for (int i = 0; i < 2; ++i) {
+            writers[i] = fork();
+            for (int value = 2 + i; writers[i] == 0; value += 2) {
+                set(value);
+                WriteSaveFile(game, 1, "Save/Data");
+            }
+        }
+        for (const pid_t writer : writers) {
+            usleep(useconds_t(1000 + random() % 60000));
+            kill(writer, SIGKILL);
+            waitpid(writer, nullptr, 0);
+        }
+        game.now.saves.clear();
+        SavedGame* save = FindSave(game, 1, "Save/Data");
+        ASSERT_TRUE(save);
+        const Variables saved(game, *save);
+        const int value = saved.Number(First);
+        ASSERT_GE(value, 1);
+        EXPECT_EQ(saved.Number(last), value);
+        EXPECT_EQ(saved.Text(TextIds).size(), size_t(value) * 100);
+        newer += value > 1;
+    }
+    EXPECT_GT(newer, 0);
+    EXPECT_EQ(reports.Take(), "");
+    GameFolder().SweepUnfinished();
+    EXPECT_EQ(platform::ListFolder(reports.home / "Save").size(), 1u);
+}

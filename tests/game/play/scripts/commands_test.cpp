@@ -1,0 +1,562 @@
+// Commands that work on texts, databases, windows, input and files.
+#include <filesystem>
+
+#include "data/limits.h"
+#include "files/archive.h"
+#include "game/play/scripts/script_world.h"
+#include "platform/system.h"
+#include "play/scripts/command_table.h"
+#include "play/scripts/parallel.h"
+#include "play/scripts/scripts.h"
+#include "text_input/text_input.h"
+
+namespace varn {
+namespace {
+
+class Commands : public ScriptWorld {};
+
+// The files of a game lie beside the program.
+struct ProgramFolder : support::TemporaryFolder {
+    ProgramFolder() : before(platform::ProgramPath()) {
+        support::WriteText(*this / "varn", "");
+        platform::SetProgramPath(*this / "varn");
+    }
+    ~ProgramFolder() { platform::SetProgramPath(before); }
+    const std::string before;
+};
+
+TEST_F(Commands, EditTexts) {
+    const struct {
+        std::vector<int> what;  // what, a, b
+        std::vector<std::string> texts;
+        const char* result;
+    } cases[] = {
+        {{0}, {"as it is"}, "as it is"},
+        {{1, 1, 2}, {"日本語です"}, "本語"},
+        {{1, 1, -1}, {"日本語"}, "本語"},
+        {{1, 9, 2}, {"abc"}, ""},
+        {{2, 1}, {"a\nb\nc"}, "b"},
+        {{3}, {"banana", "an", "o"}, "booa"},
+        {{3}, {"banana", "", "o"}, "banana"},
+        {{4}, {"a=b=c", "="}, "a"},
+        {{4}, {"abc", "="}, "abc"},
+        {{5}, {"a=b=c", "="}, "b=c"},
+        {{5}, {"abc", "="}, ""},
+        {{6, 2}, {"a,b,c", ","}, "c"},
+        {{7}, {" \n a b　"}, "a b"},
+        {{8}, {"Abc é"}, "ABC é"},
+        {{9}, {"ABC É"}, "abc É"},
+        {{10, 5}, {"7", "0"}, "00007"},
+        {{11, 5}, {"ab", "日本"}, "ab日本日"},
+        {{12, 3}, {"ab"}, "ababab"},
+        {{13, -7, 3}, {}, "-007"},
+        {{14, -1234567}, {}, "-1,234,567"},
+        {{14, 999}, {}, "999"},
+        {{17}, {"ab"}, "YWI="},
+        {{18}, {"YWI="}, "ab"},
+        {{19}, {"a b/é"}, "a%20b%2F%C3%A9"},
+        {{20, 1}, {"日本", "x"}, "日x本"},
+        {{21, 1, 1}, {"日本語"}, "日語"},
+        {{22}, {"b\na\nc"}, "a\nb\nc"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(c.what) + testing::PrintToString(c.texts));
+        std::vector<int> args = {S + 1};
+        args.insert(args.end(), c.what.begin(), c.what.end());
+        Run({Line(0, Code::EditText, args, c.texts)});
+        EXPECT_EQ(GetText(S + 1), c.result);
+    }
+    EXPECT_TRUE(reports.empty());
+    Run({Line(0, Code::EditText, {S + 1, 18}, {"%%%"}), Line(0, Code::EditText, {S + 1, 0}, {"\xFF"})});
+    EXPECT_EQ(reports.size(), 2u);
+    EXPECT_EQ(GetText(S + 1), "a\nb\nc");  // stays
+}
+
+// Codes that only drawing understands are one character each and are never cut.
+TEST_F(Commands, DrawingCodesStayWhole) {
+    const std::string red = "\x01\x06\x02\x0E\x0E\x1A\x01";
+    Variables(game).Put(S + 1, red + "日本");
+    Run({Line(0, Code::TextInfo, {V + 1, 0}, {"\\s[1]"}), Line(0, Code::EditText, {S + 2, 1, 0, 2}, {"\\s[1]"})});
+    EXPECT_EQ(Get(V + 1), 3);
+    EXPECT_EQ(GetText(S + 2), red + "日");
+
+    // Their bytes may look like letters: these are colour 18, a space, colour 55, an "E", and icon 18, a space.
+    Run({Line(0, Code::EditText, {S + 3, 3}, {"\\c[18]a b", " ", ""}),
+         Line(0, Code::EditText, {S + 4, 9}, {"\\c[55]AB"}), Line(0, Code::EditText, {S + 5, 7}, {" a\\i[18] "}),
+         Line(0, Code::SplitText, {S + 6, 9, V + 1}, {"a\\i[18]b", " "})});
+    EXPECT_EQ(GetText(S + 3), std::string("\x01\x06\x02\x0E\x0E \x01") + "ab");
+    EXPECT_EQ(GetText(S + 4), std::string("\x01\x06\x02\x0E\x0E"
+                                          "E\x01") +
+                                  "ab");
+    EXPECT_EQ(GetText(S + 5), "a\x01\x05\x16\x0E\x0E ");
+    EXPECT_EQ(Get(V + 1), 1);
+}
+
+TEST_F(Commands, TellAboutTexts) {
+    const struct {
+        int what, a;
+        std::vector<std::string> texts;
+        int result;
+    } cases[] = {
+        {0, 0, {"日本x"}, 3},
+        {1, 0, {"日本x"}, 7},
+        {2, 0, {"a\nb"}, 2},
+        {3, 0, {"日本本", "本"}, 1},
+        {3, 2, {"日本本", "本"}, 2},
+        {3, 0, {"ab", "c"}, -1},
+        {4, 0, {"banana", "an"}, 2},
+        {5, 0, {" 12a"}, 12},
+        {5, 0, {"-99999999999"}, std::numeric_limits<int>::min()},
+        {6, 0, {"ffz"}, 255},
+        {7, 1, {"a日"}, 0x65E5},
+        {8, 0, {"a", "b"}, -1},
+        {9, 0, {"a,b,", ","}, 3},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.what << testing::PrintToString(c.texts));
+        Run({Line(0, Code::TextInfo, {V + 1, c.what, c.a}, c.texts)});
+        EXPECT_EQ(Get(V + 1), c.result);
+    }
+}
+
+TEST_F(Commands, SplitAndJoinNeighbours) {
+    Run({Line(0, Code::SplitText, {S + 1, 9, V + 1}, {"a,b,,d", ","}),
+         Line(0, Code::SplitText, {V + 2, 2}, {"7\n8\n9", ""}), Line(0, Code::JoinText, {S + 9, S + 1, 4}, {"-"}),
+         Line(0, Code::JoinText, {S + 10, V + 1, 3}, {"+"}), Line(0, Code::PickText, {S + 11, 1}, {"x", "y"}),
+         Line(0, Code::CopyRange, {S + 2, 3, S + 1}), Line(0, Code::Fill, {V + 10, 3, 5, 0, 2})});
+    EXPECT_EQ(Get(V + 1), 4);
+    EXPECT_EQ(GetText(S + 9), "a-b--d");
+    EXPECT_EQ(GetText(S + 10), "4+7+8");
+    EXPECT_EQ(GetText(S + 11), "y");
+    EXPECT_EQ(GetText(S + 1) + GetText(S + 2) + GetText(S + 3) + GetText(S + 4), "aab");
+    EXPECT_EQ(Get(V + 10) * 100 + Get(V + 11) * 10 + Get(V + 12), 579);
+}
+
+class Databases : public ScriptWorld {
+protected:
+    Databases() {
+        DBType items{{DBType::TextField, DBType::NumberField}, {{"", {10}, {"bread"}}, {"", {20}, {"sword"}}}};
+        DBTypeDef names{"items", DBTypeDef::FirstText, 0, {}, {{"name", 0}, {"price", 3}}};
+        for (Database* database : {&game.state.changeable, &game.now.user}) {
+            database->types = {items};
+            database->defs = {names};
+        }
+        game.state.changeable.kind = Database::Changeable;
+        data.databases[Database::Changeable] = std::make_shared<const Database>(game.state.changeable);
+    }
+};
+
+TEST_F(Databases, CellsAreReadAndWrittenByNumberAndByName) {
+    Run({Line(0, Code::DbGet, {1, 0, 1, 1, V + 1}),
+         Line(0, Code::DbGet, {1, 0, 0, 0, S + 1}, {"items", "sword", "name"}),
+         Line(0, Code::DbSet, {1, 0, 0, 1, 5, 1}), Line(0, Code::DbSetText, {1, 0, 0, 0, 1}, {"", "", "", "!"}),
+         Line(0, Code::Set, {V + 2, 1100000001}), Line(0, Code::DbInfo, {1, 0, 0, 0, 4, V + 3}, {"", "sword"}),
+         Line(0, Code::SetText, {S + 2}, {"a "}), Line(0, Code::DbGet, {1, 0, 1, 0, S + 2, 1})});
+    EXPECT_EQ(Get(V + 1), 20);
+    EXPECT_EQ(GetText(S + 1), "sword");
+    EXPECT_EQ(GetText(S + 2), "a sword");
+    EXPECT_EQ(Get(V + 2), 15);
+    EXPECT_EQ(GetText(1100000000), "bread!");
+    EXPECT_EQ(Get(V + 3), 1);
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(Databases, AreAskedForNamesWithoutAWord) {
+    const struct {
+        std::vector<std::string> names;
+        int what, answer;
+    } cases[] = {
+        {{"items"}, 3, 0}, {{"axes"}, 3, -1},         {{"items", "sword"}, 4, 1},  {{"", "axe"}, 4, -1},
+        {{"axes"}, 4, -1}, {{"", "", "price"}, 5, 1}, {{"", "", "weight"}, 5, -1}, {{"items", "axe"}, 3, 0},
+    };
+    for (const auto& c : cases) {
+        Put(V + 1, 99);
+        Run({Line(0, Code::DbInfo, {1, 0, 0, 0, c.what, V + 1}, c.names)});
+        EXPECT_EQ(Get(V + 1), c.answer) << c.what;
+    }
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(Databases, WrongKindsAndNamesAreReported) {
+    const EventCommand wrong[] = {
+        Line(0, Code::DbGet, {1, 0, 0, 0, V + 1}),                  // text into a number
+        Line(0, Code::DbGet, {1, 0, 0, 1, S + 1}),                  // number into a text
+        Line(0, Code::DbSet, {1, 0, 0, 0, 5}),                      // number into a text field
+        Line(0, Code::DbSetText, {1, 0, 0, 1}, {"", "", "", "x"}),  // text into a number field
+        Line(0, Code::DbGet, {1, 0, 0, 0, V + 1}, {"nothing"}),     // unknown
+        Line(0, Code::DbGet, {1, 0, 0, 0, V + 1}, {"", "axe"}),
+        Line(0, Code::DbGet, {1, 0, -1, 0, V + 1}),
+        Line(0, Code::DbGet, {1, 0, 7, 1, V + 1}),  // beyond the end
+        Line(0, Code::DbResize, {0, 0, 5}),         // only the changeable database changes its size
+        Line(0, Code::DbResize, {1, 0, 5}, {"nothing"}),
+        Line(0, Code::DbInsert, {1, 3, 0}),
+        Line(0, Code::DbExtract, {1, 0, 2}),
+        Line(0, Code::DbCopy, {0, 0, 0, 1, 0, 1, 2}),  // the second one finds no place
+    };
+    for (const auto& command : wrong) {
+        SCOPED_TRACE(testing::PrintToString(command.args));
+        reports.clear();
+        Run({command});
+        EXPECT_EQ(reports.size(), 1u);
+    }
+    EXPECT_EQ(Get(V + 1), 0);
+    EXPECT_EQ(GetText(1100000000), "bread");
+    EXPECT_EQ(Get(1100000001), 10);
+}
+
+TEST_F(Databases, AMissingCellDoesNotStopTheGameInEveryFrame) {
+    for (int frame = 0; frame < 9; ++frame)
+        Run({Line(0, Code::If, {0, 1105000000, 0, 1}), Line(0, Code::End),
+             Line(0, Code::SetText, {S + 1}, {"\\cdb[5:0:0]"})});
+    EXPECT_EQ(reports.size(), 6u);  // three of each line
+}
+
+TEST_F(Databases, EntriesAreInsertedTakenOutAndReset) {
+    Run({Line(0, Code::DbInsert, {1, 0, 1, 1})});
+    EXPECT_EQ(GetText(1100000200), "sword");
+    EXPECT_EQ(Get(1100000101), 3);  // as new entries begin
+    Run({Line(0, Code::DbCopy, {0, 0, 1, 1, 0, 0, 1}), Line(0, Code::DbExtract, {1, 0, 1, 1})});
+    EXPECT_EQ(GetText(1100000000) + GetText(1100000100), "swordsword");
+    Run({Line(0, Code::DbResize, {1, 0, 9}), Line(0, Code::DbReset, {1, 0})});
+    EXPECT_EQ(GetDBDataCount(game.state.changeable, 0), 2);
+    EXPECT_EQ(GetText(1100000000), "bread");
+}
+
+TEST_F(Databases, TablesGoOutAndComeBack) {
+    const ProgramFolder folder;
+    Variables(game).Put(1100000000, "a \"b\", c\nd");
+    Run({Line(0, Code::DbCsv, {1, 1, 0}, {"out/items.csv"})});
+    EXPECT_EQ(support::ReadText(folder / "out/items.csv"), "\"a \"\"b\"\", c\r\nd\",10\r\nsword,20\r\n");
+    Run({Line(0, Code::DbCsv, {0, 1, 0, 1}, {"out/items.csv"})});  // from entry 1 on
+    EXPECT_EQ(GetDBDataCount(game.state.changeable, 0), 3);
+    EXPECT_EQ(GetText(1100000100), "a \"b\", c\nd");
+    EXPECT_EQ(GetText(1100000200), "sword");
+    EXPECT_EQ(Get(1100000201), 20);
+    EXPECT_TRUE(reports.empty());
+}
+
+// A loop could fill the memory: the texts with long ones, the self variables with maps that there are not.
+TEST_F(Commands, MemoryHasAnEnd) {
+    const std::string longest(limits::ScriptText, 'x');
+    for (int i = 0; i < int(limits::AllTexts / limits::ScriptText); ++i) Variables(game).Put(S + i, longest);
+    EXPECT_TRUE(reports.empty());
+    Run({Line(0, Code::SetText, {S + 50}, {"\\s[0]"}), Line(0, Code::SetText, {S}, {""}),
+         Line(0, Code::SetText, {S + 51}, {"\\s[1]"}), Line(0, Code::PictureText, {1, 9}, {"\\s[1]"})});
+    EXPECT_EQ(GetText(S + 50), "");
+    EXPECT_EQ(GetText(S + 51), longest);
+    EXPECT_EQ(reports.size(), 2u);
+    reports.clear();
+
+    game.now.system.types[sys::Maps].Edit().data.resize(3);
+    Run({Line(0, Code::SetSelf, {2, 5, 0, 7}), Line(0, Code::SetSelf, {3, 5, 0, 7})});
+    EXPECT_EQ(Variables(game).OfMap(2).Number(EventSelfId(5, 0)), 7);
+    EXPECT_FALSE(game.state.variables.events.contains(3));
+    EXPECT_EQ(reports.size(), 1u);
+}
+
+TEST_F(Commands, SavesKeepWhatVariablesHold) {
+    Common(1, {});
+    Put(V + 99, -5);
+    Put(2300019, 7);
+    Put(15000107, 0);  // reported: a text
+    Put(15000199, 9);
+    Put(1000034, 0);
+    game.state.variables.OfEvent(12, 34)[9] = 77;
+    Variables(game).Put(S + 3, "é");
+    Variables(game).Put(15000106, "text");
+    game.state.variables.random.state = 99;
+
+    SaveWriter writer;
+    writer(game.state.variables);
+    VariableStore read;
+    SaveReader reader(writer.bytes);
+    reader(read);
+    EXPECT_TRUE(reader.Ok() && !reader.Left());
+    game.state.variables = std::move(read);
+    CompileCommonEvents(game);
+    EXPECT_EQ(Get(V + 99), -5);
+    EXPECT_EQ(Get(2300019), 7);
+    EXPECT_EQ(Get(15000199), 9);
+    EXPECT_EQ(game.state.variables.FindSelf(12, 34, 9), 77);
+    EXPECT_EQ(GetText(S + 3) + GetText(15000106), "étext");
+    EXPECT_EQ(game.state.variables.random.state, 99);
+
+    // Cut anywhere, the block is refused; nothing reads beyond it.
+    for (size_t size = 0; size < writer.bytes.size(); size += 7) {
+        SaveReader cut(std::span(writer.bytes).first(size));
+        VariableStore broken;
+        cut(broken);
+        EXPECT_FALSE(cut.Ok());
+    }
+}
+
+// The windows as they answer.
+class Windows : public ScriptWorld {
+protected:
+    void CloseMessage() {
+        game.now.dialogue.message.text.clear();
+        game.now.dialogue.message.request.Answer();
+    }
+    void Choose(int result) {
+        game.now.dialogue.choices.lines.clear();
+        game.now.dialogue.choices.request.Answer(result);
+        if (game.now.dialogue.message.held) CloseMessage();
+        game.now.dialogue.message.held = false;
+    }
+};
+
+TEST_F(Windows, AMessageHoldsItsScriptUntilItCloses) {
+    Run({Line(0, Code::Message, {}, {"Hello"}), Line(0, Code::Message, {1}, {"and"}), Line(0, Code::Set, {V + 1, 1}),
+         Line(0, Code::Message, {}, {""}), Line(0, Code::Set, {V + 2, 1})},
+        5);
+    EXPECT_EQ(game.now.dialogue.message.text, "Hello");
+    EXPECT_EQ(Get(V + 1), 0);
+    CloseMessage();
+    RunFrames(3);
+    EXPECT_EQ(game.now.dialogue.message.text, "and");
+    EXPECT_EQ(Get(V + 1), 1);  // it goes on, but the next message waits
+    EXPECT_EQ(Get(V + 2), 0);
+    CloseMessage();
+    RunFrames(1);
+    EXPECT_EQ(Get(V + 2), 1);
+    game.state.system.messagePrefix = "<C>";  // around every message, but no message
+    Run({Line(0, Code::Message, {}, {"\\s[1]"}), Line(0, Code::Set, {V + 2, 2})});
+    EXPECT_EQ(Get(V + 2), 2);
+}
+
+TEST_F(Windows, EveryChoiceReachesItsCase) {
+    const std::vector<EventCommand> list = {
+        Line(0, Code::Message, {}, {"Well?"}), Line(0, Code::Choices, {97, 1, -1000000, V + 2}, {"a", "b", "c"}),
+        Line(1, Code::Set, {V + 1, 100}),      Line(0, Code::Case, {1}),
+        Line(1, Code::Set, {V + 1, 101}),      Line(0, Code::Case, {2}),
+        Line(1, Code::Set, {V + 1, 102}),      Line(0, Code::Case, {97}),
+        Line(1, Code::Set, {V + 1, 197}),      Line(0, Code::Case, {98}),
+        Line(1, Code::Set, {V + 1, 198}),      Line(0, Code::End),
+        Line(0, Code::Set, {V + 3, 1, 1}),
+    };
+    for (const int result : {0, 1, 2, 97, 98}) {
+        Run(list, 3);
+        EXPECT_TRUE(game.now.dialogue.message.held);
+        EXPECT_EQ(game.now.dialogue.choices.lines.size(), 3u);
+        Choose(result);
+        RunFrames(1);
+        EXPECT_EQ(Get(V + 1), 100 + result);
+        EXPECT_EQ(Get(V + 2), result);
+    }
+    EXPECT_EQ(Get(V + 3), 5);
+
+    // Nothing to choose: the cancelled case.
+    Run({Line(0, Code::Choices, {1}, {"", ""}), Line(1, Code::Set, {V + 1, 1}), Line(0, Code::Case, {1}),
+         Line(1, Code::Set, {V + 1, 2})},
+        2);
+    EXPECT_EQ(Get(V + 1), 2);
+}
+
+TEST_F(Windows, AnEndedScriptLeavesNoOpenQuestion) {
+    Run({Line(0, Code::Choices, {}, {"a"})}, 2);
+    interpreter.Clear(game);
+    EXPECT_TRUE(game.now.dialogue.choices.closes);
+    Choose(0);
+    Run({Line(0, Code::Choices, {}, {"b"}), Line(1, Code::Set, {V + 1, 1})}, 2);
+    EXPECT_EQ(Get(V + 1), 0);
+    Choose(0);
+    RunFrames(1);
+    EXPECT_EQ(Get(V + 1), 1);
+}
+
+TEST_F(Commands, ButtonsAreReadSimulatedAndForbidden) {
+    game.input.decide.pressed = game.input.sides[Input::Left].held = true;
+    Run({Line(0, Code::ReadInput, {V + 1, 0, 1}), Line(0, Code::ReadInput, {V + 2, 0, 0}),
+         Line(0, Code::WaitInput, {V + 3, 6}), Line(0, Code::Set, {V + 4, 1})},
+        3);
+    EXPECT_EQ(Get(V + 1), 1);
+    EXPECT_EQ(Get(V + 2), 0x20);
+    EXPECT_EQ(Get(V + 4), 0);
+    game.input.cancel.pressed = true;
+    RunFrames(1);
+    EXPECT_EQ(Get(V + 3), 2);
+    EXPECT_EQ(Get(V + 4), 1);
+
+    Run({Line(0, Code::SimulateInput, {0, 0x81}), Line(0, Code::SimulateInput, {2, 157}),
+         Line(0, Code::ForbidInput, {0, 0x201}), Line(0, Code::ForbidInput, {0, 0x110})});
+    EXPECT_EQ(game.input.simulated.buttons, (std::array{true, false, false, true, false, false, false}));
+    EXPECT_EQ(game.input.simulated.keys[57], 1);
+    EXPECT_EQ(game.input.allowed.buttons, (std::array{false, true, true, true, true, true, true}));
+    EXPECT_EQ(game.input.allowed.hero, (std::array{false, true, true, true, false, true, true}));
+    game.run.start.screenScale = 2;
+    Run({Line(0, Code::ReadInput, {V + 1, 20})});
+    EXPECT_EQ(Get(V + 1), -1);  // nobody touches the screen
+}
+
+TEST_F(Commands, WhatIsTypedCanBeReadByAll) {
+    library::InitTextInput();
+    Run({Line(0, Code::InputText, {S + 1}, {"Aki"})});
+    EXPECT_EQ(GetText(9900015), "Aki");
+    interpreter.Clear(game);
+    EXPECT_EQ(GetText(9900015), "");
+    library::TerminateTextInput();
+}
+
+class Files : public ScriptWorld {
+protected:
+    ProgramFolder folder;
+};
+
+TEST_F(Files, TextsGoOutAndComeBack) {
+    Run({Line(0, Code::WriteFile, {0, 0, V + 1}, {"notes/a.txt", "one\ntwo"}),
+         Line(0, Code::WriteFile, {0, 1}, {"notes/a.txt", "3"}),
+         Line(0, Code::ReadFile, {S + 1, 0, V + 2}, {"notes/a.txt"}), Line(0, Code::WriteFile, {2}, {"b.bin", "AP8="}),
+         Line(0, Code::ReadFile, {S + 2, 2}, {"b.bin"}), Line(0, Code::CopyFile, {V + 3}, {"b.bin", "notes/B.bin"}),
+         Line(0, Code::ListFiles, {S + 3, 0, V + 4}, {"notes/*.b*"}), Line(0, Code::DeleteFile, {V + 5}, {"b.bin"}),
+         Line(0, Code::FileInfo, {V + 6}, {"b.bin"}), Line(0, Code::FileInfo, {V + 7, 1}, {"notes/b.bin"})});
+    EXPECT_TRUE(reports.empty());
+    EXPECT_EQ(support::ReadText(folder / "notes/a.txt"), "one\r\ntwo3");
+    EXPECT_EQ(GetText(S + 1), "one\ntwo3");
+    EXPECT_EQ(GetText(S + 2), "AP8=");
+    Run({Line(0, Code::WriteFile, {}, {"d.txt", "C:\\\\Town\\Square <C>"})});
+    EXPECT_EQ(support::ReadText(folder / "d.txt"), "C:\\Town\\Square <C>");
+    Variables(game).Put(S + 5, "a\r\nb");  // from elsewhere
+    Run({Line(0, Code::WriteFile, {}, {"c.txt", "\\s[5]"})});
+    EXPECT_EQ(support::ReadText(folder / "c.txt"), "a\r\nb");
+    EXPECT_EQ(GetText(S + 3), "B.bin");
+    const int expected[] = {1, 1, 1, 1, 1, 0, 2};
+    for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
+    game.run.start.dataFolder = folder / "Data/";
+    EXPECT_EQ(GetText(9900042), "Data/");  // as scripts name files
+}
+
+TEST_F(Files, ACopiedSaveIsOneAtOnce) {
+    constexpr int holdsSave = system_id::HoldsSave;
+    data.databases[Database::Changeable] = std::make_shared<const Database>();
+    Run({Line(0, Code::Save, {1}), Line(0, Code::ReadSave, {2, holdsSave, V + 1}),
+         Line(0, Code::CopyFile, {}, {"Save/SaveData01.sav", "Save/SaveData02.sav"}),
+         Line(0, Code::ReadSave, {2, holdsSave, V + 2})});
+    EXPECT_EQ(Get(V + 1), 0);
+    EXPECT_EQ(Get(V + 2), 1);
+}
+
+TEST_F(Files, ReportsNameAFileThatIsMissing) {
+    Run({Line(0, Code::CopyFile, {V + 1}, {"missing.txt", "b.txt"}),
+         Line(0, Code::DeleteFile, {V + 1}, {"missing.txt"})});
+    ASSERT_EQ(reports.size(), 2u);
+    for (const std::string& report : reports) {
+        EXPECT_NE(report.find("missing.txt"), report.npos);
+        EXPECT_EQ(report.find("../"), report.npos);
+    }
+}
+
+TEST_F(Files, ScriptsStayInTheirFolder) {
+    const EventCommand refused[] = {
+        Line(0, Code::WriteFile, {0, 0, V + 1}, {"../out.txt", "x"}),
+        Line(0, Code::WriteFile, {0, 0, V + 1}, {"/tmp/out.txt", "x"}),
+        Line(0, Code::WriteFile, {0, 0, V + 1}, {"a/..\\..\\out.txt", "x"}),
+        Line(0, Code::WriteFile, {0, 0, V + 1}, {"Data/BasicData/Game.dat", "x"}),
+        Line(0, Code::WriteFile, {0, 0, V + 1}, {"run.sh", "x"}),
+        Line(0, Code::WriteFile, {0, 0, V + 1}, {"", "x"}),
+        Line(0, Code::ReadFile, {S + 1, 0, V + 1}, {"../secret.txt"}),
+        Line(0, Code::CopyFile, {V + 1}, {"a.txt", "Data/a.txt"}),
+        Line(0, Code::DeleteFile, {V + 1}, {"../a.txt"}),
+        Line(0, Code::FileInfo, {V + 1}, {"../a.txt"}),
+        Line(0, Code::ListFiles, {S + 1, 0, V + 1}, {"nowhere/*"}),
+    };
+    for (const auto& command : refused) {
+        SCOPED_TRACE(testing::PrintToString(command.texts));
+        reports.clear();
+        game.now.reports.times.clear();  // else the fourth of a kind is only logged
+        Put(V + 1, 5);
+        Run({command});
+        EXPECT_EQ(reports.size(), 1u);
+        EXPECT_EQ(Get(V + 1), 0);
+    }
+}
+
+TEST_F(Files, NoLinkLeadsScriptsOut) {
+    const support::TemporaryFolder outside;
+    support::WriteText(outside / "secret.txt", "secret");
+    for (const char* name : {"link.txt", "notes.txt.new", "shot.png.new", "_NetDownloadData"})
+        std::filesystem::create_symlink(outside / "secret.txt", folder / name);
+    std::filesystem::create_hard_link(outside / "secret.txt", folder / "hard.txt");
+    Run({Line(0, Code::WriteFile, {0, 0, V + 1}, {"notes.txt", "x"}),
+         Line(0, Code::WriteFile, {0, 1, V + 2}, {"hard.txt", "x"}),
+         Line(0, Code::WriteFile, {0, 1, V + 3}, {"link.txt", "x"}),
+         Line(0, Code::CopyFile, {V + 4}, {"notes.txt", "link.txt"}),
+         Line(0, Code::ReadFile, {S + 1, 0, V + 5}, {"link.txt"}), Line(0, Code::DbCsv, {1, 0, 0}, {"link.txt"})});
+    const int expected[] = {1, 1, 0, 0, 0};
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
+    EXPECT_EQ(support::ReadText(outside / "secret.txt"), "secret");
+    EXPECT_EQ(support::ReadText(folder / "hard.txt"), "secretx");
+}
+
+TEST_F(Files, PackedOnesAnswerLikeLooseOnes) {
+    support::WriteText(folder / "Data/Picture/a.png", "12345");
+    const auto ask = [&] {
+        Run({Line(0, Code::ListFiles, {S + 1, 0, V + 1}, {"Data/picture/*.PNG"}),
+             Line(0, Code::ListFiles, {S + 2, 1}, {"Data/"}),
+             Line(0, Code::FileInfo, {V + 2, 0}, {"data/Picture/A.png"}),
+             Line(0, Code::FileInfo, {V + 3, 1}, {"Data/Picture/a.png"}),
+             Line(0, Code::FileInfo, {V + 4, 2}, {"Data/Picture/a.png"})});
+        EXPECT_EQ(GetText(S + 1) + GetText(S + 2), "a.pngPicture");
+        EXPECT_EQ(Get(V + 1) * 100 + Get(V + 2) * 10 + Get(V + 3), 115);
+        EXPECT_TRUE(Get(V + 4) >= 0 && Get(V + 4) < 600) << Get(V + 4);  // seconds
+        EXPECT_TRUE(reports.empty());
+    };
+    ask();
+    ASSERT_TRUE(library::PackArchive::Write(folder / "Data", folder / "Data.varn"));
+    std::filesystem::remove_all(folder / "Data");
+    library::EnableArchiveLookup(true);
+    ask();
+    Run({Line(0, Code::WriteFile, {0, 0, V + 1}, {"Data/Picture/a.png", "new"}),
+         Line(0, Code::WriteFile, {0, 1, V + 2}, {"Data/Picture/a.png", "new"})});
+    EXPECT_EQ(Get(V + 1) + Get(V + 2), 0);
+    EXPECT_EQ(reports.size(), 2u);
+    EXPECT_FALSE(std::filesystem::exists(folder / "Data"));
+    library::EnableArchiveLookup(false);
+}
+
+// The main interpreter and its queue.
+TEST_F(Commands, AutomaticAndReservedEventsTakeTurns) {
+    data.commonEvents.resize(5);
+    for (int id = 1; id <= 2; ++id) {
+        data.commonEvents[size_t(id)].start = {StartCondition::Automatic, {{V + 50, Compare::Equal, 1}}};
+        Common(id, {Line(0, Code::SetText, {S, 1}, {std::to_string(id)}), Line(0, Code::Wait, {1})});
+    }
+    Common(3, {Line(0, Code::SetText, {S, 1}, {"r\\cself[0]"})});
+    interpreter.main = true;
+    RunFrames(2);
+    EXPECT_EQ(GetText(S), "");
+    Put(V + 50, 1);
+    Interpreter other;
+    other.Start(game, List({Line(0, Code::Reserve, {3, 0, 8})}), 1, 1);
+    other.RunFrame(game);
+    RunFrames(4);
+    EXPECT_EQ(GetText(S), "r81212");
+
+    Put(V + 50, 0);
+    Common(3, {Line(0, Code::Set, {V + 1, 1, 1}), Line(0, Code::Reserve, {3})});  // reserves itself
+    other.Start(game, List({Line(0, Code::Reserve, {3})}), 1, 1);
+    other.RunFrame(game);
+    RunFrames(4);
+    EXPECT_EQ(Get(V + 1), 4);  // once a frame
+    interpreter.Clear(game);
+    game.now.scripts->reserved.clear();
+    RunFrames(1);
+    EXPECT_EQ(Get(V + 1), 4);
+}
+
+TEST_F(Commands, ParallelCommonEventsFollowTheirCondition) {
+    data.commonEvents[1].start = {StartCondition::ParallelWhile, {{V + 1, Compare::Equal, 1}}};
+    Common(1, {Line(0, Code::Set, {V + 2, 1, 1})});
+    ParallelCommonEvent parallel{1, {}};
+    const auto frame = [&] { parallel.RefreshStart(game), parallel.RunFrame(game); };
+    frame();
+    EXPECT_EQ(Get(V + 2), 0);
+    Put(V + 1, 1);
+    frame(), frame(), frame();
+    EXPECT_EQ(Get(V + 2), 3);  // once a frame
+    Put(V + 1, 0);
+    frame();
+    EXPECT_EQ(Get(V + 2), 3);
+}
+
+}  // namespace
+}  // namespace varn

@@ -1,0 +1,46 @@
+// A small game for tests of scripts, with three common events.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "data/script_writer.h"
+#include "game/state/game_world.h"
+#include "play/scripts/interpreter.h"
+#include "play/scripts/scripts.h"
+#include "play/scripts/variables.h"
+
+namespace varn {
+
+class ScriptWorld : public GameWorld {
+protected:
+    ScriptWorld() {
+        data.commonEvents.resize(3);
+        CompileCommonEvents(game);
+    }
+
+    // Gives a common event its list.
+    void Common(int id, std::vector<EventCommand> commands) {
+        data.commonEvents[size_t(id)].commands = List(std::move(commands));
+        CompileCommonEvents(game);
+    }
+    // Starts a list as map event 3 of map 1 and runs it for some frames.
+    void Run(std::vector<EventCommand> commands, int frames = 1) {
+        interpreter.Start(game, List(std::move(commands)), 1, 3);
+        RunFrames(frames);
+    }
+    void RunFrames(int frames) {
+        for (; frames > 0; --frames) {
+            game.now.commandsRun = 0;
+            interpreter.RunFrame(game);
+        }
+    }
+    int Get(VariableId id) { return Variables(game).Number(id); }
+    std::string GetText(VariableId id) { return Variables(game).Text(id); }
+    void Put(VariableId id, int value) { Variables(game).Put(id, value); }
+
+    Interpreter interpreter;
+};
+
+constexpr int V = 2000000, S = 3000000;  // normal and string variables
+
+}  // namespace varn

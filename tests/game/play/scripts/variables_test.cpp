@@ -1,0 +1,102 @@
+// The one door to all that ids name.
+#include "play/scripts/variables.h"
+
+#include "game/play/scripts/script_world.h"
+#include "play/scripts/scripts.h"
+
+using namespace varn;
+
+namespace {
+
+class VariablesOf : public ScriptWorld {
+protected:
+    VariablesOf() {
+        auto& database = game.state.changeable;
+        database.kind = Database::Changeable;
+        database.types.resize(1);
+        database.defs.resize(1);
+        database.types[0].Edit() = {.fields = {DBType::NumberField, DBType::TextField}, .data = {{"", {0}, {""}}}};
+        database.defs[0].Edit().fields.resize(2);
+    }
+};
+
+}  // namespace
+
+// Each place is given 7 and "a", then read as a number and as a text.
+TEST_F(VariablesOf, EachKindTakeWhatTheyHold) {
+    constexpr const char* no = "<<ERROR>>";
+    const struct {
+        const char* what;
+        VariableId id;
+        bool holdsText;
+        int number;
+        const char* text;
+        int reports;
+    } cases[] = {
+        {"the number itself", 25, false, 25, "25", 2},
+        {"variable", V + 3, false, 7, no, 1},
+        {"variable beyond its set", V + 100, false, 0, no, 2},
+        {"string variable", S + 3, true, 0, "a", 2},
+        {"self variable of an event", 1000034, false, 7, no, 1},
+        {"of the event that runs, where none does", 1100003, false, 0, "", 4},
+        {"of a common event", 15000104, false, 7, no, 1},
+        {"its text", 15000105, true, 0, "a", 2},
+        {"of one that is not there", 15999904, false, 0, no, 2},
+        {"text of the common event that runs, where none does", 1600005, true, 0, "", 4},
+        {"an old kind of self variable", 1500000, false, 0, "", 4},
+        {"system variable", system_id::PictureTextSpeed, false, 7, no, 1},
+        {"one that can't be written", system_id::TestPlay, false, 1, "1", 2},
+        {"system string", system_id::MessagePrefix, true, 0, "a", 2},
+        {"height of the hero", 9099984, false, 7, no, 1},
+        {"his image", 9099987, true, 0, "a", 0},
+        {"field of an event that is not there", 9100004, false, 0, no, 3},
+        {"number in a database", 1100000000, false, 7, no, 1},
+        {"text in a database", 1100000001, true, 0, "a", 1},
+        {"cell that is not there", 1100000100, false, 0, no, 4},
+        {"nothing", 20000000, false, 0, "", 4},
+    };
+    const Variables variables(game);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const int before = game.now.reports.count;
+        variables.Put(c.id, 7);
+        variables.Put(c.id, "a");
+        EXPECT_EQ(variables.HoldsText(c.id), c.holdsText);
+        EXPECT_EQ(variables.Number(c.id), c.number);
+        EXPECT_EQ(variables.Text(c.id), c.text);
+        EXPECT_EQ(game.now.reports.count - before, c.reports);
+    }
+}
+
+TEST_F(VariablesOf, OtherMapsAndSavesStayApart) {
+    constexpr VariableId self = 1000034;
+    game.state.map.id = 1;
+    game.now.scripts->watchedVariables = {self};
+    const Variables variables(game), elsewhere = variables.OfMap(12);
+    SavedGame saved;
+    saved.variables.Fit(data, game.now.system);
+    saved.map.id = 12;
+    const Variables ofSave(game, saved);
+    variables.Put(self, 1);
+    elsewhere.Put(self, 2);
+    ofSave.Put(self, 3);
+    ofSave.Put(system_id::TitleAddition, "title");
+    EXPECT_EQ(variables.Number(self), 1);
+    EXPECT_EQ(elsewhere.Number(self), 2);
+    EXPECT_EQ(ofSave.Number(self), 3);
+    EXPECT_EQ(ofSave.OfMap(1).Number(self), 0);
+    EXPECT_EQ(saved.variables.FindSelf(12, 3, 4), 3);
+    EXPECT_EQ(variables.Text(system_id::TitleAddition), "");
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(VariablesOf, TheWaitCursorKnowItsUsualPlace) {
+    const SystemState usual(game.run.start, data.basic);
+    for (const int variable : {system_id::WaitCursorX, system_id::WaitCursorY}) {
+        Put(variable, 7);
+        EXPECT_EQ(Get(variable), 7);
+        Put(variable, -1);
+    }
+    EXPECT_EQ(game.state.system.waitCursorX, usual.waitCursorX);
+    EXPECT_EQ(game.state.system.waitCursorY, usual.waitCursorY);
+}

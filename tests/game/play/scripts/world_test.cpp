@@ -1,0 +1,464 @@
+// Scripts in a whole little game: two maps, a hero, events that meet him.
+#include <gmock/gmock.h>
+
+#include "data/files.h"
+#include "game/play/scripts/script_world.h"
+#include "platform/files.h"
+#include "platform/system.h"
+#include "play/map/map_change.h"
+#include "play/map/people.h"
+#include "play/saves.h"
+#include "play/scripts/character_fields.h"
+#include "play/scripts/command_table.h"
+#include "play/scripts/scripts.h"
+#include "presentation/pictures.h"
+#include "presentation/screen_effects.h"
+
+namespace varn {
+namespace {
+
+using testing::HasSubstr;
+
+// Map 1 and 2 are 20 x 15 cells of open ground.
+class World : public ScriptWorld {
+protected:
+    World() {
+        game.run.start.dataFolder = folder.path + "/";
+        data.tileSets = {std::make_shared<const TileSet>()};
+        constexpr int nothingPlays = -2;
+        DBType maps{{DBType::TextField, DBType::NumberField, DBType::NumberField + 1, DBType::NumberField + 2}, {}};
+        for (const char* file : {"0.map", "1.map", "2.map"}) {
+            maps.data.push_back({"", {nothingPlays, nothingPlays, 0}, {file}});
+            SaveRecord(game.run.start.dataFolder + file, 'M', MapData{.name = file});
+        }
+        game.now.system.types[sys::Maps] = maps;
+        Database& changeable = game.state.changeable;
+        changeable.kind = Database::Changeable;
+        changeable.types.resize(1);
+        changeable.defs.resize(1);
+        data.databases = {std::make_shared<const Database>(game.now.user), std::make_shared<const Database>(changeable),
+                          std::make_shared<const Database>(game.now.system)};
+        game.state.people->hero = Player(data.basic);
+        RestartScripts(game);
+        Enter(1, 6, 5);
+    }
+
+    static EventPage Page(uint8_t trigger, std::vector<EventCommand> commands, std::vector<Condition> conditions = {}) {
+        EventPage page{.graphic = "someone.png", .start = {trigger, std::move(conditions)}};
+        page.route.kind = MoveRoute::Stands;
+        page.commands = List(std::move(commands));
+        return page;
+    }
+    // The events of map 1, each with its pages, in a row from cell (5, 5) on downward.
+    void PutEvents(std::vector<std::vector<EventPage>> events) {
+        MapData map{.name = "1.map"};
+        for (int id = 0; id < int(events.size()); ++id)
+            map.events.push_back(std::make_shared<const MapEvent>(
+                MapEvent{.id = id, .name = "event", .x = 5, .y = 5 + id * 2, .pages = std::move(events[size_t(id)])}));
+        ASSERT_TRUE(SaveRecord(game.run.start.dataFolder + "1.map", 'M', map));
+        Enter(2, 6, 5);
+        Enter(1, 6, 5);
+    }
+    void Enter(int map, int x, int y) {
+        game.now.transfer = {.map = map, .x = x * 2, .y = y * 2};
+        ChangeMap(game);
+    }
+
+    void Frame(int frames = 1) {
+        SavedGame& state = game.state;
+        for (; frames > 0; --frames) {
+            game.now.commandsRun = 0;
+            state.people->Update(game);
+            state.people->hero.UpdateMovement(game);
+            game.now.scripts->main.RunFrame(game);
+            for (ParallelCommonEvent& parallel : game.now.scripts->parallel) parallel.RunFrame(game);
+            state.people->hero.UpdateInput(game);
+            if (game.now.transfer) ChangeMap(game);
+            game.input.decide = {};
+        }
+    }
+    void Speak() {  // to who stands to the left of the hero
+        game.state.people->hero.direction = 4;
+        game.input.decide.pressed = true;
+        Frame(2);
+    }
+    // As map event 0 of map 1.
+    void RunAsEvent(std::vector<EventCommand> commands) {
+        interpreter.Start(game, List(std::move(commands)), 1, 0);
+        RunFrames(1);
+    }
+    Event& Event(int id) { return *game.state.people->FindEvent(id); }
+
+    support::TemporaryFolder folder;
+};
+
+TEST_F(World, WhoIsSpokenToTurnsTowardTheHeroAndBack) {
+    PutEvents({{Page(StartCondition::DecideKey, {Line(0, Code::Set, {V + 1, 9190006}), Line(0, Code::Wait, {2})})}});
+    Speak();
+    EXPECT_EQ(Get(V + 1), 6);
+    EXPECT_EQ(Event(0).direction, 6);
+    EXPECT_TRUE(game.now.scripts->main.Running());
+    Frame(3);
+    EXPECT_EQ(Event(0).direction, 2);
+    EXPECT_FALSE(game.now.scripts->main.Running());
+}
+
+TEST_F(World, ATransferLeavesThisEventBehind) {
+    EventCommand route = Line(0, Code::Route, {-1});
+    route.route.emplace();
+    PutEvents(
+        {{Page(StartCondition::DecideKey,
+               {Line(0, Code::Set, {1100003, 7}), Line(0, Code::Transfer, {2, 3, 4}), Line(0, Code::Query, {V + 1, 14}),
+                route, Line(0, Code::Set, {V + 2, 1100003}), Line(0, Code::Set, {V + 3, 9099980})})}});
+    Speak();
+    EXPECT_EQ(Get(V + 1), 0);
+    Frame();
+    EXPECT_EQ(Get(V + 1), 2);
+    EXPECT_EQ(Get(V + 2), 7);  // its self variables stay
+    EXPECT_EQ(Get(V + 3), 3);
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_THAT(reports[0], HasSubstr(Say("「このイベント」のID番号のイベントが見つかりません。")));
+}
+
+TEST_F(World, PagesFollowWhatScriptsWrite) {
+    PutEvents({{Page(StartCondition::DecideKey, {}),
+                Page(StartCondition::Parallel, {Line(0, Code::Set, {V + 2, 1, 1})}, {{V + 1, Compare::Equal, 1}})}});
+    Frame();
+    EXPECT_EQ(Event(0).page, 0);
+    RunAsEvent({Line(0, Code::Set, {V + 1, 1})});  // a step
+    Frame(3);
+    EXPECT_EQ(Event(0).page, 1);
+    EXPECT_EQ(Get(V + 2), 3);                                   // once a frame
+    RunAsEvent({Line(0, Code::CopyRange, {V + 1, 1, V + 9})});  // a command
+    Frame(2);
+    EXPECT_EQ(Event(0).page, 0);
+    EXPECT_EQ(Get(V + 2), 3);
+}
+
+TEST_F(World, AnEndlessParallelEventLeavesTheOthersAlone) {
+    PutEvents({{Page(StartCondition::Auto, {Line(0, Code::Message, {}, {"Hello"})})},
+               {Page(StartCondition::Parallel,
+                     {Line(0, Code::Loop), Line(1, Code::Set, {V + 1, 1, 1}), Line(0, Code::End)})}});
+    Frame(2);
+    EXPECT_EQ(game.now.dialogue.message.text, "Hello");
+    EXPECT_GT(Get(V + 1), 1000000);
+    EXPECT_FALSE(reports.empty());
+}
+
+TEST_F(World, EventsOfAnyStartTakeTurns) {
+    data.commonEvents[1].start.kind = StartCondition::Automatic;
+    Common(1, {Line(0, Code::SetText, {S, 1}, {"c"}), Line(0, Code::Wait, {1})});
+    PutEvents({{Page(StartCondition::Auto, {Line(0, Code::SetText, {S, 1}, {"0"}), Line(0, Code::Wait, {1})})},
+               {Page(StartCondition::Auto, {Line(0, Code::SetText, {S, 1}, {"1"}), Line(0, Code::Wait, {1})})}});
+    Variables(game).Put(S, "");
+    Frame(7);
+    EXPECT_THAT(GetText(S), HasSubstr("c01c01"));
+}
+
+TEST_F(World, AScriptThatEndsItsOwnPageRunsOnce) {
+    PutEvents({{Page(StartCondition::Auto,
+                     {Line(0, Code::Wait, {1}), Line(0, Code::Set, {V + 2, 1, 1}), Line(0, Code::Set, {V + 1, 1}),
+                      Line(0, Code::SetText, {S, 1}, {"x"})},
+                     {{V + 1, Compare::Equal, 0}})}});
+    Frame(6);
+    EXPECT_EQ(Get(V + 2), 1);
+    EXPECT_FALSE(game.now.scripts->main.Running());
+}
+
+// The start byte of a common event has its kind in the low four bits.
+TEST_F(World, CommonEventsStartByTheirKindAlone) {
+    const uint8_t kinds[] = {0x10 | StartCondition::OnlyCalled, 0x20 | StartCondition::ParallelAlways,
+                             0x10 | StartCondition::ParallelWhile};
+    for (int id = 0; id < 3; ++id) {
+        data.commonEvents[size_t(id)].start = {kinds[id], {{V + 9, Compare::Equal, 1}}};
+        Common(id, {Line(0, Code::Set, {V + 1 + id, 1, 1})});
+    }
+    RestartScripts(game);
+    Frame(2);
+    EXPECT_EQ(Get(V + 1) * 100 + Get(V + 2) * 10 + Get(V + 3), 20);
+}
+
+// A range or a loop without end must not take all memory, or stand still.
+TEST_F(World, WhatAScriptMayTakeHasALimit) {
+    constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
+    const struct {
+        const char* what;
+        std::vector<EventCommand> commands;
+    } cases[] = {
+        {"pictures", {Line(0, Code::Picture, {1, V + 8}, {"<SQUARE>"})}},
+        {"copies of a picture",
+         {Line(0, Code::Picture, {1}, {"<SQUARE>"}), Line(0, Code::PictureEffect, {2, V + 8, 15, 1})}},
+        {"delayed commands",
+         {Line(0, Code::Loop, {1100}), Line(1, Code::ErasePicture, {1, Keep, 0, 999999}), Line(0, Code::End)}},
+        {"reserved events", {Line(0, Code::Loop, {10100}), Line(1, Code::Reserve, {1}), Line(0, Code::End)}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        reports.clear();
+        Put(V + 8, most);
+        RunAsEvent(c.commands);
+        EXPECT_FALSE(reports.empty());
+        EXPECT_LE(game.state.pictures->pictures.size(), 1u);
+        EXPECT_FALSE(interpreter.Running());
+    }
+    EXPECT_EQ(game.now.scripts->reserved.size(), 10000u);
+    EXPECT_EQ(game.state.pictures->pictures[0].delayed.size(), 1000u);
+    game.run.start.testPlay = false;
+    RunAsEvent(
+        {Line(0, Code::Fill, {least, V + 8, 1}), Line(0, Code::Set, {V + 1, 1})});  // writes that nobody is told of
+    EXPECT_EQ(Get(V + 1), 1);
+}
+
+TEST_F(World, PagesAreCalledAsTheirEvent) {
+    PutEvents({{Page(StartCondition::DecideKey, {})},
+               {Page(StartCondition::DecideKey, {Line(0, Code::Set, {1100001, 5})}),
+                Page(StartCondition::DecideKey, {Line(0, Code::Set, {1100002, 6})})}});
+    RunAsEvent({Line(0, Code::CallPage, {1, 1}), Line(0, Code::CallPage, {1}), Line(0, Code::Set, {V + 1, 1})});
+    EXPECT_EQ(Get(1000011) * 10 + Get(1000012), 56);
+    EXPECT_EQ(Get(V + 1), 1);
+    RunAsEvent({Line(0, Code::CallPage, {1, 3}), Line(0, Code::CallPage, {7})});
+    EXPECT_EQ(reports.size(), 2u);
+}
+
+TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
+    PutEvents({{Page(StartCondition::DecideKey, {})}});
+    const struct {
+        VariableId field;
+        int before, written, after;
+    } cases[] = {
+        {9099980, 6, 9, 9}, {9099983, 10, 7, 7},                        // the hero: x in cells, y in half cells
+        {9100000, 5, 2, 2}, {9100004, 0, 12, 12}, {9100005, -1, 3, 3},  // event 0: x, height, under-chip
+        {9099986, 2, 8, 8}, {9099985, 0, 4, 4},   {9099973, 10, 8, 8}   // direction; under-chip; a follower's y
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.field);
+        EXPECT_EQ(Get(c.field), c.before);
+        Put(c.field, c.written);
+        EXPECT_EQ(Get(c.field), c.after);
+    }
+    Variables(game).Put(9099987, "hero.png");
+    EXPECT_EQ(GetText(9900006), "hero.png");
+    EXPECT_TRUE(reports.empty());
+    Get(9100010);  // no such event
+    RunAsEvent({Line(0, Code::SetCharacter, {7, 0, 3})});
+    ASSERT_EQ(reports.size(), 2u);
+    EXPECT_THAT(reports[0], HasSubstr("no character 1 on"));
+    EXPECT_THAT(reports[1], HasSubstr("no character 7 on"));
+
+    // In a route "this event" is who walks it.
+    EventCommand route = Line(0, Code::Route, {-2});
+    route.route.emplace().commands = {{.code = RouteCode::SetVariable, .args = {V + 1, 9190006}}};
+    RunAsEvent({route});
+    EXPECT_EQ(Get(V + 1), 8);
+}
+
+TEST_F(World, ThePartyIsARowOfImages) {
+    const auto row = [&] {
+        std::string images;
+        for (int n = 6; n <= 11; ++n) images += GetText(9900000 + n) + ",";
+        return images;
+    };
+    const struct {
+        std::vector<int> what;  // what, member, other
+        const char* image;
+        const char* row;
+    } cases[] = {
+        {{3}, "a", "a,,,,,,"},       {{3}, "b", "a,b,,,,,"},      {{3}, "c", "a,b,c,,,,"},
+        {{2, 2}, "d", "a,d,b,c,,,"}, {{0, 1}, "", "d,b,c,,,,"},   {{1, 3}, "e", "d,b,e,,,,"},
+        {{4}, "b", "d,e,,,,,"},      {{5, 1, 2}, "", "e,d,,,,,"}, {{4}, "x", "e,d,,,,,"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(c.what) + c.image);
+        RunAsEvent({Line(0, Code::Party, c.what, {c.image})});
+        EXPECT_EQ(row(), c.row);
+    }
+    RunAsEvent({Line(0, Code::Query, {V + 1, 77}), Line(0, Code::Query, {V + 2, 78}, {"d"})});
+    EXPECT_EQ(Get(V + 1) * 10 + Get(V + 2), 22);
+    EXPECT_TRUE(reports.empty());
+    RunAsEvent({Line(0, Code::Party, {0, 0}), Line(0, Code::Party, {0, 7})});
+    EXPECT_EQ(reports.size(), 2u);
+}
+
+TEST_F(World, QueriesTellWhatIsThere) {
+    PutEvents({{Page(StartCondition::DecideKey, {})}, {Page(StartCondition::DecideKey, {})}});
+    RunAsEvent({Line(0, Code::SetTiles, {1, 3, 4, 7, 2})});
+    game.state.map.tileFlags.resize(100);
+    game.state.map.tileFlags[TileSet::BaseTiles + 7] = TileSet::AllClosed;
+    const struct {
+        std::vector<int> what;  // what, a, b, c
+        int answer;
+    } cases[] = {
+        {{4, 7, 8, 1}, 7},
+        {{4, 10, 8, 1}, MapData::EmptyCell},
+        {{5, 6, 8, 1}, TileSet::AllClosed},
+        {{2, 2, 2}, 1},
+        {{2, 6, 7}, 0},
+        {{1, 10, 10}, 0},
+        {{3, 10, 10}, 0},
+        {{3, 2, 2}, -1},
+        {{110, 6, 8, 1}, 20},
+        {{12}, 20},
+        {{13}, 15},
+        {{14}, 1},
+        {{15}, 2},
+        {{30, 0}, 1},
+        {{34, 0, 1}, 4},
+        {{35, 0, 1}, 2},
+        {{35, 0, -2}, 6},
+        {{36, 1}, 1},
+        {{36, 2}, 0},
+        {{42}, 0},
+        {{44, 5}, 5},
+        {{50}, -1},
+        {{73}, 3},
+        {{75, 1}, 20},
+        {{77}, 1},
+        {{78}, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(c.what));
+        std::vector<int> args = {V + 1};
+        args.insert(args.end(), c.what.begin(), c.what.end());
+        RunAsEvent({Line(0, Code::Query, args)});
+        EXPECT_EQ(Get(V + 1), c.answer);
+    }
+    EXPECT_TRUE(reports.empty());
+    RunAsEvent({Line(0, Code::Query, {V + 1, 4, 47, 8, 1}), Line(0, Code::Query, {V + 1, 4, -33, 8, 1})});
+    EXPECT_EQ(Get(V + 1), 7);  // the map goes round
+    EXPECT_EQ(reports.size(), 1u);
+    RunAsEvent({Line(0, Code::EraseEvent, {0})});
+    Frame(2);
+    RunAsEvent({Line(0, Code::Query, {V + 1, 3, 10, 10})});
+    EXPECT_EQ(Get(V + 1), -1);  // erased
+}
+
+TEST_F(World, PicturesAnswerToTheirNumbers) {
+    const auto property = [](VariableId to, int picture, int property) {
+        return Line(0, Code::Query, {to, 40, picture, 0, property});
+    };
+    interpreter.Start(
+        game,
+        List({Line(0, Code::Picture, {5, 7, 1, 30, 20, 100, 50}, {"<SQUARE>"}), Line(0, Code::Query, {V + 1, 42}),
+              property(V + 2, 6, 0), property(V + 3, 6, 2),
+              Line(0, Code::MovePicture, {6, Keep, 40, 0, Keep, 128, 15, 10, Keep, Keep, Keep, 0, Keep, 0, 0, 0, 1}),
+              Line(0, Code::WaitUntil, {1, 5, 7}), property(V + 4, 6, 0), property(V + 5, 6, 5),
+              Line(0, Code::MovePicture, {6, Keep, 0, 0, Keep, Keep, 15, 10}), Line(0, Code::WaitUntil, {1}),
+              Line(0, Code::ErasePicture, {5, 6}), Line(0, Code::Query, {V + 6, 42}),
+              Line(0, Code::Query, {V + 7, 44, 5}), Line(0, Code::Query, {V + 8, 41, 6})}),
+        1, 0);
+    int frames = 0;
+    for (; interpreter.Running() && frames < 100; ++frames) {
+        interpreter.RunFrame(game);
+        game.state.pictures->UpdateAll(game);
+    }
+    EXPECT_NEAR(frames, 22, 2);
+    const int expected[] = {3, 100, 30, 140, 128, 1, 5, 0};
+    for (int i = 0; i < 8; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
+    EXPECT_TRUE(reports.empty());
+}
+
+// A sanitizer tells of numbers that grow too large.
+TEST_F(World, NumbersBeyondAllMeasureDoNoHarm) {
+    PutEvents({{Page(StartCondition::DecideKey, {})}});
+    support::WriteText(folder / "tiles.txt", "1,2\n3,4");
+    const std::string before = platform::ProgramPath();
+    platform::SetProgramPath(folder / "varn");
+    constexpr int most = std::numeric_limits<int>::max(), least = std::numeric_limits<int>::min();
+    Put(V + 1, most);
+    Put(V + 2, least);
+    EventCommand route = Line(0, Code::Route, {0});
+    route.route.emplace().commands = {{.code = RouteCode::StepTowardCell, .args = {V + 2, V + 1}}};
+    RunAsEvent({route, Line(0, Code::Picture, {1, Keep, 1, 9, 9}, {"<SQUARE>"}),
+                Line(0, Code::PictureEffect, {1, Keep, 3, V + 1, V + 1, 3, V + 1}),
+                Line(0, Code::PictureEffect, {1, Keep, 7, 9, 9, V + 2, V + 1}),
+                Line(0, Code::Filter, {1, V + 1, V + 2, 0, V + 2}), Line(0, Code::Scroll, {1, V + 2, V + 1, 8}),
+                Line(0, Code::LoadTiles, {0, V + 1, V + 1}, {"tiles.txt"}),
+                Line(0, Code::CharacterEffect, {0, 3, V + 2, V + 1, 4, V + 1}),
+                Line(0, Code::CharacterEffect, {0, 5, 9, 9, 9, V + 1}), Line(0, Code::Set, {9100004, V + 2}),
+                Line(0, Code::Query, {V + 3, 21, 0}), Line(0, Code::Query, {V + 3, 0, V + 1, V + 1})});
+    for (int i = 0; i < 3; ++i) {
+        Frame();
+        game.state.pictures->UpdateAll(game);
+        UpdateScreenEffects(game);
+    }
+    EXPECT_EQ(reports.size(), 1u);  // of a place beyond the map
+    platform::SetProgramPath(before);
+}
+
+// As the frame loop does it: a load waits until the scripts of the frame have run.
+TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
+    const std::string before = platform::ProgramPath();
+    support::WriteText(folder / "varn", "");
+    platform::SetProgramPath(folder / "varn");
+    data.commonEvents[2].start.kind = StartCondition::ParallelAlways;
+    Put(V + 1, 5);
+    Put(1000034, 6);
+    Put(system_id::FrameSkip, 1);
+    RunAsEvent({Line(0, Code::Save, {3, V + 2}), Line(0, Code::Set, {V + 1, 9}),
+                Line(0, Code::ReadSave, {3, V + 1, V + 3}), Line(0, Code::WriteSave, {3, V + 4, 77}),
+                Line(0, Code::ReadSave, {3, V + 4, V + 5}), Line(0, Code::ReadSave, {3, system_id::HoldsSave, V + 6}),
+                Line(0, Code::ReadSave, {4, system_id::HoldsSave, V + 7}), Line(0, Code::Load, {3, 0, V + 8}),
+                Line(0, Code::Set, {V + 9, 1})});
+    const int expected[] = {9, 1, 5, 0, 77, 1, 0};
+    for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
+    RunAsEvent({Line(0, Code::ReadSave, {3, 1000034, V + 10}), Line(0, Code::ReadSave, {3, 9900013, S + 1})});
+    EXPECT_EQ(Get(V + 10), 6);  // of an event on the map of that save
+    EXPECT_EQ(GetText(S + 1), "1.map");
+    // A save has no running event.
+    RunAsEvent({Line(0, Code::ReadSave, {3, 1100004, V + 10}), Line(0, Code::WriteSave, {5, 1100004, 1}),
+                Line(0, Code::ReadSave, {-1, S, S + 1})});
+    EXPECT_EQ(Get(V + 10), 0);
+    EXPECT_FALSE(platform::FileExists(folder / "Save/SaveData05.sav"));
+    EXPECT_TRUE(GetText(S + 1).starts_with("ERROR"));
+
+    game.run.start.testPlay = false;
+    auto request = std::exchange(game.now.load, {});
+    ASSERT_TRUE(request);
+    EXPECT_TRUE(LoadSaveFile(game, request->slot, request->name, LoadMode::Play));
+    EXPECT_EQ(Get(V + 1), 5);
+    EXPECT_EQ(Get(V + 4), 77);
+    EXPECT_EQ(Get(system_id::FrameSkip), 1);  // the player's choice
+    EXPECT_FALSE(game.now.scripts->main.Running());
+    ASSERT_EQ(game.now.scripts->parallel.size(), 1u);  // begins anew
+    EXPECT_TRUE(game.now.scripts->parallel[0].interpreter);
+
+    // One that fails: the script goes on.
+    Put(V + 8, 1);
+    RunAsEvent({Line(0, Code::Load, {4, 0, V + 8}), Line(0, Code::Set, {V + 9, 1})});
+    request = std::exchange(game.now.load, {});
+    EXPECT_FALSE(LoadSaveFile(game, request->slot, request->name, LoadMode::Play));
+    RunFrames(1);
+    EXPECT_EQ(Get(V + 8) * 10 + Get(V + 9), 1);
+    platform::SetProgramPath(before);
+}
+
+TEST_F(World, SystemVariablesActAtOnce) {
+    Put(system_id::MapScrollX, 5000);  // no further than the map goes: 20 cells of 32 pixels fill the screen
+    EXPECT_EQ(Get(system_id::MapScrollX), 0);
+    Put(system_id::FrameSkip, 9);
+    EXPECT_EQ(Get(system_id::FrameSkip), 2);
+    EXPECT_EQ(game.run.settings.frameSkip, 2);
+    Put(system_id::HeroUnderChip, 3);
+    EXPECT_EQ(Get(9099985), 3);
+    EXPECT_EQ(Get(system_id::DownloadSecondsLeft), -1);  // without a download
+    Variables(game).Put(9900028, "sky.png\n2\n0\n4");
+    EXPECT_EQ(Get(system_id::PanoramaNumber), -2);
+    Put(system_id::RuntimeVersion, 5);  // can only be read
+    EXPECT_EQ(Get(system_id::RuntimeVersion), 306);
+    EXPECT_EQ(reports.size(), 1u);
+    EXPECT_EQ(GetText(9900013), "1.map");
+    Put(system_id::ChoicesX, std::numeric_limits<int>::min());  // no farther than anybody can see
+    EXPECT_EQ(Get(system_id::ChoicesX), -500000);
+
+    // The language: below -1 is Japanese, and -1 is what the game begins with.
+    data.basic.settings[BasicInfoData::Language] = 0;
+    for (const auto& [characterSet, written, language] :
+         {std::array{0, 1, 1}, {0, -1, 0}, {2, -1, 1}, {2, -2, 0}, {2, 9, 1}}) {
+        data.basic.settings[BasicInfoData::CharacterSet] = characterSet;
+        Put(system_id::ShownLanguage, written);
+        EXPECT_EQ(DisplayLanguage(), LanguageOf(language)) << characterSet << " " << written;
+    }
+}
+
+}  // namespace
+}  // namespace varn

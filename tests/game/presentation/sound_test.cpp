@@ -1,0 +1,262 @@
+#include <cmath>
+
+#include "game/presentation/text_world.h"
+#include "presentation/sound.h"
+#include "sound/sound.h"
+#include "sound/sound_handles.h"
+#include "support/media.h"
+#include "support/screen.h"
+
+namespace varn {
+namespace {
+
+using enum SoundManager::Kind;
+
+// Three sounds of each kind, 1, 2 and 3 seconds long, and the ten spare entries.
+class Sounds : public TextWorld {
+protected:
+    void SetUp() override {
+        TextWorld::SetUp();
+        for (int kind : {Music, Ambience, Effect}) {
+            DBType& type = game.now.system.types[size_t(sys::Music + kind)].Edit();
+            type.fields = {2000, 1000, 1001, 1002};
+            for (const char* file : {"1.wav", "2.wav", "3.wav"})
+                type.data.push_back({.numbers = {0, 0, 0}, .texts = {file}});
+            type.data.resize(3 + sys::SpareSoundEntries, {.numbers = {0, 0, 0}, .texts = {""}});
+        }
+        for (int seconds : {1, 2, 3})
+            support::WriteText(folder / (std::to_string(seconds) + ".wav"),
+                               support::MakeWave(8000, 1, std::vector<int16_t>(size_t(8000 * seconds), 1000)));
+    }
+    void TearDown() override {
+        game.sound->Reset();
+        TextWorld::TearDown();
+    }
+    void Frames(int count) {
+        for (; count > 0; --count) game.sound->UpdateFades(game);
+    }
+    // What plays: for each length in seconds its volume, 0 to 1 as the ear has it.
+    std::map<int, double> Heard() {
+        std::map<int, double> heard;
+        library::ForEachHandle<library::Sound>([&](int handle, library::Sound& sound) {
+            if (library::IsSoundPlaying(handle))
+                heard[int(sound.Frames() / sound.Rate())] =
+                    sound.volume <= -10000 ? 0 : std::pow(10, sound.volume / 5000.0);
+        });
+        return heard;
+    }
+    std::string Lengths() {
+        std::string text;
+        for (const auto& [seconds, volume] : Heard()) text += std::to_string(seconds) + ' ';
+        return text;
+    }
+};
+
+TEST_F(Sounds, MusicCrossFadesWithoutAStep) {
+    constexpr int frames = 30;
+    constexpr double full = 250 / 255.0, most = full / frames + 1 / 255.0;
+    game.sound->PlayListed(game, Music, 0, frames);
+    auto before = Heard();
+    const auto listen = [&](int count) {
+        for (; count > 0; --count) {
+            Frames(1);
+            auto heard = Heard();
+            for (int sound : {1, 2}) EXPECT_NEAR(heard[sound], before[sound], most) << "sound " << sound;
+            before = heard;
+        }
+    };
+    listen(frames / 2);
+    game.sound->PlayListed(game, Music, 1, frames);  // the first one is still coming up
+    listen(frames / 2);
+    game.sound->Change(game, Music, 50, {}, frames);
+    listen(frames + 2);
+    EXPECT_EQ(Lengths(), "2 ");
+    EXPECT_NEAR(Heard()[2], full / 2, .01);
+    game.sound->PlayListed(game, Music, -1, frames);
+    listen(frames / 2);
+    game.sound->PlayListed(game, Music, 0, frames);  // the last one is still dying away
+    listen(frames + 2);
+    EXPECT_EQ(Lengths(), "1 ");
+    game.sound->PlayListed(game, Music, -1, frames);
+    listen(frames + 2);
+    EXPECT_EQ(Lengths(), "");
+}
+
+TEST_F(Sounds, FadeInAlsoWhenTheMasterVolumeChanges) {
+    const auto setMaster = [&](int percent) {
+        game.state.system.masterVolume[Music] = percent;
+        game.sound->Change(game, Music, {}, {}, 0);
+    };
+    game.sound->PlayListed(game, Music, 0, 30);
+    setMaster(50);
+    Frames(2);
+    EXPECT_LT(Heard()[1], .1);
+    Frames(30);
+    EXPECT_NEAR(Heard()[1], 125 / 255.0, .01);
+    setMaster(100);
+    Frames(2);
+    EXPECT_NEAR(Heard()[1], 250 / 255.0, .01);
+}
+
+TEST_F(Sounds, TheSameMusicGoesOn) {
+    game.sound->PlayListed(game, Music, 2);
+    game.sound->PlayListed(game, Ambience, 1);
+    Frames(2);
+    EXPECT_EQ(Lengths(), "2 3 ");
+    game.sound->PlayListed(game, Music, 2, 100);
+    EXPECT_FALSE(game.sound->IsFading(Music));
+    game.sound->PlayListed(game, Music, 2, 0, 1500);
+    EXPECT_NEAR(game.sound->GetPositionMs(Music), 1500, 200);
+    EXPECT_EQ(game.sound->GetLengthMs(Music), 3000);
+    game.sound->PlayListed(game, Music, -1);
+    EXPECT_EQ(Lengths(), "2 ");
+}
+
+TEST_F(Sounds, FilesTakeSpareEntries) {
+    const auto play = [this](int kind, std::string text) {
+        const int entry = game.sound->PlayFile(game, {.kind = kind, .text = std::move(text)});
+        if (entry >= -1) game.sound->PlayListed(game, kind, entry);
+        Frames(2);
+        return entry;
+    };
+    EXPECT_EQ(play(Music, "1.wav\n80\n50"), 3);
+    EXPECT_NEAR(Heard()[1], 200 / 255.0, .01);
+    EXPECT_EQ(varn::GetText(game.now.system, {sys::Music, 3, 0}), "1.wav");
+    EXPECT_EQ(GetNumber(game.now.system, {sys::Music, 3, 2}), 50);
+    EXPECT_EQ(play(Music, "1.wav\r\n40"), SoundManager::NothingToPlay) << "it plays already";
+    EXPECT_NEAR(Heard()[1], 100 / 255.0, .01);
+    EXPECT_EQ(play(Music, "2.wav\n"), 4);
+    EXPECT_EQ(varn::GetText(game.now.system, {sys::Music, 3, 0}), "");
+    EXPECT_EQ(play(Music, "2.wav\n"), SoundManager::NothingToPlay);
+    EXPECT_NEAR(Heard()[2], 250 / 255.0, .01) << "an empty line says nothing";
+    EXPECT_EQ(play(Music, "3.wav\n0"), 5);
+    EXPECT_EQ(Heard()[3], 0);
+    for (int i = 0; i < 8; ++i) play(Music, i % 2 ? "2.wav" : "1.wav");
+    EXPECT_EQ(game.state.system.bgm.entry, 3) << "after the last one comes the first";
+
+    EXPECT_EQ(play(Music, ""), -1);
+    EXPECT_EQ(Lengths(), "");
+    EXPECT_TRUE(reports.empty());
+    EXPECT_EQ(play(Effect, "None.wav"), SoundManager::NothingToPlay);
+    EXPECT_EQ(play(Ambience, "Song.mid"), -1);
+    EXPECT_EQ(reports.size(), 2u);
+}
+
+// A script has put the name into the list; its backslash is a code there.
+TEST_F(Sounds, AreFoundByTheNameOfAText) {
+    std::filesystem::create_directory(folder / "Town");
+    std::filesystem::copy(folder / "2.wav", folder / "Town/Square.wav");
+    varn::Put(game.now.system, {sys::Music, 0, 0}, "Town\1\2\1Square.wav");
+    game.sound->PlayListed(game, Music, 0);
+    EXPECT_EQ(Lengths(), "2 ");
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(Sounds, EffectsWaitAndStopByTheirTag) {
+    game.sound->PlayListed(game, Effect, 2, 0, 0, 7);
+    game.sound->PlayListed(game, Effect, 1, 3, 0, 8);
+    game.sound->PlayListed(game, Effect, -1, 5, 0, 7);
+    Frames(3);
+    EXPECT_EQ(Lengths(), "3 ");
+    Frames(1);
+    EXPECT_EQ(Lengths(), "2 3 ");
+    Frames(2);
+    EXPECT_EQ(Lengths(), "2 ");
+    EXPECT_EQ(game.sound->CountEffects(-1), 1);
+    EXPECT_EQ(game.sound->CountEffects(7), 0);
+    game.sound->StopSE(-1);
+    EXPECT_EQ(Lengths(), "");
+
+    game.sound->PlayListed(game, Effect, 0);
+    game.state.system.masterVolume[Effect] = 0;
+    game.sound->PlayListed(game, Effect, -1);
+    EXPECT_EQ(game.sound->CountEffects(-1), 0);
+    game.sound->PlayListed(game, Effect, 0);
+    EXPECT_EQ(game.sound->CountEffects(-1), 0);
+}
+
+TEST_F(Sounds, GoOnWithALoadedGame) {
+    ASSERT_EQ(game.sound->PlayFile(game, {.kind = Music, .text = "2.wav", .volume = 60}), 3);
+    game.sound->PlayListed(game, Music, 3);
+    game.sound->PlayListed(game, Ambience, 0);
+    game.sound->Change(game, Ambience, 40, {}, 0);
+    SaveWriter writer;
+    writer(game.state.system);
+
+    game.sound->PlayListed(game, Music, 2);
+    game.state.system = {};
+    SaveReader reader(writer.bytes);
+    reader(game.state.system);
+    ASSERT_TRUE(reader.Ok() && !reader.Left());
+    game.sound->ResumeAfterLoad(game);
+    EXPECT_EQ(Lengths(), "1 2 ");
+    Frames(30);
+    EXPECT_NEAR(Heard()[2], 150 / 255.0, .01);
+    EXPECT_NEAR(Heard()[1], 100 / 255.0, .01) << "as a script has turned it down";
+}
+
+TEST_F(Sounds, MidiFilesAreMusicToo) {
+    using namespace std::string_literals;
+    const std::string notes = "\x00\x90\x3C\x40\x60\x80\x3C\x40\x00\xFF\x2F\x00"s;  // one beat
+    support::WriteText(folder / "Song.mid", "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\f"s + notes);
+    varn::Put(game.now.system, {sys::Music, 0, 0}, "Song.mid");
+    game.run.start.midiEnabled = true;
+    game.sound->PlayListed(game, Music, 0);
+    Frames(2);
+    EXPECT_EQ(game.sound->GetLengthMs(Music), 500);
+    game.sound->PlayListed(game, Music, 2, 5);
+    Frames(10);
+    EXPECT_EQ(Lengths(), "3 ");
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(Sounds, TellOnceWhyMidiIsSilent) {
+    using namespace std::string_literals;
+    support::WriteText(folder / "Song.mid", "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\4\x60\xFF\x2F\x00"s);
+    varn::Put(game.now.system, {sys::Music, 0, 0}, "Song.mid");
+    varn::Put(game.now.system, {sys::Music, 1, 0}, "Song.mid");
+    game.run.start.midiEnabled = true;
+    game.run.start.soundFonts = {folder / "none.sf2"};
+    game.sound->PlayListed(game, Music, 0);
+    EXPECT_TRUE(support::Eventually([&] { return Frames(1), !reports.empty(); }));
+    game.sound->PlayListed(game, Music, 1);
+    Frames(10);
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_NE(reports[0].find("timgm6mb-soundfont"), reports[0].npos);
+}
+
+// A loop plays them twenty times in a frame: three are heard, and those with a tag are left alone.
+TEST_F(Sounds, SameEffectsGiveWayToTheLastThree) {
+    game.sound->PlayListed(game, Effect, 0, 2);  // begins later, as the last one
+    game.sound->PlayListed(game, Effect, 1);
+    for (int i = 0; i < 20; ++i) game.sound->PlayListed(game, Effect, 0);
+    for (int i = 0; i < 5; ++i) game.sound->PlayListed(game, Effect, 2, 0, 0, 7);
+    const auto count = [](int seconds) {
+        int playing = 0;
+        library::ForEachHandle<library::Sound>([&](int handle, library::Sound& sound) {
+            playing += sound.Frames() / sound.Rate() == seconds && library::IsSoundPlaying(handle);
+        });
+        return playing;
+    };
+    Frames(1);
+    EXPECT_EQ(count(1), 3);
+    EXPECT_EQ(count(2), 1);
+    EXPECT_EQ(count(3), 5);
+    Frames(2);
+    EXPECT_EQ(count(1), 3);
+    game.sound->PlayListed(game, Effect, 0);
+    Frames(1);
+    EXPECT_EQ(count(1), 3);
+}
+
+TEST_F(Sounds, AreRememberedWhileThePlayerWantsNone) {
+    game.run.start.soundMask = 1;
+    game.sound->PlayListed(game, Music, 1);
+    game.sound->PlayListed(game, Effect, 0);
+    Frames(1);
+    EXPECT_EQ(Lengths(), "1 ");
+    EXPECT_EQ(game.state.system.bgm.entry, 1);
+}
+
+}  // namespace
+}  // namespace varn

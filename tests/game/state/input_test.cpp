@@ -1,0 +1,173 @@
+#include "state/input.h"
+#include "state/game.h"
+#include "state/settings.h"
+#include "support/support.h"
+
+using namespace varn;
+
+namespace {
+
+// A player at the keyboard: each frame names the keys that are held.
+struct Player {
+    Game game;
+    InputDevices devices;
+    Player() { devices.active = true; }
+
+    Input& Hold(std::initializer_list<int> keys, int frames = 1) {
+        devices.keys = {};
+        for (const int key : keys) devices.keys[size_t(key)] = 1;
+        while (frames-- > 0) game.input.Poll(game, devices);
+        return game.input;
+    }
+};
+
+}  // namespace
+
+TEST(Input, TheDirectionPressedLastCounts) {
+    Player player;
+    const struct {
+        std::initializer_list<int> keys;
+        int dir8, dir4, dir4Pressed;
+    } frames[] = {
+        {{Key::Up}, 8, 8, 8},    {{Key::Up, Key::Down}, 2, 2, 2},   {{Key::Up}, 8, 8, 0},
+        {{}, 0, 0, 0},           {{Key::Right}, 6, 6, 6},           {{Key::Right, Key::Up}, 9, 8, 8},
+        {{Key::Right}, 6, 6, 0}, {{Key::Left, Key::Num2}, 1, 4, 4},
+    };
+    for (const auto& frame : frames) {
+        SCOPED_TRACE(&frame - frames);
+        const auto& input = player.Hold(frame.keys);
+        EXPECT_EQ(input.dir8, frame.dir8);
+        EXPECT_EQ(input.dir4, frame.dir4);
+        EXPECT_EQ(input.dir4Pressed, frame.dir4Pressed);
+    }
+}
+
+TEST(Input, HeldButtonsRepeat) {
+    Player player;
+    std::string decide, down, direction;
+    for (int frame = 1; frame <= 27; ++frame) {
+        const auto& input = player.Hold({Key::Enter, Key::Down});
+        if (input.decide.repeats) decide += std::to_string(frame) + " ";
+        if (input.sides[input.Down].repeats) down += std::to_string(frame) + " ";
+        if (input.dir4Repeat == 2 && input.dir8Repeat == 2 && input.dirVerticalRepeat == 2)
+            direction += std::to_string(frame) + " ";
+    }
+    EXPECT_EQ(decide, "16 21 26 ");
+    EXPECT_EQ(down, decide);
+    EXPECT_EQ(direction, "1 17 22 27 ");
+}
+
+TEST(Input, PadsSteerUnlessTheirHatIsStuck) {
+    Player player;
+    player.devices.stickY = -49;
+    EXPECT_EQ(player.Hold({}).dir8, 0);
+    player.devices.stickY = -50;
+    EXPECT_EQ(player.Hold({}).dir8, 8);
+    player.devices.stickY = 0;
+    player.devices.hat = 4500;
+    EXPECT_EQ(player.Hold({}).dir8, 9);
+    player.game.input.hatTrusted = false;
+    EXPECT_EQ(player.Hold({}).dir8, 0);
+    player.devices.hat = -1;
+    player.Hold({});
+    player.devices.hat = 18000;
+    EXPECT_EQ(player.Hold({}).dir8, 2);
+    player.devices.leftTrigger = 9;
+    EXPECT_FALSE(player.Hold({}).pad11.held);
+    player.devices.leftTrigger = 10;
+    EXPECT_TRUE(player.Hold({}).pad11.held);
+}
+
+TEST(Input, AHatPointsToOneOfFourSides) {
+    Player player;
+    const struct {
+        int hat, direction;
+    } looks[] = {{0, 0},     {4500, 9000},   {9000, 9000},   {4500, 0},  {18000, 18000}, {13500, 9000},
+                 {-1, 9000}, {22500, 27000}, {27000, 27000}, {31500, 0}, {22500, 18000}};
+    for (const auto& look : looks) {
+        player.devices.hat = look.hat;
+        EXPECT_EQ(player.Hold({}).hatDirection, look.direction) << look.hat;
+    }
+    player.game.input.allowed.pad = false;
+    EXPECT_EQ(player.Hold({}).hatDirection, -1);
+}
+
+TEST(Input, ScriptsForbidAndSimulate) {
+    Player player;
+    player.game.input.allowed.buttons[0] = false;
+    EXPECT_FALSE(player.Hold({Key::Enter}).decide.held);
+    player.game.input.simulated.buttons[0] = true;
+    player.game.input.simulated.keys[Key::F5] = 1;
+    EXPECT_TRUE(player.Hold({}).decide.pressed);
+    EXPECT_TRUE(player.game.input.KeyPressed(Key::F5));
+    EXPECT_FALSE(player.Hold({}).decide.held);  // for one frame only
+    player.devices.active = false;
+    player.game.input.allowed.buttons[0] = true;
+    EXPECT_FALSE(player.Hold({Key::Enter}).decide.held);
+}
+
+TEST(Input, TheMouseIsReadInPixelsOfTheGame) {
+    Player player;
+    player.game.run.start.screenScale = 2;
+    player.devices.mouse = {101, 5000};
+    player.devices.mouseButtons = 1;
+    EXPECT_FALSE(player.Hold({}).mouseButtons[0].held);  // pressed outside
+    EXPECT_EQ(player.game.input.mouseX, 50);
+    EXPECT_EQ(player.game.input.mouseY, 240);
+    player.devices.mouse.y = 10;
+    EXPECT_TRUE(player.Hold({}).mouseButtons[0].pressed);
+    player.devices.mouse.y = -7;
+    EXPECT_TRUE(player.Hold({}).mouseButtons[0].held);  // dragged outside
+    player.devices.active = false;
+    player.Hold({}, 3);
+    EXPECT_EQ(player.game.input.mouseX, 50);
+}
+
+TEST(Input, ARecordingPlaysTheSameFrames) {
+    Player player;
+    player.game.state.replay = Replay(77);
+    std::vector<int> played;
+    const auto note = [&] { played.push_back(player.game.input.dir8 * 10 + player.game.input.decide.pressed); };
+    for (int frame = 0; frame < 500; ++frame) player.Hold({Key::Right}), note();
+    for (int frame = 0; frame < 6; ++frame) player.Hold({frame % 2 ? Key::Enter : Key::Up}), note();
+    player.Hold({});
+    EXPECT_EQ(player.game.state.replay.Seed(), 77);
+
+    const auto recorded = std::exchange(played, {});
+    player.game.input = {};
+    player.game.state.replay.playing = true;
+    for (size_t frame = 0; frame < recorded.size(); ++frame) player.Hold({Key::Left}), note();
+    EXPECT_EQ(played, recorded);
+    EXPECT_FALSE(player.game.state.replay.stopRequested);
+}
+
+TEST(KeyConfig, SlotsChangePlaces) {
+    Game game;
+    auto& system = game.state.system;
+    SetKeyConfig(game, system, 145, 0, true);
+    EXPECT_EQ(system.keyConfigKeyboard, (std::array{145, 144, 146}));
+    SetKeyConfig(game, system, 318, 1, false);
+    EXPECT_EQ(system.keyConfigPad[1], 0x400);
+    EXPECT_EQ(GetKeyConfig(system, 1, false), 307);
+    SetKeyConfig(game, system, 99, 1, true);
+    EXPECT_EQ(system.keyConfigKeyboard[1], 144);
+    EXPECT_EQ(GetKeyCodeName(5), "4");
+    EXPECT_EQ(GetKeyCodeName(0xD2), "???");
+}
+
+TEST(Settings, ReadsWhatPlayersWrite) {
+    const auto defaults = ParseSettings("");
+    EXPECT_EQ(defaults.windowMode, 1);
+    EXPECT_EQ(defaults.soundMask, 3);
+    const auto ini = ParseSettings(
+        "Start=12\r\nSEandBGM = 1  # 0:no sound\nWindowModeFlag=-1\nFrameSkip=27\nFrameSkip=1\nProxy=my host\n"
+        "ProxyPort=8080");
+    EXPECT_EQ(ini.start, 12);
+    EXPECT_EQ(ini.soundMask, 1);
+    EXPECT_EQ(ini.windowMode, -1);
+    EXPECT_EQ(ini.frameSkip, 2);
+    EXPECT_EQ(ini.proxy, "myhost");
+    EXPECT_EQ(ini.proxyPort, "8080");
+    const auto again = ParseSettings(FormatSettings(ini));
+    EXPECT_EQ(FormatSettings(again), FormatSettings(ini));
+}
