@@ -78,6 +78,9 @@ int InitGraphics() {
         TerminateGraphics();
         return -1;
     }
+    if (graphics.api == GraphicsApiType::Software)
+        LogFormat("Drawn by the processor: %s",
+                  service.wanted == GraphicsApiType::Software ? "so it was asked for" : "no graphics card works");
 
     AddPumpStep(ServeWindow);
     graphics.settings = {};

@@ -38,6 +38,7 @@ bool Open(bool old, bool cardOnly) {
     const bool refused = cardOnly && GetDevice()->DrawsOnProcessor();
     // The longest program: a card that has no room for it would leave out pictures now and then.
     const bool drawsAll = !old || FindProgram("draw", "MIXED RULE MASKED VARIED");
+    if (refused) LogFormat("Graphics Device:%s is no card: it would draw on the processor", GetDevice()->Name());
     if (refused || !drawsAll || !GetFlatTexture(nullptr).texture || !ResizeScreen()) {
         Close();
         return false;
