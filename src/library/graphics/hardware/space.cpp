@@ -98,6 +98,7 @@ constexpr std::array<const char*, WordCount> WordNames = {
 struct Task {
     std::array<uint8_t, WordCount> words = {};
     int vertexShader = 0, pixelShader = 0;  // the program's; 0: the library's
+    void Do(Word word, auto value) { words[word] = uint8_t(value); }
     auto operator<=>(const Task&) const = default;
 };
 
@@ -357,91 +358,90 @@ static void SetOwnInputs(const Surface& surface) {
             device.SetConstants(3 + i, Update(constants->data));
 }
 
-void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& view) {
-    gpu::Device& device = BeginDirect();
-    Task task;
-    const auto does = [&task](Word word, auto value) { task.words[word] = uint8_t(value); };
-    const Ink ink = surface.ink;
-    const bool inMap = view.into, isOutline = mesh.outline > 0, plain = mesh.pixels || surface.kind == Surface::Unlit;
-    const bool lit = !plain && !isOutline && !inMap && view.lighting;
-    const bool foggy = !plain && !inMap && view.fog.enabled;
-    task.vertexShader = FindShader(surface.vertexShader, ShaderKind::Vertex);
-    task.pixelShader = isOutline || inMap ? 0 : FindShader(surface.pixelShader, ShaderKind::Pixel);
-    if (!SetTarget(view, task.pixelShader)) return;
-    if (task.vertexShader || task.pixelShader) {
-        does(Whole, 1);
-        SetOwnInputs(surface);
-    }
-
-    // Its pictures, and the light.
-    bool translucent = !mesh.opaque;
+static void SetPictures(const Surface& surface, bool lit, Task& task) {
     for (const auto& [member, unit, word, needsLight] : Pictures) {
         const SurfaceTexture& picture = surface.*member;
-        gpu::Texture* texture = isOutline || (needsLight && !lit) ? nullptr : FindTexture(picture.graph);
+        gpu::Texture* texture = needsLight && !lit ? nullptr : FindTexture(picture.graph);
         if (!texture) continue;
-        does(word, 1);
-        const bool smooth = ink.smooth && picture.filter != SurfaceTexture::Nearest;
-        device.SetTexture(unit, texture,
-                          {.filter = smooth ? gpu::Filter(picture.filter) : gpu::Filter::Point,
-                           .mipLinear = smooth && texture->desc.levels > 1,
-                           .u = gpu::Address(picture.u - 1),
-                           .v = gpu::Address(picture.v - 1)});
-        translucent |= unit == 0 && !ink.opaque && texture->desc.format != gpu::Format::BGRX8;
+        task.Do(word, 1);
+        const bool smooth = surface.ink.smooth && picture.filter != SurfaceTexture::Nearest;
+        GetDevice()->SetTexture(unit, texture,
+                                {.filter = smooth ? gpu::Filter(picture.filter) : gpu::Filter::Point,
+                                 .mipLinear = smooth && texture->desc.levels > 1,
+                                 .u = gpu::Address(picture.u - 1),
+                                 .v = gpu::Address(picture.v - 1)});
     }
-    if (lit) {
-        does(Lit, 1);
-        does(Directional, view.counts[0]), does(Spots, view.counts[1]), does(Points, view.counts[2]);
-        does(Specular, std::max({surface.specular.red, surface.specular.green, surface.specular.blue}) > 1e-5f);
-        does(Toon, surface.kind == Surface::Toon ? 1 : surface.kind == Surface::ToonSphere ? 2 : 0);
-        for (int i = 0; i < 3; ++i)
-            if (gpu::Texture* depth = FindShadowDepth(view.shadows[size_t(i)])) {
-                does(Shadows, i + 1);
-                device.SetTexture(8 + i, depth);
-            }
-    }
-    const bool masked = !inMap && (ink.masked || GetDrawSettings().masked) && GetMaskTexture();
-    if (masked) device.SetTexture(15, GetMaskTexture());
-    does(Masked, masked), does(Foggy, foggy), does(Bones, mesh.weights), does(Outline, isOutline);
+}
 
-    // How it meets what is there.
-    const BlendRow& own = ink.blend == Blend::Copy ? BlendRows[0] : RowOf(ink.blend);
-    const BlendRow& row = surface.multiplied ? FindMultipliedRow(ink.blend) : own;
-    const bool strong = own.family >= BlendRow::Strong;
-    does(Inverted, own.family == BlendRow::Inverse || own.family == BlendRow::StrongInverse);
-    does(Quadruple, own.family == BlendRow::Quadruple || own.family == BlendRow::StrongQuadruple);
-    does(Faded, own.family == BlendRow::Faded), does(Strong, strong), does(Premultiplied, &row != &own);
-    does(Discards, own.discards && translucent), does(Tested, surface.alphaTest != Comparison::Always);
-    does(Tinted, foggy || ink.bright != Ink().bright || surface.added != Surface().added || surface.multiplied ||
-                     own.family != BlendRow::Plain);
-    does(Copied, mesh.copies > 1), does(Colored, (mesh.colored || task.words[Whole]) && !isOutline);
+static void SetLights(const Surface& surface, const SceneView& view, Task& task) {
+    task.Do(Lit, 1);
+    task.Do(Directional, view.counts[0]), task.Do(Spots, view.counts[1]), task.Do(Points, view.counts[2]);
+    task.Do(Specular, std::max({surface.specular.red, surface.specular.green, surface.specular.blue}) > 1e-5f);
+    task.Do(Toon, surface.kind == Surface::Toon ? 1 : surface.kind == Surface::ToonSphere ? 2 : 0);
+    for (int i = 0; i < 3; ++i)
+        if (gpu::Texture* depth = FindShadowDepth(view.shadows[size_t(i)])) {
+            task.Do(Shadows, i + 1);
+            GetDevice()->SetTexture(8 + i, depth);
+        }
+}
+
+// How what is drawn meets the target.
+struct Meeting {
+    const BlendRow& row;    // what becomes of the colours,
+    const BlendRow& state;  // and how they are joined: another row when the screen holds multiplied colours
+    int strength;           // 0 to 255
+    bool translucent;       // some pixels let others through
+};
+static Meeting FindMeeting(const MeshDraw& mesh, const Surface& surface) {
+    const Ink ink = surface.ink;
+    const BlendRow& row = ink.blend == Blend::Copy ? BlendRows[0] : RowOf(ink.blend);
     const int strength = ink.blend == Blend::Copy ? 255 : int(ink.strength);
-    translucent |= strength != 255 || mesh.opacity != 1;
-    const bool covers = inMap || (ink.blend == Blend::Mix && !translucent);  // drawn faster without a blend
+    const gpu::Texture* texture = ink.opaque ? nullptr : FindTexture(surface.texture.graph);
+    return {row, surface.multiplied ? FindMultipliedRow(ink.blend) : row, strength,
+            !mesh.opaque || strength != 255 || mesh.opacity != 1 ||
+                (texture && texture->desc.format != gpu::Format::BGRX8)};
+}
+static void PrepareColors(const Surface& surface, const Meeting& meeting, bool foggy, Task& task) {
+    using enum BlendRow::Family;
+    const BlendRow::Family family = meeting.row.family;
+    const bool multiplies = &meeting.state != &meeting.row;
+    task.Do(Word::Inverted, family == Inverse || family == StrongInverse);
+    task.Do(Word::Quadruple, family == BlendRow::Quadruple || family == StrongQuadruple);
+    task.Do(Word::Strong, family >= BlendRow::Strong);
+    task.Do(Word::Faded, family == BlendRow::Faded);
+    task.Do(Word::Premultiplied, multiplies);
+    task.Do(Word::Discards, meeting.row.discards && meeting.translucent);
+    task.Do(Word::Tested, surface.alphaTest != Comparison::Always);
+    task.Do(Word::Foggy, foggy);
+    task.Do(Word::Tinted, foggy || multiplies || family != Plain || surface.ink.bright != Ink().bright ||
+                              surface.added != Surface().added);
+}
 
-    gpu::Program* program = FindProgram(task);
-    gpu::Buffer *vertices = Update(*mesh.vertices), *indices = mesh.indices ? Update(*mesh.indices) : nullptr;
-    if (!program || !vertices || (mesh.indices && !indices)) return;  // the log has told why
-
+static SurfaceValues DescribeSurface(const MeshDraw& mesh, const Surface& surface, const Meeting& meeting,
+                                     Color ownFog) {
     Matrix4 place = mesh.texturePlace ? *mesh.texturePlace : Matrix4();
     place.rows[0][0] *= surface.texture.scale.x, place.rows[1][1] *= surface.texture.scale.y;
     const auto column = [&place](size_t c) -> Four {
         return {place.rows[0][c], place.rows[1][c], place.rows[2][c], place.rows[3][c]};
     };
+    const auto share = [](int value) { return float(value) / 255; };
+    const auto shares = [share](const auto& three, float last) -> Four {
+        const auto& [a, b, c] = three;
+        return {share(a), share(b), share(c), last};
+    };
+    const std::array fogs = {ownFog, Color{}, Color{255, 255, 255}};  // by BlendRow::Fog
+    const Color fog = fogs[meeting.row.fog];
     const int passes = int(surface.alphaTest) - 1;  // a bit each for less, equal and greater
-    const auto part = [](int value) { return float(value) / 255; };
-    const Color fog = row.fog == BlendRow::Black   ? Color{}
-                      : row.fog == BlendRow::White ? Color{255, 255, 255}
-                                                   : view.fog.color;
-    SurfaceValues values = {
+    const ColorF outline = surface.outlineColor;
+    return {
         .diffuse = surface.diffuse,
         .specular = surface.specular,
         .ambient = surface.ambient,
         .emissive = surface.emissive,
-        .bright = {part(ink.bright[0]), part(ink.bright[1]), part(ink.bright[2]), mesh.opacity * part(strength)},
-        .added = {part(surface.added[0]), part(surface.added[1]), part(surface.added[2]),
-                  std::max(surface.power, 1e-11f)},
-        .fogColor = {part(fog.red), part(fog.green), part(fog.blue), mesh.outline},
-        .outlineColor = surface.outlineColor,
+        .bright = shares(surface.ink.bright, mesh.opacity * share(meeting.strength)),
+        .added = shares(surface.added, std::max(surface.power, 1e-11f)),
+        .fogColor = shares(std::array{fog.red, fog.green, fog.blue}, mesh.outline),
+        .outlineColor = {outline.red, outline.green, outline.blue, 1},
         .own = surface.own,
         .placeU = column(0),
         .placeV = column(1),
@@ -449,22 +449,48 @@ void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& v
         .joins = {float(surface.layer.join), float(surface.toon.join), float(surface.toonShine.join),
                   float(surface.sphere.join)},
         .matrixCount = float(mesh.matrices.size()) / float(mesh.copies),
-        .strength = part(strength),
+        .strength = share(meeting.strength),
         .toCamera = GetColumns(mesh.matrices[0])};
-    values.outlineColor.alpha = 1;
-    state.scene.Set(0, DescribeScene(view, foggy));
-    state.surface.Set(1, values);
-    if (mesh.copies > 1 || mesh.weights) SendMatrices(mesh.matrices);
+}
 
-    device.SetBlend(covers ? gpu::BlendState{} : row.state);
-    device.SetDepth({surface.depthTest || inMap, surface.depthWrite || inMap,
-                     gpu::Comparison(int(inMap ? Comparison::LessEqual : surface.depthComparison) - 1)});
+// In a shadow map all that counts is how near it is.
+static void SetDeviceState(const Surface& surface, const Meeting& meeting, bool inMap, bool isOutline) {
+    gpu::Device& device = *GetDevice();
+    const bool covers = inMap || (surface.ink.blend == Blend::Mix && !meeting.translucent);  // faster without a blend
+    device.SetBlend(covers ? gpu::BlendState{} : meeting.state.state);
+    const Comparison comparison = inMap ? Comparison::LessEqual : surface.depthComparison;
+    device.SetDepth({surface.depthTest || inMap, surface.depthWrite || inMap, gpu::Comparison(int(comparison) - 1)});
     constexpr std::array culls = {gpu::Cull::None, gpu::Cull::Back, gpu::Cull::Front};
-    device.SetRaster({.cull = inMap       ? gpu::Cull::None
-                              : isOutline ? gpu::Cull::Front
-                                          : culls[surface.cull],
-                      .wireframe = surface.wireframe,
-                      .depthBias = float(surface.depthBias)});
+    const Surface::Cull cull = inMap ? Surface::None : isOutline ? Surface::Front : surface.cull;
+    device.SetRaster({.cull = culls[cull], .wireframe = surface.wireframe, .depthBias = float(surface.depthBias)});
+}
+
+void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& view) {
+    gpu::Device& device = BeginDirect();
+    const bool inMap = view.into, isOutline = mesh.outline > 0, plain = mesh.pixels || surface.kind == Surface::Unlit;
+    const bool lit = !plain && !isOutline && !inMap && view.lighting, foggy = !plain && !inMap && view.fog.enabled;
+    Task task = {.vertexShader = FindShader(surface.vertexShader, ShaderKind::Vertex),
+                 .pixelShader = isOutline || inMap ? 0 : FindShader(surface.pixelShader, ShaderKind::Pixel)};
+    const bool isOwn = task.vertexShader || task.pixelShader;
+    const bool masked = !inMap && (surface.ink.masked || GetDrawSettings().masked) && GetMaskTexture();
+    task.Do(Whole, isOwn), task.Do(Colored, (mesh.colored || isOwn) && !isOutline), task.Do(Outline, isOutline);
+    task.Do(Copied, mesh.copies > 1), task.Do(Bones, mesh.weights), task.Do(Masked, masked);
+
+    if (!SetTarget(view, task.pixelShader)) return;
+    if (!isOutline) SetPictures(surface, lit, task);
+    if (lit) SetLights(surface, view, task);
+    if (isOwn) SetOwnInputs(surface);
+    if (masked) device.SetTexture(15, GetMaskTexture());
+    const Meeting meeting = FindMeeting(mesh, surface);
+    PrepareColors(surface, meeting, foggy, task);
+    gpu::Program* program = FindProgram(task);
+    gpu::Buffer *vertices = Update(*mesh.vertices), *indices = mesh.indices ? Update(*mesh.indices) : nullptr;
+    if (!program || !vertices || (mesh.indices && !indices)) return;  // the log has told why
+
+    SetDeviceState(surface, meeting, inMap, isOutline);
+    state.scene.Set(0, DescribeScene(view, foggy));
+    state.surface.Set(1, DescribeSurface(mesh, surface, meeting, view.fog.color));
+    if (mesh.copies > 1 || mesh.weights) SendMatrices(mesh.matrices);
     device.SetProgram(program);
     device.SetVertexBuffer(vertices, GetLayout(mesh.weights));
     const auto primitive = gpu::Primitive(int(mesh.primitive) - 1);
