@@ -81,7 +81,9 @@ void SetFog(const Fog& fog);
 enum class Join : uint8_t { Over, Add, Multiply, MultiplyTwice };  // how a picture joins the colours below it
 
 struct SurfaceTexture {
-    int graph = 0;  // or a shadow map; 0 or less: none
+    // Or a shadow map; 0 or less: none. The first picture may be a part of an image, which then isn't repeated; all
+    // others count as a whole.
+    int graph = 0;
     Join join = Join::Over;
     enum Filter : uint8_t { Nearest, Linear, Anisotropic } filter = Linear;  // Nearest, too, if the ink isn't smooth
     enum Address : uint8_t { Wrap = 1, Mirror, Clamp, Border } u = Wrap, v = Wrap;

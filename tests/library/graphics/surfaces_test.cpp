@@ -267,5 +267,17 @@ TEST_P(Walls, MeetTheScreenAsTheirInkSays) {
                    .pictures = {{&Surface::texture, {250, 200, 150, uint8_t(alpha)}}}});
 }
 
+TEST_P(Walls, ShowACellOfASheet) {
+    const int sheet = MakeGraph(40, 40, [](int x, int y) { return x < 20 || y < 20 ? 0xFF00FF00 : 0xFFFF0000 + x; });
+    const int cell = *MakePart(sheet, {20, 20, 40, 40});
+    std::vector<Vertex3D> corners(4);
+    for (size_t i = 0; i < 4; ++i)
+        corners[i] = {.position = {i % 2 ? 20.f : 0, i < 2 ? 20.f : 0, 0}, .place = {i % 2, i / 2}};
+    DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip, .pixels = true},
+                   {.ink = {.smooth = false}, .kind = Surface::Unlit, .texture = {cell}, .cull = Surface::None});
+    const BaseImage screen = ReadScreen();
+    for (int x = 0; x < 20; ++x) EXPECT_EQ(screen.Row<uint32_t>(10)[x] & 0xFFFFFF, uint32_t(0xFF0000 + 20 + x));
+}
+
 }  // namespace
 }  // namespace library

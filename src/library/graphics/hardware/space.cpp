@@ -417,13 +417,24 @@ static void PrepareColors(const Surface& surface, const Meeting& meeting, bool f
                               surface.added != Surface().added);
 }
 
+// From places in the first picture to those in its texture, as u, v, 1, 1: u and v.
+static std::array<Four, 2> PlacePicture(const MeshDraw& mesh, const SurfaceTexture& picture) {
+    Matrix4 place = mesh.texturePlace ? *mesh.texturePlace : Matrix4();
+    place.rows[0][0] *= picture.scale.x, place.rows[1][1] *= picture.scale.y;
+    const Graph* graph = picture.graph > 0 ? LookupHandle<Graph>(picture.graph) : nullptr;
+    const PointF corner = graph ? graph->corner : PointF{};
+    const Size all = graph ? graph->image->size : Size{1, 1}, part = graph ? graph->size : all;
+    const auto column = [&place](size_t c, float first, int size, int of) -> Four {
+        const float scale = float(size) / float(of);
+        return {place.rows[0][c] * scale, place.rows[1][c] * scale, place.rows[2][c] * scale,
+                place.rows[3][c] * scale + first / float(of)};
+    };
+    return {column(0, corner.x, part.width, all.width), column(1, corner.y, part.height, all.height)};
+}
+
 static SurfaceValues DescribeSurface(const MeshDraw& mesh, const Surface& surface, const Meeting& meeting,
                                      Color ownFog) {
-    Matrix4 place = mesh.texturePlace ? *mesh.texturePlace : Matrix4();
-    place.rows[0][0] *= surface.texture.scale.x, place.rows[1][1] *= surface.texture.scale.y;
-    const auto column = [&place](size_t c) -> Four {
-        return {place.rows[0][c], place.rows[1][c], place.rows[2][c], place.rows[3][c]};
-    };
+    const auto [placeU, placeV] = PlacePicture(mesh, surface.texture);
     const auto share = [](int value) { return float(value) / 255; };
     const auto shares = [share](const auto& three, float last) -> Four {
         const auto& [a, b, c] = three;
@@ -443,8 +454,8 @@ static SurfaceValues DescribeSurface(const MeshDraw& mesh, const Surface& surfac
         .fogColor = shares(std::array{fog.red, fog.green, fog.blue}, mesh.outline),
         .outlineColor = {outline.red, outline.green, outline.blue, 1},
         .own = surface.own,
-        .placeU = column(0),
-        .placeV = column(1),
+        .placeU = placeU,
+        .placeV = placeV,
         .tested = {float(passes & 1), float(passes >> 1 & 1), float(passes >> 2 & 1), float(surface.alphaReference)},
         .joins = {float(surface.layer.join), float(surface.toon.join), float(surface.toonShine.join),
                   float(surface.sphere.join)},
