@@ -98,6 +98,7 @@ struct BackEnd {
     // With renderMesh there are also these.
     Result<void> (*checkShader)(const Shader& shader) = nullptr;
     int (*countTargets)() = nullptr;  // that a shader writes at once
+    int (*countMatrices)() = nullptr;
 
     // The full-screen mask, one byte a pixel: masked draws leave alone what is not 0. It has changed in this area.
     // Null: there is none.

@@ -49,6 +49,7 @@ struct ShaderConstants {
 };
 
 constexpr int MostMatrices = 340;  // at once
+int CountMatrices();               // the same on this device: old ones have room for fewer
 
 struct MeshDraw {
     MeshBuffer *vertices = nullptr, *indices = nullptr;  // no indices: the vertices in their order
@@ -60,6 +61,7 @@ struct MeshDraw {
     bool pixels = false;
     bool opaque = false;  // but for what its picture lets through
     bool colored = true;  // some vertices are not white
+    bool lit = false;     // their colours hold the light (hardware/vertex_light.h)
     const Matrix4* texturePlace = nullptr;
     float outline = 0, opacity = 1;  // outline above 0: its pass
 };

@@ -192,6 +192,9 @@ void TerminateSpace() {
 // Draws.
 
 bool IsSpaceSeen() { return graphics.backEnd && graphics.backEnd->renderMesh; }
+int CountMatrices() {
+    return IsSpaceSeen() && graphics.backEnd->countMatrices ? graphics.backEnd->countMatrices() : MostMatrices;
+}
 
 static void TakeLights(SceneView& view) {
     size_t count = 0;

@@ -94,7 +94,7 @@ void Pack(std::span<const Vertex3D> vertices, const ModelMeshBase& mesh, int wei
 ReadyMesh Prepare(const ModelMeshBase& mesh) {
     ReadyMesh ready;
     const size_t weights = mesh.vertices.empty() ? 0 : mesh.weights.size() / mesh.vertices.size();
-    ready.moved = weights > 8 || (weights && mesh.bones.size() > MostBones);
+    ready.moved = weights > 8 || (weights && mesh.bones.size() > std::min(MostBones, size_t(CountMatrices())));
     ready.weights = ready.moved || !weights ? 0 : weights <= 4 ? 4 : 8;
     Pack(mesh.vertices, mesh, ready.weights, ready.vertices);
     const auto indices = std::as_bytes(std::span(mesh.indices));
@@ -225,7 +225,7 @@ void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> places, cons
                      .opacity = look.opacity};
     const size_t frames = model.frames.size(), copies = places.size() / frames;
     const size_t bones = mesh.weights.empty() ? 1 : mesh.bones.size();
-    const size_t atOnce = ready.moved ? 1 : std::max<size_t>(MostMatrices / bones, 1);
+    const size_t atOnce = ready.moved ? 1 : std::max<size_t>(size_t(CountMatrices()) / bones, 1);
     std::vector<Matrix4D> matrices;
     for (size_t from = 0; from < copies; from += atOnce) {
         const size_t to = std::min(from + atOnce, copies);

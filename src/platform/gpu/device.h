@@ -200,7 +200,7 @@ public:
     virtual unsigned FormatSupport(Format format) = 0;  // Usage bits
     virtual int MaxSamples(Format format) = 0;
     virtual int MaxTargets() const = 0;       // at once
-    virtual int MaxConstants() const = 0;     // vec4s of a vertex shader in one slot; old devices count all slots
+    virtual int MaxConstants() const = 0;     // vec4s of a vertex shader in all slots; one has 1024 at most
     virtual bool HasSecondColor() const = 0;  // Factor::SecondColor
     bool DrawsOnProcessor() const;            // there is no card, or it has no driver
 

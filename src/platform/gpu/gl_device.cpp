@@ -231,9 +231,9 @@ public:
         return std::min({targets, attachments, MostTargets});
     }
     int MaxConstants() const override {
-        GLint size = 0;
-        glGetIntegerv(old ? GL_MAX_VERTEX_UNIFORM_COMPONENTS : GL_MAX_UNIFORM_BLOCK_SIZE, &size);
-        return std::min(size / (old ? 4 : 16), int(LargestConstants / 16));
+        GLint components = 0;
+        glGetIntegerv(GL_MAX_VERTEX_UNIFORM_COMPONENTS, &components);
+        return old ? components / 4 : ConstantSlots * int(LargestConstants / 16);
     }
     bool HasSecondColor() const override { return !old; }
     int MaxSamples(Format format) override {

@@ -29,7 +29,7 @@ public:
     unsigned FormatSupport(Format) override { return Sampled | Target | DepthTarget | Blendable | Filtered; }
     int MaxSamples(Format) override { return 1; }
     int MaxTargets() const override { return 8; }
-    int MaxConstants() const override { return 1024; }
+    int MaxConstants() const override { return 8192; }
     bool HasSecondColor() const override { return true; }
 
     std::shared_ptr<Texture> CreateTexture(const TextureDesc& desc) override;

@@ -5,6 +5,7 @@
 #include <numbers>
 #include <vector>
 
+#include "graphics/hardware/device_state.h"
 #include "graphics/space.h"
 #include "graphics_test.h"
 
@@ -217,6 +218,25 @@ TEST_P(Walls, AreLitAsTheirFormulasSay) {
             SCOPED_TRACE(testing::Message() << c.name << " " << int(kind));
             Check({.lights = c.lights, .surface = With(Glossy, [&](Surface& s) { s.kind = kind; })});
         }
+}
+
+// Where the card has no room for programs with light, the processor lights the vertices.
+TEST_P(Walls, AreLitByTheProcessor) {
+    hardware::LimitPrograms(true);
+    const auto flat = [](Surface::Kind kind) {
+        return With(Glossy, [kind](Surface& s) { s.kind = kind, s.specular = {}; });
+    };
+    for (const Surface::Kind kind : {Surface::Plain, Surface::Toon, Surface::ToonSphere}) {
+        SCOPED_TRACE(int(kind));
+        Check({.lights = {Sun}, .surface = flat(kind), .pictures = {{&Surface::texture, {100, 200, 150}}}});
+        Check({.lights = {Sun},
+               .fog = {.enabled = true, .color = {200, 100, 50}, .start = 50, .end = 200},
+               .surface = flat(kind)});
+    }
+    Check({.lights = {Sun, Sun},
+           .surface = flat(Surface::Toon),
+           .pictures = {{&Surface::toon, {200, 100, 50}, Join::Multiply}}});
+    hardware::LimitPrograms(false);
 }
 
 TEST_P(Walls, FadeIntoFog) {

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "graphics/hardware/device_state.h"
 #include "library/graphics/graphics_test.h"
 #include "model/models.h"
 #include "support/kept_picture.h"
@@ -27,6 +28,14 @@ Matrix4D Moved(double x, double y, double z) { return {{{{1, 0, 0, 0}, {0, 1, 0,
 Matrix4D TurnedAboutZ(double angle) {
     const double c = std::cos(angle), s = std::sin(angle);
     return {{{{c, s, 0, 0}, {-s, c, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}}};
+}
+
+// The world places of its frames.
+std::vector<Matrix4D> PlacesOf(const Model& model) {
+    std::vector<Matrix4D> places;
+    for (const ModelFrame& frame : model.frames)
+        places.push_back(places.empty() ? frame.place : MultiplyMatrix(frame.place, places.back()));
+    return places;
 }
 
 // A round body from y = 0 up to the height, as thick as `radius(0 to 1)` says.
@@ -116,6 +125,36 @@ TEST_P(Figures, BendAlikeWithManyBones) {
                 different += std::abs(int(seen[0].At(x, y)[2]) - int(seen[other].At(x, y)[2])) > 2;
         EXPECT_LE(different, 20);
     }
+}
+
+// Cards without room for programs with light show the same figures, but that light is even between the vertices.
+TEST_P(Figures, AreLitAndBentByTheProcessor) {
+    std::array<BaseImage, 2> seen;
+    for (const bool limited : {false, true}) {
+        hardware::LimitPrograms(limited);
+        ModelBase base = MakeFigure(3);
+        for (Surface& surface : base.materials) surface.kind = Surface::Plain;
+        const int figure = *MakeModel(*MakeModelBase(std::move(base)));
+        Model& model = *LookupHandle<Model>(figure);
+        model.frames[1].place = MultiplyMatrix(TurnedAboutZ(-.8), model.frames[1].place);
+        const std::vector<Matrix4D> places = PlacesOf(model);
+        for (const double x : {90, 200})
+            for (const Matrix4D& place : places) model.copies.push_back(MultiplyMatrix(place, Moved(x, 60, 0)));
+        ClearScreen();
+        DrawModel(figure);
+        seen[limited] = ReadScreen({320, 240});
+    }
+    hardware::LimitPrograms(false);
+    int drawn = 0, changed = 0, different = 0;
+    for (int y = 0; y < 240; ++y)
+        for (int x = 0; x < 320; ++x) {
+            drawn += seen[0].At(x, y)[2] > 0;
+            const int difference = std::abs(int(seen[0].At(x, y)[2]) - int(seen[1].At(x, y)[2]));
+            changed += difference > 0, different += difference > 12;
+        }
+    EXPECT_GT(drawn, 5000);
+    EXPECT_GT(changed, 0);  // it is another way
+    EXPECT_LE(different, drawn / 100);
 }
 
 TEST_P(Figures, CopiesLookLikeSingleDraws) {

@@ -36,6 +36,7 @@ constexpr BackEnd SharedBodies = {
     .clearDepth = ClearDepth,
     .checkShader = CheckShader,
     .countTargets = CountTargets,
+    .countMatrices = CountMatrices,
 
     .setMask = SetMask,
 };

@@ -93,6 +93,7 @@ gpu::Program* FindProgram(std::string_view file, std::string_view keys) {
 }
 
 gpu::Program* FindSpaceProgram(std::string_view keys, const OwnSources& own) {
+    if (programsLimited && keys.find(" LIT=") != keys.npos) return nullptr;
     std::string name("space ");
     name.append(keys).append("\n").append(own.vertex).append("\n").append(own.pixel);
     if (const auto found = state.programs.find(name); found != state.programs.end()) return found->second.get();

@@ -37,6 +37,7 @@ void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& v
 void ClearDepth(Rect area);
 Result<void> CheckShader(const Shader& shader);
 int CountTargets();
+int CountMatrices();
 void ForgetSpace();  // before the device ends
 
 void SetMask(const ImageView* mask, Rect changed);

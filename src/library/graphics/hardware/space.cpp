@@ -11,6 +11,7 @@
 #include "graphics/hardware/operations.h"
 #include "graphics/hardware/run.h"
 #include "graphics/hardware/textures.h"
+#include "graphics/hardware/vertex_light.h"
 #include "graphics/mesh.h"
 #include "graphics/state.h"
 
@@ -67,6 +68,7 @@ enum Word : uint8_t {
     Toon,
     Copied,  // the shaders want to know these in any case
     Lit,
+    VertexLit,
     Colored,
     Specular,
     Outline,
@@ -91,10 +93,10 @@ enum Word : uint8_t {
     WordCount
 };
 constexpr std::array<const char*, WordCount> WordNames = {
-    "DIRECTIONAL", "SPOTS",          "POINTS",  "SHADOWS",       "BONES",   "TOON",     "COPIED", "LIT",
-    "COLORED",     "SPECULAR",       "OUTLINE", "TEXTURED",      "LAYERED", "BUMPED",   "SHINY",  "SPHERE",
-    "TOON_MAP",    "TOON_SHINE_MAP", "FOGGY",   "MASKED",        "TESTED",  "DISCARDS", "TINTED", "INVERTED",
-    "QUADRUPLE",   "STRONG",         "FADED",   "PREMULTIPLIED", "WHOLE"};
+    "DIRECTIONAL", "SPOTS",     "POINTS",         "SHADOWS", "BONES",         "TOON",    "COPIED",   "LIT",
+    "VERTEX_LIT",  "COLORED",   "SPECULAR",       "OUTLINE", "TEXTURED",      "LAYERED", "BUMPED",   "SHINY",
+    "SPHERE",      "TOON_MAP",  "TOON_SHINE_MAP", "FOGGY",   "MASKED",        "TESTED",  "DISCARDS", "TINTED",
+    "INVERTED",    "QUADRUPLE", "STRONG",         "FADED",   "PREMULTIPLIED", "WHOLE"};
 struct Task {
     std::array<uint8_t, WordCount> words = {};
     int vertexShader = 0, pixelShader = 0;  // the program's; 0: the library's
@@ -122,7 +124,7 @@ static bool IsGone(const Made& made) {
 }
 
 static gpu::Program* FindProgram(const Task& task, const OwnSources& own) {
-    std::string keys = "MATRICES=" + std::to_string(MostMatrices);
+    std::string keys = "MATRICES=" + std::to_string(CountMatrices());
     for (size_t i = 0; i < WordCount; ++i)
         if (task.words[i] || i <= Copied) keys += FormatText(" %s=%d", WordNames[i], int(task.words[i]));
     return FindSpaceProgram(keys, own);
@@ -145,6 +147,17 @@ Result<void> CheckShader(const Shader& shader) {
     return FindProgram(task, own) ? Result<void>() : Fault{GetDevice()->messages};
 }
 int CountTargets() { return GetDevice()->MaxTargets(); }
+int CountMatrices() {
+    constexpr int Others = 45;  // constants of a vertex shader
+    return std::min((GetDevice()->MaxConstants() - Others) / 3, MostMatrices);
+}
+
+static gpu::Format FindDepthFormat() {
+    using enum gpu::Format;
+    for (const gpu::Format format : {D32F, D24S8})
+        if (GetDevice()->FormatSupport(format) & gpu::DepthTarget) return format;
+    return D16;
+}
 
 static int FindShader(int handle, ShaderKind kind) {
     const Shader* shader = handle > 0 ? LookupHandle<Shader>(handle) : nullptr;
@@ -235,7 +248,7 @@ static gpu::Texture* TakeShadowDepth(ShadowMap& map) {
     if (!own.depth || IsGone(own)) {
         own.depth = GetDevice()->CreateTexture({.width = map.size.width,
                                                 .height = map.size.height,
-                                                .format = gpu::Format::D32F,
+                                                .format = FindDepthFormat(),
                                                 .usage = gpu::DepthTarget | gpu::Sampled});
         own.deviceNumber = deviceNumber, own.fresh = true;
     }
@@ -305,7 +318,7 @@ gpu::Texture* TakeDrawDepth() {
     if (!depth.texture || depth.texture->desc.width != target.width || depth.texture->desc.height != target.height) {
         depth.texture = GetDevice()->CreateTexture({.width = target.width,
                                                     .height = target.height,
-                                                    .format = gpu::Format::D32F,
+                                                    .format = FindDepthFormat(),
                                                     .samples = target.samples,
                                                     .usage = gpu::DepthTarget});
         if (depth.texture) GetDevice()->ClearDepth(*depth.texture, 1);
@@ -476,16 +489,35 @@ static void SetDeviceState(const Surface& surface, const Meeting& meeting, bool 
     device.SetRaster({.cull = culls[cull], .wireframe = surface.wireframe, .depthBias = float(surface.depthBias)});
 }
 
+// For cards that have no room for a program with light.
+static void RenderLitByProcessor(const MeshDraw& mesh, const Surface& surface, const SceneView& view) {
+    static MeshBuffer buffer;
+    static const std::array<Matrix4D, 1> still = {};
+    MeshDraw lit = mesh;
+    lit.vertices = &buffer, lit.matrices = still, lit.weights = 0, lit.copies = 1, lit.colored = lit.lit = true;
+    Surface own = surface;
+    own.diffuse = own.specular = {1, 1, 1, 1};
+    if (own.kind != Surface::Plain) own.layer = own.toon.graph ? own.toon : own.sphere;
+    for (int copy = 0; copy < mesh.copies; ++copy) {
+        const std::vector<Vertex3D> vertices = LightVertices(mesh, copy, surface, view);
+        buffer.bytes.resize(vertices.size() * sizeof(Vertex3D));
+        buffer.Write(0, std::as_bytes(std::span(vertices)));
+        RenderMesh(lit, own, view);
+    }
+}
+
 void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& view) {
     gpu::Device& device = BeginDirect();
     const bool inMap = view.into, isOutline = mesh.outline > 0, plain = mesh.pixels || surface.kind == Surface::Unlit;
-    const bool lit = !plain && !isOutline && !inMap && view.lighting, foggy = !plain && !inMap && view.fog.enabled;
+    const bool lit = !plain && !isOutline && !inMap && view.lighting && !mesh.lit;
+    const bool foggy = !plain && !inMap && view.fog.enabled;
     Task task = {.vertexShader = FindShader(surface.vertexShader, ShaderKind::Vertex),
                  .pixelShader = isOutline || inMap ? 0 : FindShader(surface.pixelShader, ShaderKind::Pixel)};
     const bool isOwn = task.vertexShader || task.pixelShader;
     const bool masked = !inMap && (surface.ink.masked || GetDrawSettings().masked) && GetMaskTexture();
     task.Do(Whole, isOwn), task.Do(Colored, (mesh.colored || isOwn) && !isOutline), task.Do(Outline, isOutline);
     task.Do(Copied, mesh.copies > 1), task.Do(Bones, mesh.weights), task.Do(Masked, masked);
+    task.Do(VertexLit, mesh.lit);
 
     if (!SetTarget(view, task.pixelShader)) return;
     if (!isOutline) SetPictures(surface, lit, task);
@@ -495,6 +527,7 @@ void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& v
     const Meeting meeting = FindMeeting(mesh, surface);
     PrepareColors(surface, meeting, foggy, task);
     gpu::Program* program = FindProgram(task);
+    if (!program && lit && !isOwn) return RenderLitByProcessor(mesh, surface, view);
     gpu::Buffer *vertices = Update(*mesh.vertices), *indices = mesh.indices ? Update(*mesh.indices) : nullptr;
     if (!program || !vertices || (mesh.indices && !indices)) return;  // the log has told why
 

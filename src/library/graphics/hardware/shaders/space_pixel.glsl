@@ -1,7 +1,8 @@
 // TEXTURED, LAYERED, BUMPED, SHINY, SPHERE, TOON_MAP, TOON_SHINE_MAP: the surface has such a picture. SPECULAR: it has
 // highlights. TOON=1: light and highlight go through pictures, or steps; TOON=2: light does, and it mirrors `sphere`.
-// FOGGY, MASKED, TESTED. TINTED: more becomes of a colour before it meets the target, which cuts it at 1 anyway. What the blend asks for: INVERTED, QUADRUPLE, STRONG (times the strength), FADED, PREMULTIPLIED;
-// DISCARDS: what is wholly transparent leaves no depth.
+// VERTEX_LIT: the vertices' colours hold the light. FOGGY, MASKED, TESTED. TINTED: more becomes of a colour before it
+// meets the target, which cuts it at 1 anyway. What the blend asks for: INVERTED, QUADRUPLE, STRONG (times the strength),
+// FADED, PREMULTIPLIED; DISCARDS: what is wholly transparent leaves no depth.
 vec3 join(vec3 below, vec4 above, float how) {
     if (how == 1.0) return below + above.rgb;
     if (how == 2.0) return below * above.rgb;
@@ -119,6 +120,8 @@ vec4 shade(vec4 pixel) {
 #endif
     return vec4(color, pixel.a * diffuseColor.a);
 }
+#elif defined(VERTEX_LIT)
+vec4 shade(vec4 pixel) { return vec4(pixel.rgb * diffuseColor.rgb + specularColor, pixel.a * diffuseColor.a); }
 #else
 vec4 shade(vec4 pixel) { return pixel * diffuseColor; }
 #endif

@@ -1,0 +1,133 @@
+#include "graphics/hardware/vertex_light.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace library::hardware {
+namespace {
+
+Vector ColorOf(const ColorF& c) { return {c.red, c.green, c.blue}; }
+Vector ColorOf(uint32_t argb) {
+    const Color c = FromARGB(argb);
+    return Vector{float(c.red), float(c.green), float(c.blue)} * (1 / 255.f);
+}
+Vector Times(const Vector& a, const Vector& b) { return {a.x * b.x, a.y * b.y, a.z * b.z}; }
+float Strongest(const Vector& c) { return std::max({c.x, c.y, c.z}); }
+Vector AtFullValue(const Vector& c) {  // the same hue
+    const float high = Strongest(c);
+    return high - std::min({c.x, c.y, c.z}) < 1e-5f ? Vector{1, 1, 1} : c * (1 / high);
+}
+float InSteps(float value) { return std::min(std::floor(value * 4), 3.f) / 3; }
+uint32_t Pack(const Vector& color, float alpha) {
+    const auto byte = [](float value) { return uint8_t(std::lround(std::clamp(value, 0.f, 1.f) * 255)); };
+    return ToARGB({byte(color.x), byte(color.y), byte(color.z), byte(alpha)});
+}
+
+// A light in the camera's space.
+struct SeenLight {
+    const Light& light;
+    Vector position, direction;
+    float outer = std::cos(light.outerCone / 2), fading = std::cos(light.innerCone / 2) - outer;
+
+    // How much of it comes to the place, and in which direction.
+    float Reach(const Vector& place, Vector& way) const {
+        way = direction;
+        if (light.kind == Light::Directional) return 1;
+        way = place - position;
+        const float distance = std::sqrt(Dot(way, way));
+        way = way * (1 / std::max(distance, 1e-6f));
+        if (distance > light.range) return 0;
+        const auto [constant, linear, square] = light.attenuation;
+        const float reach = 1 / (constant + linear * distance + square * distance * distance);
+        if (light.kind == Light::Point) return reach;
+        const float inside = (Dot(direction, way) - outer) / (std::abs(fading) < 1e-7f ? 1e-5f : fading);
+        return inside > 0 ? reach * std::pow(std::min(inside, 1.f), std::max(light.falloff, 1e-6f)) : 0;
+    }
+};
+
+struct Sums {
+    Vector around, light, highlight, all;
+    float amount = 0;
+};
+Sums SumLights(const std::vector<SeenLight>& lights, const Surface& surface, const Vertex3D& vertex) {
+    Sums sums = {.around = ColorOf(surface.emissive)};
+    const Vector toViewer = Normalize(vertex.position * -1);
+    for (const SeenLight& seen : lights) {
+        Vector way;
+        const float reach = seen.Reach(vertex.position, way);
+        const float facing = std::max(-Dot(way, vertex.normal), 0.f) * reach;
+        sums.around = sums.around + Times(ColorOf(surface.ambient), ColorOf(seen.light.ambient)) * reach;
+        sums.light = sums.light + ColorOf(seen.light.diffuse) * facing;
+        sums.all = sums.all + ColorOf(seen.light.diffuse);
+        sums.amount += facing;
+        const float mirrored = std::max(Dot(Normalize(toViewer - way), vertex.normal), 0.f);
+        sums.highlight = sums.highlight +
+                         ColorOf(seen.light.specular) * (std::pow(mirrored, std::max(surface.power, 1e-11f)) * reach);
+    }
+    return sums;
+}
+
+void LightVertex(Vertex3D& vertex, const std::vector<SeenLight>& lights, const Surface& surface) {
+    const Sums sums = SumLights(lights, surface, vertex);
+    const float alpha = surface.diffuse.alpha * float(vertex.diffuse >> 24) / 255;
+    const Vector own = Times(ColorOf(surface.diffuse), ColorOf(vertex.diffuse));
+    Vector color = Times(own, sums.light) + sums.around;
+    Vector shine = Times(ColorOf(surface.specular), ColorOf(vertex.specular));
+    if (surface.kind == Surface::Toon) {
+        const float strength = Strongest(sums.light + sums.around);
+        color = Times(own, AtFullValue(sums.light)) * (surface.toon.graph ? 1 : InSteps(strength));
+        shine = Times(shine, AtFullValue(sums.highlight)) * InSteps(Strongest(sums.highlight));
+        vertex.layerPlace = {strength, strength};
+    } else {
+        shine = Times(shine, sums.highlight);
+    }
+    if (surface.kind == Surface::ToonSphere) {
+        color = Times(own, sums.all) + sums.around;
+        vertex.layerPlace = surface.toon.graph ? PointF{sums.amount, sums.amount}
+                                               : PointF{.5f + vertex.normal.x / 2, .5f - vertex.normal.y / 2};
+    }
+    vertex.diffuse = Pack(color, alpha), vertex.specular = Pack(shine, 1);
+}
+
+}  // namespace
+
+std::vector<Vertex3D> LightVertices(const MeshDraw& mesh, int copy, const Surface& surface, const SceneView& view) {
+    std::vector<SeenLight> lights;
+    const auto see = [&view](const VectorD& v, double w) -> Vector {
+        const auto [x, y, z, unused] = TransformVector(v, view.view, w);
+        return {float(x), float(y), float(z)};
+    };
+    for (const Light& light : view.lights)
+        lights.push_back({light, see(light.position, 1), see(Normalize(light.direction), 0)});
+
+    const size_t stride = sizeof(Vertex3D) + size_t(mesh.weights) * 5, count = mesh.vertices->bytes.size() / stride;
+    const auto matrices = mesh.matrices.subspan(mesh.matrices.size() / size_t(mesh.copies) * size_t(copy));
+    std::vector<Vertex3D> vertices(count);
+    for (size_t i = 0; i < count; ++i) {
+        Vertex3D& vertex = vertices[i];
+        const std::byte* from = &mesh.vertices->bytes[i * stride];
+        std::memcpy(static_cast<void*>(&vertex), from, sizeof vertex);
+        Matrix4D matrix = matrices[0];
+        if (mesh.weights) matrix.rows = {};
+        for (int first = 0; first < mesh.weights; first += 4) {  // four bones, their weights
+            const std::byte* group = from + sizeof vertex + first * 5;
+            for (int bone = 0; bone < 4; ++bone) {
+                float weight;
+                std::memcpy(&weight, group + 4 + bone * 4, 4);
+                for (size_t r = 0; r < 4; ++r)
+                    for (size_t c = 0; c < 3; ++c)
+                        matrix.rows[r][c] += double(weight) * matrices[size_t(group[bone])].rows[r][c];
+            }
+        }
+        const auto move = [&matrix](const Vector& v, double w) -> Vector {
+            const auto [x, y, z, unused] = TransformVector(VectorD(v), matrix, w);
+            return {float(x), float(y), float(z)};
+        };
+        vertex.position = move(vertex.position, 1), vertex.normal = Normalize(move(vertex.normal, 0));
+        LightVertex(vertex, lights, surface);
+    }
+    return vertices;
+}
+
+}  // namespace library::hardware
