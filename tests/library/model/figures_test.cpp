@@ -131,7 +131,9 @@ TEST_P(Figures, BendAlikeWithManyBones) {
 TEST_P(Figures, AreLitAndBentByTheProcessor) {
     std::array<BaseImage, 2> seen;
     for (const bool limited : {false, true}) {
+        TearDown();
         hardware::LimitPrograms(limited);
+        SetUp();
         ModelBase base = MakeFigure(3);
         for (Surface& surface : base.materials) surface.kind = Surface::Plain;
         const int figure = *MakeModel(*MakeModelBase(std::move(base)));

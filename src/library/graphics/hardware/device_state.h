@@ -57,7 +57,7 @@ gpu::Device* GetDevice();  // null before and after
 // The program of a shader file (`shaders/`, without its ending), linked on first use. `keys`: words that the file asks
 // for with #ifdef. Null when the device refuses it.
 gpu::Program* FindProgram(std::string_view file, std::string_view keys = {});
-void LimitPrograms(bool limited);  // for tests: as on a card that has no room for filters and light
+void LimitPrograms(bool limited);  // for tests, before the first draw: no room for filters and light
 
 // The same for draws in space: both halves have a file there, and `space` stands before each. A key may be `NAME=3`.
 // What a program writes itself takes the place of the file's main.
