@@ -1,7 +1,6 @@
 // Movies in memory, played to their end, around, and from places that are sought. Ogg pages are made to count as whole.
 #include "fuzz/time_limit.h"
 #include "movie/frame_source.h"
-#include "presentation/sound.h"
 #include "sound/stream.h"
 #include "support/ogg.h"
 

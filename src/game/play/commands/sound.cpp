@@ -1,16 +1,11 @@
 // Commands for music, ambient sound and sound effects.
-#include <algorithm>
-
-#include "data/limits.h"
-#include "play/scripts/command_run.h"
 #include "presentation/sound.h"
+#include "play/scripts/command_run.h"
 
 namespace varn {
 namespace {
 
 constexpr bool IsKind(int kind) { return kind >= SoundManager::Music && kind <= SoundManager::Effect; }
-
-int CutFrames(int frames) { return std::clamp(frames, 0, limits::Frames); }
 
 }  // namespace
 
@@ -23,12 +18,12 @@ static void Sound(CommandRun& run) {
     if (!file.empty() || entry < -1)
         play = game.sound->PlayFile(game, {.kind = kind,
                                            .text = file,
-                                           .frames = CutFrames(frames),
+                                           .frames = frames,
                                            .volume = volume,
                                            .tempo = tempo,
                                            .third = third,
                                            .startMs = start});
-    if (play >= -1) game.sound->PlayListed(game, kind, play, CutFrames(frames), start, tag);
+    if (play >= -1) game.sound->PlayListed(game, kind, play, frames, start, tag);
 }
 
 static void StopSound(CommandRun& run) {
@@ -36,7 +31,7 @@ static void StopSound(CommandRun& run) {
     const auto [kind, frames, tag] = run.Ints<3>();
     for (int each = SoundManager::Music; each <= SoundManager::Effect; ++each)
         if (kind == each || (kind == allKinds && (tag < 0 || each == SoundManager::Effect)))
-            run.game.sound->PlayListed(run.game, each, -1, CutFrames(frames), 0, tag);
+            run.game.sound->PlayListed(run.game, each, -1, frames, 0, tag);
 }
 
 static void SoundData(CommandRun& run) {
@@ -54,7 +49,7 @@ static void ChangeMusic(CommandRun& run) {
     const auto [kind, volume, tempo, frames] = run.Ints<4>();
     const auto given = [](int value) { return value == Keep ? std::nullopt : std::optional(value); };
     if (kind == SoundManager::Music || kind == SoundManager::Ambience)
-        run.game.sound->Change(run.game, kind, given(volume), given(tempo), CutFrames(frames));
+        run.game.sound->Change(run.game, kind, given(volume), given(tempo), frames);
 }
 
 constinit const CommandInfo SoundRows[] = {
