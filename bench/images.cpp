@@ -1,10 +1,16 @@
-// Images of 1280 x 720 pixels: conversion on one thread, filters on all cores.
+// Images of 1280 x 720 pixels: conversions, filters and blends, each side with the threads that it takes by itself.
 #include "common.h"
 
 #include <libyuv.h>
+#include <pixman.h>
+
+extern "C" {
+#include <libswscale/swscale.h>
+}
 
 #include <cstring>
 #include <functional>
+#include <memory>
 #include <opencv2/imgproc.hpp>
 
 #include "image/filter.h"
@@ -21,8 +27,9 @@ BaseImage noise(const ColorFormat& format) {
     for (int i = 0; i < H * image.pitch; i++) image.pixels[i] = uint8_t(random() >> 8);
     return image;
 }
-const BaseImage argb = noise(ARGB32), xrgb = noise(XRGB32), rgb = noise(RGB24);
+const BaseImage argb = noise(ARGB32), above = noise(ARGB32), xrgb = noise(XRGB32), rgb = noise(RGB24);
 BaseImage target = MakeBaseImage(W, H, ARGB32), reversed = MakeBaseImage(W, H, ABGR32);
+BaseImage large = MakeBaseImage(2 * W, 2 * H, ARGB32), small = MakeBaseImage(W / 2, H / 2, ARGB32);
 const std::vector<uint8_t> movie(W* H * 3 / 2, 99);
 
 cv::Mat matrix(const ImageView& image) {
@@ -41,15 +48,35 @@ void add(const char* name, std::function<void()> work) {
 }
 
 void addFilter(const std::string& name, const GraphFilter& filter) {
-    add((name + "/own").c_str(), [filter] { FilterBaseImage(argb, target, filter); });
-    // What a filter may take at most: 5 ms.
-    benchmark::RegisterBenchmark((name + "/5 ms (limit)").c_str(),
-                                 [](benchmark::State& state) {
-                                     for (auto _ : state) state.SetIterationTime(0.005);
-                                     bench::rate(state, "Mpixel/s", W * H / 1e6);
-                                 })
-        ->UseManualTime()
-        ->Iterations(1);
+    add((name + "/own").c_str(), [filter] { (void)FilterBaseImage(argb, target, filter, &above); });
+}
+
+// ---- peers ----
+
+pixman_image_t* pixmanImage(const ImageView& image) {
+    return pixman_image_create_bits(PIXMAN_a8r8g8b8, image.width, image.height,
+                                    reinterpret_cast<uint32_t*>(image.pixels), image.pitch);
+}
+void addPixman(const std::string& name, pixman_op_t operation) {
+    static pixman_image_t *source = pixmanImage(above), *result = pixmanImage(target);
+    add((name + "/pixman").c_str(),
+        [operation] { pixman_image_composite32(operation, source, nullptr, result, 0, 0, 0, 0, 0, 0, W, H); });
+}
+
+void addScales(const std::string& name, const ImageView& result, const GraphFilter& filter, int openCV, int swscale) {
+    const auto to = std::make_shared<ImageView>(result);
+    add((name + "/OpenCV").c_str(), [=] {
+        cv::Mat scaled = matrix(*to);
+        cv::resize(matrix(argb), scaled, scaled.size(), 0, 0, openCV);
+    });
+    add((name + "/swscale").c_str(), [=, context = (SwsContext*)nullptr]() mutable {
+        if (!context)
+            context = sws_getContext(W, H, AV_PIX_FMT_BGRA, to->width, to->height, AV_PIX_FMT_BGRA, swscale, nullptr,
+                                     nullptr, nullptr);
+        const uint8_t* from[] = {argb.pixels};
+        sws_scale(context, from, &argb.pitch, 0, H, &to->pixels, &to->pitch);
+    });
+    add((name + "/own").c_str(), [=] { (void)FilterBaseImage(argb, *to, filter); });
 }
 
 }  // namespace
@@ -67,8 +94,8 @@ int main(int argc, char** argv) {
     add("24 to 32 bits/own", [] { BltWholeBaseImage(rgb, target); });
 
     const uint8_t *y = movie.data(), *u = y + W * H, *v = u + W * H / 4;
-    add("movie frame/libyuv", [=] { libyuv::I420ToARGB(y, W, u, W / 2, v, W / 2, target.pixels, W * 4, W, H); });
-    add("movie frame/own", [=] {
+    add("YuvToRgb/libyuv", [=] { libyuv::I420ToARGB(y, W, u, W / 2, v, W / 2, target.pixels, W * 4, W, H); });
+    add("YuvToRgb/own", [=] {
         ConvertYuvToBaseImage({.width = W, .height = H, .y = {y, W}, .u = {u, W / 2}, .v = {v, W / 2}}, target);
     });
 
@@ -77,6 +104,61 @@ int main(int argc, char** argv) {
     add("Level/OpenCV",
         [table = cv::Mat(1, 256, CV_8UC1, cv::Scalar(7))] { cv::LUT(matrix(argb), table, matrix(target)); });
     addFilter("Level", Level{.minimum = 10, .maximum = 200, .gamma = 120});
+
+    const uint8_t *below = argb.pixels, *over = above.pixels;
+    uint8_t* to = target.pixels;
+    add("Multiple/libyuv", [=] { libyuv::ARGBMultiply(below, W * 4, over, W * 4, to, W * 4, W, H); });
+    add("Multiple/OpenCV", [] { cv::multiply(matrix(argb), matrix(above), matrix(target), 1 / 255.); });
+    addPixman("Multiple", PIXMAN_OP_MULTIPLY);
+    addFilter("Multiple", BlendOver{BlendType::Multiple});
+    add("Add/libyuv", [=] { libyuv::ARGBAdd(below, W * 4, over, W * 4, to, W * 4, W, H); });
+    add("Add/OpenCV", [] { cv::add(matrix(argb), matrix(above), matrix(target)); });
+    addPixman("Add", PIXMAN_OP_ADD);
+    addFilter("Add", BlendOver{BlendType::Add});
+    add("Normal/libyuv", [=] { libyuv::ARGBBlend(over, W * 4, below, W * 4, to, W * 4, W, H); });
+    add("Normal/OpenCV, one strength", [] { cv::addWeighted(matrix(argb), .4, matrix(above), .6, 0, matrix(target)); });
+    addPixman("Normal", PIXMAN_OP_OVER);
+    addFilter("Normal", BlendOver{BlendType::Normal});
+    const struct {
+        const char* name;
+        pixman_op_t operation;
+        BlendType type;
+    } blends[] = {{"Screen", PIXMAN_OP_SCREEN, BlendType::Screen},
+                  {"Overlay", PIXMAN_OP_OVERLAY, BlendType::Overlay},
+                  {"Dodge", PIXMAN_OP_COLOR_DODGE, BlendType::Dodge},
+                  {"Burn", PIXMAN_OP_COLOR_BURN, BlendType::Burn},
+                  {"SoftLight", PIXMAN_OP_SOFT_LIGHT, BlendType::SoftLight},
+                  {"Exclusion", PIXMAN_OP_EXCLUSION, BlendType::Exclusion}};
+    for (const auto& blend : blends) {
+        addPixman(blend.name, blend.operation);
+        addFilter(blend.name, BlendOver{blend.type});
+    }
+
+    add("Mono/libyuv", [=] { libyuv::ARGBGrayTo(below, W * 4, to, W * 4, W, H); });
+    addFilter("Mono", Mono{});
+    add("PremultipliedAlpha/libyuv", [=] { libyuv::ARGBAttenuate(below, W * 4, to, W * 4, W, H); });
+    addFilter("PremultipliedAlpha", PremultipliedAlpha{});
+    add("InterpolatedAlpha/libyuv", [=] { libyuv::ARGBUnattenuate(below, W * 4, to, W * 4, W, H); });
+    addFilter("InterpolatedAlpha", InterpolatedAlpha{});
+
+    for (const int divisor : {2, 4, 8}) {
+        const std::string name = "DownScale " + std::to_string(divisor);
+        const int width = W / divisor, height = H / divisor;
+        add((name + "/libyuv").c_str(),
+            [=] { libyuv::ARGBScale(below, W * 4, W, H, to, width * 4, width, height, libyuv::kFilterBox); });
+        add((name + "/OpenCV").c_str(), [=] {
+            cv::Mat smaller(height, width, CV_8UC4, to);
+            cv::resize(matrix(argb), smaller, smaller.size(), 0, 0, cv::INTER_AREA);
+        });
+        addFilter(name, DownScale{divisor});
+    }
+    for (const ImageView& result : {ImageView(large), ImageView(small)}) {
+        const std::string name = result.width > W ? ", twice" : ", half";
+        const Size size = {result.width, result.height};
+        addScales("Bicubic" + name, result, Bicubic{size}, cv::INTER_CUBIC, SWS_BICUBIC);
+        addScales("Lanczos3" + name, result, Lanczos3{size}, cv::INTER_LANCZOS4, SWS_LANCZOS);
+    }
+
     add("Hsb/OpenCV, only there and back", [hsl = cv::Mat(), back = cv::Mat()]() mutable {
         cv::cvtColor(matrix(argb), hsl, cv::COLOR_BGR2HLS);
         cv::cvtColor(hsl, back, cv::COLOR_HLS2BGR);

@@ -60,9 +60,10 @@ constexpr struct {
      }},
     {"Blur of 640 x 480",
      [](const World& world) {
-         ApplyGraphFilter(world.half, Gauss{16, 400});
+         (void)ApplyGraphFilter(world.half, Gauss{16, 400});
      }},
-    {"Hue of 640 x 480", [](const World& world) { ApplyGraphFilter(world.half, Hsb{.hue = 10, .saturation = 5}); }},
+    {"Hue of 640 x 480",
+     [](const World& world) { (void)ApplyGraphFilter(world.half, Hsb{.hue = 10, .saturation = 5}); }},
 };
 
 double ProcessorTime() {

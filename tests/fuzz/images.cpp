@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "fuzz/time_limit.h"
-#include "image/color_filters.h"
+#include "image/filter.h"
 #include "image/image_file.h"
 #include "image/readers.h"
 #include "support/png.h"
@@ -57,9 +57,10 @@ static void Use(const BaseImage& image) {
     }
     EncodeBMP(image);
     BaseImage pixels = ConvertedCopy(image, ARGB32);
-    for (const GraphFilter& filter : {GraphFilter(Gauss{16, 300}), GraphFilter(Hsb{.hue = 90}), GraphFilter(Level{})})
-        FilterBaseImage(pixels, pixels, filter);
-    FilterColors(pixels, pixels, BrightnessScale{10, 200}, true);
+    for (const GraphFilter& filter : {GraphFilter(Gauss{16, 300}), GraphFilter(Hsb{.hue = 90}), GraphFilter(Level{}),
+                                      GraphFilter(Bicubic{{9, 70}})})
+        (void)FilterBaseImage(image, pixels, filter);
+    (void)FilterBaseImage(pixels, pixels, BrightnessScale{10, 200}, nullptr, true);
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -28,18 +28,32 @@ struct World {
     }
 };
 
-GraphFilter AnyFilter(World& w) {
-    Numbers& any = w.any;
-    switch (any.Below(5)) {
-        case 0: return Gauss{any.Int(), any.Int()};
-        case 1: return Hsb{any.Bool(), any.Int(), any.Int(), any.Int()};
-        case 2: return Invert{};
-        case 3: return Level{any.Int(), any.Int(), any.Int(), any.Int(), any.Int()};
-        default: return YuvToRgb{w.Graph(), any.Bool(), any.Bool()};
+Color AnyColor(Numbers& any) { return {Byte(any.Int()).value, Byte(any.Int()).value, Byte(any.Int()).value}; }
+
+GraphFilter AnyFilter(Numbers& any) {
+    const auto floats = [&] { return ColorF{any.Float(), any.Float(), any.Float(), any.Float()}; };
+    switch (any.Below(19)) {
+        case 0: return Mono{any.Int(), any.Int()};
+        case 1: return Gauss{any.Int(), any.Int()};
+        case 2: return DownScale{any.Int()};
+        case 3: return BrightClip{any.Bool(), any.Int(), any.Bool() ? std::optional(AnyColor(any)) : std::nullopt};
+        case 4: return BrightnessScale{any.Int(), any.Int()};
+        case 5: return Hsb{any.Bool(), any.Int(), any.Int(), any.Int()};
+        case 6: return Invert{};
+        case 7: return Level{any.Int(), any.Int(), any.Int(), any.Int(), any.Int()};
+        case 8: return TwoColor{any.Int(), AnyColor(any), AnyColor(any)};
+        case 9: return GradientMap{any.Bool()};
+        case 10: return Replacement{AnyColor(any), AnyColor(any)};
+        case 11: return PremultipliedAlpha{};
+        case 12: return InterpolatedAlpha{};
+        case 13: return YuvToRgb{any.Bool(), any.Bool()};
+        case 14: return Bicubic{{any.Int(), any.Int()}};
+        case 15: return Lanczos3{{any.Int(), any.Int()}};
+        case 16: return FloatColorScale{floats(), floats()};
+        case 17: return BlendOver{BlendType(any.Below(18)), any.Int()};
+        default: return MixChannels{{any.Below(9), any.Below(8), any.Below(8), any.Below(8)}};
     }
 }
-
-Color AnyColor(Numbers& any) { return {Byte(any.Int()).value, Byte(any.Int()).value, Byte(any.Int()).value}; }
 
 constexpr Call<World> Calls[] = {
     {"DrawGraph", [](World& w, Numbers& any) { DrawGraph(w.Graph(), any.PlaceF(), any.Ink(), any.Flip()); }},
@@ -131,7 +145,12 @@ constexpr Call<World> Calls[] = {
      }},
     {"ReadGraph", [](World& w, Numbers& any) { (void)ReadGraph(any.Bool() ? BackScreen : w.Graph(), any.Area()); }},
     {"ApplyGraphFilterToGraph",
-     [](World& w, Numbers&) { ApplyGraphFilterToGraph(w.Graph(), w.Graph(), AnyFilter(w)); }},
+     [](World& w, Numbers& any) {
+         FilterPlace place = {.position = any.Place(), .second = w.Graph(), .multiplied = any.Bool()};
+         if (any.Bool()) place.area = any.Area();
+         if (any.Bool()) place.secondArea = any.Area();
+         (void)ApplyGraphFilterToGraph(w.Graph(), w.Graph(), AnyFilter(any), place);
+     }},
 
     {"masks",
      [](World& w, Numbers& any) {

@@ -108,8 +108,8 @@ const std::vector<Part> Parts = {
          for (const GraphFilter& filter : filters) {
              for (const int source : {p.opaque, p.sprite}) {
                  const int copy = MakeGraph(Size{40, 30}).Or(-1);
-                 ApplyGraphFilterToGraph(source, copy, filter);
-                 ApplyGraphFilter(copy, filter);
+                 EXPECT_TRUE(ApplyGraphFilterToGraph(source, copy, filter));
+                 EXPECT_TRUE(ApplyGraphFilter(copy, filter));
                  DrawGraph(copy, {place % 4 * 40, place / 4 * 40});
                  DeleteHandle(copy);
                  ++place;

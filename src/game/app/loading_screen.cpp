@@ -4,7 +4,6 @@
 #include "core/handles.h"
 #include "data/game_data.h"
 #include "data/text.h"
-#include "files/streams.h"
 #include "font/font.h"
 #include "graphics/drawing.h"
 #include "graphics/graphs.h"
@@ -21,9 +20,9 @@ constexpr int FrameMs = 16;
 
 LoadingPictures::Picture Read(const GameData& data, std::string_view name) {
     if (name.empty()) return {};
-    const auto file = library::LoadWholeFile(data.folder + ReplaceAll(name, Light, ""));
     LoadingPictures::Picture picture;
-    if (file) picture.image = library::LoadBaseImage(*file);
+    if (auto image = library::LoadBaseImage(data.folder + ReplaceAll(name, Light, "")))
+        picture.image = *std::move(image);
     if (!picture.image) picture.missing = name;
     return picture;
 }

@@ -354,7 +354,7 @@ void PictureRecord::RunFilters(size_t first) {
         const auto source = filtered && i ? filtered : image;
         // A copy of the picture may show the same pixels: they are changed only when nobody else has them.
         if (!filtered || filtered.use_count() > (source == filtered ? 2 : 1)) filtered = source->MakeEmptyCopy();
-        library::ApplyGraphFilterToGraph(source->graph, filtered->graph, *filter);
+        (void)library::ApplyGraphFilterToGraph(source->graph, filtered->graph, *filter);
     }
 }
 

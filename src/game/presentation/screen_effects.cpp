@@ -85,11 +85,11 @@ void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames
 static void ApplyFilter(int screen, const ScreenFilter& filter) {
     const auto value = [&filter](size_t i) { return filter.color[i].At(filter.colorTime); };
     if (value(0) || value(1) || value(2))
-        library::ApplyGraphFilter(screen, library::Hsb{filter.setsHue, value(0), value(1), value(2)});
+        (void)library::ApplyGraphFilter(screen, library::Hsb{filter.setsHue, value(0), value(1), value(2)});
     const bool changes = filter.blurTime.left > 0;
     const int strength = Tween<int>{filter.blur.target * 100, filter.blur.start * 100}.At(filter.blurTime);
     if (strength > 0)
-        library::ApplyGraphFilter(
+        (void)library::ApplyGraphFilter(
             screen, library::Gauss{strength <= 800 ? 8 : 16, changes ? std::min(strength, 1600) : strength});
 }
 

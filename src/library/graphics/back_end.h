@@ -57,6 +57,17 @@ struct SceneView;
 struct Shader;
 struct Surface;  // space.h
 
+inline bool HasColors(GraphFormat format) { return format == GraphFormat::ARGB8 || format == GraphFormat::XRGB8; }
+
+// A filter that can be done: all areas lie inside their pictures, and one that reads a second picture has it.
+struct FilterJob {
+    const GraphFilter& filter;
+    Graph *source = nullptr, *target = nullptr, *second = nullptr;  // source, target: null for the screen
+    Rect area, secondArea;
+    Point position;  // of the result in the target, which may cut it; negative only for Bicubic and Lanczos3
+    bool multiplied = false;
+};
+
 struct BackEnd {
     // Makes the device and the draw screen; false: this way doesn't work here. cardOnly: see SelectGraphicsApi.
     bool (*open)(bool cardOnly);
@@ -72,9 +83,8 @@ struct BackEnd {
     // Null in place of a graph to read: the draw screen. The view serves until the next call.
     Result<ImageView> (*readPixels)(Graph* graph, Rect area);
     Result<void> (*copyPixels)(Graph* source, Rect area, Graph& target, Point at);
-    void (*clear)(Rect area);  // of what is drawn on, to transparent black, whatever the draw area
-    // Valid sizes. `chroma`: the graph that YuvToRgb names. Null, or false: filters.cpp has to do it on the processor.
-    bool (*filter)(Graph& source, Graph& target, const GraphFilter& filter, Graph* chroma);
+    void (*clear)(Rect area);                   // of what is drawn on, to transparent black, whatever the draw area
+    bool (*filterGraph)(const FilterJob& job);  // false: not in this way; filters.cpp does it on the processor
 
     // GetDrawSettings() has changed in this respect.
     void (*setScreen)(Graph* screen);  // null: the draw screen

@@ -2,66 +2,201 @@
 
 #include <algorithm>
 
+#include "graphics/drawing.h"
+#include "graphics/screens.h"
 #include "graphics/state.h"
-#include "image/filter_rules.h"
+#include "image/filter_work.h"
 
 namespace library {
 
-// The pixels themselves; with 32 bits each, as if all had alpha.
-static ImageView PixelsOf(Graph& graph) {
-    const auto pixels = graphics.backEnd->readPixels(&graph, AreaAt({}, graph.size));
-    ImageView view = pixels ? *pixels : ImageView();
-    if (view.format.bytesPerPixel == 4) view.format = ARGB32;
-    return view;
+static const Fault NoGraph = {"There is no such graph"}, NoColors = {"The graph has no colours to filter"},
+                   NoArea = {"The area has no size"}, NoPart = {"The second graph has no such part"},
+                   NoMemory = {"There is no memory for the picture"};
+
+// ---- Pictures and areas ----
+
+struct Picture {
+    Graph* graph;  // null: the screen
+    Size size;
+    bool hasColors;
+};
+static std::optional<Picture> FindPicture(int handle) {
+    if (handle == BackScreen && graphics.backEnd) return Picture{nullptr, graphics.screen, true};
+    Graph* graph = LookupHandle<Graph>(handle);
+    if (!graph || !graph->image) return {};
+    return Picture{graph, graph->size, HasColors(graph->image->format)};
 }
 
-static int FilterOnProcessor(Graph& from, Graph& to, const GraphFilter& filter, Graph* chroma) {
-    // In software drawing the pixels are worked on where they lie, unless the target's lie among them.
-    const bool inMemory = graphics.api == GraphicsApiType::Software;
-    const auto read = [&](Graph& graph, BaseImage& copy) -> ImageView {
-        const ImageView pixels = PixelsOf(graph);
-        if (inMemory && (graph.image != to.image || graph.Pixels() == to.Pixels())) return pixels;
-        return copy = CopyBaseImage(pixels);
+static void ShowCurrentFrame(int handle) {
+    const Graph* graph = LookupHandle<Graph>(handle);
+    if (graph && graph->image && graph->image->movie >= 0 && graphics.movies.update)
+        graphics.movies.update(graph->image->movie);
+}
+
+// One side of the area in the source, and where it begins in the target. False when nothing is left. `divisor`: so many
+// pixels of the source become one.
+struct Side {
+    int64_t from, to, at;
+    bool Cut(int source, int target, int divisor) {
+        if (from < 0) at += -from / divisor, from = 0;
+        if (at < 0) from += -at * divisor, at = 0;
+        to = std::min({to, int64_t{source}, from + (target - at) * divisor});
+        return from < to;
+    }
+};
+static bool CutArea(Rect& area, Point& position, Size source, Size target, int divisor) {
+    Side x = {area.left, area.right, position.x}, y = {area.top, area.bottom, position.y};
+    if (!x.Cut(source.width, target.width, divisor) || !y.Cut(source.height, target.height, divisor)) return false;
+    area = {int(x.from), int(y.from), int(x.to), int(y.to)};
+    position = {int(x.at), int(y.at)};
+    return true;
+}
+
+// What belongs to a part of an area, in another one that covers it.
+static Rect PartOfCover(const Rect& cover, const Rect& area, const Rect& part) {
+    const auto place = [](int at, int from, int length, int coverFrom, int coverLength) {
+        return coverFrom + int((int64_t{at} - from) * coverLength / length);
     };
-    BaseImage copy, chromaCopy, opaque;
-    ImageView source = read(from, copy);
-    const ImageView second = chroma ? read(*chroma, chromaCopy) : ImageView();
-    if (!source.pixels || (chroma && !second.pixels)) return -1;
-    if (!chroma) source = source.Part({0, 0, to.size.width, to.size.height});  // a blur goes on beyond its edges
-    if (to.image->HasAlpha() && !from.image->HasAlpha() && !chroma) {
-        source.format = XRGB32;
-        opaque = MakeBaseImage(source.width, source.height, ARGB32);
-        if (!opaque || BltWholeBaseImage(source, opaque)) return -1;
-        source = opaque;
-    }
-    if (inMemory && to.size.width >= source.width && to.size.height >= source.height) {
-        ImageView result = PixelsOf(to);
-        return FilterBaseImage(source, result, filter, chroma ? &second : nullptr);
-    }
-    BaseImage result = MakeBaseImage(source.width, source.height, ARGB32);
-    if (!result || FilterBaseImage(source, result, filter, chroma ? &second : nullptr)) return -1;
-    const YuvToRgb* yuv = std::get_if<YuvToRgb>(&filter);
-    const Rect area = {0, 0, std::min(yuv && yuv->rightAlpha ? source.width / 2 : source.width, to.size.width),
-                       std::min(source.height, to.size.height)};
-    return graphics.backEnd->writePixels(to, {}, result, area) ? 0 : -1;
+    const Size full = SizeOf(area), coverSize = SizeOf(cover);
+    const auto x = [&](int at) { return place(at, area.left, full.width, cover.left, coverSize.width); };
+    const auto y = [&](int at) { return place(at, area.top, full.height, cover.top, coverSize.height); };
+    const Rect found = {x(part.left), y(part.top), x(part.right), y(part.bottom)};
+    return {found.left, found.top, std::max(found.right, found.left + 1), std::max(found.bottom, found.top + 1)};
 }
 
-int ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter) {
-    Graph *from = LookupHandle<Graph>(source), *to = LookupHandle<Graph>(target);
-    if (!from || !to) return -1;
-    const auto hasColors = [](const Graph& graph) { return graph.image->format <= GraphFormat::XRGB8; };
-    const YuvToRgb* yuv = std::get_if<YuvToRgb>(&filter);
-    Graph* chroma = yuv ? LookupHandle<Graph>(yuv->chromaGraph) : nullptr;
-    if (!hasColors(*to) || (yuv ? !chroma : !hasColors(*from))) return -1;
-    if (chroma && (chroma->image->format == GraphFormat::R8 ||  // it needs two values for a pixel
-                   CountHalvings(from->size.width, chroma->size.width) < 0 ||
-                   CountHalvings(from->size.height, chroma->size.height) < 0))
-        return -1;
-    if (from->image->movie >= 0 && graphics.movies.update) graphics.movies.update(from->image->movie);
-    if (graphics.backEnd->filter && graphics.backEnd->filter(*from, *to, filter, chroma)) return 0;
-    return FilterOnProcessor(*from, *to, filter, chroma);
+// Scales keep what was asked: of a smaller area they make as much less.
+static bool CutScale(Size& size, Rect& area, Point& position, Size source, Size target) {
+    const Rect asked = area, result = AreaAt(position, size);
+    ClipRectToRect(area, AreaAt({}, source));
+    if (area.IsEmpty()) return false;
+    if (area != asked) {
+        const Rect place = PartOfCover(result, asked, area);
+        position = {place.left, place.top};
+        size = SizeOf(place);
+    }
+    Rect seen = AreaAt(position, size);
+    ClipRectToRect(seen, AreaAt({}, target));
+    return !seen.IsEmpty();
 }
 
-int ApplyGraphFilter(int graph, const GraphFilter& filter) { return ApplyGraphFilterToGraph(graph, graph, filter); }
+// ---- On the processor, where the way to draw can't ----
+
+static Result<BaseImage> Read(Graph* graph, const Rect& area, bool planes = false) {
+    const auto pixels = graphics.backEnd->readPixels(graph, area);
+    if (!pixels) return pixels.Why();
+    BaseImage copy = MakeBaseImage(pixels->width, pixels->height, planes ? pixels->format : ARGB32);
+    if (!copy || BltWholeBaseImage(*pixels, copy)) return NoMemory;
+    return copy;
+}
+
+static Result<void> Write(Graph* graph, Point at, const ImageView& image) {
+    if (graph) return graphics.backEnd->writePixels(*graph, at, image, image.Bounds());
+    const DrawOn screen(BackScreen);
+    DrawImage(image, at, {.blend = Blend::Copy, .opaque = true});
+    return {};
+}
+
+static Result<void> FilterOnProcessor(const FilterJob& job) {
+    const bool planes = std::holds_alternative<YuvToRgb>(job.filter);  // they belong together as a whole
+    const auto source = Read(job.source, planes ? AreaAt({}, job.source->size) : job.area, planes);
+    const auto second = job.second ? Read(job.second, job.secondArea, planes) : Result<BaseImage>(BaseImage());
+    if (!source || !second) return source ? second.Why() : source.Why();
+
+    const Point at = {std::max(job.position.x, 0), std::max(job.position.y, 0)};
+    const Size target = job.target ? job.target->size : graphics.screen;
+    const Size size = planes ? SizeOf(job.area) : GetFilteredSize(job.filter, SizeOf(job.area));
+    const Rect place = {at.x, at.y, std::min(CutToInt(int64_t{job.position.x} + size.width), target.width),
+                        std::min(CutToInt(int64_t{job.position.y} + size.height), target.height)};
+    auto result = Read(job.target, place);  // some filters leave pixels as they are
+    if (!result) return result.Why();
+    const auto run = [&]() -> Result<void> {
+        const FilterWork work = {*source, *result, nullptr, job.multiplied};
+        const Point corner = {at.x - job.position.x, at.y - job.position.y};
+        if (std::holds_alternative<Bicubic>(job.filter)) return Scale(work, Kernel::Cubic, size, corner);
+        if (std::holds_alternative<Lanczos3>(job.filter)) return Scale(work, Kernel::Lanczos, size, corner);
+        if (!planes)
+            return FilterBaseImage(*source, *result, job.filter, job.second ? &*second : nullptr, job.multiplied);
+        BaseImage all = MakeBaseImage(source->width, source->height, ARGB32);
+        if (!all) return NoMemory;
+        const auto done = FilterBaseImage(*source, all, job.filter, &*second);
+        if (done) BltBaseImage(all, job.area, *result, {});
+        return done;
+    };
+    const auto done = run();
+    return done ? Write(job.target, at, *result) : done;
+}
+
+// ---- The calls ----
+
+// What a smaller picture leaves of the one that it was made of.
+static Result<void> ClearBeside(Graph* graph, const Rect& area, const Rect& result) {
+    Rect kept = result;
+    ClipRectToRect(kept, area);
+    if (kept.IsEmpty()) kept = {area.left, area.top, area.left, area.top};
+    for (const Rect& rest : {Rect{area.left, area.top, area.right, kept.top},
+                             {area.left, kept.bottom, area.right, area.bottom},
+                             {area.left, kept.top, kept.left, kept.bottom},
+                             {kept.right, kept.top, area.right, kept.bottom}}) {
+        if (rest.IsEmpty()) continue;
+        BaseImage nothing = MakeBaseImage(rest.Width(), rest.Height(), ARGB32);
+        if (!nothing) return NoMemory;
+        ClearRectBaseImage(nothing, nothing.Bounds());
+        if (const auto written = Write(graph, {rest.left, rest.top}, nothing); !written) return written;
+    }
+    return {};
+}
+
+Result<void> ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter, const FilterPlace& place) {
+    ShowCurrentFrame(source);
+    if (place.second > 0) ShowCurrentFrame(place.second);
+    const auto from = FindPicture(source), to = FindPicture(target);
+    Graph* second = place.second > 0 ? LookupHandle<Graph>(place.second) : nullptr;
+    if (!from || !to || (place.second > 0 && !second)) return NoGraph;
+    const auto* planes = std::get_if<YuvToRgb>(&filter);
+    if (!to->hasColors || (planes ? !from->graph : !from->hasColors)) return NoColors;
+    if (second && (planes ? second->image->format == GraphFormat::R8 : !HasColors(second->image->format)))
+        return NoColors;  // u and v are two values
+
+    const Size half = {planes && planes->rightAlpha ? from->size.width / 2 : from->size.width, from->size.height};
+    const Rect asked = place.area.value_or(AreaAt({}, half));
+    if (asked.IsEmpty()) return NoArea;
+    const Rect secondAll = second ? AreaAt({}, second->size) : Rect{};
+    const Rect cover = planes ? secondAll : place.secondArea.value_or(secondAll);
+    if (second && !Contains(second->size, cover)) return NoPart;
+    const auto possible =
+        CheckFilter(filter, planes ? from->size : SizeOf(asked), second ? std::optional(SizeOf(cover)) : std::nullopt);
+    if (!possible) return possible;
+
+    GraphFilter own = filter;
+    FilterJob job = {.filter = own,
+                     .source = from->graph,
+                     .target = to->graph,
+                     .second = second,
+                     .area = asked,
+                     .secondArea = cover,
+                     .position = place.position,
+                     .multiplied = place.multiplied};
+    const auto* smaller = std::get_if<DownScale>(&filter);
+    const int divisor = smaller ? GetDivisor(*smaller) : 1;
+    auto* cubic = std::get_if<Bicubic>(&own);
+    auto* lanczos = std::get_if<Lanczos3>(&own);
+    if (cubic || lanczos) {
+        if (!CutScale(cubic ? cubic->size : lanczos->size, job.area, job.position, from->size, to->size)) return {};
+    } else {
+        if (!CutArea(job.area, job.position, half, to->size, divisor)) return {};
+        const bool covers = std::holds_alternative<BlendOver>(filter) || std::holds_alternative<MixChannels>(filter);
+        if (covers) job.secondArea = PartOfCover(cover, asked, job.area);
+    }
+    const Size size = {job.area.Width() / divisor, job.area.Height() / divisor};
+    if (!size.width || !size.height) return {};
+
+    if (!graphics.backEnd->filterGraph(job))
+        if (const auto done = FilterOnProcessor(job); !done) return done;
+    return smaller && source == target ? ClearBeside(job.target, job.area, AreaAt(job.position, size)) : Result<void>();
+}
+
+Result<void> ApplyGraphFilter(int graph, const GraphFilter& filter, const FilterPlace& place) {
+    return ApplyGraphFilterToGraph(graph, graph, filter, place);
+}
 
 }  // namespace library

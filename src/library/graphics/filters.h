@@ -1,12 +1,26 @@
-// Filters over whole graphs: on the graphics device where there is one, else on the processor, with the same result.
+// Filters over graphs, and over the screen that is drawn on (BackScreen), as source or target: on the graphics device
+// where there is one, else on the processor, with the same result. What is said of draws, like masks and the draw area,
+// doesn't touch them.
 #pragma once
+#include <optional>
+
+#include "core/geometry.h"
+#include "core/result.h"
 #include "image/filter.h"
 
 namespace library {
 
-// The second form writes the filtered source into the top left of the target. -1 for a stale graph or one
-// without colours. YuvToRgb wants a chroma graph of the source's size, a half or a quarter a side.
-int ApplyGraphFilter(int graph, const GraphFilter& filter);
-int ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter);
+struct FilterPlace {
+    std::optional<Rect> area;        // of the source; empty: all of it
+    Point position;                  // of the result in the target
+    int second = 0;                  // a graph
+    std::optional<Rect> secondArea;  // the part of it that covers the area; empty: all of it
+    bool multiplied = false;         // in all pictures the colours stand multiplied by their alpha
+};
+
+// Areas are cut at the edges of both pictures; one of which nothing is left is no failure. What fails leaves the target
+// as it is. DownScale within one picture leaves nothing of the area beside the smaller one.
+Result<void> ApplyGraphFilter(int graph, const GraphFilter& filter, const FilterPlace& place = {});  // in place
+Result<void> ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter, const FilterPlace& place = {});
 
 }  // namespace library

@@ -101,7 +101,7 @@ static const ImageView& ApplyKeyColor(const ImageView& image, BaseImage& keyed, 
                                         .position = {},
                                         .keyToAlpha = true,
                                         .keyColor = ToARGB(*transColor) & 0xFFFFFF};
-    if (!keyed || ConvertPixelFormatBlt(conversion) < 0) return image;
+    if (!keyed || !ConvertPixelFormatBlt(conversion)) return image;
     return keyed;
 }
 

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "core/loads.h"
-#include "files/streams.h"
 #include "graphics/state.h"
 #include "image/image_file.h"
 #include "window/window.h"
@@ -68,8 +67,7 @@ Result<int> LoadMask(std::string_view path) {
     const int mask = AllocateHandle(HandleType::Mask);
     if (mask < 0) return Fault{"There are too many masks"};  // which the log has already
     const auto read = [path = std::string(path)] {
-        const auto file = LoadWholeFile(path);
-        const auto image = file ? LoadBaseImage(*file) : std::nullopt;
+        const auto image = LoadBaseImage(path);
         return image ? TakeChannel(*image, 0) : BaseImage();
     };
     const auto keep = [mask](BaseImage values) -> Result<void> {

@@ -78,6 +78,7 @@ static Result<void> MakePixels(GraphImage& image) {
 }
 static void ReleasePixels(GraphImage& image) { image.memory = {}; }
 
+static Rect WholeOf(const Graph& graph) { return AreaAt({}, graph.size); }
 static MemoryImage PixelsOf(const Graph& graph) { return BorrowPart(graph.image->memory, graph.Pixels()); }
 
 static ImageView ViewPixels(const Graph* graph, Rect area) {
@@ -111,6 +112,19 @@ static Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at
 }
 
 static void Clear(Rect area) { FillPixels(*state.target, area, 0); }
+
+static bool FilterGraph(const FilterJob& job) {
+    const auto [x, y] = job.position;
+    const bool planes = std::holds_alternative<YuvToRgb>(job.filter);  // they belong together as a whole
+    if (x < 0 || y < 0 || (planes && (job.area.left || job.area.top))) return false;
+    const Size size = planes ? SizeOf(job.area) : GetFilteredSize(job.filter, SizeOf(job.area));
+    Rect place = AreaAt(job.position, size);
+    ClipRectToRect(place, AreaAt({}, job.target ? job.target->size : QueryScreenSize()));
+    const ImageView source = ViewPixels(job.source, planes ? WholeOf(*job.source) : job.area);
+    const ImageView second = job.second ? ViewPixels(job.second, job.secondArea) : ImageView();
+    ImageView target = ViewPixels(job.target, place);
+    return bool(FilterBaseImage(source, target, job.filter, job.second ? &second : nullptr, job.multiplied));
+}
 
 // ---- settings ----
 
@@ -193,7 +207,6 @@ static void DrawPixels(const Graph& graph, Ink ink, const Rect& part, std::span<
     if (over.data)  // it has to cover the picture
         DrawMasked(ink, reach, [&](MemoryImage& target) { draw(target, pixels, &over); });
 }
-static Rect WholeOf(const Graph& graph) { return AreaAt({}, graph.size); }
 
 static void DrawPlain(Graph& graph, Ink ink, Rect part, PointF at) {
     const Point corner = ToWhole(at);
@@ -402,7 +415,7 @@ const BackEnd SoftwareBackEnd = {
     .readPixels = software::ReadPixels,
     .copyPixels = software::CopyPixels,
     .clear = software::Clear,
-    .filter = nullptr,  // filters.cpp does it
+    .filterGraph = software::FilterGraph,
 
     .setScreen = software::SetScreen,
     .setArea = software::SetArea,

@@ -4,10 +4,12 @@
 #include <climits>
 #include <cstring>
 #include <new>
+#include <span>
 
 #include "core/curves.h"
 #include "core/limits.h"
 #include "image/convert.h"
+#include "image/filter_rules.h"
 
 namespace library {
 
@@ -59,8 +61,10 @@ BaseImage MakeBaseImage(int width, int height, const ColorFormat& format, size_t
     BaseImage image;
     image.format = format;
     if (width < 0 || height < 0 || int64_t(width) * height > limits::ImagePixels) return image;
-    if (!format.bytesPerPixel && !format.blockType) return image;
-    const int64_t pitch = format.blockType ? 0 : (int64_t(width) * format.bytesPerPixel + 3) / 4 * 4;
+    const bool packed = format.bitsPerPixel == 4;
+    if (!format.bytesPerPixel && !format.blockType && !packed) return image;
+    const int64_t rowBytes = packed ? (int64_t(width) + 1) / 2 : int64_t(width) * format.bytesPerPixel;
+    const int64_t pitch = format.blockType ? 0 : (rowBytes + 3) / 4 * 4;
     if (pitch > INT_MAX || (pitch && height > INT_MAX / pitch)) return image;
     image.pixelMemory = AllocatePixels(LevelSize(format, width, height, pitch) + spareBytes);
     image.pixels = image.pixelMemory.get();
@@ -116,9 +120,9 @@ int BltBaseImage(const ImageView& source, Rect area, ImageView& target, Point po
     }
     if (!ClipCopy(area, position, source, target)) return 0;
     return ConvertPixelFormatBlt(
-               {.source = source, .target = target, .area = area, .position = position, .remapPalette = true}) < 0
-               ? -1
-               : 0;
+               {.source = source, .target = target, .area = area, .position = position, .remapPalette = true})
+               ? 0
+               : -1;
 }
 
 int BltWholeBaseImage(const ImageView& source, ImageView& target, Point position) {
@@ -165,6 +169,64 @@ int MirrorBaseImage(BaseImage& image) {
         default: return -1;
     }
     return 0;
+}
+
+Result<void> FlipBaseImageVertically(BaseImage& image) {
+    if (DecompressBaseImageDXT(image) != 0) return Fault{"The picture's blocks can't be read"};
+    for (int y = 0; y < image.height / 2; ++y)
+        std::swap_ranges(image.Row(y), image.Row(y) + image.pitch, image.Row(image.height - 1 - y));
+    return {};
+}
+
+Result<void> PremultiplyAlphaBaseImage(BaseImage& image) {
+    if (!image.format.HasAlpha()) return {};
+    BaseImage result;
+    if (!image.format.SameLayout(ARGB32)) {
+        result = MakeBaseImage(image.width, image.height, ARGB32);
+        if (!result || BltWholeBaseImage(image, result)) return Fault{"There is no memory for the picture"};
+        image = std::move(result);
+    }
+    for (int y = 0; y < image.height; ++y)
+        for (uint32_t& pixel : std::span(image.Row<uint32_t>(y), size_t(image.width)))
+            pixel = FromFilterPixel(Multiplied(ToFilterPixel(pixel)));
+    return {};
+}
+
+// Null outside.
+static uint8_t* PlaceOf(const ImageView& image, Point at) {
+    const bool inside = at.x >= 0 && at.y >= 0 && at.x < image.width && at.y < image.height;
+    return inside && !image.format.blockType && image.format.bytesPerPixel ? image.At(at.x, at.y) : nullptr;
+}
+
+std::optional<ColorF> GetPixelBaseImageF(const ImageView& image, Point at) {
+    const uint8_t* pixel = PlaceOf(image, at);
+    if (!pixel) return {};
+    const auto [red, green, blue, alpha] = ReadPixelValues(image.format, pixel);
+    return ColorF{float(red), float(green), float(blue), float(alpha)};
+}
+
+std::optional<Color> GetPixelBaseImage(const ImageView& image, Point at) {
+    const uint8_t* pixel = PlaceOf(image, at);
+    if (!pixel) return {};
+    const PixelValues values = ReadPixelValues(image.format, pixel);
+    const auto byte = [&](size_t i) {  // a little more than the quotient, so that whole steps stay whole
+        return values[i] > 0 ? uint8_t(std::min(values[i], 1.) * 255 + 1e-6) : uint8_t(0);
+    };
+    return Color{byte(0), byte(1), byte(2), byte(3)};
+}
+
+bool SetPixelBaseImage(ImageView& image, Point at, const ColorF& color) {
+    uint8_t* pixel = PlaceOf(image, at);
+    if (pixel) WritePixelValues(image.format, {color.red, color.green, color.blue, color.alpha}, pixel);
+    return pixel;
+}
+
+std::optional<int> GetBaseImageMaxPaletteIndex(const ImageView& image) {
+    if (!image.format.palette || image.format.bytesPerPixel != 1) return {};
+    uint8_t highest = 0;
+    for (int y = 0; y < image.height; ++y)
+        for (const uint8_t index : std::span(image.Row(y), size_t(image.width))) highest = std::max(highest, index);
+    return highest;
 }
 
 int HalfScaleBlt(const ImageView& source, ImageView& target) {

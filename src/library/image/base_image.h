@@ -7,9 +7,11 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "core/geometry.h"
+#include "core/result.h"
 #include "image/color_format.h"
 
 namespace library {
@@ -55,9 +57,9 @@ struct BaseImage : ImageView {
     explicit operator bool() const { return pixels != nullptr; }
 };
 
-// Rows are padded to 4 bytes; the pixels are not cleared, a palette is copied. Empty (false) when memory is short, when
-// the format's pixels have no size, or when the image's can't be: negative, above limits::ImagePixels, or more bytes
-// than an int counts.
+// Rows are padded to 4 bytes (pixels of 4 bits share one); the pixels are not cleared, a palette is copied. Empty
+// (false) when memory is short, when the format's pixels have no size, or when the image's can't be: negative, above
+// limits::ImagePixels, or more bytes than an int counts.
 BaseImage MakeBaseImage(int width, int height, const ColorFormat& format, size_t spareBytes = 0);
 BaseImage CopyBaseImage(const ImageView& source);
 
@@ -78,6 +80,15 @@ int ClearRectBaseImage(ImageView& image, Rect area);              // to zero byt
 int DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill);
 int MirrorBaseImage(BaseImage& image);         // left-right
 int DecompressBaseImageDXT(BaseImage& image);  // blocks become ARGB32, only their largest level
+Result<void> FlipBaseImageVertically(BaseImage& image);
+Result<void> PremultiplyAlphaBaseImage(BaseImage& image);  // colours times alpha / 255, to ARGB32; not without alpha
+
+// Single pixels; those of blocks are there once they are decompressed. A missing colour or alpha reads as the whole,
+// one or two channels of 8 bits as if they stood twice.
+std::optional<Color> GetPixelBaseImage(const ImageView& image, Point at);    // empty outside
+std::optional<ColorF> GetPixelBaseImageF(const ImageView& image, Point at);  // floats as they stand, all else 0 to 1
+bool SetPixelBaseImage(ImageView& image, Point at, const ColorF& color);     // false outside
+std::optional<int> GetBaseImageMaxPaletteIndex(const ImageView& image);      // empty without a palette
 
 // The 2 x 2 average for the next mip level: 16 or 32 bits a pixel, each side even or 1. The target has the same format
 // and at least half the size.

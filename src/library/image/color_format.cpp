@@ -1,5 +1,7 @@
 #include "image/color_format.h"
 
+#include <algorithm>
+#include <bit>
 #include <climits>
 
 namespace library {
@@ -18,6 +20,18 @@ uint32_t NearestPaletteIndex(const Palette& palette, Color color) {
 }
 
 }  // namespace
+
+float HalfToFloat(uint16_t half) {
+    const uint32_t bits = half;
+    return bits ? std::bit_cast<float>((bits & 0x8000) << 16 | ((bits >> 10 & 31) + 112) << 23 | (bits & 0x3FF) << 13)
+                : 0;
+}
+uint16_t FloatToHalf(float value) {
+    const auto bits = std::bit_cast<uint32_t>(value);
+    const int exponent = int(bits >> 23 & 0xFF) - 112;
+    if (exponent < 0 || !bits) return 0;
+    return uint16_t((bits >> 16 & 0x8000) | uint32_t(std::min(exponent, 31)) << 10 | (bits >> 13 & 0x3FF));
+}
 
 uint32_t MakeColorCodeForFormat(const ColorFormat& format, Color color) {
     if (format.palette) return NearestPaletteIndex(*format.palette, color);

@@ -117,6 +117,10 @@ inline constexpr ColorFormat RG8 = SetupChannelFormat(2, 8);
 inline constexpr ColorFormat GrayPalette = SetupPaletteFormat(GrayRamp);
 inline constexpr ColorFormat RGB332Palette = SetupPaletteFormat(RGB332Ramp);
 
+// Half floats as pixels count them: without infinities, and without values below 2^-15, which become 0.
+float HalfToFloat(uint16_t half);
+uint16_t FloatToHalf(float value);
+
 // The colour value that draw calls take: 0xFFRRGGBB.
 constexpr int MakeColorCode(int red, int green, int blue) {
     return int(0xFF000000 | (red & 0xFF) << 16 | (green & 0xFF) << 8 | (blue & 0xFF));

@@ -1,10 +1,9 @@
 #include "image/convert.h"
 
 #include <algorithm>
-#include <array>
-#include <bit>
+#include <cmath>
 #include <cstring>
-#include <optional>
+#include <vector>
 #ifdef __x86_64__
 #include <immintrin.h>
 #endif
@@ -17,89 +16,116 @@ namespace {
 
 using platform::ReadLittleEndian;
 
+// ---- the rule for one pixel ----
+
+constexpr ColorFormat XBGR32 = SetupColorFormat(32, 0xFF, 0xFF00, 0xFF0000, 0);
 constexpr ColorFormat A1R5G5B5 = SetupColorFormat(16, 0x7C00, 0x03E0, 0x001F, 0x8000);
 constexpr ColorFormat A4R4G4B4 = SetupColorFormat(16, 0x0F00, 0x00F0, 0x000F, 0xF000);
 constexpr ColorFormat R5G5B5X1 = SetupColorFormat(16, 0xF800, 0x07C0, 0x003E, 0);
 
-// ---- the rule for one pixel ----
+// The plain rule stretches a narrow channel over the whole range (31 of 5 bits is 255 of 8), drops the low bits of a
+// wide one, fills a missing alpha and sets the bits of no channel. Old pictures look as they always did only if these
+// pairs differ.
+enum Widen : uint8_t { Stretch, ZeroBits, RepeatGreen };  // the last: green's lowest bit stands twice
+enum Rest : uint8_t { Ones, Zeros, Kept };                // the bits of no channel
+struct PairRule {
+    const ColorFormat &source, &target;
+    Widen widen;
+    Rest rest = Ones;
+};
+constexpr PairRule Exceptions[] = {
+    {R5G6B5, RGB24, ZeroBits},
+    {R5G6B5, ABGR32, ZeroBits},
+    {R5G6B5, XRGB32, ZeroBits, Zeros},
+    {X1R5G5B5, ARGB32, ZeroBits},
+    {X1R5G5B5, ABGR32, ZeroBits},
+    {A1R5G5B5, ABGR32, ZeroBits},
+    {R5G5B5X1, ARGB32, ZeroBits},
+    {R5G5B5X1, ABGR32, ZeroBits},
+    {R5G5B5X1, R5G6B5, ZeroBits},
+    {X1R5G5B5, R5G6B5, RepeatGreen},
+    {X1R5G5B5, A4R4G4B4, RepeatGreen},
+    {ARGB32, XRGB32, Stretch, Kept},
+    {RGB24, X1R5G5B5, Stretch, Zeros},
+    {XRGB32, X1R5G5B5, Stretch, Zeros},
+    {XBGR32, X1R5G5B5, Stretch, Zeros},
+    {R5G6B5, X1R5G5B5, Stretch, Zeros},
+    {GrayPalette, X1R5G5B5, Stretch, Zeros},
+};
 
-// Half floats as the image formats count them: without infinities and tiny values.
-float HalfToFloat(uint32_t half) {
-    return half ? std::bit_cast<float>((half & 0x8000) << 16 | ((half >> 10 & 31) + 112) << 23 | (half & 0x3FF) << 13)
-                : 0;
+// Channels of 8 bits are bytes of a pixel like any other.
+ColorFormat AsMasks(const ColorFormat& format) {
+    if (format.channelBits != 8) return format;
+    constexpr uint32_t masks[] = {0xFF, 0xFF00, 0xFF0000, 0xFF000000};
+    const auto mask = [&](int i) { return i < format.channelCount ? masks[i] : 0; };
+    return SetupColorFormat(format.channelCount * 8, mask(0), mask(1), mask(2), mask(3));
 }
 
-// Channels of 16 bits or floats as a byte. One or two channels of 8 bits repeat over all four.
-uint32_t ReadChannelsAsARGB(const ColorFormat& format, const uint8_t* bytes) {
-    if (format.channelBits == 8) {
+// How pixels of the format are seen by rules: palettes give their entries, channels that are no masks become ARGB32.
+ColorFormat FormatAsRead(const ColorFormat& format) {
+    const bool repeats = format.channelBits == 8 && format.channelCount <= 2;
+    return repeats || format.channelBits > 8 ? ARGB32 : AsMasks(format);
+}
+uint32_t ReadPixel(const ColorFormat& format, const uint8_t* bytes) {
+    if (format.palette) return (*format.palette)[*bytes];
+    if (format.channelBits <= 8) {
         const uint32_t pixel = ReadLittleEndian(bytes, format.bytesPerPixel);
-        if (format.channelCount <= 2) return pixel * (format.channelCount == 1 ? 0x01010101 : 0x00010001);
-        return ToARGB(SplitColorCodeForFormat(format, pixel));
+        // One or two channels repeat over all four.
+        return format.channelCount == 1 ? pixel * 0x01010101 : format.channelCount == 2 ? pixel * 0x00010001 : pixel;
     }
     std::array<uint8_t, 4> channels = {255, 255, 255, 255};
-    for (int i = 0; i < format.channelCount; ++i) {
-        if (!format.floatChannels) {
-            channels[i] = bytes[2 * i + 1];
-            continue;
-        }
-        float value;
-        if (format.channelBits == 16) {
-            value = HalfToFloat(ReadLittleEndian(bytes + 2 * i, 2));
-        } else {
-            std::memcpy(&value, bytes + 4 * i, 4);
-        }
-        channels[i] = value > 1 ? 255 : value > 0 ? uint8_t(value * 255) : 0;
-    }
+    const PixelValues values = format.floatChannels ? ReadPixelValues(format, bytes) : PixelValues{};
+    for (size_t i = 0; i < format.channelCount; ++i)
+        channels[i] = !format.floatChannels ? bytes[2 * i + 1]
+                      : values[i] > 1       ? 255
+                      : values[i] > 0       ? uint8_t(float(values[i]) * 255)
+                                            : 0;
     return ToARGB({channels[0], channels[1], channels[2], channels[3]});
 }
 
-// Old 16-bit pictures look as they always did only if these pairs widen colours with zero bits: white is F8FCF8.
-struct ShiftedPair {
-    const ColorFormat &source, &target;
-    bool keepsLowGreen = false;  // green's lowest bit stays the lowest
-};
-constexpr ShiftedPair ShiftedPairs[] = {
-    {R5G6B5, RGB24},    {R5G6B5, XRGB32},   {R5G6B5, ABGR32},         {X1R5G5B5, ARGB32},
-    {X1R5G5B5, ABGR32}, {A1R5G5B5, ABGR32}, {X1R5G5B5, R5G6B5, true}, {X1R5G5B5, A4R4G4B4, true},
-    {R5G5B5X1, ARGB32}, {R5G5B5X1, ABGR32}, {R5G5B5X1, R5G6B5},
-};
-const ShiftedPair* FindShiftedPair(const ColorFormat& source, const ColorFormat& target) {
-    if (source.bitsPerPixel != 16) return nullptr;
-    const auto found = std::ranges::find_if(ShiftedPairs, [&](const ShiftedPair& pair) {
-        return source.SameLayout(pair.source) && target.SameLayout(pair.target);
-    });
-    return found == std::end(ShiftedPairs) ? nullptr : found;
+uint32_t Adapt(uint32_t value, ColorChannel from, ColorChannel to) {
+    if (from.width >= to.width) return value >> (from.width - to.width) << to.shift;
+    return from.width ? uint32_t(uint64_t(value) * to.Full() / from.Full()) << to.shift : 0;
 }
 
 struct PixelRule {
     ColorFormat source, target;
-    bool keyToAlpha, redToAlpha, alphaOnly, shiftsUp = false, keepsLowGreen = false;
-    uint32_t key = 0;  // as the source's red, green and blue bits
+    Widen widen = Stretch;
+    uint32_t set = 0;  // bits of no channel
+    bool keyToAlpha, redToAlpha, alphaOnly;
+    bool same = false, copies = false;  // pixels stay as they are; so do the rows
+    uint32_t key = 0;                   // as the source's red, green and blue bits
 
     explicit PixelRule(const PixelConversion& c)
-        : source(c.source.format.channelCount ? ARGB32 : c.source.format),
-          target(c.target.format),
-          keyToAlpha(c.keyToAlpha && target.alpha.width && !source.alpha.width && !c.redToAlpha),
+        : source(FormatAsRead(c.source.format)),
+          target(AsMasks(c.target.format)),
+          keyToAlpha(c.keyToAlpha && target.alpha.width && !source.alpha.width && !c.redToAlpha && !c.alpha),
           redToAlpha(c.redToAlpha),
           alphaOnly(c.alphaOnly) {
-        const ShiftedPair* pair = keyToAlpha ? nullptr : FindShiftedPair(source, target);
-        shiftsUp = c.shiftUp || pair || (keyToAlpha && source.bitsPerPixel == 16 && target.bitsPerPixel >= 24);
-        keepsLowGreen = pair && pair->keepsLowGreen;
-        ColorFormat plain = source;
-        plain.palette = nullptr;
-        plain.unusedMask = 0;
-        key = MakeColorCodeForFormat(plain, FromARGB(c.keyColor));
-    }
-
-    uint32_t Adapt(uint32_t value, ColorChannel from, ColorChannel to) const {
-        if (from.width >= to.width) return value >> (from.width - to.width) << to.shift;
-        return from.width ? uint32_t(uint64_t(value) * to.Full() / from.Full()) << to.shift : 0;
+        const bool plain = !c.redToAlpha && !c.alphaOnly && !c.alpha;
+        const auto exception = std::ranges::find_if(Exceptions, [&](const PairRule& pair) {
+            return source.SameLayout(pair.source) && target.SameLayout(pair.target);
+        });
+        const bool differs =
+            plain && !c.mirrored && !c.skip && c.dither == Dither::None && exception != std::end(Exceptions);
+        const Rest rest = differs ? exception->rest : Ones;
+        widen = c.shiftUp || (keyToAlpha && source.SameLayout(R5G6B5) && target.SameLayout(ARGB32)) ? ZeroBits
+                : differs                                                                           ? exception->widen
+                                                                                                    : Stretch;
+        set = rest == Ones ? target.unusedMask : 0;
+        const bool equal = c.source.format.SameLayout(c.target.format);
+        same = plain && !keyToAlpha && !source.palette && (rest == Kept || equal);
+        copies = same && (equal || c.source.format.SameLayout(source));
+        ColorFormat entries = source;
+        entries.palette = nullptr;
+        entries.unusedMask = 0;
+        key = MakeColorCodeForFormat(entries, FromARGB(c.keyColor));
     }
 
     uint32_t AdaptColor(uint32_t pixel, ColorChannel from, ColorChannel to) const {
         const uint32_t value = from.Of(pixel);
-        return shiftsUp && from.width < to.width ? value << (to.width - from.width) << to.shift
-                                                 : Adapt(value, from, to);
+        return widen != Stretch && from.width < to.width ? value << (to.width - from.width) << to.shift
+                                                         : Adapt(value, from, to);
     }
 
     uint32_t Alpha(uint32_t pixel) const {
@@ -111,35 +137,91 @@ struct PixelRule {
         return source.alpha.width ? Adapt(source.alpha.Of(pixel), source.alpha, target.alpha) : target.alpha.mask;
     }
 
-    // From a pixel, or a palette's entry, to a pixel.
+    // From a pixel as it is read to one as it is stored.
     uint32_t operator()(uint32_t pixel) const {
-        const uint32_t rest = Alpha(pixel) | (shiftsUp ? 0 : target.unusedMask);
+        if (same) return pixel;
+        const uint32_t rest = Alpha(pixel) | set;
         if (alphaOnly) return rest;
         return AdaptColor(pixel, source.red, target.red) | AdaptColor(pixel, source.green, target.green) |
                AdaptColor(pixel, source.blue, target.blue) | rest |
-               (keepsLowGreen ? (source.green.Of(pixel) & 1) << target.green.shift : 0);
+               (widen == RepeatGreen ? (source.green.Of(pixel) & 1) << target.green.shift : 0);
     }
+};
+
+// Gives some pixels one step more, as often as the bits that their channels lose are worth.
+class Ditherer {
+public:
+    Ditherer(const PixelRule& rule, Dither kind) : kind(kind) {
+        const auto add = [this](ColorChannel from, ColorChannel to) {
+            if (to.width && from.width > to.width) channels.push_back({from, to});
+        };
+        if (kind == Dither::None || rule.alphaOnly) return;
+        add(rule.source.red, rule.target.red);
+        add(rule.source.green, rule.target.green);
+        add(rule.source.blue, rule.target.blue);
+        if (!rule.redToAlpha) add(rule.source.alpha, rule.target.alpha);
+    }
+    uint32_t operator()(uint32_t pixel, uint32_t made, int x, int y) {
+        constexpr int matrix[4][4] = {{0, 8, 2, 10}, {12, 4, 14, 6}, {3, 11, 1, 9}, {15, 7, 13, 5}};
+        for (Channel& c : channels) {
+            const uint32_t step = 1u << (c.from.width - c.to.width), dropped = c.from.Of(pixel) & (step - 1);
+            const bool more = kind == Dither::Ordered ? step * uint32_t(matrix[y & 3][x & 3]) >> 4 < dropped
+                                                      : (c.carried += dropped) >= step;
+            c.carried &= step - 1;
+            if (more && c.to.Of(made) < c.to.Full()) made += 1u << c.to.shift;
+        }
+        return made;
+    }
+
+private:
+    struct Channel {
+        ColorChannel from, to;
+        uint32_t carried = 0;
+    };
+    Dither kind;
+    std::vector<Channel> channels;
 };
 
 // ---- rows ----
 
-// Calls convert(source bytes) for each pixel and stores the result's lowest bytes.
+void Store(uint8_t* write, int bytes, uint32_t pixel) {
+    switch (bytes) {
+        case 1: *write = uint8_t(pixel); break;
+        case 2: std::memcpy(write, &pixel, 2); break;
+        case 3: std::memcpy(write, &pixel, 3); break;
+        case 4: std::memcpy(write, &pixel, 4); break;
+    }
+}
+
+// Stores convert(source bytes, x, y) for each pixel.
 template <class Convert>
-void ConvertPixels(const ImageView& source, const ImageView& target, Convert convert) {
+void ConvertPixels(const PixelConversion& c, const ImageView& source, const ImageView& target, Convert convert) {
     const int from = source.format.bytesPerPixel, to = target.format.bytesPerPixel;
-    const auto run = [&](auto store) {
+    const auto run = [&](auto bytes) {
         for (int y = 0; y < source.height; ++y) {
             const uint8_t* read = source.Row(y);
             uint8_t* write = target.Row(y);
-            for (int x = 0; x < source.width; ++x, read += from, write += to) store(write, convert(read));
+            for (int x = 0; x < source.width; ++x, read += from, write += bytes)
+                Store(write, bytes, convert(read, x, y));
         }
     };
-    switch (to) {
-        case 1: run([](uint8_t* write, uint32_t pixel) { *write = uint8_t(pixel); }); break;
-        case 2: run([](uint8_t* write, uint32_t pixel) { std::memcpy(write, &pixel, 2); }); break;
-        case 3: run([](uint8_t* write, uint32_t pixel) { std::memcpy(write, &pixel, 3); }); break;
-        case 4: run([](uint8_t* write, uint32_t pixel) { std::memcpy(write, &pixel, 4); }); break;
+    if (!c.mirrored && !c.skip) {
+        switch (to) {
+            case 1: return run(std::integral_constant<int, 1>());
+            case 2: return run(std::integral_constant<int, 2>());
+            case 3: return run(std::integral_constant<int, 3>());
+            case 4: return run(std::integral_constant<int, 4>());
+        }
     }
+    const ColorFormat layout = AsMasks(source.format);
+    const uint32_t counts = source.format.palette || source.format.channelBits > 8 ? 0xFF : ~layout.unusedMask;
+    const bool skips = c.skip && source.format.channelBits <= 8;
+    for (int y = 0; y < source.height; ++y)
+        for (int x = 0; x < source.width; ++x) {
+            const uint8_t* read = source.At(x, y);
+            if (skips && !((ReadLittleEndian(read, from) ^ *c.skip) & counts & (~0u >> (32 - 8 * from)))) continue;
+            Store(target.At(c.mirrored ? source.width - 1 - x : x, y), to, convert(read, x, y));
+        }
 }
 
 void CopyRows(const ImageView& source, const ImageView& target) {
@@ -147,31 +229,40 @@ void CopyRows(const ImageView& source, const ImageView& target) {
         std::memmove(target.Row(y), source.Row(y), size_t(source.width) * source.format.bytesPerPixel);
 }
 
-int HighestIndex(const ImageView& image) {
-    uint8_t highest = 0;
-    for (int y = 0; y < image.height; ++y)
-        highest = std::max(highest, *std::max_element(image.Row(y), image.Row(y) + image.width));
-    return highest;
+// Two indexes share a byte, the first in its low half.
+void PackIndexes(const ImageView& source, const ImageView& target, int left) {
+    for (int y = 0; y < source.height; ++y) {
+        const uint8_t* read = source.Row(y);
+        uint8_t* write = target.Row(y) + left / 2;
+        for (int x = 0; x < source.width; x += 2)
+            *write++ = uint8_t(x + 1 < source.width ? read[x + 1] << 4 | read[x] : read[x]);
+    }
 }
 
-int ConvertToPalette(const ImageView& source, const ImageView& target, bool remap) {
-    const auto nearest = [&](uint32_t pixel) {
-        return MakeColorCodeForFormat(target.format, SplitColorCodeForFormat(source.format, pixel));
+void ConvertToPalette(const PixelConversion& c, const ImageView& source, const ImageView& target) {
+    const ColorFormat& from = source.format;
+    const auto nearest = [&](const uint8_t* read) {
+        ColorFormat format = FormatAsRead(from);
+        format.palette = nullptr;
+        return MakeColorCodeForFormat(target.format, SplitColorCodeForFormat(format, ReadPixel(from, read)));
     };
-    const int bytes = source.format.bytesPerPixel;
-    if (!source.format.palette) {
-        if (source.format.channelCount) return -1;
-        ConvertPixels(source, target, [&](const uint8_t* read) { return nearest(ReadLittleEndian(read, bytes)); });
-        return 0;
+    if (!from.palette)
+        return ConvertPixels(c, source, target, [&](const uint8_t* read, int, int) { return nearest(read); });
+    std::array<uint8_t, 256> index;
+    const bool remap = c.remapPalette && *from.palette != *target.format.palette;
+    for (int i = 0; i < 256; ++i) {
+        const auto old = uint8_t(i);
+        index[size_t(i)] = remap ? uint8_t(nearest(&old)) : old;
     }
-    if (remap && *source.format.palette != *target.format.palette) {
-        std::array<uint8_t, 256> index;
-        for (int i = 0; i < 256; ++i) index[i] = uint8_t(nearest(uint32_t(i)));
-        ConvertPixels(source, target, [&](const uint8_t* read) { return index[*read]; });
-        return 0;
-    }
-    CopyRows(source, target);
-    return HighestIndex(source);
+    ConvertPixels(c, source, target, [&](const uint8_t* read, int, int) { return index[*read]; });
+}
+
+// To channels of 16 bits and floats.
+void ConvertWide(const PixelConversion& c, const ImageView& source, const ImageView& target) {
+    for (int y = 0; y < source.height; ++y)
+        for (int x = 0; x < source.width; ++x)
+            WritePixelValues(target.format, ReadPixelValues(source.format, source.At(x, y)),
+                             target.At(c.mirrored ? source.width - 1 - x : x, y));
 }
 
 // ---- formats whose channels are whole bytes ----
@@ -191,7 +282,7 @@ std::optional<ByteMoves> FindByteMoves(const PixelRule& rule) {
     if (target.bytesPerPixel != 4 || rule.keyToAlpha) return {};
 
     ByteMoves moves;
-    moves.set = target.unusedMask;
+    moves.set = rule.set;
     const auto move = [&moves](ColorChannel to, ColorChannel from) {
         moves.from[to.shift / 8] = int8_t(from.shift / 8);
         moves.keep |= to.mask;
@@ -261,39 +352,109 @@ void MoveBytes(const ImageView& source, const ImageView& target, const ByteMoves
     }
 }
 
+bool IsPossible(const PixelConversion& c) {
+    const ColorFormat &from = c.source.format, &to = c.target.format;
+    const Size size = SizeOf(c.area);
+    const Rect place = AreaAt(c.position, size);
+    const auto holds = [](const ImageView& image, const Rect& area) {
+        return area.left >= 0 && area.top >= 0 && area.right <= image.width && area.bottom <= image.height;
+    };
+    if (c.area.IsEmpty() || from.blockType || to.blockType || !holds(c.source, c.area) || !holds(c.target, place))
+        return false;
+    if (c.alpha && (c.alpha->format.blockType || !holds(*c.alpha, c.area))) return false;
+    if (to.bitsPerPixel == 4) return from.palette && from.bytesPerPixel == 1 && c.position.x % 2 == 0;
+    return from.bytesPerPixel && to.bytesPerPixel;
+}
+
 }  // namespace
 
-int ConvertPixelFormatBlt(const PixelConversion& c) {
-    const ColorFormat &from = c.source.format, &to = c.target.format;
-    if (c.area.IsEmpty() || from.blockType || to.blockType) return -1;
-    const ImageView source = c.source.Part(c.area);
-    const ImageView target =
-        c.target.Part({c.position.x, c.position.y, c.position.x + c.area.Width(), c.position.y + c.area.Height()});
-
-    if (to.palette) return ConvertToPalette(source, target, c.remapPalette);
-    const PixelRule rule(c);
-    const bool plain = !rule.keyToAlpha && !c.redToAlpha && !c.alphaOnly;
-    // Between the two 32-bit formats of the screen an unused alpha is left where it stands.
-    if (plain && (from.SameLayout(to) || (from.SameLayout(ARGB32) && to.SameLayout(XRGB32)))) {
-        CopyRows(source, target);
-        return 0;
+PixelValues ReadPixelValues(const ColorFormat& format, const uint8_t* pixel) {
+    PixelValues values = {1, 1, 1, 1};
+    if (format.channelBits > 8) {
+        for (size_t i = 0; i < format.channelCount; ++i) {
+            float single;
+            const auto whole = uint16_t(pixel[2 * i] | pixel[2 * i + 1] << 8);
+            if (!format.floatChannels)
+                values[i] = whole / 65535.;
+            else if (format.channelBits == 16)
+                values[i] = HalfToFloat(whole);
+            else
+                std::memcpy(&single, pixel + 4 * i, 4), values[i] = single;
+        }
+        return values;
     }
-    if (to.channelCount) {
-        if (!from.SameLayout(R8) || !to.SameLayout(RG8)) return -1;
-        ConvertPixels(source, target, [](const uint8_t* read) { return uint32_t(*read * 0x0101); });
+    const ColorFormat masks = FormatAsRead(format);
+    const uint32_t value = ReadPixel(format, pixel);
+    const ColorChannel channels[] = {masks.red, masks.green, masks.blue, masks.alpha};
+    for (size_t i = 0; i < 4; ++i)
+        if (channels[i].width) values[i] = double(channels[i].Of(value)) / channels[i].Full();
+    return values;
+}
+
+void WritePixelValues(const ColorFormat& format, const PixelValues& values, uint8_t* pixel) {
+    const auto cut = [](double value) { return value > 0 ? std::min(value, 1.) : 0; };
+    if (format.channelBits <= 8) {
+        const auto byte = [&](size_t i) { return uint8_t(cut(values[i]) * 255 + .5); };
+        return Store(pixel, format.bytesPerPixel, MakeColorCodeForFormat(format, {byte(0), byte(1), byte(2), byte(3)}));
+    }
+    for (size_t i = 0; i < format.channelCount; ++i) {
+        const auto single = float(values[i]);
+        // A little more than the quotient, so that whole steps stay whole.
+        const uint16_t whole = format.floatChannels ? FloatToHalf(single) : uint16_t(cut(values[i]) * 65535 + 1e-6);
+        if (format.channelBits == 16)
+            std::memcpy(pixel + 2 * i, &whole, 2);
+        else
+            std::memcpy(pixel + 4 * i, &single, 4);
+    }
+}
+
+bool ConvertPixelFormatBlt(const PixelConversion& c) {
+    if (!IsPossible(c)) return false;
+    const ColorFormat &from = c.source.format, &to = c.target.format;
+    const ImageView source = c.source.Part(c.area);
+    if (to.bitsPerPixel == 4) {
+        ImageView rows = c.target;
+        rows.pixels = rows.Row(c.position.y);
+        PackIndexes(source, rows, c.position.x);
+        return true;
+    }
+    const ImageView target = c.target.Part(AreaAt(c.position, SizeOf(c.area)));
+    const PixelRule rule(c);
+    const bool special = c.mirrored || c.skip || c.alpha || c.dither != Dither::None;
+    if (to.palette && !(from.palette && !c.remapPalette && !special)) {
+        ConvertToPalette(c, source, target);
+    } else if (!special && (rule.copies || to.palette)) {
+        CopyRows(source, target);
+    } else if (to.channelBits > 8) {
+        ConvertWide(c, source, target);
+    } else if (special) {
+        Ditherer dither(rule, c.dither);
+        const ColorFormat alphas = c.alpha ? FormatAsRead(c.alpha->format) : ColorFormat();
+        const bool joins = c.alpha && !rule.source.alpha.width && rule.target.alpha.width;
+        ConvertPixels(c, source, target, [&](const uint8_t* read, int x, int y) {
+            const uint32_t pixel = ReadPixel(from, read);
+            uint32_t made = rule(pixel);
+            if (joins) {
+                const uint8_t* other = c.alpha->At(c.area.left + x, c.area.top + y);
+                made &= ~rule.target.alpha.mask;
+                made |= Adapt(alphas.red.Of(ReadPixel(c.alpha->format, other)), alphas.red, rule.target.alpha);
+            }
+            return dither(pixel, made, x, y);
+        });
     } else if (from.palette) {
         std::array<uint32_t, 256> pixels;
         std::ranges::transform(*from.palette, pixels.begin(), rule);
-        ConvertPixels(source, target, [&](const uint8_t* read) { return pixels[*read]; });
-    } else if (from.channelCount) {
-        ConvertPixels(source, target, [&](const uint8_t* read) { return rule(ReadChannelsAsARGB(from, read)); });
-    } else if (const auto moves = FindByteMoves(rule)) {
+        ConvertPixels(c, source, target, [&](const uint8_t* read, int, int) { return pixels[*read]; });
+    } else if (const auto moves = FindByteMoves(rule); moves && AsMasks(from).SameLayout(rule.source)) {
         MoveBytes(source, target, *moves);
+    } else if (from.channelCount) {
+        ConvertPixels(c, source, target, [&](const uint8_t* read, int, int) { return rule(ReadPixel(from, read)); });
     } else {
         const int bytes = from.bytesPerPixel;
-        ConvertPixels(source, target, [&](const uint8_t* read) { return rule(ReadLittleEndian(read, bytes)); });
+        ConvertPixels(c, source, target,
+                      [&](const uint8_t* read, int, int) { return rule(ReadLittleEndian(read, bytes)); });
     }
-    return 0;
+    return true;
 }
 
 }  // namespace library

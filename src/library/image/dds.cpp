@@ -137,7 +137,8 @@ std::optional<BaseImage> ReadDDS(ByteReader file) {
 }
 
 std::vector<uint8_t> EncodeDDS(const BaseImage& image) {
-    const ColorFormat& format = image.format;
+    const bool bytes = image.format.channelBits == 8 && image.format.channelCount > 2;
+    const ColorFormat& format = !bytes ? image.format : image.format.channelCount == 3 ? BGR24 : ABGR32;
     Header header;
     const auto numbered =
         std::ranges::find_if(NumberedFormats, [&](const auto& f) { return f.format.SameLayout(format); });

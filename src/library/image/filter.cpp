@@ -1,155 +1,326 @@
 #include "image/filter.h"
 
 #include <cmath>
-#include <vector>
+#include <type_traits>
 
-#include "image/pixel_filters.h"
-#include "image/yuv.h"
+#include "core/versions.h"
+#include "image/filter_work.h"
 
 namespace library {
 
 namespace {
 
-// Invert, Hsb and Level.
-int Filter(const ImageView& source, const ImageView& target, const auto& filter) {
-    FilterPixels(source, target, RuleOf(filter));
-    return 0;
-}
+using enum PixelCost;
 
-// ---- Gauss ----
+// ---- One rule over a whole picture ----
 
-// One pass over a row's bytes; `step` leads to the same byte of the next pixel in the pass's direction.
-template <int Count>
-void BlurRow(const GaussWeights& gauss, const uint8_t* source, ptrdiff_t step, uint8_t* target, int bytes) {
-    const std::array<int, 16> weights = gauss.weights;
-#pragma GCC ivdep  // source and target are different images
-    for (int i = 0; i < bytes; ++i) {
-        const uint8_t* p = source + i;
-        int sum = 0;
-#pragma GCC unroll 16
-        for (int k = 1; k < Count; ++k)
-            sum += weights[k] * (p[(1 - 2 * k) * step] + p[-2 * k * step] + p[(2 * k - 1) * step] + p[2 * k * step]);
-        target[i] = uint8_t((weights[0] * p[0] + (sum >> 1)) >> 16);
+// The rule makes a new pixel of the source's, and of another picture's where it takes two.
+template <class Rule>
+void FilterRow(const Rule& given, const uint32_t* source, uint32_t sourceAlpha, const uint32_t* other,
+               uint32_t otherAlpha, uint32_t* target, int count) {
+    const Rule rule = given;
+#pragma GCC ivdep  // the target may be one of the others
+    for (int x = 0; x < count; ++x) {
+        if constexpr (std::is_invocable_v<Rule, FilterPixel>)
+            target[x] = FromFilterPixel(rule(ToFilterPixel(source[x] | sourceAlpha)));
+        else
+            target[x] =
+                FromFilterPixel(rule(ToFilterPixel(source[x] | sourceAlpha), ToFilterPixel(other[x] | otherAlpha)));
     }
 }
 
-int Filter(const ImageView& source, ImageView target, const Gauss& filter) {
-    const GaussWeights gauss = MakeGaussWeights(filter);
-    if (!gauss.count) return BltWholeBaseImage(source, target);
-    const auto blurRow = (gauss.count == 4   ? VersionsOf<BlurRow<4>>
-                          : gauss.count == 8 ? VersionsOf<BlurRow<8>>
-                                             : VersionsOf<BlurRow<16>>)[BestVersion()];
-
-    // The first and last pixels go on beyond the edges, as far as the blur reaches.
-    const int width = target.width, height = target.height, reach = 2 * (gauss.count - 1);
-    const BaseImage between = MakeBaseImage(width, height + 2 * reach, ARGB32);
-    if (!between) return -1;
-    ForRowBands(height, width, [&](int top, int bottom) {
-        std::vector<uint32_t> row(width + 2 * reach);
-        for (int y = top; y < bottom; ++y) {
-            const uint32_t* pixels = source.Row<uint32_t>(y);
-            std::fill_n(row.begin(), reach, pixels[0]);
-            std::copy_n(pixels, width, row.begin() + reach);
-            std::fill_n(row.end() - reach, reach, pixels[width - 1]);
-            blurRow(gauss, reinterpret_cast<uint8_t*>(&row[reach]), 4, between.Row(reach + y), 4 * width);
-        }
-    });
-    for (int y = 0; y < reach; ++y) {
-        std::copy_n(between.Row(reach), between.pitch, between.Row(y));
-        std::copy_n(between.Row(reach + height - 1), between.pitch, between.Row(reach + height + y));
-    }
-    ForRowBands(height, width, [&](int top, int bottom) {
+template <class Rule>
+Result<void> FilterPixels(const FilterWork& work, const Rule& rule, PixelCost cost, const ImageView* other = nullptr) {
+    const auto filterRow = VersionsOf<FilterRow<Rule>>[BestVersion()];
+    const auto& [source, target, second, multiplied] = work;
+    ForRowBands(target.height, target.width, cost, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y)
-            blurRow(gauss, between.Row(reach + y), between.pitch, target.Row(y), 4 * width);
+            filterRow(rule, source.Row<uint32_t>(y), MissingAlpha(source), other ? other->Row<uint32_t>(y) : nullptr,
+                      other ? MissingAlpha(*other) : 0, target.Row<uint32_t>(y), target.width);
     });
-    return 0;
+    return {};
 }
 
-// ---- YuvToRgb ----
+// For rules that know nothing of multiplied colours.
+template <class Rule>
+Result<void> FilterColors(const FilterWork& work, const Rule& rule, PixelCost cost) {
+    return work.multiplied ? FilterPixels(work, MultipliedRule<Rule>{rule}, Moderate) : FilterPixels(work, rule, cost);
+}
 
-int Filter(const ImageView&, const ImageView&, const YuvToRgb&) { return -1; }  // needs a second image
+Result<void> Run(const FilterWork& work, const Mono& f) { return FilterPixels(work, MonoRule(f), Cheap); }
+Result<void> Run(const FilterWork& work, const BrightClip& f) {
+    return FilterPixels(work, ClipRule(f, work.multiplied), Cheap, &work.target);
+}
+Result<void> Run(const FilterWork& work, const BrightnessScale& f) {
+    return FilterColors(work, BrightnessScaleRule(f), Moderate);
+}
+Result<void> Run(const FilterWork& work, const Hsb& f) { return FilterColors(work, HsbRule(f), Moderate); }
+Result<void> Run(const FilterWork& work, const Invert&) { return FilterColors(work, InvertRule(), Cheap); }
+Result<void> Run(const FilterWork& work, const Level& f) {
+    const TableRule rule(f);
+    return work.multiplied ? FilterColors(work, rule, Moderate) : LookUpPixels(work, rule);
+}
+Result<void> Run(const FilterWork& work, const FloatColorScale& f) { return LookUpPixels(work, TableRule(f)); }
+Result<void> Run(const FilterWork& work, const TwoColor& f) { return FilterColors(work, TwoColorRule(f), Cheap); }
+Result<void> Run(const FilterWork& work, const GradientMap& f) {
+    return FilterColors(work, GradientRule(f, *work.second), Moderate);
+}
+Result<void> Run(const FilterWork& work, const Replacement& f) {
+    return FilterPixels(work, ReplacementRule(f, work.multiplied), Cheap);
+}
+Result<void> Run(const FilterWork& work, const PremultipliedAlpha&) {
+    return FilterPixels(work, PremultiplyRule(), Cheap);
+}
+Result<void> Run(const FilterWork& work, const InterpolatedAlpha&) {
+    return FilterPixels(work, InterpolateRule(), Cheap);
+}
+Result<void> Run(const FilterWork& work, const MixChannels& f) {
+    return FilterPixels(work, MixRule{f.from}, Moderate, work.second);
+}
 
-int JoinPlanes(const ImageView& source, ImageView& target, const YuvToRgb& filter, const ImageView* chroma) {
-    if (!chroma) return -1;
-    // The planes are read where they stand: brightness first in its pixels, u and v first in theirs.
-    YuvFrame frame = {.width = source.width,
-                      .height = source.height,
-                      .y = {source.pixels, source.pitch, source.format.bytesPerPixel},
-                      .u = {chroma->pixels, chroma->pitch, chroma->format.bytesPerPixel},
-                      .v = {chroma->pixels + 1, chroma->pitch, chroma->format.bytesPerPixel},
-                      .chromaShiftX = CountHalvings(source.width, chroma->width),
-                      .chromaShiftY = CountHalvings(source.height, chroma->height),
-                      .fullRange = filter.fullRange};
-    if (frame.chromaShiftX < 0 || frame.chromaShiftY < 0) return -1;
-    if (!filter.rightAlpha) return ConvertYuvToBaseImage(frame, target);
+template <BlendType Type>
+Result<void> BlendAs(const FilterWork& work, int ratio) {
+    const BlendRule<Type> rule = {BlendWeight(ratio)};
+    return work.multiplied ? FilterPixels(work, MultipliedBlendRule<Type>{rule}, Moderate, work.second)
+                           : FilterPixels(work, rule, Cheap, work.second);
+}
+Result<void> Run(const FilterWork& work, const BlendOver& f) {
+    using enum BlendType;
+    switch (f.type) {
+        case Normal: return BlendAs<Normal>(work, f.ratio);
+        case Multiple: return BlendAs<Multiple>(work, f.ratio);
+        case Difference: return BlendAs<Difference>(work, f.ratio);
+        case Add: return BlendAs<Add>(work, f.ratio);
+        case Screen: return BlendAs<Screen>(work, f.ratio);
+        case Overlay: return BlendAs<Overlay>(work, f.ratio);
+        case Dodge: return BlendAs<Dodge>(work, f.ratio);
+        case Burn: return BlendAs<Burn>(work, f.ratio);
+        case Darken: return BlendAs<Darken>(work, f.ratio);
+        case Lighten: return BlendAs<Lighten>(work, f.ratio);
+        case SoftLight: return BlendAs<SoftLight>(work, f.ratio);
+        case HardLight: return BlendAs<HardLight>(work, f.ratio);
+        case Exclusion: return BlendAs<Exclusion>(work, f.ratio);
+        case NormalWithAlpha: return BlendAs<NormalWithAlpha>(work, f.ratio);
+        case AddWithAlpha: return BlendAs<AddWithAlpha>(work, f.ratio);
+        case MultipleAlphaOnly: return BlendAs<MultipleAlphaOnly>(work, f.ratio);
+    }
+    return {};
+}
 
-    frame.width /= 2;
-    BaseImage alpha = MakeBaseImage(frame.width, frame.height, ARGB32);
-    if (!alpha || ConvertYuvToBaseImage(frame, target) != 0) return -1;
-    const int chromaShift = chroma->width / 2 * frame.u.step;
-    frame.y.samples += frame.width * frame.y.step;
-    frame.u.samples += chromaShift;
-    frame.v.samples += chromaShift;
-    ConvertYuvToBaseImage(frame, alpha);
-    for (int y = 0; y < frame.height; ++y)
-        for (int x = 0; x < frame.width; ++x) target.At(x, y)[3] = alpha.At(x, y)[2];
-    return 0;
+Result<void> Run(const FilterWork& work, const Gauss& f) { return Blur(work, MakeGaussWeights(f)); }
+Result<void> Run(const FilterWork& work, const DownScale& f) { return Average(work, GetDivisor(f)); }
+Result<void> Run(const FilterWork& work, const Bicubic& f) { return Scale(work, Kernel::Cubic, f.size); }
+Result<void> Run(const FilterWork& work, const Lanczos3& f) { return Scale(work, Kernel::Lanczos, f.size); }
+Result<void> Run(const FilterWork& work, const YuvToRgb& f) { return JoinPlanes(work, f); }
+
+// ---- Pictures of all formats ----
+
+const Fault NoMemory = {"There is no memory for the picture"}, NoColors = {"The picture has no colours to filter"};
+
+bool HasColors(const ColorFormat& format) {
+    return format.blockType || !format.channelCount || format.channelCount > 2;
+}
+bool IsPlain(const ColorFormat& format) { return format.SameLayout(ARGB32) || format.SameLayout(XRGB32); }
+
+BaseImage Converted(const ImageView& image) {
+    BaseImage copy = MakeBaseImage(image.width, image.height, ARGB32);
+    return copy && !BltWholeBaseImage(image, copy) ? std::move(copy) : BaseImage();
+}
+
+bool LiesAt(const ImageView& place, const ImageView& image) {
+    return place.pixels == image.pixels && place.pitch == image.pitch;
+}
+bool Overlap(const ImageView& one, const ImageView& other) {
+    const auto end = [](const ImageView& image) {
+        return std::max(image.Row(0), image.Row(image.height - 1)) +
+               ptrdiff_t(image.width) * image.format.bytesPerPixel;
+    };
+    const auto begin = [](const ImageView& image) { return std::min(image.Row(0), image.Row(image.height - 1)); };
+    return begin(one) < end(other) && begin(other) < end(one);
+}
+
+Result<void> ScaleFloats(const ImageView& source, ImageView& target, const FloatColorScale& filter) {
+    const auto& [scale, offset] = filter;
+    for (int y = 0; y < target.height; ++y)
+        for (int x = 0; x < target.width; ++x) {
+            const ColorF c = *GetPixelBaseImageF(source, {x, y});
+            SetPixelBaseImage(target, {x, y},
+                              {c.red * scale.red + offset.red, c.green * scale.green + offset.green,
+                               c.blue * scale.blue + offset.blue, c.alpha * scale.alpha + offset.alpha});
+        }
+    return {};
 }
 
 }  // namespace
 
-int CountHalvings(int full, int part) {
-    for (int shift = 0; shift <= 2; ++shift)
-        if ((full + (1 << shift) - 1) >> shift == part) return shift;
-    return -1;
+Size GetFilteredSize(const GraphFilter& filter, Size source) {
+    if (const auto* smaller = std::get_if<DownScale>(&filter)) {
+        const int divisor = GetDivisor(*smaller);
+        return {source.width / divisor, source.height / divisor};
+    }
+    if (const auto* planes = std::get_if<YuvToRgb>(&filter); planes && planes->rightAlpha)
+        return {source.width / 2, source.height};
+    if (const auto* scaled = std::get_if<Bicubic>(&filter)) return scaled->size;
+    if (const auto* scaled = std::get_if<Lanczos3>(&filter)) return scaled->size;
+    return source;
 }
 
-std::array<uint8_t, 256> MakeLevelTable(const Level& level) {
+Result<void> CheckFilter(const GraphFilter& filter, Size source, std::optional<Size> second) {
+    const auto* planes = std::get_if<YuvToRgb>(&filter);
+    const auto* blend = std::get_if<BlendOver>(&filter);
+    const auto* mix = std::get_if<MixChannels>(&filter);
+    if ((planes || blend || mix || std::holds_alternative<GradientMap>(filter)) &&
+        (!second || second->width <= 0 || second->height <= 0))
+        return Fault{"The filter needs a second picture"};
+    if (planes && (CountHalvings(source.width, second->width) < 0 || CountHalvings(source.height, second->height) < 0))
+        return Fault{"The colours need the brightness's size, a half or a quarter of it"};
+    if (blend && (blend->type > BlendType::MultipleAlphaOnly || uint8_t(blend->type) == 1))
+        return Fault{"There is no such blend"};
+    if (mix && std::ranges::any_of(mix->from, [](int channel) { return channel < 0 || channel > 7; }))
+        return Fault{"There is no such channel"};
+    const Size size = GetFilteredSize(filter, source);
+    if ((std::holds_alternative<Bicubic>(filter) || std::holds_alternative<Lanczos3>(filter)) &&
+        (size.width <= 0 || size.height <= 0))
+        return Fault{"A picture needs a size"};
+    return {};
+}
+
+Result<void> FilterBaseImage(const ImageView& source, ImageView& target, const GraphFilter& filter,
+                             const ImageView* second, bool multiplied) {
+    const Size all = {source.width, source.height};
+    const auto possible =
+        CheckFilter(filter, all, second ? std::optional(Size{second->width, second->height}) : std::nullopt);
+    if (!possible) return possible;
+    const bool planes = std::holds_alternative<YuvToRgb>(filter);
+    if (target.format.blockType || !HasColors(target.format) || (!planes && !HasColors(source.format)) ||
+        (second && !planes && !HasColors(second->format)) || (planes && second->format.bytesPerPixel < 2))
+        return NoColors;
+    const Size size = GetFilteredSize(filter, all);
+    ImageView goal = target.Part({0, 0, size.width, size.height});
+    if (!goal.width || !goal.height || !source.width || !source.height) return {};
+
+    if (const auto* scale = std::get_if<FloatColorScale>(&filter);
+        scale && (source.format.floatChannels || target.format.floatChannels) && !source.format.blockType) {
+        const BaseImage copy = Overlap(goal, source) ? CopyBaseImage(source) : BaseImage();
+        return ScaleFloats(copy ? copy : source, goal, *scale);
+    }
+    if (!IsPlain(target.format)) {
+        BaseImage result = Converted(goal);  // some pixels may stay
+        if (!result) return NoMemory;
+        if (const auto done = FilterBaseImage(source, result, filter, second, multiplied); !done) return done;
+        return BltWholeBaseImage(result, target) ? NoMemory : Result<void>();
+    }
+
+    // Rules read 32 bits with the alpha on top. What lies at the target's own place is read in time, pixel by pixel.
+    const bool scales = std::holds_alternative<Bicubic>(filter) || std::holds_alternative<Lanczos3>(filter);
+    const bool moves = size != all || planes || scales;
+    FilterWork work = {source, goal, nullptr, multiplied};
+    BaseImage sourceCopy, secondCopy;
+    const auto take = [&](const ImageView& image, BaseImage& copy) -> ImageView {
+        const bool keeps =
+            (planes || IsPlain(image.format)) && (!Overlap(goal, image) || (!moves && LiesAt(goal, image)));
+        return keeps ? image : copy = planes ? CopyBaseImage(image) : Converted(image);
+    };
+    work.source = take(source, sourceCopy);
+    ImageView other = second ? take(*second, secondCopy) : ImageView();
+    if (!work.source.pixels || (second && !other.pixels)) return NoMemory;
+    const bool covers = std::holds_alternative<BlendOver>(filter) || std::holds_alternative<MixChannels>(filter);
+    if (covers && Size{other.width, other.height} != all) {
+        BaseImage scaled = MakeBaseImage(goal.width, goal.height, ARGB32);
+        if (!scaled) return NoMemory;
+        if (const auto done = Scale({other, scaled, nullptr, multiplied}, Kernel::Linear, all); !done) return done;
+        other = secondCopy = std::move(scaled);
+    }
+    if (second) work.second = &other;
+    if (!moves) work.source = work.source.Part(goal.Bounds());  // a blur repeats the edge of what it makes
+    return std::visit([&](const auto& f) { return Run(work, f); }, filter);
+}
+
+// ---- The numbers of the rules ----
+
+MonoRule::MonoRule(const Mono& mono) {
+    const float toBlue = std::clamp(float(mono.blue) / 510, -0.5f, 0.5f),
+                toRed = std::clamp(float(mono.red) / 510, -0.5f, 0.5f);
+    red = int(toRed * 1.402f * 255 * 4096);
+    green = int((toBlue * 0.34414f - toRed * 0.71414f) * 255 * 4096);
+    blue = int(toBlue * 1.772f * 255 * 4096);
+}
+
+ClipRule::ClipRule(const BrightClip& clip, bool multiplied)
+    : fills(clip.fill.has_value()), fill(ToFilterPixel(clip.fill.value_or(Color()))), multiplied(multiplied) {
+    const int threshold = std::clamp(clip.threshold, 0, 255) * 4096;
+    least = clip.above ? threshold + 1 : 0;
+    most = clip.above ? 255 * 4096 : threshold - 1;
+    if (multiplied) fill = Multiplied(fill);
+}
+
+TableRule::TableRule(const Level& level) {
     const auto step = [](int value) { return std::clamp(value, 0, 255); };
     const int high = step(level.maximum), low = std::min(step(level.minimum), high), range = high - low;
     const int outputHigh = step(level.outputMaximum), outputLow = std::min(step(level.outputMinimum), outputHigh);
     const float gamma = std::max(float(level.gamma) / 100, 0.001f);
     const auto bend = [gamma](int i) { return std::min(255, int(std::pow(float(i) / 255, 1 / gamma) * 255)); };
-    std::array<uint8_t, 256> table;
     for (int c = 0; c < 256; ++c) {
         const int position = range ? (c - low) * 256 / range : c < low ? 0 : 255;
-        table[c] = uint8_t((bend(std::clamp(position, 0, 255)) * (outputHigh - outputLow) + outputLow * 256) >> 8);
+        tables[0][size_t(c)] =
+            uint8_t((bend(std::clamp(position, 0, 255)) * (outputHigh - outputLow) + outputLow * 256) >> 8);
+        tables[3][size_t(c)] = uint8_t(c);
     }
-    return table;
+    tables[1] = tables[2] = tables[0];
 }
 
-HsbValues MakeHsbValues(const Hsb& hsb) {
+TableRule::TableRule(const FloatColorScale& filter) {
+    const auto& [scale, offset] = filter;
+    const float scales[] = {scale.blue, scale.green, scale.red, scale.alpha};
+    const float offsets[] = {offset.blue, offset.green, offset.red, offset.alpha};
+    for (size_t i = 0; i < 4; ++i)
+        for (size_t c = 0; c < 256; ++c) {
+            const float value = float(c) * scales[i] + offsets[i] * 255;
+            tables[i][c] = value >= 255 ? 255 : value > 0 ? uint8_t(value + .5f) : 0;
+        }
+}
+
+TwoColorRule::TwoColorRule(const TwoColor& filter)
+    : threshold(std::clamp(filter.threshold, 0, 256) * 4096),
+      dark(ToFilterPixel(filter.dark)),
+      bright(ToFilterPixel(filter.bright)) {}
+
+GradientRule::GradientRule(const GradientMap& filter, const ImageView& gradient) {
+    for (int i = 0; i < 256; ++i)
+        colors[size_t(i)] =
+            gradient.Row<uint32_t>(0)[PlaceInGradient(filter.reverse, i, gradient.width)] | MissingAlpha(gradient);
+}
+
+ReplacementRule::ReplacementRule(const Replacement& filter, bool multiplied)
+    : find(ToFilterPixel(filter.find)), replacement(ToFilterPixel(filter.replacement)), multiplied(multiplied) {
+    if (multiplied) replacement = Multiplied(replacement);
+}
+
+HsbRule::HsbRule(const Hsb& hsb) {
     const auto hundredths = [](int value) { return std::clamp(float(value) * 100 / 255 / 100, -1.0f, 1.0f); };
-    const float turn = float(hsb.hue) / 360, saturation = hundredths(hsb.saturation);
-    return {
-        .ownHue = !hsb.absoluteHue,
-        .hue = int((hsb.absoluteHue ? std::clamp(turn, 0.0f, 1.0f) : std::clamp(turn, -0.5f, 0.5f)) * 6 * 256) % 1536,
-        .saturation = int((saturation > 0 ? saturation * 5 : saturation) * 256) + 256,
-        .brightness = int(hundredths(hsb.brightness) * 256)};
+    const float turn = float(hsb.hue) / 360, strength = hundredths(hsb.saturation);
+    ownHue = !hsb.absoluteHue;
+    hue = int((hsb.absoluteHue ? std::clamp(turn, 0.0f, 1.0f) : std::clamp(turn, -0.5f, 0.5f)) * 6 * 256) % 1536;
+    saturation = int((strength > 0 ? strength * 5 : strength) * 256) + 256;
+    brightness = int(hundredths(hsb.brightness) * 256);
 }
 
-GaussWeights MakeGaussWeights(const Gauss& gauss) {
-    GaussWeights result;
-    if (gauss.strength <= 0) return result;
-    result.count = gauss.pixelWidth <= 8 ? 4 : gauss.pixelWidth <= 16 ? 8 : 16;
-    const float strength = float(gauss.strength) / 100;
-    std::array<float, 16> weights;
-    float rest = 0;
-    for (int i = 0; i < result.count; ++i) {
-        weights[i] = std::exp(float(i * i) * -0.5f / strength);
-        if (i) rest += weights[i];
-    }
-    for (int i = 0; i < result.count; ++i) result.weights[i] = int(weights[i] / (weights[0] + 2 * rest) * 65536);
-    return result;
+BrightnessScaleRule::BrightnessScaleRule(const BrightnessScale& filter) : low(std::clamp(filter.low, 0, 254)) {
+    const int high = std::clamp(filter.high, 1, 255);
+    scale = 0xFF000 / (high == low ? 1 : high - low);
 }
 
-int FilterBaseImage(const ImageView& source, ImageView& target, const GraphFilter& filter, const ImageView* second) {
-    if (!target.format.SameLayout(ARGB32)) return -1;
-    if (const auto* planes = std::get_if<YuvToRgb>(&filter)) return JoinPlanes(source, target, *planes, second);
-    if (!source.format.SameLayout(ARGB32)) return -1;
-    const ImageView to = target.Part(source.Bounds()), from = source.Part(to.Bounds());
-    if (!to.width || !to.height) return 0;
-    return std::visit([&](const auto& f) { return Filter(from, to, f); }, filter);
+const std::array<uint8_t, 65536>& GetSoftLightTable() {
+    static const auto table = [] {
+        std::array<uint8_t, 65536> made;
+        for (int a = 0; a < 256; ++a)
+            for (int b = 0; b < 256; ++b) {
+                const float gamma = b < 128 ? 2 * (1 - float(b) / 255) : 0.5f / (float(b) / 255);
+                made[size_t(a << 8 | b)] = uint8_t(std::clamp(int(255 * std::pow(float(a) / 255, gamma)), 0, 255));
+            }
+        return made;
+    }();
+    return table;
 }
 
 }  // namespace library

@@ -1,11 +1,13 @@
-// What each filter makes of one pixel, in whole numbers from 0 to 255. The processor and the shaders share these rules:
-// a shader that turns its texels into such numbers and calculates as here gives the same picture.
+// What each filter and blend makes of one pixel, in whole numbers from 0 to 255. A rule is made of its filter once: it
+// is a few numbers, and called for each pixel. A shader gets the same numbers and calculates as here, so that both give
+// the same picture.
 //
-// `>>` rounds down, `/` cuts toward zero.
+// `>>` rounds down, `/` cuts toward zero. No sum that counts is beyond 2^24, so that shaders may calculate in floats.
 #pragma once
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <vector>
 
 #include "image/filter.h"
 
@@ -15,57 +17,147 @@ struct FilterPixel {
     int red = 0, green = 0, blue = 0, alpha = 0;
     bool operator==(const FilterPixel&) const = default;
 };
+constexpr FilterPixel ToFilterPixel(uint32_t p) {
+    return {int(p >> 16 & 255), int(p >> 8 & 255), int(p & 255), int(p >> 24)};
+}
+constexpr FilterPixel ToFilterPixel(Color c) { return {c.red, c.green, c.blue, c.alpha}; }
+constexpr uint32_t FromFilterPixel(FilterPixel p) {
+    return uint32_t(p.alpha) << 24 | uint32_t(p.red << 16 | p.green << 8 | p.blue);
+}
+template <class Change>
+constexpr FilterPixel ChangeColors(FilterPixel p, const Change& change) {
+    return {change(p.red), change(p.green), change(p.blue), p.alpha};
+}
 
-// How often the second size halves the first, odd rests rounded up: what the colour planes of YuvToRgb may do up to
-// twice. -1 when it doesn't.
-int CountHalvings(int full, int part);
-
-constexpr FilterPixel InvertPixel(FilterPixel p) { return {255 - p.red, 255 - p.green, 255 - p.blue, p.alpha}; }
-
-// ---- Level ----
-
-// What a channel's value becomes; the alpha stays. A shader looks it up in a texture of 256 pixels.
-std::array<uint8_t, 256> MakeLevelTable(const Level& level);
-
-// ---- Hsb ----
-
-// A colour wheel of 1536 steps: red, yellow, green, cyan, blue and magenta are 256 apart.
-struct HsbValues {
-    int ownHue = 1;        // 0: all pixels take the same hue
-    int hue = 0;           // added to it; -768 to 768, or 0 to 1535 without the own hue
-    int saturation = 256;  // 0 grey, 256 unchanged, 1536 six times as strong
-    int brightness = 0;    // -256 black, 256 white
-};
-HsbValues MakeHsbValues(const Hsb& hsb);
-
-// Whole quotient of numbers up to 2^17 that is at most 256. Divided as floats, which processors do for many pixels at
+// The whole quotient of numbers whose sum is below 2^24. Divided as floats, which processors do for many pixels at
 // once.
-constexpr int SmallQuotient(int a, int b) { return int(float(a) / float(b)); }
+constexpr int Quotient(int a, int b) { return int(float(a) / float(b)); }
+
+// Between colours that stand multiplied by their alpha and those that don't.
+constexpr FilterPixel Multiplied(FilterPixel p) {
+    return ChangeColors(p, [&p](int c) { return (c * p.alpha * 257 + 257) >> 16; });  // c * alpha / 255
+}
+constexpr FilterPixel Straight(FilterPixel p) {
+    return ChangeColors(p,
+                        [&p](int c) { return p.alpha ? std::min(Quotient(c * 255, std::max(p.alpha, 1)), 255) : 0; });
+}
+
+// Brightness in 1/4096; white is a little less than 255.
+constexpr int Luma(FilterPixel p) { return 1224 * p.red + 2404 * p.green + 466 * p.blue; }
 
 constexpr int Highest(FilterPixel p) { return std::max(std::max(p.red, p.green), p.blue); }
 constexpr int Lowest(FilterPixel p) { return std::min(std::min(p.red, p.green), p.blue); }
 
+// ---- Filters of single pixels ----
+
+struct MonoRule {
+    int red, green, blue;  // added to the brightness, in 1/4096
+    explicit MonoRule(const Mono& mono);
+    constexpr FilterPixel operator()(FilterPixel p) const {
+        const auto channel = [luma = Luma(p)](int add) { return std::clamp((luma + add) >> 12, 0, 255); };
+        return {channel(red), channel(green), channel(blue), p.alpha};
+    }
+};
+
+// `old` is the target's pixel. What isn't changed stays to the bit, also with multiplied colours.
+struct ClipRule {
+    int least, most;  // brightnesses that are changed, in 1/4096
+    bool fills;
+    FilterPixel fill;  // as the picture stores it
+    bool multiplied;
+    ClipRule(const BrightClip& clip, bool multiplied);
+    constexpr FilterPixel operator()(FilterPixel p, FilterPixel old) const {
+        const int luma = Luma(multiplied ? Straight(p) : p);
+        return luma < least || luma > most ? p : fills ? fill : old;
+    }
+};
+
+struct InvertRule {
+    constexpr FilterPixel operator()(FilterPixel p) const {
+        return ChangeColors(p, [](int c) { return 255 - c; });
+    }
+};
+
+// Level and FloatColorScale: what each value of a channel becomes. A shader looks it up in a texture of 256 pixels.
+struct TableRule {
+    std::array<std::array<uint8_t, 256>, 4> tables;  // blue, green, red, alpha
+    explicit TableRule(const Level& level);
+    explicit TableRule(const FloatColorScale& scale);
+    constexpr FilterPixel operator()(FilterPixel p) const {
+        return {tables[2][size_t(p.red)], tables[1][size_t(p.green)], tables[0][size_t(p.blue)],
+                tables[3][size_t(p.alpha)]};
+    }
+};
+
+struct TwoColorRule {
+    int threshold;  // in 1/4096
+    FilterPixel dark, bright;
+    explicit TwoColorRule(const TwoColor& filter);
+    constexpr FilterPixel operator()(FilterPixel p) const { return Luma(p) < threshold ? dark : bright; }
+};
+
+// A shader reads the gradient where it is.
+constexpr int PlaceInGradient(bool reverse, int brightness, int width) {
+    return (reverse ? 255 - brightness : brightness) * width >> 8;
+}
+struct GradientRule {
+    std::array<uint32_t, 256> colors;  // for each brightness, ARGB
+    GradientRule(const GradientMap& filter, const ImageView& gradient);
+    constexpr FilterPixel operator()(FilterPixel p) const { return ToFilterPixel(colors[size_t(Luma(p) >> 12)]); }
+};
+
+struct ReplacementRule {
+    FilterPixel find, replacement;  // the second as the picture stores it
+    bool multiplied;
+    ReplacementRule(const Replacement& filter, bool multiplied);
+    constexpr FilterPixel operator()(FilterPixel p) const {
+        return (multiplied ? Straight(p) : p) == find ? replacement : p;
+    }
+};
+
+struct PremultiplyRule {
+    constexpr FilterPixel operator()(FilterPixel p) const {
+        return ChangeColors(p, [&p](int c) { return c * p.alpha >> 8; });
+    }
+};
+struct InterpolateRule {
+    constexpr FilterPixel operator()(FilterPixel p) const { return Straight(p); }
+};
+
+// Any of these rules for colours that stand multiplied by their alpha.
+template <class Rule>
+struct MultipliedRule {
+    Rule rule;
+    constexpr FilterPixel operator()(FilterPixel p) const { return Multiplied(rule(Straight(p))); }
+};
+
+// ---- Hue, saturation, lightness ----
+
+// A colour wheel of 1536 steps: red, yellow, green, cyan, blue and magenta are 256 apart.
 constexpr FilterPixel HueColor(int hue) {
     const auto channel = [](int value) { return std::clamp(value, 0, 255); };
     return {channel(std::max(511 - hue, hue - 1024)), channel(std::min(hue, 1023 - hue)),
             channel(std::min(hue - 512, 1535 - hue))};
 }
 
+// How far each channel is below the highest one: 256 is the lowest one's way.
+constexpr FilterPixel DistancesOf(FilterPixel p) {
+    const int high = Highest(p), range = std::max(high - Lowest(p), 1);
+    return ChangeColors(p, [=](int c) { return Quotient((high - c) * 256, range); });
+}
+
 // Position on the wheel; 0 for grey.
 constexpr int HueOf(FilterPixel p) {
-    const int high = Highest(p), range = high - Lowest(p);
-    const int divisor = std::max(range, 1);
-    const int red = SmallQuotient((high - p.red) * 256, divisor),
-              green = SmallQuotient((high - p.green) * 256, divisor),
-              blue = SmallQuotient((high - p.blue) * 256, divisor);
-    const int hue = p.red == high ? blue - green : p.green == high ? 512 + red - blue : 1024 + green - red;
+    const int high = Highest(p);
+    const FilterPixel d = DistancesOf(p);
+    const int hue = p.red == high ? d.blue - d.green : p.green == high ? 512 + d.red - d.blue : 1024 + d.green - d.red;
     return hue < 0 ? hue + 1536 : hue;
 }
 
 // 0 to 256.
 constexpr int SaturationOf(FilterPixel p) {
     const int high = Highest(p), low = Lowest(p), sum = high + low;
-    return SmallQuotient((high - low) * 256, std::max(sum >> 1 <= 128 ? sum : 512 - sum, 1));
+    return Quotient((high - low) * 256, std::max(sum >> 1 <= 128 ? sum : 512 - sum, 1));
 }
 
 constexpr int LightnessOf(FilterPixel p) { return (Highest(p) + Lowest(p)) >> 1; }
@@ -79,16 +171,118 @@ constexpr FilterPixel ColorFromHsl(FilterPixel hueColor, int saturation, int lig
     return {channel(hueColor.red), channel(hueColor.green), channel(hueColor.blue), alpha};
 }
 
-constexpr FilterPixel HsbPixel(const HsbValues& hsb, FilterPixel p) {
-    const auto brighten = [&hsb](int c) {
-        c = (c * (256 + std::min(hsb.brightness, 0))) >> 8;
-        return c + (((255 - c) * std::max(hsb.brightness, 0)) >> 8);
-    };
-    p = {brighten(p.red), brighten(p.green), brighten(p.blue), p.alpha};
-    int hue = hsb.hue + hsb.ownHue * HueOf(p);
-    hue += hue < 0 ? 1536 : hue >= 1536 ? -1536 : 0;
-    return ColorFromHsl(HueColor(hue), std::min(256, (hsb.saturation * SaturationOf(p)) >> 8), LightnessOf(p), p.alpha);
+struct HsbRule {
+    int ownHue = 1;        // 0: all pixels take the same hue
+    int hue = 0;           // added to it; -768 to 768, or 0 to 1535 without the own hue
+    int saturation = 256;  // 0 grey, 256 unchanged, 1536 six times as strong
+    int brightness = 0;    // -256 black, 256 white
+    explicit HsbRule(const Hsb& hsb);
+    constexpr FilterPixel operator()(FilterPixel p) const {
+        p = ChangeColors(p, [this](int c) {
+            c = (c * (256 + std::min(brightness, 0))) >> 8;
+            return c + (((255 - c) * std::max(brightness, 0)) >> 8);
+        });
+        int turned = hue + ownHue * HueOf(p);
+        turned += turned < 0 ? 1536 : turned >= 1536 ? -1536 : 0;
+        return ColorFromHsl(HueColor(turned), std::min(256, (saturation * SaturationOf(p)) >> 8), LightnessOf(p),
+                            p.alpha);
+    }
+};
+
+struct BrightnessScaleRule {
+    int low, scale;  // what becomes 0; steps of the result in 1/4096
+    explicit BrightnessScaleRule(const BrightnessScale& filter);
+    constexpr FilterPixel operator()(FilterPixel p) const {
+        // The full channel, and how far the hue leans from it to the next or the one before.
+        const auto lean = [](int toNext) { return std::clamp(toNext, 0, 255); };
+        const int high = Highest(p);
+        const FilterPixel d = DistancesOf(p);
+        const FilterPixel color = p.red == high     ? FilterPixel{255, lean(d.blue - d.green), lean(d.green - d.blue)}
+                                  : p.green == high ? FilterPixel{lean(d.blue - d.red), 255, lean(d.red - d.blue)}
+                                                    : FilterPixel{lean(d.green - d.red), lean(d.red - d.green), 255};
+        const int lightness = std::clamp(((LightnessOf(p) - low) * scale) >> 12, 0, 255);
+        return ColorFromHsl(color, SaturationOf(p), lightness, p.alpha);
+    }
+};
+
+// ---- Two pictures ----
+
+constexpr int BlendWeight(int ratio) { return int(float(std::clamp(ratio, 0, 255)) / 255 * 256); }  // 256 is the whole
+
+// What 256 channels below become under 256 above: (below << 8) + above. Made once.
+const std::array<uint8_t, 65536>& GetSoftLightTable();
+
+constexpr int HardLight(int a, int b, int decides) {
+    return decides < 128 ? 2 * a * b >> 8 : std::min(255, (2 * ((256 - b) * a + 256 * b) >> 8) - 255);
 }
+
+// What a channel becomes under a fully opaque pixel: a of the picture below, b of the one above.
+template <BlendType Type>
+constexpr int BlendChannel(int a, int b, [[maybe_unused]] const uint8_t* softLight) {
+    switch (Type) {
+        case BlendType::Multiple: return a * b >> 8;
+        case BlendType::Difference: return std::max(0, a - b);
+        case BlendType::Add: return std::min(255, a + b);
+        case BlendType::Screen: return 255 - ((255 - b) * (255 - a) >> 8);
+        case BlendType::Overlay: return HardLight(a, b, a);
+        case BlendType::Dodge: return b == 255 ? 255 : std::min(255, Quotient(a * 256, std::max(255 - b, 1)));
+        case BlendType::Burn: return std::max(0, 255 - Quotient((255 - a) * 256, b + 1));
+        case BlendType::Darken: return std::min(a, b);
+        case BlendType::Lighten: return std::max(a, b);
+        case BlendType::SoftLight: return softLight[a << 8 | b];
+        case BlendType::HardLight: return HardLight(a, b, b);
+        case BlendType::Exclusion: return std::min(255, 2 * ((128 - b) * a + 128 * b) >> 8);
+        default: return b;
+    }
+}
+
+template <BlendType Type>
+struct BlendRule {
+    int weight;  // BlendWeight
+    const uint8_t* softLight = Type == BlendType::SoftLight ? GetSoftLightTable().data() : nullptr;
+    constexpr FilterPixel operator()(FilterPixel a, FilterPixel b) const {
+        const auto combine = [&](const auto& channel) -> FilterPixel {
+            return {channel(a.red, b.red), channel(a.green, b.green), channel(a.blue, b.blue), a.alpha};
+        };
+        const int strength = b.alpha * weight >> 8, together = a.alpha * (256 - strength) + 256 * strength;
+        FilterPixel result;
+        if constexpr (Type == BlendType::NormalWithAlpha) {
+            result = combine([&](int x, int y) {
+                return Quotient(x * a.alpha * (256 - strength) + y * strength * 256, std::max(together, 1));
+            });
+            result.alpha = together >> 8;
+        } else if constexpr (Type == BlendType::AddWithAlpha) {
+            result = combine([&](int x, int y) {
+                return together < 256 ? 0
+                                      : std::min(255, Quotient(y * strength + x * a.alpha, std::max(together >> 8, 1)));
+            });
+            result.alpha = together >> 8;
+        } else if constexpr (Type == BlendType::MultipleAlphaOnly) {
+            result = a;
+            result.alpha = (a.alpha * 65536 + ((b.alpha * a.alpha >> 8) - a.alpha) * weight * 255) >> 16;
+        } else {
+            const int share = b.alpha * weight;
+            result = combine(
+                [&](int x, int y) { return (x * 65536 + (BlendChannel<Type>(x, y, softLight) - x) * share) >> 16; });
+        }
+        return result;
+    }
+};
+template <BlendType Type>
+struct MultipliedBlendRule {
+    BlendRule<Type> rule;
+    constexpr FilterPixel operator()(FilterPixel a, FilterPixel b) const {
+        return Multiplied(rule(Straight(a), Straight(b)));
+    }
+};
+
+struct MixRule {
+    std::array<int, 4> from;
+    constexpr FilterPixel operator()(FilterPixel a, FilterPixel b) const {
+        const int all[] = {a.red, a.green, a.blue, a.alpha, b.red, b.green, b.blue, b.alpha};
+        return {all[from[0]], all[from[1]], all[from[2]], all[from[3]]};
+    }
+};
 
 // ---- Gauss ----
 
@@ -101,7 +295,15 @@ struct GaussWeights {
 };
 GaussWeights MakeGaussWeights(const Gauss& gauss);  // without strength `count` is 0: nothing changes
 
+// ---- DownScale ----
+
+constexpr int GetDivisor(const DownScale& filter) { return filter.divisor <= 2 ? 2 : filter.divisor <= 4 ? 4 : 8; }
+
 // ---- YuvToRgb ----
+
+// How often the second size halves the first, odd rests rounded up: what the colour planes may do up to twice. -1 when
+// it doesn't.
+int CountHalvings(int full, int part);
 
 struct YuvWeights {  // 1 is 1 << shift
     int shift, black, luma, vToRed, uToGreen, vToGreen, uToBlue;
@@ -115,5 +317,20 @@ constexpr FilterPixel YuvPixel(const YuvWeights& w, int y, int u, int v) {
     return {channel(w.vToRed * (v - 128)), channel(w.uToGreen * (u - 128) + w.vToGreen * (v - 128)),
             channel(w.uToBlue * (u - 128)), 255};
 }
+
+// ---- Bicubic, Lanczos3, and what makes two pictures equally large ----
+
+enum class Kernel : uint8_t { Linear, Cubic, Lanczos };
+
+// How the pixels along one side are scaled: each new one is a sum of `taps` old ones that follow each other. Centres
+// lie at .5, edge pixels are repeated, and where a side shrinks the kernel covers as much more of it. Colours are
+// weighed by their alpha, too, so that what can't be seen doesn't bleed into the rim.
+struct ScaleWeights {
+    int taps = 0;
+    std::vector<int> first;      // of the old ones, for each new one
+    std::vector<float> weights;  // so many for each new one; they add up to 1
+};
+// `count` new ones of all, from this one on.
+ScaleWeights MakeScaleWeights(Kernel kernel, int oldLength, int newLength, int from, int count);
 
 }  // namespace library

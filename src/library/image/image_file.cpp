@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <string>
 
 #include "files/streams.h"
+#include "image/convert.h"
 #include "image/readers.h"
 
 namespace library {
@@ -14,14 +16,50 @@ int WriteEncoded(std::string_view path, const std::vector<uint8_t>& file) {
     return !file.empty() && WriteWholeFile(path, std::as_bytes(std::span(file))) ? 0 : -1;
 }
 
-}  // namespace
-
-std::optional<BaseImage> LoadBaseImage(std::span<const std::byte> file) {
+std::optional<BaseImage> Decode(std::span<const std::byte> file) {
     const ByteReader reader({reinterpret_cast<const uint8_t*>(file.data()), file.size()});
     // TGA has no signature: it stands behind those that are common.
     for (const auto read : {ReadBMP, ReadJPEG, ReadPNG, ReadTGA, ReadDDS, ReadTIFF, ReadBGRA, ReadDBIM})
         if (auto image = read(reader)) return image;
     return {};
+}
+
+// The red of another picture becomes the alpha of one that has none.
+Result<void> TakeAlpha(BaseImage& image, const ImageView& alpha) {
+    if (alpha.width != image.width || alpha.height != image.height) return Fault{"The alpha picture has another size"};
+    if (image.format.HasAlpha()) return {};
+    const BaseImage values = ConvertedCopy(alpha, XRGB32);
+    BaseImage result = MakeBaseImage(image.width, image.height, ARGB32);
+    if (!values || !result) return Fault{"There is no memory for the picture"};
+    ConvertPixelFormatBlt({.source = image, .target = result, .area = image.Bounds(), .alpha = &values});
+    image = std::move(result);
+    return {};
+}
+
+}  // namespace
+
+Result<BaseImage> LoadBaseImage(std::span<const std::byte> file, const PictureLoad& load) {
+    auto image = Decode(file);
+    if (!image) return Fault{"This is no picture, or it is damaged"};
+    if (!load.alphaImage.empty())
+        if (const auto alpha = Decode(load.alphaImage))
+            if (const auto joined = TakeAlpha(*image, *alpha); !joined) return joined.Why();
+    if (load.mirrored && MirrorBaseImage(*image) != 0) return Fault{"The picture can't be mirrored"};
+    if (load.multiplied)
+        if (const auto multiplied = PremultiplyAlphaBaseImage(*image); !multiplied) return multiplied.Why();
+    if (load.mirrored || load.multiplied) image->mipMapCount = 0, image->cubeMap = false;
+    return *std::move(image);
+}
+
+Result<BaseImage> LoadBaseImage(std::string_view path, const PictureLoad& load) {
+    const auto file = LoadWholeFile(path);
+    if (!file) return Fault{"There is no such file"};
+    if (!load.alphaFile || !load.alphaImage.empty()) return LoadBaseImage(*file, load);
+    const size_t ending = std::min(path.rfind('.'), path.size());
+    const auto alpha = LoadWholeFile(std::string(path.substr(0, ending)) + "_a" + std::string(path.substr(ending)));
+    PictureLoad whole = load;
+    if (alpha) whole.alphaImage = *alpha;
+    return LoadBaseImage(*file, whole);
 }
 
 bool BeginsLikeImage(std::span<const std::byte> file) {

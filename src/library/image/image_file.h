@@ -1,7 +1,6 @@
 // Image files: PNG, JPEG, BMP, TGA, DDS, TIFF and two raw kinds are read, whatever the file is called; damaged files
 // are refused. Serves every thread.
 #pragma once
-#include <optional>
 #include <span>
 #include <string_view>
 
@@ -9,9 +8,19 @@
 
 namespace library {
 
+// How a picture is loaded, also as a graph or a mask. With a separate alpha it becomes ARGB32, unless it has an alpha
+// of its own, which then counts. What changes the pixels leaves out smaller levels and further faces.
+struct PictureLoad {
+    bool alphaFile = false;                 // "Ship_a.png" beside "Ship.png": its red is the alpha. Missing: no error
+    std::span<const std::byte> alphaImage;  // the same from memory
+    bool mirrored = false;                  // left and right change places
+    bool multiplied = false;                // colours are multiplied by their alpha
+};
+
 // The first reader that takes the content decides the format: pictures with a palette keep it, full colours come as
 // XRGB32 or ARGB32, compressed textures stay compressed.
-std::optional<BaseImage> LoadBaseImage(std::span<const std::byte> file);
+Result<BaseImage> LoadBaseImage(std::string_view path, const PictureLoad& load = {});
+Result<BaseImage> LoadBaseImage(std::span<const std::byte> file, const PictureLoad& load = {});
 
 // Whether the file has the signature of an image, also when the rest is damaged or of a kind that isn't read.
 bool BeginsLikeImage(std::span<const std::byte> file);

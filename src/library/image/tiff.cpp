@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <memory>
 
-#include "image/color_filters.h"
+#include "image/filter.h"
 #include "image/readers.h"
 
 namespace library {
@@ -88,7 +88,7 @@ std::optional<BaseImage> ReadTIFF(ByteReader file) {
     ImageView result = image;
     result.format = ARGB32;
     BltWholeBaseImage(image, result);
-    if (multiplied) FilterColors(result, result, InterpolatedAlpha());
+    if (multiplied) (void)FilterBaseImage(result, result, InterpolatedAlpha());
     image.format = ARGB32;
     return turned ? Turned(image, orientation) : std::optional(std::move(image));
 }

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/versions.h"
-#include "image/filter_rules.h"
+#include "image/filter_work.h"
 
 namespace library {
 
@@ -53,17 +53,19 @@ int ConvertYuvToBaseImage(const YuvFrame& frame, ImageView& target) {
     if (target.format.bytesPerPixel != 4 || target.width < frame.width || target.height < frame.height) return -1;
     const auto convertRow = VersionsOf<ConvertRow>[BestVersion()];
     const YuvWeights& weights = frame.fullRange ? FullRange : StudioRange;
-    std::vector<uint8_t> luma(frame.width), u(frame.width), v(frame.width);
-    for (int y = 0; y < frame.height; ++y) {
-        const int chromaRow = y >> frame.chromaShiftY;
-        if (chromaRow << frame.chromaShiftY == y) {
-            SpreadRow(frame.u, chromaRow, frame.chromaShiftX, u.data(), frame.width);
-            SpreadRow(frame.v, chromaRow, frame.chromaShiftX, v.data(), frame.width);
+    ForRowBands(frame.height, frame.width, PixelCost::Cheap, [&](int top, int bottom) {
+        std::vector<uint8_t> luma(frame.width), u(frame.width), v(frame.width);
+        for (int y = top; y < bottom; ++y) {
+            const int chromaRow = y >> frame.chromaShiftY;
+            if (y == top || chromaRow << frame.chromaShiftY == y) {
+                SpreadRow(frame.u, chromaRow, frame.chromaShiftX, u.data(), frame.width);
+                SpreadRow(frame.v, chromaRow, frame.chromaShiftX, v.data(), frame.width);
+            }
+            if (frame.y.step != 1) SpreadRow(frame.y, y, 0, luma.data(), frame.width);
+            convertRow(weights, frame.y.step == 1 ? RowOf(frame.y, y) : luma.data(), u.data(), v.data(),
+                       target.Row<uint32_t>(y), frame.width);
         }
-        if (frame.y.step != 1) SpreadRow(frame.y, y, 0, luma.data(), frame.width);
-        convertRow(weights, frame.y.step == 1 ? RowOf(frame.y, y) : luma.data(), u.data(), v.data(),
-                   target.Row<uint32_t>(y), frame.width);
-    }
+    });
     return 0;
 }
 
@@ -78,6 +80,40 @@ int SplitYuvPlanes(const YuvFrame& frame, ImageView& luma, ImageView& chroma) {
         GatherRow(frame.v, y, chroma.Row(y) + 1, 2, chromaSize.width);
     }
     return 0;
+}
+
+int CountHalvings(int full, int part) {
+    for (int shift = 0; shift <= 2; ++shift)
+        if ((full + (1 << shift) - 1) >> shift == part) return shift;
+    return -1;
+}
+
+Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter) {
+    const ImageView &luma = work.source, &chroma = *work.second;
+    ImageView target = work.target;
+    // The planes are read where they stand: brightness first in its pixels, u and v first in theirs.
+    YuvFrame frame = {.width = target.width,
+                      .height = target.height,
+                      .y = {luma.pixels, luma.pitch, luma.format.bytesPerPixel},
+                      .u = {chroma.pixels, chroma.pitch, chroma.format.bytesPerPixel},
+                      .v = {chroma.pixels + 1, chroma.pitch, chroma.format.bytesPerPixel},
+                      .chromaShiftX = CountHalvings(luma.width, chroma.width),
+                      .chromaShiftY = CountHalvings(luma.height, chroma.height),
+                      .fullRange = filter.fullRange};
+    if (!filter.rightAlpha) {
+        ConvertYuvToBaseImage(frame, target);
+        return {};
+    }
+    BaseImage alpha = MakeBaseImage(target.width, target.height, ARGB32);
+    if (!alpha) return Fault{"There is no memory for the picture"};
+    ConvertYuvToBaseImage(frame, target);
+    frame.y.samples += luma.width / 2 * frame.y.step;
+    frame.u.samples += chroma.width / 2 * frame.u.step;
+    frame.v.samples += chroma.width / 2 * frame.v.step;
+    ConvertYuvToBaseImage(frame, alpha);
+    for (int y = 0; y < target.height; ++y)
+        for (int x = 0; x < target.width; ++x) target.At(x, y)[3] = alpha.At(x, y)[2];
+    return {};
 }
 
 }  // namespace library

@@ -74,7 +74,7 @@ void ShowPicture(Movie& movie, const platform::MovieFrame& frame) {
         const ImageView luma = {R8, width, height, frame.pitch, const_cast<uint8_t*>(frame.luma.data())};
         const ImageView chroma = {RG8, half.width, half.height, frame.pitch, const_cast<uint8_t*>(frame.chroma.data())};
         if (WriteGraph(movie.luma, {}, luma) && WriteGraph(movie.chroma, {}, chroma))
-            ApplyGraphFilterToGraph(movie.luma, movie.graph, YuvToRgb{.chromaGraph = movie.chroma});
+            (void)ApplyGraphFilterToGraph(movie.luma, movie.graph, YuvToRgb{}, {.second = movie.chroma});
         return;
     }
     if (!movie.image) movie.image = MakeBaseImage(width, height, XRGB32);

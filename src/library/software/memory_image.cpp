@@ -78,12 +78,12 @@ int Transfer(const ImageView& image, Rect area, MemoryImage& target, Point posit
         TakePalette(data, *image.format.palette);
     }
     const bool oneChannel = data.pixelKind >= 2;
-    if (ConvertPixelFormatBlt({.source = image,
-                               .target = view,
-                               .area = area,
-                               .position = position,
-                               .redToAlpha = oneChannel,
-                               .alphaOnly = oneChannel}) < 0)
+    if (!ConvertPixelFormatBlt({.source = image,
+                                .target = view,
+                                .area = area,
+                                .position = position,
+                                .redToAlpha = oneChannel,
+                                .alphaOnly = oneChannel}))
         return -1;
     if (!data.hasAlpha) data.hasKeyColor = false;
     return 0;
@@ -93,7 +93,7 @@ int CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point po
     const ImageView from = ViewOf(source);
     ImageView to = ViewOf(target);
     if (!ClipCopy(area, position, from, to)) return -1;
-    return ConvertPixelFormatBlt({.source = from, .target = to, .area = area, .position = position}) < 0 ? -1 : 0;
+    return ConvertPixelFormatBlt({.source = from, .target = to, .area = area, .position = position}) ? 0 : -1;
 }
 
 template <class Pixel>

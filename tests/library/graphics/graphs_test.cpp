@@ -168,11 +168,11 @@ TEST_P(Graphs, BecomeColorsOfTwoPlanes) {
     };
     const int luma = plane(8, 8, GraphFormat::R8, 180), chroma = plane(4, 4, GraphFormat::RG8, 128);
     const int odd = plane(6, 8, GraphFormat::RG8, 128), target = MakeGraph(8, 8, Noise);
-    EXPECT_EQ(ApplyGraphFilterToGraph(luma, target, YuvToRgb{.chromaGraph = odd}), -1);
-    EXPECT_EQ(ApplyGraphFilterToGraph(luma, target, Invert{}), -1);
-    EXPECT_EQ(ApplyGraphFilterToGraph(target, luma, Invert{}), -1);
+    EXPECT_FALSE(ApplyGraphFilterToGraph(luma, target, YuvToRgb{}, {.second = odd}));
+    EXPECT_FALSE(ApplyGraphFilterToGraph(luma, target, Invert{}));
+    EXPECT_FALSE(ApplyGraphFilterToGraph(target, luma, Invert{}));
     EXPECT_EQ(Draw(target).Row<uint32_t>(3)[3], Noise(3, 3)) << "untouched";
-    ASSERT_EQ(ApplyGraphFilterToGraph(luma, target, YuvToRgb{.chromaGraph = chroma, .fullRange = true}), 0);
+    ASSERT_TRUE(ApplyGraphFilterToGraph(luma, target, YuvToRgb{.fullRange = true}, {.second = chroma}));
     const Color color = FromARGB(Draw(target).Row<uint32_t>(2)[2]);
     EXPECT_NEAR(color.red, 180 + 1.402 * 20, 2);
     EXPECT_NEAR(color.green, 180 - .714 * 20, 2);
@@ -182,7 +182,7 @@ TEST_P(Graphs, BecomeColorsOfTwoPlanes) {
 TEST_P(Graphs, FilterPartsThatShareTheirPixels) {
     const int whole = MakeGraph(60, 20, Noise);
     const int from = MakePart(whole, {0, 0, 40, 20}).Or(-1), to = MakePart(whole, {5, 1, 45, 20}).Or(-1);
-    ASSERT_EQ(ApplyGraphFilterToGraph(from, to, Invert{}), 0);
+    ASSERT_TRUE(ApplyGraphFilterToGraph(from, to, Invert{}));
     const BaseImage image = Draw(to);
     for (int y = 0; y < 19; ++y)
         for (int x = 0; x < 40; ++x) ASSERT_EQ(image.Row<uint32_t>(y)[x], Noise(x, y) ^ 0xFFFFFF) << x << ", " << y;

@@ -82,6 +82,29 @@ TEST(BaseImage, MirrorsRows) {
     }
 }
 
+TEST(BaseImage, TurnsUpsideDownAndMultiplies) {
+    BaseImage image = MakePicture(1, ARGB32, {0x80C86432, 2, 3});
+    EXPECT_TRUE(FlipBaseImageVertically(image));
+    EXPECT_EQ(ReadPixels(image), (Pixels{3, 2, 0x80C86432}));
+    EXPECT_TRUE(PremultiplyAlphaBaseImage(image));
+    EXPECT_EQ(ReadPixels(image)[2], 0x80643219u);
+    image = MakePicture(1, XRGB32, {0xC86432});
+    EXPECT_TRUE(PremultiplyAlphaBaseImage(image));
+    EXPECT_EQ(ReadPixels(image), Pixels{0xC86432});
+}
+
+TEST(BaseImage, SinglePixelsNeedNoMasks) {
+    BaseImage image = MakePicture(2, R5G6B5, {0xF800, 0});
+    EXPECT_EQ(GetPixelBaseImage(image, {0, 0}), (Color{255, 0, 0}));
+    EXPECT_EQ(GetPixelBaseImage(image, {2, 0}), std::nullopt);
+    EXPECT_EQ(GetPixelBaseImageF(image, {0, -1}), std::nullopt);
+    EXPECT_TRUE(SetPixelBaseImage(image, {1, 0}, {0, 1, 0, 1}));
+    EXPECT_FALSE(SetPixelBaseImage(image, {0, 1}, {}));
+    EXPECT_EQ(ReadPixels(image), (Pixels{0xF800, 0x07E0}));
+    EXPECT_EQ(GetBaseImageMaxPaletteIndex(MakePicture(3, GrayPalette, {4, 17, 3})), 17);
+    EXPECT_EQ(GetBaseImageMaxPaletteIndex(image), std::nullopt);
+}
+
 TEST(BaseImage, HalvesForMipLevels) {
     BaseImage target = MakeBaseImage(1, 1, XRGB32);
     EXPECT_EQ(HalfScaleBlt(MakePicture(2, XRGB32, {0xFF010000, 0x020000, 0x030000, 0x040000}), target), 0);

@@ -58,6 +58,11 @@ TEST(Convert, ChangesPixelsByTheirFormats) {
         {"the nearest colour", XRGB32, SetupPaletteFormat(Colors), 0xF010F0, 1},
         {"one channel", R8, ARGB32, 7, 0x07070707},
         {"two channels", RG8, ARGB32, 0x0201, 0x02010201},
+        {"one channel of a colour", ARGB32, R8, 0x80112233, 0x11},
+        {"one channel twice", R8, RG8, 7, 0x0707},
+        {"red first", ARGB32, SetupChannelFormat(4, 8), 0x80112233, 0x80332211},
+        {"16 bits a channel", ARGB32, SetupChannelFormat(2, 16), 0x80FF0100, 0x0101FFFF},
+        {"and back", SetupChannelFormat(2, 16), ARGB32, 0x01FFFFFF, 0xFFFF01FF},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -92,14 +97,114 @@ TEST(Convert, OptionsDecideTheAlpha) {
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFF000000, 0x11000000}));
 }
 
+TEST(Convert, AnotherPictureIsTheAlpha) {
+    const BaseImage source = MakePicture(3, R5G6B5, {0xF800, 0xF800, 0xF800});
+    const BaseImage alpha = MakePicture(3, X1R5G5B5, {0, 0x7C00, 0x03FF});
+    BaseImage target = MakeBaseImage(3, 1, ARGB32);
+    EXPECT_TRUE(ConvertPixelFormatBlt({.source = source, .target = target, .area = source.Bounds(), .alpha = &alpha}));
+    EXPECT_EQ(ReadPixels(target), (Pixels{0x00FF0000, 0xFFFF0000, 0x00FF0000}));
+}
+
+TEST(Convert, PixelsMayBeLeftOutOrMirrored) {
+    const BaseImage source = MakePicture(3, XRGB32, {0xFF0000FF, 2, 0x0000FF});  // the highest byte doesn't count
+    BaseImage target = MakePicture(3, ARGB32, {7, 7, 7});
+    EXPECT_TRUE(ConvertPixelFormatBlt({.source = source, .target = target, .area = source.Bounds(), .skip = 0xFF}));
+    EXPECT_EQ(ReadPixels(target), (Pixels{7, 0xFF000002, 7}));
+    EXPECT_TRUE(ConvertPixelFormatBlt(
+        {.source = source, .target = target, .area = {1, 0, 3, 1}, .position = {0, 0}, .mirrored = true}));
+    EXPECT_EQ(ReadPixels(target), (Pixels{0xFF0000FF, 0xFF000002, 7}));
+
+    const BaseImage indexes = MakePicture(3, GrayPalette, {1, 2, 1});
+    EXPECT_TRUE(ConvertPixelFormatBlt({.source = indexes, .target = target, .area = indexes.Bounds(), .skip = 1}));
+    EXPECT_EQ(ReadPixels(target), (Pixels{0xFF0000FF, 0xFF020202, 7}));
+}
+
+// Over a large area, dithered pixels are as bright as those that they were.
+TEST(Convert, DitherKeepsTheBrightness) {
+    const BaseImage source = MakePicture(64, XRGB32, Pixels(64 * 64, 0x0D0204));
+    for (const Dither dither : {Dither::Ordered, Dither::Carried}) {
+        BaseImage target = MakeBaseImage(64, 64, R5G6B5);
+        EXPECT_TRUE(
+            ConvertPixelFormatBlt({.source = source, .target = target, .area = source.Bounds(), .dither = dither}));
+        double red = 0, green = 0, blue = 0;
+        for (const uint32_t pixel : ReadPixels(target))
+            red += pixel >> 11, green += pixel >> 5 & 63, blue += pixel & 31;
+        EXPECT_NEAR(red / (64 * 64), 13 / 8., .07);
+        EXPECT_NEAR(green / (64 * 64), 2 / 4., .07);
+        EXPECT_NEAR(blue / (64 * 64), 4 / 8., .07);
+    }
+    const BaseImage white = MakePicture(1, XRGB32, {0xFFFFFF});
+    BaseImage target = MakeBaseImage(1, 1, R5G6B5);
+    ConvertPixelFormatBlt({.source = white, .target = target, .area = white.Bounds(), .dither = Dither::Ordered});
+    EXPECT_EQ(ReadPixels(target), Pixels{0xFFFF});
+}
+
 TEST(Convert, PalettesCopyTheirIndexesOrFindTheNearestColour) {
     constexpr Palette swapped = {0xFF00FF, 0x102030};
     const BaseImage source = MakePicture(2, SetupPaletteFormat(Colors), {1, 0});
     BaseImage target = MakeBaseImage(2, 1, SetupPaletteFormat(swapped));
-    EXPECT_EQ(ConvertPixelFormatBlt({.source = source, .target = target, .area = source.Bounds()}), 1);
+    EXPECT_TRUE(ConvertPixelFormatBlt({.source = source, .target = target, .area = source.Bounds()}));
     EXPECT_EQ(ReadPixels(target), (Pixels{1, 0}));
     BltWholeBaseImage(source, target);
     EXPECT_EQ(ReadPixels(target), (Pixels{0, 1}));
+}
+
+TEST(Convert, IndexesArePackedInPairs) {
+    ColorFormat packed = GrayPalette;
+    packed.bitsPerPixel = 4;
+    packed.bytesPerPixel = 0;
+    const BaseImage source = MakePicture(3, GrayPalette, {1, 2, 3});
+    BaseImage target = MakeBaseImage(6, 1, packed);
+    EXPECT_EQ(target.pitch, 4);
+    std::fill_n(target.pixels, 4, uint8_t(0x99));
+    const auto convert = [&](int left) {
+        return ConvertPixelFormatBlt(
+            {.source = source, .target = target, .area = source.Bounds(), .position = {left, 0}});
+    };
+    EXPECT_TRUE(convert(2));
+    EXPECT_EQ((std::vector(target.pixels, target.pixels + 4)), (std::vector<uint8_t>{0x99, 0x21, 0x03, 0x99}));
+    EXPECT_FALSE(convert(1));
+    EXPECT_FALSE(ConvertPixelFormatBlt({.source = MakePicture(2, R8, {0, 0}), .target = target, .area = {0, 0, 2, 1}}));
+}
+
+// Every format to every other one and back: what both can hold comes home, and nothing else is written.
+TEST(Convert, EachFormatGoesThereAndBack) {
+    std::vector<ColorFormat> formats = {ARGB32,   XRGB32,   ABGR32,   RGB24,       R5G6B5,       X1R5G5B5,
+                                        A1R5G5B5, A4R4G4B4, R5G5B5X1, GrayPalette, RGB332Palette};
+    for (const int count : {1, 2, 3, 4}) {
+        for (const int bits : {8, 16}) formats.push_back(SetupChannelFormat(count, bits));
+        for (const int bits : {16, 32}) formats.push_back(SetupChannelFormat(count, bits, true));
+    }
+    // Steps of a channel, as 1 of so many; grey has one for all.
+    const auto steps = [](const ColorFormat& format, const ColorChannel& channel) {
+        return format.palette ? 3u : format.channelCount ? 255u : channel.Full();
+    };
+    for (const ColorFormat& from : formats)
+        for (const ColorFormat& to : formats) {
+            SCOPED_TRACE(testing::Message() << int(&from - formats.data()) << " to " << int(&to - formats.data()));
+            BaseImage source = MakeBaseImage(1, 1, from), back = MakeBaseImage(1, 1, from);
+            BaseImage there = MakeBaseImage(2, 1, to);
+            std::fill_n(there.pixels, there.pitch, uint8_t(0x55));
+            ASSERT_TRUE(SetPixelBaseImage(source, {0, 0}, {1, 1, 1, 1}));  // grey, so that one channel tells all
+            ASSERT_EQ(BltWholeBaseImage(source, there), 0);
+            for (int i = to.bytesPerPixel; i < 2 * to.bytesPerPixel; ++i) EXPECT_EQ(there.pixels[i], 0x55);
+            ASSERT_EQ(BltBaseImage(there, {0, 0, 1, 1}, back, {}), 0);
+            const ColorF color = *GetPixelBaseImageF(back, {0, 0});
+            const float coarsest = 1.f / float(std::min(steps(from, from.red), steps(to, to.red)));
+            EXPECT_NEAR(color.red, 1, coarsest + .001f);
+        }
+}
+
+TEST(Convert, FloatsKeepWhatIsBeyondTheWhole) {
+    BaseImage halves = MakeBaseImage(1, 1, SetupChannelFormat(4, 16, true)), floats = MakeBaseImage(1, 1, Floats);
+    EXPECT_TRUE(SetPixelBaseImage(halves, {0, 0}, {4, -1, .5, 1}));
+    BltWholeBaseImage(halves, floats);
+    EXPECT_EQ(GetPixelBaseImageF(floats, {0, 0}), (ColorF{4, -1, .5, 1}));
+    EXPECT_EQ(GetPixelBaseImage(floats, {0, 0}), (Color{255, 0, 127, 255}));
+    EXPECT_EQ(FloatToHalf(1), 0x3C00);
+    EXPECT_EQ(FloatToHalf(65504), 0x7BFF);
+    EXPECT_EQ(FloatToHalf(1e-6f), 0);
+    EXPECT_EQ(HalfToFloat(0xC000), -2);
 }
 
 // Whole rows take faster roads than one pixel does.

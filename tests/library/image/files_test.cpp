@@ -15,7 +15,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-std::optional<BaseImage> Load(const Bytes& file) { return LoadBaseImage(std::as_bytes(std::span(file))); }
+Result<BaseImage> Load(const Bytes& file) { return LoadBaseImage(std::as_bytes(std::span(file))); }
 
 // ---- files as their kinds lay them out ----
 
@@ -445,6 +445,37 @@ TEST(ImageFiles, WrittenFilesReadBack) {
     PaintBaseImage(red, {254, 0, 0});
     ASSERT_EQ(WriteBaseImageAsJPEG(path, red, 100), 0);
     EXPECT_EQ(readBack()->Row<uint32_t>(3)[5], 0xFFFE0000);
+}
+
+TEST(ImageFiles, BytesOfChannelsBecomeColours) {
+    const support::TemporaryFolder folder;
+    for (const int channels : {3, 4}) {
+        ASSERT_EQ(
+            WriteBaseImageAsDDS(folder / "picture", MakePicture(1, SetupChannelFormat(channels, 8), {0x80332211})), 0);
+        const auto image = LoadBaseImage(folder / "picture");
+        ASSERT_TRUE(image);
+        EXPECT_EQ(GetPixelBaseImage(*image, {0, 0}), (Color{0x11, 0x22, 0x33, uint8_t(channels == 3 ? 255 : 0x80)}));
+    }
+}
+
+TEST(ImageFiles, LoadAsAsked) {
+    const support::TemporaryFolder folder;
+    const std::string path = folder / "Ship.bmp";
+    ASSERT_EQ(WriteBaseImageAsBMP(path, MakePicture(2, XRGB32, {0xFF0000, 0x0000FF})), 0);
+    const auto load = [&](const PictureLoad& how) {
+        return ReadPixels(ConvertedTo(*LoadBaseImage(path, how), ARGB32));
+    };
+    EXPECT_EQ(load({.alphaFile = true}), (Pixels{0xFFFF0000, 0xFF0000FF})) << "there is none";
+
+    ASSERT_EQ(WriteBaseImageAsBMP(folder / "Ship_a.bmp", MakePicture(2, XRGB32, {0x800000, 0x00FFFF})), 0);
+    EXPECT_EQ(load({}), (Pixels{0xFFFF0000, 0xFF0000FF}));
+    EXPECT_EQ(load({.alphaFile = true}), (Pixels{0x80FF0000, 0x000000FF}));
+    EXPECT_EQ(load({.alphaFile = true, .mirrored = true, .multiplied = true}), (Pixels{0, 0x80800000}));
+    const std::string alpha = support::ReadText(folder / "Ship_a.bmp");
+    EXPECT_EQ(load({.alphaImage = support::Bytes(alpha)}), (Pixels{0x80FF0000, 0x000000FF}));
+
+    ASSERT_EQ(WriteBaseImageAsBMP(folder / "Ship_a.bmp", MakePicture(1, XRGB32, {0})), 0);
+    EXPECT_FALSE(LoadBaseImage(path, {.alphaFile = true})) << "another size";
 }
 
 TEST(ImageFiles, FailedWritesAreReported) {

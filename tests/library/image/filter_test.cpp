@@ -6,9 +6,10 @@
 namespace library {
 namespace {
 
-uint32_t FilterPixel1(uint32_t pixel, const GraphFilter& filter) {
+uint32_t FilterPixel1(uint32_t pixel, const GraphFilter& filter, const ImageView* second = nullptr,
+                      bool multiplied = false) {
     BaseImage image = MakePicture(1, ARGB32, {pixel});
-    EXPECT_EQ(FilterBaseImage(image, image, filter), 0);
+    EXPECT_TRUE(FilterBaseImage(image, image, filter, second, multiplied));
     return ReadPixels(image)[0];
 }
 
@@ -18,7 +19,15 @@ TEST(Filters, ChangeSinglePixels) {
         uint32_t pixel;
         GraphFilter filter;
         uint32_t expected;
+        bool multiplied = false;
     } cases[] = {
+        {"grey", 0xFFFFFFFF, Mono{}, 0xFFFEFEFE},
+        {"tinted", 0xFF000000, Mono{.red = 255}, 0xFFB20000},
+        {"dark is filled", 0xFF101010, BrightClip{.threshold = 20, .fill = Color{1, 2, 3, 4}}, 0x04010203},
+        {"bright stays", 0xFF202020, BrightClip{.threshold = 20, .fill = Color{1, 2, 3, 4}}, 0xFF202020},
+        {"neutral scale", 0xFFC86432, BrightnessScale{}, 0xFFC66331},
+        {"scale of one step", 0xFF646464, BrightnessScale{100, 100}, 0xFF000000},
+        {"scale turns yellow into red no more", 0xFFFFFF00, BrightnessScale{0, 252}, 0xFFFFFF00},
         {"neutral", 0x80C86432, Hsb{}, 0x80C66331},
         {"neutral red", 0xFFFF0000, Hsb{}, 0xFFFD0000},
         {"neutral grey", 0xFF505050, Hsb{}, 0xFF505050},
@@ -30,34 +39,69 @@ TEST(Filters, ChangeSinglePixels) {
         {"brightness stops at white", 0xFFC8C8C8, Hsb{.brightness = 300}, 0xFFFEFEFE},
         {"brightness stops at black", 0xFFC8C8C8, Hsb{.brightness = -1000}, 0xFF000000},
         {"inverted", 0x12345678, Invert{}, 0x12CBA987},
+        {"inverted under alpha", 0x80000000, Invert{}, 0x80808080, true},
+        {"nothing to invert", 0x00000000, Invert{}, 0x00000000, true},
         {"levels between 100 and 200", 0x8063C896, Level{.minimum = 100, .maximum = 200}, 0x8000FE7F},
         {"levels without a range", 0xFF636465, Level{.minimum = 100, .maximum = 100}, 0xFF00FEFE},
         {"levels to the highest", 0xFF336699, Level{.outputMinimum = 250, .outputMaximum = 70}, 0xFF464646},
         {"dark middle", 0xFF808080, Level{.gamma = 50}, 0xFF3F3F3F},
+        {"two colours", 0xFF808080, TwoColor{.threshold = 0, .bright = Color{1, 2, 3}}, 0xFF010203},
+        {"replaced", 0x04010203, Replacement{{1, 2, 3, 4}, {5, 6, 7, 8}}, 0x08050607},
+        {"not replaced", 0x05010203, Replacement{{1, 2, 3, 4}, {5, 6, 7, 8}}, 0x05010203},
+        {"not replaced to the bit", 0x05010204, Replacement{{1, 2, 3, 4}, {5, 6, 7, 8}}, 0x05010204, true},
+        {"multiplied", 0xFFFFFFFF, PremultipliedAlpha{}, 0xFFFEFEFE},
+        {"taken back", 0x80643200, InterpolatedAlpha{}, 0x80C76300},
+        {"scaled channels", 0x80204060, FloatColorScale{{2, .5, 1, -1}, {0, 0, 1, 1}}, 0x7F4020FF},
     };
-    for (const auto& c : cases) EXPECT_EQ(FilterPixel1(c.pixel, c.filter), c.expected) << c.name;
+    for (const auto& c : cases) EXPECT_EQ(FilterPixel1(c.pixel, c.filter, nullptr, c.multiplied), c.expected) << c.name;
+}
+
+TEST(Filters, GradientsPickByBrightness) {
+    const BaseImage gradient = MakePicture(2, ARGB32, {0xFF0000FF, 0x80FF0000});
+    EXPECT_EQ(FilterPixel1(0xFF101010, GradientMap{}, &gradient), 0xFF0000FFu);
+    EXPECT_EQ(FilterPixel1(0xFF101010, GradientMap{.reverse = true}, &gradient), 0x80FF0000u);
+}
+
+TEST(Filters, ClippedPixelsMayKeepTheTarget) {
+    BaseImage target = MakePicture(2, ARGB32, {7, 7});
+    const auto clip = [&](const Pixels& source, int threshold, bool multiplied) {
+        EXPECT_TRUE(FilterBaseImage(MakePicture(2, ARGB32, source), target,
+                                    BrightClip{.above = true, .threshold = threshold}, nullptr, multiplied));
+    };
+    clip({0xFF101010, 0xFFF0F0F0}, 128, false);
+    EXPECT_EQ(ReadPixels(target), (Pixels{0xFF101010, 7}));
+    target = MakePicture(2, ARGB32, {0x03010203, 0x03010203});  // colours that dividing by alpha would change
+    clip({0x05010204, 0x80808080}, 250, true);
+    EXPECT_EQ(ReadPixels(target), (Pixels{0x05010204, 0x03010203}));
 }
 
 TEST(Filters, QuotientsAreExact) {
-    for (int divisor = 1; divisor <= 510; ++divisor)
-        for (int value = 0; value <= divisor && value <= 255; ++value)
-            ASSERT_EQ(SmallQuotient(value * 256, divisor), value * 256 / divisor);
+    for (int divisor = 1; divisor <= 65535; divisor += 1 + divisor / 64)
+        for (int value = 0; value <= 16711425; value += 1 + value / 1024) {
+            const int below = value / divisor * divisor;  // where rounding would show
+            for (const int n : {value, below, std::max(below - 1, 0)}) ASSERT_EQ(Quotient(n, divisor), n / divisor);
+        }
 }
 
 // Whole images go through several threads and other instructions.
 TEST(Filters, ImagesFollowTheRuleOfThePixel) {
-    const BaseImage source = MakeNoise(601, 331, ARGB32);
-    BaseImage target = MakeBaseImage(601, 331, ARGB32);
-    const Hsb filter{.hue = 77, .saturation = 60, .brightness = -20};
-    FilterBaseImage(source, target, filter);
-    const HsbValues values = MakeHsbValues(filter);
-    Pixels expected = ReadPixels(source);
-    for (uint32_t& pixel : expected) {
-        const Color c = FromARGB(pixel);
-        const FilterPixel p = HsbPixel(values, {c.red, c.green, c.blue, c.alpha});
-        pixel = ToARGB({uint8_t(p.red), uint8_t(p.green), uint8_t(p.blue), uint8_t(p.alpha)});
-    }
-    EXPECT_EQ(ReadPixels(target), expected);
+    const BaseImage source = MakeNoise(601, 331, ARGB32), above = MakeNoise(601, 331, ARGB32);
+    const auto expect = [&](const GraphFilter& filter, const auto& rule) {
+        BaseImage target = MakeBaseImage(601, 331, ARGB32);
+        EXPECT_TRUE(FilterBaseImage(source, target, filter, &above));
+        Pixels expected = ReadPixels(source);
+        const Pixels other = ReadPixels(above);
+        for (size_t i = 0; i < expected.size(); ++i)
+            expected[i] = FromFilterPixel(rule(ToFilterPixel(expected[i]), ToFilterPixel(other[i])));
+        EXPECT_EQ(ReadPixels(target), expected) << filter.index();
+    };
+    const Hsb hsb{.hue = 77, .saturation = 60, .brightness = -20};
+    const Level level{.minimum = 20, .maximum = 220, .gamma = 130};
+    const FloatColorScale scale{{.5, 2, 1, .7f}, {0, 0, .1f, 0}};
+    expect(hsb, [rule = HsbRule(hsb)](FilterPixel p, FilterPixel) { return rule(p); });
+    expect(level, [rule = TableRule(level)](FilterPixel p, FilterPixel) { return rule(p); });
+    expect(scale, [rule = TableRule(scale)](FilterPixel p, FilterPixel) { return rule(p); });
+    expect(BlendOver{BlendType::NormalWithAlpha, 200}, BlendRule<BlendType::NormalWithAlpha>{BlendWeight(200)});
 }
 
 // The rule word for word: edge pixels repeat, first along the rows, then along the columns.
@@ -85,7 +129,7 @@ TEST(Filters, GaussBlursBothWays) {
     for (const Gauss filter : {Gauss{0, 100}, Gauss{8, 300}, Gauss{16, 1600}, Gauss{100, 27200}}) {
         BaseImage image = MakeNoise(37, 21, ARGB32);
         const Pixels expected = BlurPlainly(image, MakeGaussWeights(filter));
-        EXPECT_EQ(FilterBaseImage(image, image, filter), 0);
+        EXPECT_TRUE(FilterBaseImage(image, image, filter));
         EXPECT_EQ(ReadPixels(image), expected) << filter.pixelWidth;
     }
     EXPECT_EQ(FilterPixel1(0x12345678, Gauss{8, 0}), 0x12345678u);
@@ -95,24 +139,144 @@ TEST(Filters, GaussBlursBothWays) {
 TEST(Filters, FillTheTopLeftOfTheTarget) {
     const BaseImage source = MakePicture(2, ARGB32, {1, 2, 3, 4});
     BaseImage target = MakePicture(3, ARGB32, {9, 9, 9});
-    EXPECT_EQ(FilterBaseImage(source, target, Invert{}), 0);
+    EXPECT_TRUE(FilterBaseImage(source, target, Invert{}));
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFFFFFE, 0xFFFFFD, 9}));
-    BaseImage other = MakeBaseImage(1, 1, RGB24);
-    EXPECT_EQ(FilterBaseImage(source, other, Invert{}), -1);
+}
+
+TEST(Filters, TakeAllFormatsThatHaveColours) {
+    const BaseImage source = MakePicture(1, R5G6B5, {0xF800});
+    BaseImage target = MakePicture(1, RGB24, {0});
+    EXPECT_TRUE(FilterBaseImage(source, target, Invert{}));
+    EXPECT_EQ(ReadPixels(target), Pixels{0x00FFFF});
+    BaseImage planes = MakeBaseImage(1, 1, RG8);
+    EXPECT_FALSE(FilterBaseImage(source, planes, Invert{}));
+    EXPECT_FALSE(FilterBaseImage(planes, target, Invert{}));
+
+    // Only this one calculates in floats.
+    BaseImage floats = MakeBaseImage(1, 1, SetupChannelFormat(4, 32, true));
+    EXPECT_TRUE(FilterBaseImage(source, floats, FloatColorScale{{3, 1, 1, 1}, {0, -1, 0, 0}}));
+    EXPECT_EQ(GetPixelBaseImageF(floats, {0, 0}), (ColorF{3, -1, 0, 1}));
+}
+
+TEST(Filters, ReadTheSourceAsItWas) {
+    const BaseImage noise = MakeNoise(12, 6, ARGB32);
+    constexpr Rect area = {0, 0, 10, 5};
+    for (const GraphFilter& filter :
+         {GraphFilter(Invert{}), GraphFilter(Gauss{8, 300}), GraphFilter(DownScale{2}), GraphFilter(Bicubic{{9, 5}})})
+        for (const Rect place : {Rect{0, 0, 12, 6}, {1, 1, 12, 6}}) {
+            BaseImage image = CopyBaseImage(noise), apart = CopyBaseImage(noise);
+            ImageView target = image.Part(place), expected = apart.Part(place);
+            EXPECT_TRUE(FilterBaseImage(image.Part(area), target, filter));
+            EXPECT_TRUE(FilterBaseImage(noise.Part(area), expected, filter));
+            EXPECT_EQ(ReadPixels(image), ReadPixels(apart)) << filter.index();
+        }
 }
 
 TEST(Filters, BrightnessAndColourPlanesBecomePixels) {
     const BaseImage luma = MakePicture(4, R8, {255, 0, 128, 16}), chroma = MakePicture(2, RG8, {0x8080, 0x80FF});
     BaseImage target = MakePicture(4, ARGB32, {0, 0, 0, 0});
-    EXPECT_EQ(FilterBaseImage(luma, target, YuvToRgb{.fullRange = true}, &chroma), 0);
+    EXPECT_TRUE(FilterBaseImage(luma, target, YuvToRgb{.fullRange = true}, &chroma));
     EXPECT_EQ(ReadPixels(target), (Pixels{0xFFFFFFFF, 0xFF000000, 0xFF8054FF, 0xFF1000F1}));
 
     target = MakePicture(2, ARGB32, {0, 0});
-    EXPECT_EQ(FilterBaseImage(luma, target, YuvToRgb{.rightAlpha = true, .fullRange = true}, &chroma), 0);
+    EXPECT_TRUE(FilterBaseImage(luma, target, YuvToRgb{.rightAlpha = true, .fullRange = true}, &chroma));
     EXPECT_EQ(ReadPixels(target), (Pixels{0x80FFFFFF, 0x10000000}));
-    EXPECT_EQ(FilterBaseImage(luma, target, YuvToRgb{}), -1);
+    EXPECT_FALSE(FilterBaseImage(luma, target, YuvToRgb{}));
     const BaseImage odd = MakeBaseImage(3, 1, RG8);
-    EXPECT_EQ(FilterBaseImage(luma, target, YuvToRgb{}, &odd), -1);
+    EXPECT_FALSE(FilterBaseImage(luma, target, YuvToRgb{}, &odd));
+}
+
+// ---- scales ----
+
+TEST(Scales, AverageBlocks) {
+    const BaseImage source = MakePicture(3, ARGB32, {0x281E140A, 0xFFFFFFFF, 9, 0x00000000, 0x01010101, 9});
+    BaseImage target = MakePicture(2, ARGB32, {5, 5});
+    EXPECT_TRUE(FilterBaseImage(source, target, DownScale{0}));
+    EXPECT_EQ(ReadPixels(target), (Pixels{0x4A474542, 5}));
+}
+
+TEST(Scales, KeepWhatIsEvenAndAddNoRim) {
+    const Pixels one(35, 0x80C86432);
+    Pixels spot(35, 0x00FFFFFF);  // invisible white around visible red
+    spot[17] = 0xFFFF0000;
+    for (const Size size : {Size{1, 1}, {3, 2}, {7, 5}, {20, 31}, {100, 3}})
+        for (const GraphFilter& filter : {GraphFilter(Bicubic{size}), GraphFilter(Lanczos3{size})}) {
+            BaseImage target = MakeBaseImage(size.width, size.height, ARGB32);
+            EXPECT_TRUE(FilterBaseImage(MakePicture(7, ARGB32, one), target, filter));
+            for (const uint32_t pixel : ReadPixels(target)) EXPECT_EQ(pixel, 0x80C86432);
+            EXPECT_TRUE(FilterBaseImage(MakePicture(7, ARGB32, spot), target, filter));
+            for (const uint32_t pixel : ReadPixels(target))
+                if (pixel >> 24) EXPECT_EQ(pixel & 0xFFFFFF, 0xFF0000u) << size.width;
+        }
+}
+
+// Each old pixel counts as much as any other in a smaller picture: then nothing flickers while its size changes.
+TEST(Scales, KeepTheBrightnessOfEachPixel) {
+    for (const Kernel kernel : {Kernel::Linear, Kernel::Cubic, Kernel::Lanczos})
+        for (int length = 5; length < 40; ++length) {
+            const ScaleWeights scale = MakeScaleWeights(kernel, 80, length, 0, length);
+            std::vector<double> share(80);
+            for (size_t i = 0; i < size_t(length); ++i)
+                for (size_t k = 0; k < size_t(scale.taps); ++k)
+                    share[size_t(scale.first[i]) + k] += double(scale.weights[i * size_t(scale.taps) + k]);
+            for (size_t i = 30; i < 50; ++i) EXPECT_NEAR(share[i] * 80 / length, 1, .04) << length;
+        }
+}
+
+// ---- blends ----
+
+TEST(Blends, CombineColours) {
+    const struct {
+        BlendType type;
+        uint32_t below, above;
+        int ratio;
+        bool multiplied;
+        uint32_t expected;
+    } cases[] = {
+        {BlendType::Normal, 0x12000000, 0xFFFFFFFF, 255, false, 0x12FEFEFE},
+        {BlendType::Normal, 0x12345678, 0x00FFFFFF, 255, false, 0x12345678},
+        {BlendType::Normal, 0x12345678, 0xFFFFFFFF, 0, false, 0x12345678},
+        {BlendType::Multiple, 0xFF808080, 0xFFFF8000, 255, false, 0xFF7F4000},
+        {BlendType::Difference, 0xFF804020, 0xFF408020, 255, false, 0xFF400000},
+        {BlendType::Add, 0xFF804020, 0xFFFF1010, 255, false, 0xFFFE4F2F},
+        {BlendType::Screen, 0xFF000000, 0xFFFF0080, 255, false, 0xFFFE0080},
+        {BlendType::Overlay, 0xFF408000, 0xFF808080, 255, false, 0xFF408000},
+        {BlendType::Dodge, 0xFF100010, 0xFFFF0080, 255, false, 0xFFFE001F},
+        {BlendType::Burn, 0xFFFF0080, 0xFF00FF80, 255, false, 0xFFFF0003},
+        {BlendType::Darken, 0xFF204060, 0xFF604020, 255, false, 0xFF204020},
+        {BlendType::Lighten, 0xFF204060, 0xFF604020, 255, false, 0xFF5F4060},
+        {BlendType::SoftLight, 0xFF808080, 0xFF0000FF, 255, false, 0xFF4040B3},
+        {BlendType::HardLight, 0xFF808080, 0xFF4000FF, 255, false, 0xFF4000FE},
+        {BlendType::Exclusion, 0xFF000080, 0xFF800080, 255, false, 0xFF7F0080},
+        {BlendType::NormalWithAlpha, 0x00000000, 0xFF0A0B0C, 255, false, 0xFF0A0B0C},
+        {BlendType::NormalWithAlpha, 0x00000000, 0x00FFFFFF, 255, false, 0x00000000},
+        {BlendType::AddWithAlpha, 0xFF102030, 0xFF010203, 255, false, 0xFF112233},
+        {BlendType::MultipleAlphaOnly, 0xFF102030, 0x80000000, 255, false, 0x7F102030},
+        {BlendType::Normal, 0x80404040, 0xFFFFFFFF, 0, true, 0x803F3F3F},
+    };
+    for (const auto& c : cases) {
+        const BaseImage above = MakePicture(1, ARGB32, {c.above});
+        EXPECT_EQ(FilterPixel1(c.below, BlendOver{c.type, c.ratio}, &above, c.multiplied), c.expected)
+            << "type " << int(c.type);
+    }
+    EXPECT_FALSE(CheckFilter(BlendOver{BlendType(1)}, {1, 1}, Size{1, 1}));
+    EXPECT_FALSE(CheckFilter(BlendOver{}, {1, 1}, {}));
+}
+
+TEST(Blends, MixChannelsOfTwoPictures) {
+    const BaseImage other = MakePicture(1, ARGB32, {0x08050607});
+    EXPECT_EQ(FilterPixel1(0x04010203, MixChannels{{2, 1, 4, 7}}, &other), 0x08030205u);
+    EXPECT_FALSE(CheckFilter(MixChannels{{8, 1, 4, 7}}, {1, 1}, Size{1, 1}));
+}
+
+TEST(Blends, TheSecondPictureCoversTheFirst) {
+    BaseImage image = MakePicture(4, ARGB32, Pixels(8, 0xFF000000));
+    const BaseImage above = MakePicture(2, XRGB32, {0x00FF0000, 0x000000FF});  // opaque without alpha
+    EXPECT_TRUE(FilterBaseImage(image, image, BlendOver{}, &above));
+    const Pixels pixels = ReadPixels(image);
+    EXPECT_EQ(pixels[0], 0xFFFE0000u);
+    EXPECT_EQ(pixels[7], 0xFF0000FEu);
+    EXPECT_GT(pixels[1] & 0xFF, 0u) << "between two pixels";
 }
 
 }  // namespace

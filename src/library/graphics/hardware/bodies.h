@@ -17,7 +17,7 @@ constexpr BackEnd SharedBodies = {
     .readPixels = ReadPixels,
     .copyPixels = CopyPixels,
     .clear = Clear,
-    .filter = Filter,
+    .filterGraph = FilterGraph,
 
     .setScreen = SetScreen,
     .setArea = SetArea,

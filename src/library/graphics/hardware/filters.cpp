@@ -1,5 +1,8 @@
-// Filters run as quads over the picture. Their rules are those of image/filter_rules.h.
+// Filters run as quads over the picture. Their rules, and the numbers that the shaders get, are those of
+// image/filter_rules.h.
 #include <algorithm>
+#include <bit>
+#include <string>
 
 #include "graphics/hardware/operations.h"
 #include "graphics/hardware/run.h"
@@ -7,149 +10,310 @@
 
 namespace library::hardware {
 
-// The picture on the way between two passes. It grows and is kept: filters often run every frame.
-static std::shared_ptr<gpu::Texture> between;
+// ---- Textures that filters keep ----
+
+// Pictures on the way between two passes. They grow and are kept: filters often run every frame.
+enum Between : uint8_t { Changed, Halfway, Sums, Cover, BetweenCount };
+// Tables that the processor makes.
+enum Table : uint8_t { Channels, SoftLights, Across, Down, TableCount };
+
 static struct {
-    std::shared_ptr<gpu::Texture> texture;
-    std::array<uint8_t, 256> table = {};
-} level;
+    std::array<std::shared_ptr<gpu::Texture>, BetweenCount> between;
+    struct {
+        std::shared_ptr<gpu::Texture> texture;
+        std::vector<uint8_t> bytes;
+    } tables[TableCount];
+} kept;
+void ReleaseFilterTextures() { kept = {}; }
 
-void ReleaseFilterTextures() {
-    between = nullptr;
-    level = {};
+static gpu::Texture* GetBetween(Between which, Size size, gpu::Format format = gpu::Format::BGRA8) {
+    auto& texture = kept.between[which];
+    const gpu::TextureDesc old = texture && texture->desc.format == format ? texture->desc : gpu::TextureDesc{};
+    if (old.width >= size.width && old.height >= size.height) return texture.get();
+    if (texture) KeepUntilDrawn(std::exchange(texture, nullptr), {old.width, old.height});
+    texture = MakeTexture({std::max(size.width, old.width), std::max(size.height, old.height)}, format);
+    return texture.get();
 }
 
-static gpu::Texture* GetTextureBetween(Size size) {
-    const gpu::TextureDesc old = between ? between->desc : gpu::TextureDesc{};
-    if (old.width >= size.width && old.height >= size.height) return between.get();
-    KeepUntilDrawn(between, {old.width, old.height});
-    between = MakeTexture({std::max(size.width, old.width), std::max(size.height, old.height)}, gpu::Format::BGRA8);
-    return between.get();
+static gpu::Texture* SendTable(Table which, Size size, gpu::Format format, std::vector<uint8_t> bytes) {
+    auto& [texture, sent] = kept.tables[which];
+    if (texture && Size{texture->desc.width, texture->desc.height} != size)
+        KeepUntilDrawn(std::exchange(texture, nullptr), size);
+    if (texture && sent == bytes) return texture.get();
+    if (!texture) texture = MakeTexture(size, format);
+    if (!texture) return nullptr;
+    BeforeTextureChange(texture.get());
+    sent = std::move(bytes);
+    GetDevice()->Update({texture.get()}, {0, 0, size.width, size.height}, sent.data(),
+                        size.width * gpu::BytesPerPixel(format));
+    return texture.get();
 }
+
+// ---- One pass ----
 
 // A picture within a texture.
 struct Place {
-    gpu::Texture* texture;
+    gpu::Texture* texture = nullptr;  // null: in pieces, or there is no room
     int left = 0, top = 0;
 };
-
-// What the shader files name.
-struct FilterPlaces {
-    PointF source, goal;
-};
-struct GaussValues : FilterPlaces {
-    PointF way, last;
-    std::array<float, 16> weights = {};
-};
-struct HsbShaderValues : FilterPlaces {
-    float ownHue, addedHue, moreSaturation, moreBrightness;
-};
-struct YuvValues : FilterPlaces {
-    PointF cells, alphaAt;
-    float one, black, light, vToRed, uToGreen, vToGreen, uToBlue, room = 0;
-};
-
-template <class Values>
-static void RunPass(gpu::Program* program, Values values, const Place& source, const Place& target, Size size,
-                    bool overwrites, gpu::Texture* second = nullptr) {
-    values.source = {source.left, source.top}, values.goal = {target.left, target.top};
-    BeginQuads({target.texture}, {.program = program, .texture = source.texture, .second = second, .values = values},
-               overwrites);
-    AddUpright({target.left, target.top, target.left + size.width, target.top + size.height}, {}, 0);
+static Place PlaceOf(Graph* graph, const Rect& area) {
+    if (!graph) return {GetScreenTexture(), area.left, area.top};
+    const GraphTexture* picture = IsInPieces(*graph->image) ? nullptr : TextureToDraw(*graph->image);
+    if (!picture) return {};
+    const Rect pixels = graph->Pixels();
+    return {picture->texture.get(), int(picture->left) + pixels.left + area.left,
+            int(picture->top) + pixels.top + area.top};
 }
 
-// Filters of one pass: pass(shader file, values, second texture) does it.
-static void RunFilter(const Invert&, Size, Graph*, const auto& pass) { pass("invert", FilterPlaces(), nullptr); }
+struct Pass {
+    std::string file, keys;
+    std::vector<float> values;  // behind the places of source and goal, as the shader names them
+    gpu::Texture *second = nullptr, *third = nullptr;
+};
 
-static void RunFilter(const Level& filter, Size, Graph*, const auto& pass) {
-    const auto table = MakeLevelTable(filter);
-    if (!level.texture) level.texture = MakeTexture({256, 1}, gpu::Format::R8);
-    if (level.texture && table != level.table) {
-        BeforeTextureChange(level.texture.get());
-        GetDevice()->Update({level.texture.get()}, {0, 0, 256, 1}, table.data(), 256);
-        level.table = table;
-    }
-    pass("level", FilterPlaces(), level.texture.get());
+static bool RunPass(const Pass& pass, const Place& source, const Place& goal, const Rect& seen, bool overwrites) {
+    gpu::Program* program = FindProgram(pass.file, pass.keys);
+    if (!program) return false;
+    std::array<float, 24> values = {float(source.left), float(source.top), float(goal.left), float(goal.top)};
+    std::ranges::copy(pass.values, values.begin() + 4);
+    BeginQuads(
+        {goal.texture},
+        {.program = program, .texture = source.texture, .second = pass.second, .mask = pass.third, .values = values},
+        overwrites);
+    AddUpright(Moved(seen, goal.left, goal.top), {}, 0);
+    return true;
 }
 
-static void RunFilter(const Hsb& filter, Size, Graph*, const auto& pass) {
-    const HsbValues v = MakeHsbValues(filter);
-    pass("hsb", HsbShaderValues{{}, float(v.ownHue), float(v.hue), float(v.saturation), float(v.brightness)}, nullptr);
+// ---- The filters ----
+
+struct Work {
+    const FilterJob& job;
+    Place second;  // of the second picture
+};
+
+// Shaders of the filters for which it matters know this word.
+static std::string Twin(const Work& work) { return work.job.multiplied ? "MULTIPLIED" : ""; }
+
+static void Add(std::vector<float>& values, const FilterPixel& p) {
+    for (const int channel : {p.red, p.green, p.blue, p.alpha}) values.push_back(float(channel));
 }
 
-static void RunFilter(const YuvToRgb& filter, Size luma, Graph* chroma, const auto& pass) {
-    const Size size = chroma->size;
+static Pass MakePass(const Mono& filter, const Work&) {
+    const MonoRule rule(filter);
+    return {"mono", "", {float(rule.red), float(rule.green), float(rule.blue)}};
+}
+
+static Pass MakePass(const DownScale& filter, const Work&) {
+    const int divisor = GetDivisor(filter);
+    return {"down_scale", divisor == 2 ? "" : divisor == 4 ? "FOUR" : "EIGHT", {}};
+}
+
+static Pass MakePass(const BrightClip& filter, const Work& work) {
+    const ClipRule rule(filter, work.job.multiplied);
+    Pass pass = {"bright_clip", Twin(work), {float(rule.least), float(rule.most), float(rule.fills), 0}};
+    Add(pass.values, rule.fill);
+    return pass;
+}
+
+static Pass MakePass(const BrightnessScale& filter, const Work& work) {
+    const BrightnessScaleRule rule(filter);
+    return {"hsb", "STRETCHED " + Twin(work), {float(rule.low), float(rule.scale)}};
+}
+
+static Pass MakePass(const Hsb& filter, const Work& work) {
+    const HsbRule rule(filter);
+    return {"hsb", Twin(work), {float(rule.ownHue), float(rule.hue), float(rule.saturation), float(rule.brightness)}};
+}
+
+static Pass MakePass(const Invert&, const Work& work) { return {"invert", Twin(work), {}}; }
+
+static Pass MakeTablePass(const TableRule& rule, std::string keys) {
+    std::vector<uint8_t> bytes;
+    for (size_t i = 0; i < 256; ++i)
+        for (const auto& table : rule.tables) bytes.push_back(table[i]);
+    return {"table", std::move(keys), {}, SendTable(Channels, {256, 1}, gpu::Format::BGRA8, std::move(bytes))};
+}
+static Pass MakePass(const Level& filter, const Work& work) { return MakeTablePass(TableRule(filter), Twin(work)); }
+
+static Pass MakePass(const FloatColorScale& filter, const Work&) { return MakeTablePass(TableRule(filter), ""); }
+
+static Pass MakePass(const TwoColor& filter, const Work& work) {
+    const TwoColorRule rule(filter);
+    Pass pass = {"two_color", Twin(work), {float(rule.threshold), 0, 0, 0}};
+    Add(pass.values, rule.dark);
+    Add(pass.values, rule.bright);
+    return pass;
+}
+
+static Pass MakePass(const GradientMap& filter, const Work& work) {
+    const auto& [texture, left, top] = work.second;
+    return {"gradient",
+            Twin(work),
+            {float(left), float(top), float(work.job.secondArea.Width()), float(filter.reverse)},
+            texture};
+}
+
+static Pass MakePass(const Replacement& filter, const Work& work) {
+    const ReplacementRule rule(filter, work.job.multiplied);
+    Pass pass = {"replacement", Twin(work), {}};
+    Add(pass.values, rule.find);
+    Add(pass.values, rule.replacement);
+    return pass;
+}
+
+static Pass MakePass(const PremultipliedAlpha&, const Work&) { return {"alpha", "", {}}; }
+static Pass MakePass(const InterpolatedAlpha&, const Work&) { return {"alpha", "BACK", {}}; }
+
+static Pass MakePass(const YuvToRgb& filter, const Work& work) {
+    const auto& [job, second] = work;
+    const Size luma = job.source->size, chroma = job.second->size;
     const YuvWeights& w = filter.fullRange ? FullRange : StudioRange;
-    const auto share = [](int full, int part) { return (full + part - 1) / part; };
+    const auto share = [](int full, int part) { return float((full + part - 1) / part); };
     const int half = filter.rightAlpha ? luma.width / 2 : 0;
-    pass("yuv",
-         YuvValues{{},
-                   {share(luma.width, size.width), share(luma.height, size.height)},
-                   {half, half ? size.width / 2 : 0},
-                   float(1 << w.shift),
-                   float(w.black),
-                   float(w.luma),
-                   float(w.vToRed),
-                   float(w.uToGreen),
-                   float(w.vToGreen),
-                   float(w.uToBlue)},
-         TakeOwnTexture(*chroma->image));
+    return {"yuv",
+            "",
+            {share(luma.width, chroma.width), share(luma.height, chroma.height), float(half),
+             float(half ? chroma.width / 2 : 0), float(1 << w.shift), float(w.black), float(w.luma), float(w.vToRed),
+             float(w.uToGreen), float(w.vToGreen), float(w.uToBlue), 0, float(job.area.left), float(job.area.top),
+             float(second.left), float(second.top)},
+            second.texture};
 }
 
-bool Filter(Graph& source, Graph& target, const GraphFilter& filter, Graph* chroma) {
-    for (const Graph* graph : {&source, &target, chroma})
-        if (graph && IsInPieces(*graph->image)) return false;
-    gpu::Texture* own = TakeOwnTexture(*target.image);
-    const GraphTexture* picture = TextureToDraw(*source.image);
-    if (!own || !picture) return false;
-    const Rect sourcePixels = source.Pixels(), targetPixels = target.Pixels();
-    const Place from = {picture->texture.get(), int(picture->left) + sourcePixels.left,
-                        int(picture->top) + sourcePixels.top};
-    const Place to = {own, targetPixels.left, targetPixels.top};
-    const Size full = source.size, room = target.size;
-    const YuvToRgb* yuv = std::get_if<YuvToRgb>(&filter);
-    const Size size = {std::min(yuv && yuv->rightAlpha ? full.width / 2 : full.width, room.width),
-                       std::min(full.height, room.height)};
-    const bool whole = size == target.image->size;
-    const auto copy = [&](const Place& source) {
-        CopyArea(*source.texture, {source.left, source.top, source.left + size.width, source.top + size.height}, {own},
-                 {to.left, to.top, to.left + size.width, to.top + size.height});
-    };
-
-    if (const Gauss* blur = std::get_if<Gauss>(&filter)) {
-        const GaussWeights gauss = MakeGaussWeights(*blur);
-        if (!gauss.count) {
-            if (&source != &target) copy(from);
-            return true;
-        }
-        gpu::Program* program = FindProgram("gauss", gauss.count == 16 ? "SIXTEEN" : gauss.count == 8 ? "EIGHT" : "");
-        const Place halfway = {GetTextureBetween(size)};
-        if (!program || !halfway.texture) return false;
-        GaussValues values = {{}, {1, 0}, {size.width - 1, size.height - 1}};
-        std::ranges::copy(gauss.weights, values.weights.begin());
-        RunPass(program, values, from, halfway, size, true);
-        values.way = {0, 1};
-        RunPass(program, values, halfway, to, size, whole);
-        return true;
+static Pass MakePass(const BlendOver& filter, const Work& work) {
+    constexpr const char* names[] = {
+        "NORMAL",     "",          "MULTIPLE",     "DIFFERENCE", "ADD",           "SCREEN",
+        "OVERLAY",    "DODGE",     "BURN",         "DARKEN",     "LIGHTEN",       "SOFT_LIGHT",
+        "HARD_LIGHT", "EXCLUSION", "NORMAL_ALPHA", "ADD_ALPHA",  "MULTIPLE_ALPHA"};
+    gpu::Texture* softLight = nullptr;
+    if (filter.type == BlendType::SoftLight) {
+        const auto& table = GetSoftLightTable();
+        softLight = SendTable(SoftLights, {256, 256}, gpu::Format::R8, {table.begin(), table.end()});
     }
+    return {"blend",
+            names[size_t(filter.type)] + (" " + Twin(work)),
+            {float(work.second.left), float(work.second.top), float(BlendWeight(filter.ratio))},
+            work.second.texture,
+            softLight};
+}
 
-    // Nothing can be drawn onto itself.
-    const bool apart = from.texture != own;
-    const Place goal = apart ? to : Place{GetTextureBetween(size)};
-    if (!goal.texture) return false;
-    bool done = false;
-    std::visit(
-        [&](const auto& one) {
-            if constexpr (!std::is_same_v<std::decay_t<decltype(one)>, Gauss>)
-                RunFilter(one, full, chroma, [&](const char* file, const auto& values, gpu::Texture* second) {
-                    gpu::Program* program = FindProgram(file);
-                    done = program != nullptr;
-                    if (done) RunPass(program, values, from, goal, size, !apart || whole, second);
-                });
+static Pass MakePass(const MixChannels& filter, const Work& work) {
+    const auto& [texture, left, top] = work.second;
+    Pass pass = {"mix", "", {float(left), float(top), 0, 0}, texture};
+    for (const int channel : filter.from) pass.values.push_back(float(channel));
+    return pass;
+}
+
+// ---- Two passes: one along the rows, one along the columns ----
+
+// What lies between the passes of a scale: below 0 and beyond 1, too, and exact where hardly anything is visible.
+constexpr gpu::Format Fine = gpu::Format::RGBA32F;
+
+static bool Blur(GaussWeights gauss, const Place& source, const Place& goal, Size size, bool overwrites) {
+    const Place halfway = {GetBetween(Halfway, size)};
+    if (!halfway.texture) return false;
+    const Rect all = AreaAt({}, size);
+    if (!gauss.count) gauss.weights[0] = 65536;  // a copy
+    Pass pass = {"gauss", gauss.count == 16 ? "SIXTEEN" : gauss.count == 8 ? "EIGHT" : "", {1, 0}};
+    pass.values.insert(pass.values.end(), {float(size.width - 1), float(size.height - 1)});
+    pass.values.insert(pass.values.end(), gauss.weights.begin(), gauss.weights.end());
+    if (!RunPass(pass, source, halfway, all, true)) return false;
+    pass.values[0] = 0, pass.values[1] = 1;
+    return RunPass(pass, halfway, goal, all, overwrites);
+}
+
+// Four weights in a pixel; the first row tells where they begin. Null: too many.
+static gpu::Texture* SendWeights(Table which, const ScaleWeights& scale, int taps) {
+    const int count = int(scale.first.size()), rows = taps / 4 + 1;
+    if (count > GetDevice()->MaxTextureSize()) return nullptr;
+    std::vector<float> numbers(size_t(count) * size_t(rows) * 4);
+    const auto at = [&](int x, int row, int i) -> float& {
+        return numbers[(size_t(row) * size_t(count) + size_t(x)) * 4 + size_t(i)];
+    };
+    for (int x = 0; x < count; ++x) {
+        at(x, 0, 0) = float(scale.first[size_t(x)]);
+        for (int i = 0; i < scale.taps; ++i)
+            at(x, 1 + i / 4, i % 4) = scale.weights[size_t(x) * size_t(scale.taps) + size_t(i)];
+    }
+    const auto* bytes = reinterpret_cast<const uint8_t*>(numbers.data());
+    return SendTable(which, {count, rows}, Fine, {bytes, bytes + numbers.size() * sizeof(float)});
+}
+
+// The part `seen` of a picture that is scaled to `full`.
+static bool Scale(Kernel kernel, Size full, const Rect& seen, const Place& source, Size sourceSize, const Place& goal,
+                  bool multiplied, bool overwrites) {
+    const auto across = MakeScaleWeights(kernel, sourceSize.width, full.width, seen.left, seen.Width());
+    const auto down = MakeScaleWeights(kernel, sourceSize.height, full.height, seen.top, seen.Height());
+    const auto takes = [](const ScaleWeights& scale) { return std::max(4, int(std::bit_ceil(unsigned(scale.taps)))); };
+    if (std::max(takes(across), takes(down)) > 128) return false;  // a loop of the shader has no more turns
+    if (!(GetDevice()->FormatSupport(Fine) & gpu::Target)) return false;
+    const Size between = {seen.Width(), sourceSize.height};
+    const Place halfway = {GetBetween(Sums, between, Fine)};
+    gpu::Texture *acrossTable = SendWeights(Across, across, takes(across)),
+                 *downTable = SendWeights(Down, down, takes(down));
+    if (!halfway.texture || !acrossTable || !downTable) return false;
+    const auto keys = [&](const ScaleWeights& scale, const char* direction) {
+        return "TAPS" + std::to_string(takes(scale)) + direction + (multiplied ? " MULTIPLIED" : "");
+    };
+    const Place origin = {goal.texture, goal.left + seen.left, goal.top + seen.top};
+    return RunPass({"scale", keys(across, ""), {}, acrossTable}, source, halfway, AreaAt({}, between), true) &&
+           RunPass({"scale", keys(down, " DOWN"), {}, downTable}, halfway, origin, AreaAt({}, SizeOf(seen)),
+                   overwrites);
+}
+
+// ---- All of them ----
+
+// A second picture of another size is scaled to the area. Null texture: it can't be.
+static Place FindSecond(const FilterJob& job) {
+    if (!job.second) return {};
+    const Place place = PlaceOf(job.second, job.secondArea);
+    const Size size = SizeOf(job.area), own = SizeOf(job.secondArea);
+    const bool covers =
+        std::holds_alternative<BlendOver>(job.filter) || std::holds_alternative<MixChannels>(job.filter);
+    if (!covers || own == size || !place.texture) return place;
+    const Place scaled = {GetBetween(Cover, size)};
+    const bool done =
+        scaled.texture && Scale(Kernel::Linear, size, AreaAt({}, size), place, own, scaled, job.multiplied, true);
+    return done ? scaled : Place{};
+}
+
+bool FilterGraph(const FilterJob& job) {
+    gpu::Texture* own = job.target ? TakeOwnTexture(*job.target->image) : GetScreenTexture();
+    const Place source = PlaceOf(job.source, job.area);
+    if (!own || !CanBeDrawnOn(*own) || !source.texture) return false;
+    const Work work = {job, FindSecond(job)};
+    if (job.second && !work.second.texture) return false;
+
+    const Rect target = job.target ? job.target->Pixels() : AreaAt({}, QueryScreenSize());
+    const auto [x, y] = job.position;
+    const Place to = {own, target.left + x, target.top + y};
+    const bool planes = std::holds_alternative<YuvToRgb>(job.filter);
+    const Size full = planes ? SizeOf(job.area) : GetFilteredSize(job.filter, SizeOf(job.area));
+    Rect seen = AreaAt({}, full);  // as far as the target has room
+    ClipRectToRect(seen, Moved(AreaAt({}, SizeOf(target)), -x, -y));
+    const auto* clip = std::get_if<BrightClip>(&job.filter);
+    const bool keeps = clip && !clip->fill;  // some pixels of the target
+    const bool overwrites = !keeps && SizeOf(seen) == Size{own->desc.width, own->desc.height};
+
+    if (const auto* blur = std::get_if<Gauss>(&job.filter))
+        return Blur(MakeGaussWeights(*blur), source, to, full, overwrites);
+    const bool cubic = std::holds_alternative<Bicubic>(job.filter);
+    if (cubic || std::holds_alternative<Lanczos3>(job.filter))
+        return Scale(cubic ? Kernel::Cubic : Kernel::Lanczos, full, seen, source, SizeOf(job.area), to, job.multiplied,
+                     overwrites);
+
+    const Pass pass = std::visit(
+        [&](const auto& filter) -> Pass {
+            if constexpr (requires { MakePass(filter, work); }) return MakePass(filter, work);
+            return {};
         },
-        filter);
-    if (done && !apart) copy(goal);
-    return done;
+        job.filter);
+    // Nothing can be drawn onto itself.
+    if (source.texture != own && work.second.texture != own) return RunPass(pass, source, to, seen, overwrites);
+    if (keeps) return source.left == to.left && source.top == to.top;  // then all pixels stay
+    const Place between = {GetBetween(Changed, full)};
+    if (!between.texture || !RunPass(pass, source, between, seen, true)) return false;
+    CopyArea(*between.texture, seen, {own}, Moved(seen, to.left, to.top));
+    return true;
 }
 
 }  // namespace library::hardware

@@ -13,7 +13,7 @@ void ShowAgain();
 Result<ImageView> ReadPixels(Graph* graph, Rect area);
 Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at);
 void Clear(Rect area);
-bool Filter(Graph& source, Graph& target, const GraphFilter& filter, Graph* chroma);
+bool FilterGraph(const FilterJob& job);
 void ReleaseFilterTextures();
 
 void SetScreen(Graph* screen);

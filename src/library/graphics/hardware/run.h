@@ -11,6 +11,7 @@ namespace library::hardware {
 
 // Where draws go: set by screen.cpp. What is drawn on may be a part of a screen graph.
 gpu::Texture* GetDrawTarget();
+gpu::Texture* GetScreenTexture();  // the draw screen's, whatever is drawn on
 Point GetDrawCorner();
 gpu::Texture* GetMaskTexture();  // null when there is no mask
 gpu::Texture* TakeDrawDepth();   // of what is drawn on; made at its first use, and null when there is no room

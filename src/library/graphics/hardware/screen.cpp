@@ -18,6 +18,7 @@ static struct {
 } state;
 
 gpu::Texture* GetDrawTarget() { return state.target; }
+gpu::Texture* GetScreenTexture() { return state.screen.get(); }
 Point GetDrawCorner() { return {state.part.left, state.part.top}; }
 gpu::Texture* GetMaskTexture() { return state.mask.get(); }
 

@@ -8,6 +8,8 @@
 #define uToGreen constants1[3].x
 #define vToGreen constants1[3].y
 #define uToBlue constants1[3].z
+#define corner constants1[4].xy  // of the area in its picture
+#define begin constants1[4].zw   // of the colours in their texture
 vec3 convert(vec2 p, vec2 chroma) {
     float bright = light * (texelAt(p).r - black);
     vec2 uv = whole(pixel1(chroma)).ra - 128.0;
@@ -16,7 +18,7 @@ vec3 convert(vec2 p, vec2 chroma) {
 }
 
 void main() {
-    vec2 p = pixelPlace(), chroma = floor((p + 0.5) / cells);
+    vec2 p = pixelPlace(), chroma = floor((p + corner + 0.5) / cells) + begin;
     float alpha = 255.0;
     if (alphaAt.x > 0.0) alpha = convert(p + vec2(alphaAt.x, 0.0), chroma + vec2(alphaAt.y, 0.0)).r;
     result = vec4(convert(p, chroma), alpha) / 255.0;

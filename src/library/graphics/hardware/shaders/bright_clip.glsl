@@ -1,0 +1,15 @@
+#define least constants1[1].x  // brightnesses that are changed
+#define most constants1[1].y
+#define fills constants1[1].z  // 0: there the target stays as it is
+#define fill constants1[2]
+
+void main() {
+    vec4 pixel = texelAt(pixelPlace());
+    float light = luma(taken(pixel).rgb);
+    if (light < least || light > most) {
+        result = pixel / 255.0;
+    } else {
+        if (fills == 0.0) discard;
+        result = fill / 255.0;
+    }
+}

@@ -1,0 +1,10 @@
+// texture1: a row of colours, the darkest pixel's first.
+#define begin constants1[1].xy
+#define width constants1[1].z
+#define reversed constants1[1].w
+
+void main() {
+    float light = floor(luma(taken(texelAt(pixelPlace())).rgb) / 4096.0);
+    if (reversed > 0.0) light = 255.0 - light;
+    result = given(whole(pixel1(begin + vec2(floor(light * width / 256.0), 0.0)))) / 255.0;
+}

@@ -1,0 +1,12 @@
+// texture1: the second picture. Channels 0 to 3 are the first one's, 4 to 7 its.
+#define begin constants1[1].xy
+#define from constants1[2]
+float pick(float channel, vec4 a, vec4 b) {
+    return dot(a, vec4(equal(vec4(channel), vec4(0, 1, 2, 3)))) + dot(b, vec4(equal(vec4(channel), vec4(4, 5, 6, 7))));
+}
+
+void main() {
+    vec2 p = pixelPlace();
+    vec4 a = texelAt(p), b = whole(pixel1(p + begin));
+    result = vec4(pick(from.r, a, b), pick(from.g, a, b), pick(from.b, a, b), pick(from.a, a, b)) / 255.0;
+}

@@ -1,0 +1,7 @@
+#define wanted constants1[1]
+#define replacement constants1[2]
+
+void main() {
+    vec4 pixel = texelAt(pixelPlace());
+    result = (taken(pixel) == wanted ? replacement : pixel) / 255.0;
+}

@@ -1,0 +1,5 @@
+#define threshold constants1[1].x
+#define dark constants1[2]
+#define bright constants1[3]
+
+void main() { result = given(luma(taken(texelAt(pixelPlace())).rgb) < threshold ? dark : bright) / 255.0; }

@@ -1,0 +1,26 @@
+// How filters of whole pictures are done on the processor: the parts of FilterBaseImage.
+#pragma once
+#include "image/filter_rules.h"
+#include "image/row_bands.h"
+
+namespace library {
+
+// All pictures have 32 bits a pixel, ARGB32 or XRGB32, and the target has the size of what the filter makes, as far as
+// there is room. The target's pixels are those of another picture, or of none.
+struct FilterWork {
+    ImageView source, target;
+    const ImageView* second = nullptr;
+    bool multiplied = false;
+};
+
+// Set in what is read: a picture without alpha is opaque.
+inline uint32_t MissingAlpha(const ImageView& image) { return image.format.HasAlpha() ? 0 : 0xFF000000; }
+
+Result<void> LookUpPixels(const FilterWork& work, const TableRule& rule);  // look_up.cpp
+Result<void> Blur(const FilterWork& work, const GaussWeights& gauss);      // blur.cpp
+Result<void> Average(const FilterWork& work, int divisor);                 // scale.cpp
+// The source scaled to `full`; the target shows what begins at `corner` of that.
+Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corner = {});
+Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter);  // yuv.cpp; of any planes
+
+}  // namespace library

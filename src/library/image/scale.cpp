@@ -1,0 +1,185 @@
+#include <cmath>
+#include <numbers>
+#include <utility>
+
+#include "core/versions.h"
+#include "image/filter_work.h"
+
+namespace library {
+
+namespace {
+
+// ---- Averages of whole blocks ----
+
+// The sums of two channels fit into one number: so all pixels of a block are added at once.
+template <int Divisor>
+void AverageRow(const uint8_t* source, ptrdiff_t pitch, uint32_t alpha, uint32_t* target, int count) {
+    constexpr int shift = Divisor == 2 ? 2 : Divisor == 4 ? 4 : 6;
+    constexpr uint32_t even = 0x00FF00FF;
+    for (int x = 0; x < count; ++x) {
+        uint32_t low = 0, high = 0;
+#pragma GCC unroll 8
+        for (int row = 0; row < Divisor; ++row) {
+            const auto* pixels = reinterpret_cast<const uint32_t*>(source + row * pitch) + x * Divisor;
+#pragma GCC unroll 8
+            for (int i = 0; i < Divisor; ++i) low += pixels[i] & even, high += pixels[i] >> 8 & even;
+        }
+        target[x] = (low >> shift & even) | (high >> shift & even) << 8 | alpha;
+    }
+}
+
+// ---- Kernels ----
+
+double ReachOf(Kernel kernel) { return kernel == Kernel::Linear ? 1 : kernel == Kernel::Cubic ? 2 : 3; }
+
+double ValueOf(Kernel kernel, double x) {
+    x = std::abs(x);
+    if (x >= ReachOf(kernel)) return 0;
+    switch (kernel) {
+        case Kernel::Linear: return 1 - x;
+        case Kernel::Cubic: return x < 1 ? (1.5 * x - 2.5) * x * x + 1 : ((-.5 * x + 2.5) * x - 4) * x + 2;
+        case Kernel::Lanczos: break;
+    }
+    const auto sinc = [](double t) { return t ? std::sin(std::numbers::pi * t) / (std::numbers::pi * t) : 1; };
+    return sinc(x) * sinc(x / 3);
+}
+
+// A pixel as four floats: blue, green, red, alpha. Colours stand multiplied by alpha / 255.
+struct Row {
+    int number = -1;  // of the source
+    std::vector<float> values;
+};
+
+void ReadRow(const uint32_t* source, uint32_t alpha, bool multiplied, float* values, int count) {
+    for (int x = 0; x < count; ++x) {
+        const uint32_t pixel = source[x] | alpha;
+        const auto a = float(pixel >> 24), share = multiplied ? 1 : a / 255;
+        values[4 * x] = float(pixel & 255) * share;
+        values[4 * x + 1] = float(pixel >> 8 & 255) * share;
+        values[4 * x + 2] = float(pixel >> 16 & 255) * share;
+        values[4 * x + 3] = a;
+    }
+}
+
+void WriteRow(const float* values, bool multiplied, uint32_t* target, int count) {
+    for (int x = 0; x < count; ++x) {
+        const float a = std::min(std::max(values[4 * x + 3], 0.f), 255.f);
+        const float share = multiplied ? 1 : 255 / std::max(a, 1 / 256.f), most = multiplied ? a : 255;
+        const auto channel = [=](float value) {
+            return uint32_t(int(std::min(std::max(value * share, 0.f), most) + .5f));
+        };
+        target[x] = channel(values[4 * x]) | channel(values[4 * x + 1]) << 8 | channel(values[4 * x + 2]) << 16 |
+                    uint32_t(int(a + .5f)) << 24;
+    }
+}
+
+// Adds up to four rows, each with its weight, to the sums.
+void AddRows(const std::array<const float*, 4>& rows, const std::array<float, 4>& weights, bool begins, float* sums,
+             int count) {
+    const auto [a, b, c, d] = rows;
+    const auto [first, second, third, fourth] = weights;
+    if (begins) {
+        for (int i = 0; i < count; ++i) sums[i] = a[i] * first + b[i] * second + c[i] * third + d[i] * fourth;
+    } else {
+        for (int i = 0; i < count; ++i) sums[i] += a[i] * first + b[i] * second + c[i] * third + d[i] * fourth;
+    }
+}
+
+// Each pixel of the result from `taps` pixels of the row, four at a time.
+using Four = float __attribute__((vector_size(16)));
+void SumAlong(const float* row, const ScaleWeights& scale, Four* sums, int count) {
+    const float* weight = scale.weights.data();
+    for (int x = 0; x < count; ++x) {
+        const float* pixel = row + ptrdiff_t(4) * scale.first[size_t(x)];
+        Four even = {}, odd = {};
+        int i = 0;
+        for (; i + 1 < scale.taps; i += 2) {
+            Four one, next;
+            __builtin_memcpy(&one, pixel + 4 * i, 16);
+            __builtin_memcpy(&next, pixel + 4 * i + 4, 16);
+            even += one * weight[i];
+            odd += next * weight[i + 1];
+        }
+        if (i < scale.taps) {
+            Four one;
+            __builtin_memcpy(&one, pixel + 4 * i, 16);
+            even += one * weight[i];
+        }
+        sums[x] = even + odd;
+        weight += scale.taps;
+    }
+}
+
+}  // namespace
+
+Result<void> Average(const FilterWork& work, int divisor) {
+    const auto& [source, target, second, multiplied] = work;
+    const auto averageRow = (divisor == 2   ? VersionsOf<AverageRow<2>>
+                             : divisor == 4 ? VersionsOf<AverageRow<4>>
+                                            : VersionsOf<AverageRow<8>>)[BestVersion()];
+    ForRowBands(target.height, target.width * divisor * divisor, PixelCost::Cheap, [&](int top, int bottom) {
+        for (int y = top; y < bottom; ++y)
+            averageRow(source.Row(y * divisor), source.pitch, MissingAlpha(source), target.Row<uint32_t>(y),
+                       target.width);
+    });
+    return {};
+}
+
+ScaleWeights MakeScaleWeights(Kernel kernel, int oldLength, int newLength, int from, int count) {
+    const double factor = double(oldLength) / newLength, wider = std::max(factor, 1.), reach = ReachOf(kernel) * wider;
+    ScaleWeights scale;
+    scale.taps = int(std::min<double>(std::ceil(2 * reach), oldLength));
+    scale.weights.resize(size_t(count) * size_t(scale.taps));
+    for (int i = 0; i < count; ++i) {
+        const double centre = (double(from) + i + .5) * factor - .5;
+        const int begin = int(std::floor(centre - reach)) + 1, end = int(std::ceil(centre + reach));
+        const int first = std::clamp(begin, 0, oldLength - scale.taps);
+        float* weights = &scale.weights[size_t(i) * size_t(scale.taps)];
+        double sum = 0;
+        for (int k = begin; k < end; ++k) sum += ValueOf(kernel, (k - centre) / wider);
+        for (int k = begin; k < end; ++k)
+            weights[std::clamp(k, 0, oldLength - 1) - first] += float(ValueOf(kernel, (k - centre) / wider) / sum);
+        scale.first.push_back(first);
+    }
+    return scale;
+}
+
+Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corner) {
+    const auto& [source, target, second, multiplied] = work;
+    const ScaleWeights across = MakeScaleWeights(kernel, source.width, full.width, corner.x, target.width);
+    const ScaleWeights down = MakeScaleWeights(kernel, source.height, full.height, corner.y, target.height);
+    const auto readRow = VersionsOf<ReadRow>[BestVersion()];
+    const auto writeRow = VersionsOf<WriteRow>[BestVersion()];
+    const auto addRows = VersionsOf<AddRows>[BestVersion()];
+    const auto sumAlong = VersionsOf<SumAlong>[BestVersion()];
+
+    ForRowBands(target.height, target.width, PixelCost::Dear, [&](int top, int bottom) {
+        std::vector<Row> rows(size_t(down.taps));  // those that are read now; row n lies at n modulo taps
+        std::vector<float> sums(size_t(source.width) * 4);
+        std::vector<Four> result(size_t(target.width));
+        for (int y = top; y < bottom; ++y) {
+            const int first = down.first[size_t(y)];
+            for (int n = first; n < first + down.taps; ++n) {
+                Row& row = rows[size_t(n % down.taps)];
+                if (std::exchange(row.number, n) == n) continue;
+                row.values.resize(sums.size());
+                readRow(source.Row<uint32_t>(n), MissingAlpha(source), multiplied, row.values.data(), source.width);
+            }
+            for (int i = 0; i < down.taps; i += 4) {
+                std::array<const float*, 4> some;
+                std::array<float, 4> weights = {};
+                for (int k = 0; k < 4; ++k) {
+                    const int n = std::min(i + k, down.taps - 1);
+                    some[size_t(k)] = rows[size_t((first + n) % down.taps)].values.data();
+                    if (n == i + k) weights[size_t(k)] = down.weights[size_t(y) * size_t(down.taps) + size_t(n)];
+                }
+                addRows(some, weights, i == 0, sums.data(), int(sums.size()));
+            }
+            sumAlong(sums.data(), across, result.data(), target.width);
+            writeRow(reinterpret_cast<const float*>(result.data()), multiplied, target.Row<uint32_t>(y), target.width);
+        }
+    });
+    return {};
+}
+
+}  // namespace library

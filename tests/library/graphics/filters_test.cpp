@@ -1,0 +1,211 @@
+// Every filter and blend, by the graphics device and in software: the pictures must be the same.
+#include "graphics/filters.h"
+
+#include <algorithm>
+#include <climits>
+#include <optional>
+#include <utility>
+
+#include "graphics_test.h"
+#include "image/filter_rules.h"
+
+namespace library {
+namespace {
+
+// One of each kind with its own defaults, and what these don't show.
+template <size_t... Index>
+std::vector<GraphFilter> MakeDefaults(std::index_sequence<Index...>) {
+    return {GraphFilter(std::in_place_index<Index>)...};
+}
+std::vector<GraphFilter> ListFilters() {
+    std::vector<GraphFilter> filters = MakeDefaults(std::make_index_sequence<std::variant_size_v<GraphFilter>>());
+    for (int type = 0; type <= int(BlendType::MultipleAlphaOnly); ++type)
+        filters.push_back(BlendOver{BlendType(type), type % 2 ? 255 : 190});
+    for (const GraphFilter& filter :
+         std::initializer_list<GraphFilter>{Mono{100, -60},
+                                            Gauss{8, 300},
+                                            Gauss{16, 900},
+                                            Gauss{32, 4000},
+                                            DownScale{4},
+                                            DownScale{8},
+                                            BrightClip{false, 100},
+                                            BrightClip{true, 100, Color{200, 100, 50, 90}},
+                                            BrightnessScale{40, 200},
+                                            BrightnessScale{200, 40},
+                                            Hsb{false, 70, 60, -40},
+                                            Hsb{true, 200, -100, 90},
+                                            Level{20, 200, 150, 30, 240},
+                                            TwoColor{120, {10, 200, 30, 40}, {250, 20, 90, 200}},
+                                            GradientMap{true},
+                                            Replacement{{0, 0, 0, 0}, {9, 8, 7, 200}},
+                                            Bicubic{{45, 70}},
+                                            Bicubic{{11, 7}},
+                                            Lanczos3{{150, 90}},
+                                            Lanczos3{{6, 11}},
+                                            FloatColorScale{{.5, 2, 1, .9f}, {.1f, -.2f, 0, .05f}},
+                                            MixChannels{{2, 7, 4, 1}}})
+        filters.push_back(filter);
+    return filters;
+}
+
+uint32_t Noise(int x, int y) {
+    const uint32_t n = uint32_t(x) * 374761393 + uint32_t(y) * 668265263;
+    return (n ^ n >> 13) * 1274126177u;
+}
+// A ball with a soft edge, transparent around it.
+uint32_t Ball(int x, int y) {
+    const int distance = (x - 30) * (x - 30) + (y - 24) * (y - 24), alpha = std::clamp(700 - distance, 0, 255);
+    return ToARGB({uint8_t(x * 4), uint8_t(255 - y * 5), uint8_t(distance / 4), uint8_t(alpha)});
+}
+
+struct Outcome {
+    bool done;
+    BaseImage target;
+};
+
+// What each filter leaves of the same target, in the same order.
+std::vector<Outcome> FilterAll(GraphicsApiType api) {
+    std::vector<Outcome> results;
+    EXPECT_TRUE(OpenGraphics(api));
+    constexpr int W = 60, H = 48;
+    const int pictures[] = {MakeGraph(W, H, Noise), MakeGraph(W, H, Ball)};
+    const int above = MakeGraph(W, H, [](int x, int y) { return Ball(y, x) ^ (x > 40 ? 0xFF00FF : 0); });
+    const int larger = MakeGraph(90, 30, Ball), opaque = MakeGraph(Size{W, H}, {.format = GraphFormat::XRGB8}).Or(-1);
+    EXPECT_TRUE(WriteGraph(opaque, {}, MakePicture(W, H, Noise)));
+    const int luma = MakeGraph(Size{W, H}, {.format = GraphFormat::R8}).Or(-1),
+              chroma = MakeGraph(Size{W / 2, H / 2}, {.format = GraphFormat::RG8}).Or(-1);
+    const BaseImage noise = MakePicture(W, H, Noise);
+    BaseImage plane = MakeBaseImage(W, H, R8), planes = MakeBaseImage(W / 2, H / 2, RG8);
+    BltWholeBaseImage(noise, plane), BltWholeBaseImage(noise, planes);
+    EXPECT_TRUE(WriteGraph(luma, {}, plane) && WriteGraph(chroma, {}, planes));
+
+    for (const GraphFilter& filter : ListFilters())
+        for (int picture : {pictures[0], pictures[1], opaque}) {
+            const bool yuv = std::holds_alternative<YuvToRgb>(filter);
+            if (yuv) picture = luma;
+            for (const bool multiplied : {false, true})
+                for (const FilterPlace& place : std::initializer_list<FilterPlace>{
+                         {},
+                         // Leaves both pictures.
+                         {.area = Rect{-5, 13, 50, 55}, .position = {20, -4}, .secondArea = Rect{3, 2, 58, 44}},
+                         {.area = Rect{10, 10, 40, 30}, .position = {3, 3}, .second = larger}}) {
+                    FilterPlace own = place;
+                    own.multiplied = multiplied;
+                    own.second = yuv ? chroma : own.second ? own.second : above;
+                    const int target = MakeGraph(70, 60, [](int x, int y) { return Noise(y, x); });
+                    const bool done = bool(ApplyGraphFilterToGraph(picture, target, filter, own));
+                    BaseImage pixels = MakeBaseImage(70, 60, ARGB32);
+                    BltWholeBaseImage(*ReadGraph(target), pixels);
+                    results.push_back({done, std::move(pixels)});
+                    DeleteHandle(target);
+                }
+        }
+    CloseGraphics();
+    return results;
+}
+
+class AllFilters : public testing::TestWithParam<GraphicsApiType> {};
+
+TEST_P(AllFilters, AreTheSameOnTheDeviceAndInSoftware) {
+    static const auto software = FilterAll(GraphicsApiType::Software);
+    const auto device = FilterAll(GetParam());
+    const auto filters = ListFilters();
+    ASSERT_EQ(device.size(), software.size());
+    const size_t each = device.size() / filters.size();
+    for (size_t i = 0; i < device.size(); ++i) {
+        const GraphFilter& filter = filters[i / each];
+        const auto* blend = std::get_if<BlendOver>(&filter);
+        ASSERT_EQ(device[i].done, software[i].done) << "filter " << filter.index();
+        // Scales may differ by one step, and blends with a picture that was scaled.
+        const bool scales = std::holds_alternative<Bicubic>(filter) || std::holds_alternative<Lanczos3>(filter);
+        const bool covers = (blend || std::holds_alternative<MixChannels>(filter)) && i % 3 == 2;
+        int largest = 0;
+        Point where;
+        for (int y = 0; y < 60; ++y)
+            for (int x = 0; x < 70; ++x)
+                for (int channel = 0; channel < 4; ++channel) {
+                    const int a = device[i].target.At(x, y)[channel], b = software[i].target.At(x, y)[channel];
+                    if (std::abs(a - b) > largest) largest = std::abs(a - b), where = {x, y};
+                }
+        EXPECT_LE(largest, scales   ? 1
+                           : covers ? 2
+                                    : 0)
+            << "filter " << filter.index() << (blend ? ", blend " + std::to_string(int(blend->type)) : "") << ", call "
+            << i % each << " at " << where.x << ", " << where.y;
+    }
+}
+
+class FilterPlaces : public testing::TestWithParam<GraphicsApiType> {
+protected:
+    void SetUp() override { ASSERT_TRUE(OpenGraphics(GetParam())); }
+    void TearDown() override { CloseGraphics(); }
+};
+
+BaseImage Read(int graph) {
+    BaseImage pixels = MakeBaseImage(GetGraphSize(graph)->width, GetGraphSize(graph)->height, ARGB32);
+    BltWholeBaseImage(*ReadGraph(graph), pixels);
+    return pixels;
+}
+
+TEST_P(FilterPlaces, AreCutAtBothPictures) {
+    const struct {
+        Rect area;
+        Point position;
+        Rect changed;
+    } cases[] = {
+        {{-10, 0, 50, 20}, {0, 0}, {10, 0, 60, 20}},
+        {{0, 0, 20, 20}, {50, 40}, {50, 40, 60, 50}},
+        {{0, 0, 20, 20}, {-5, -5}, {0, 0, 15, 15}},
+        {{70, 0, 90, 20}, {0, 0}, {}},
+        {{0, 0, 20, 20}, {60, 0}, {}},
+        {{INT_MIN, INT_MIN, INT_MAX, INT_MAX}, {0, 0}, {}},
+    };
+    const int source = MakeGraph(60, 50, [](int, int) { return 0xFF000000; });
+    for (const auto& c : cases) {
+        const int target = MakeGraph(60, 50, [](int, int) { return 0xFF123456; });
+        EXPECT_TRUE(ApplyGraphFilterToGraph(source, target, Invert{}, {.area = c.area, .position = c.position}));
+        const BaseImage pixels = Read(target);
+        for (int y = 0; y < 50; ++y)
+            for (int x = 0; x < 60; ++x) {
+                const bool changed =
+                    x >= c.changed.left && y >= c.changed.top && x < c.changed.right && y < c.changed.bottom;
+                ASSERT_EQ(pixels.Row<uint32_t>(y)[x], changed ? 0xFFFFFFFF : 0xFF123456) << x << ", " << y;
+            }
+        DeleteHandle(target);
+    }
+    EXPECT_FALSE(ApplyGraphFilter(source, Invert{}, {.area = Rect{5, 5, 5, 9}}));
+    EXPECT_FALSE(ApplyGraphFilter(source, BlendOver{}, {.second = source, .secondArea = Rect{50, 0, 70, 20}}));
+    EXPECT_FALSE(ApplyGraphFilter(source, BlendOver{}));
+    EXPECT_FALSE(ApplyGraphFilter(12345, Invert{}));
+}
+
+TEST_P(FilterPlaces, SmallerPicturesLeaveNothingOfTheLargeOne) {
+    const int graph = MakeGraph(64, 64, [](int, int) { return 0xFF204060; });
+    EXPECT_TRUE(ApplyGraphFilter(graph, DownScale{2}));
+    const BaseImage pixels = Read(graph);
+    EXPECT_EQ(pixels.Row<uint32_t>(31)[31], 0xFF204060);
+    EXPECT_EQ(pixels.Row<uint32_t>(31)[32], 0u);
+    EXPECT_EQ(pixels.Row<uint32_t>(32)[0], 0u);
+    EXPECT_TRUE(ApplyGraphFilter(graph, DownScale{8}, {.area = Rect{0, 0, 7, 7}}));
+    EXPECT_EQ(Read(graph).Row<uint32_t>(0)[0], 0xFF204060) << "smaller than a block";
+}
+
+TEST_P(FilterPlaces, MayBeTheScreen) {
+    DrawBox({0, 0, Width, Height}, {1, 2, 3});
+    SetDrawArea({0, 0, 5, 5});
+    EXPECT_TRUE(ApplyGraphFilter(BackScreen, Invert{}, {.area = Rect{10, 10, 20, 20}, .position = {10, 10}}));
+    EXPECT_EQ(PixelAt(10, 10), 0xFEFDFCu);
+    EXPECT_EQ(PixelAt(20, 20), 0x010203u);
+    const int copy = MakeGraph(30, 30, [](int, int) { return 0u; });
+    EXPECT_TRUE(ApplyGraphFilterToGraph(BackScreen, copy, Invert{}));
+    EXPECT_EQ(Read(copy).Row<uint32_t>(10)[10], 0xFF010203);
+    EXPECT_TRUE(ApplyGraphFilterToGraph(copy, BackScreen, Invert{}, {.position = {100, 100}}));
+    EXPECT_EQ(PixelAt(110, 110), 0xFEFDFCu);
+}
+
+INSTANTIATE_TEST_SUITE_P(, AllFilters, testing::Values(GraphicsApiType::Direct3D11, GraphicsApiType::Direct3D9),
+                         NameOfWay);
+INSTANTIATE_TEST_SUITE_P(, FilterPlaces, testing::ValuesIn(AllWays), NameOfWay);
+
+}  // namespace
+}  // namespace library
