@@ -94,6 +94,7 @@ int64_t SoundStream::Position() {
 }
 
 bool SoundStream::SetSpeed(double to) {
+    to = std::clamp(to, 0.01, 100.0);  // beyond that no music is left
     std::lock_guard lock(mutex);
     if (!reader.SetSpeed(to)) return false;
     keepsPitch = true;

@@ -168,7 +168,7 @@ bool SongDecoder::IsMute() const { return synth->isReady && !synth->synth; }
 bool SongDecoder::IsReady() { return synth->isReady; }
 
 bool SongDecoder::SetSpeed(double to) {
-    speed = std::clamp(to, 0.01, 100.0);
+    speed = to;
     return true;
 }
 
