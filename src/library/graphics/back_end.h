@@ -2,6 +2,7 @@
 // screens.h and masks.h check handles and cut areas; what arrives here is valid. What can fail says why; the public
 // call logs it.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <memory>
@@ -28,12 +29,15 @@ struct GraphImage {
     Size size;
     GraphFormat format = GraphFormat::ARGB8;
     bool target = false, rewritten = false, grows = false;  // GraphOptions
+    bool cube = false;                                      // no draw shows it, but shaders
+    int levels = 1;     // the picture itself and its smaller copies, each half as large
     bool rule = false;  // a rule image: its strength is the alpha; in software drawing one byte a pixel
     int movie = -1;     // whose frames feed the image
 
     std::shared_ptr<hardware::GraphTexture> texture;  // where the pixels are with a hardware back end
     MemoryImage memory;                               // and in software drawing
 
+    Size SizeOfLevel(int level) const { return {std::max(size.width >> level, 1), std::max(size.height >> level, 1)}; }
     bool HasAlpha() const { return format == GraphFormat::ARGB8; }
     GraphImage() = default;
     GraphImage(const GraphImage&) = delete;
@@ -87,7 +91,7 @@ struct BackEnd {
     bool (*filterGraph)(const FilterJob& job);  // false: not in this way; filters.cpp does it on the processor
 
     // GetDrawSettings() has changed in this respect.
-    void (*setScreen)(Graph* screen);  // null: the draw screen
+    void (*setScreen)(Graph* screen, int face, int level);  // null: the draw screen
     void (*setArea)();
     void (*setRule)();  // or whether every draw is masked, or the depth
 

@@ -82,10 +82,13 @@ static Result<T> Logged(Result<T> result, std::string_view what = {}) {
 }
 
 Result<int> MakeGraph(Size size, const GraphOptions& options) {
+    if (options.cube && (!graphics.backEnd || !graphics.backEnd->renderMesh || size.width != size.height))
+        return Report({"A cube has square sides, and needs a graphics device"});
     auto image = std::make_shared<GraphImage>();
     image->size = size;
     image->format = options.format;
-    image->target = options.target;
+    image->target = options.target || options.cube;
+    image->cube = options.cube;
     image->rewritten = options.rewritten;
     image->grows = options.grows;
     return Logged(AddGraph(std::move(image), options.stays));

@@ -29,6 +29,7 @@ struct GraphOptions {
     // Can be drawn on, also in a part of it: not onto itself with a graphics device, not with alpha without one. It is
     // no larger than the device's textures; other graphs may be.
     bool target = false;
+    bool cube = false;       // six square sides, for shaders of the program, which draw on them, too (shaders.h)
     bool stays = false;      // survives ReleaseAllGraphs: glyph caches
     bool rewritten = false;  // its pixels change often: captures, movie frames
     bool grows = false;      // each place is written once, before it is drawn: glyph caches

@@ -67,6 +67,11 @@ struct MeshDraw {
 };
 void RenderMesh(const MeshDraw& mesh, const Surface& surface);
 
+struct DrawSurface {
+    Graph* graph = nullptr;
+    int face = 0, level = 0;
+};
+
 // What the ways to draw need of the scene.
 struct SceneView {
     Matrix4D view, toTarget;        // into the camera's space, then onto the whole target: x, y from -1 to 1
@@ -77,7 +82,7 @@ struct SceneView {
     std::array<ShadowMap*, 3> shadows = {};  // null: none
     std::array<Matrix4D, 3> toShadow;        // from the camera's space to a place in the map from 0 to 1, and depth
     ShadowMap* into = nullptr;               // the map that is drawn on
-    std::span<Graph* const> furtherTargets;  // of the program's pixel shader
+    std::span<const DrawSurface> furtherTargets;  // of the program's pixel shader
 };
 
 struct ShadowTexture {

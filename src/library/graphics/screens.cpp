@@ -149,18 +149,22 @@ const DrawSettings& GetDrawSettings() { return graphics.settings; }
 
 static Rect WholeTarget() { return AreaAt({}, graphics.targetSize); }
 
-void SetDrawScreen(int screen) {
+void SetDrawScreen(int screen) { SetDrawSurface(screen, 0, 0); }
+void SetDrawSurface(int screen, int face, int level) {
     if (!graphics.backEnd) return;
     WaitWhileInactive();
     Graph* graph = LookupHandle<Graph>(screen);
     if (graph && !(graph->image && graph->image->target)) graph = nullptr;
     const bool isScreen = screen == BackScreen || screen == FrontScreen;
     if (graphics.settings.screen == FrontScreen) PresentFrame();
-    graphics.settings.screen = screen;
+    graphics.settings.screen = screen, graphics.settings.face = face, graphics.settings.level = level;
     graphics.settings.camera = nullptr;
     graphics.screenGraph = graph;
-    graphics.targetSize = graph ? graph->size : isScreen ? graphics.screen : Size{};
-    graphics.backEnd->setScreen(graph);
+    graphics.targetSize = isScreen ? graphics.screen
+                          : !graph ? Size{}
+                          : level  ? graph->image->SizeOfLevel(level)
+                                   : graph->size;
+    graphics.backEnd->setScreen(graph, face, level);
     FitMaskToTarget();
     SetDrawArea(WholeTarget());
 }
@@ -206,7 +210,9 @@ DrawOn::DrawOn(int screen) : before(graphics.settings) {
     ClearShadowMap(screen);
 }
 DrawOn::~DrawOn() {
-    if (graphics.settings.screen != before.screen) SetDrawScreen(before.screen);
+    const DrawSettings& now = graphics.settings;
+    if (now.screen != before.screen || now.face != before.face || now.level != before.level)
+        SetDrawSurface(before.screen, before.face, before.level);
     SetDrawArea(before.area);
     SetRule(before.rule);
     SetMasked(before.masked);

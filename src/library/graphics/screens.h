@@ -46,6 +46,7 @@ struct Camera;  // space.h
 
 struct DrawSettings {
     int screen = BackScreen;  // or a graph that can be drawn on
+    int face = 0, level = 0;  // which side of a cube, which smaller copy of the graph (BindRenderTarget)
     Rect area;                // nothing is drawn outside
     Rule rule;
     bool masked = false;                   // the full-screen mask counts for every draw

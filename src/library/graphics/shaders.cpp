@@ -12,7 +12,10 @@
 namespace library {
 
 constexpr int MostConstants = 16384;  // bytes, on all devices
-static std::array<int, 7> furtherScreens = {};
+struct FurtherScreen {
+    int screen = 0, face = 0, level = 0;
+};
+static std::array<FurtherScreen, 7> furtherScreens;
 
 void InitShaders() {
     InitHandleType<Shader>(HandleType::Shader, 8192, "Shader");
@@ -62,31 +65,35 @@ Result<void> WriteShaderConstants(int buffer, int first, std::span<const std::by
 }
 
 // Whether a shader can write it beside the draw screen.
-static bool GoesWithScreen(const Graph* graph) {
-    return graph && graph->image->target && graph->size == graphics.targetSize && graph != graphics.screenGraph;
+static bool GoesWithScreen(const Graph* graph, int level) {
+    return graph && graph->image->target && graph != graphics.screenGraph &&
+           (level ? graph->image->SizeOfLevel(level) : graph->size) == graphics.targetSize;
 }
 
 Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
     if (!IsSpaceSeen()) return Report({"Further screens need a graphics device"});
     if (slot < 0 || slot >= std::min(graphics.backEnd->countTargets(), int(furtherScreens.size()) + 1))
         return Report({FormatText("There is no place %d for a screen", slot)});
-    if (face || level) return Report({"The screen has no such face or level"});
-    if (slot == 0) return SetDrawScreen(screen), Result<void>();
-    if (screen > 0 && !GoesWithScreen(LookupHandle<Graph>(screen)))
+    const Graph* graph = screen > 0 ? LookupHandle<Graph>(screen) : nullptr;
+    const int faces = graph && graph->image->cube ? 6 : 1, levels = graph ? graph->image->levels : 1;
+    if (face < 0 || face >= faces || level < 0 || level >= levels)
+        return Report({"The screen has no such face or level"});
+    if (slot == 0) return SetDrawSurface(screen, face, level), Result<void>();
+    if (screen > 0 && !GoesWithScreen(graph, level))
         return Report({"A further screen has to be as large as the first one"});
-    furtherScreens[size_t(slot) - 1] = screen;
+    furtherScreens[size_t(slot) - 1] = {screen, face, level};
     return {};
 }
 
-std::span<Graph* const> FindFurtherTargets() {
-    static std::array<Graph*, 7> graphs;
+std::span<const DrawSurface> FindFurtherTargets() {
+    static std::array<DrawSurface, 7> surfaces;
     size_t count = 0;
-    for (const int screen : furtherScreens) {  // up to the first gap
+    for (const auto& [screen, face, level] : furtherScreens) {  // up to the first gap
         Graph* graph = screen > 0 ? LookupHandle<Graph>(screen) : nullptr;
-        if (!GoesWithScreen(graph)) break;
-        graphs[count++] = graph;
+        if (!GoesWithScreen(graph, level)) break;
+        surfaces[count++] = {graph, face, level};
     }
-    return std::span(graphs).first(count);
+    return std::span(surfaces).first(count);
 }
 
 }  // namespace library

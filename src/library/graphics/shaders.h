@@ -4,7 +4,8 @@
 // vertex shader's main calls `put(corner)`. A pixel shader's sets `result`; the library's own is
 //     void main() { result = finish(shade(picture())); }
 // with the surface's pictures, the light, and what ink, fog and tests ask for. Further screens get what it writes to
-// `result1` to `result7`.
+// `result1` to `result7`. What it reads of Surface::ownTextures it declares by their units, as
+//     uniform sampler2D texture11; uniform samplerCube texture12;
 #pragma once
 #include <cstddef>
 #include <span>

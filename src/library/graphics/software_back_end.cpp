@@ -130,7 +130,7 @@ static bool FilterGraph(const FilterJob& job) {
 
 static void SetArea() { SetPixelClip(GetDrawSettings().area); }
 
-static void SetScreen(Graph* screen) {
+static void SetScreen(Graph* screen, int /*face*/, int /*level*/) {
     state.graph = screen ? PartOf(screen->image->memory, screen->Pixels()) : MemoryImage();
     state.target = screen ? &state.graph : &state.screen;
 }

@@ -5,6 +5,8 @@
 
 namespace library {
 
+struct DrawSurface;  // mesh.h
+
 struct GraphicsState {
     const BackEnd* backEnd = nullptr;  // null before the start and after the end
     GraphicsApiType api = GraphicsApiType::Software;
@@ -36,8 +38,9 @@ void InitSpace();
 void TerminateSpace();
 void InitShaders();
 void TerminateShaders();
-std::span<Graph* const> FindFurtherTargets();  // those of BindRenderTarget that go with the draw screen
-void ClearShadowMap(int map);                  // anything else is left alone
+void SetDrawSurface(int screen, int face, int level);  // the last two have to be there
+std::span<const DrawSurface> FindFurtherTargets();     // those of BindRenderTarget that go with the draw screen
+void ClearShadowMap(int map);                          // anything else is left alone
 
 // Logs why a public call has failed, and hands it on.
 Fault Report(Fault fault);

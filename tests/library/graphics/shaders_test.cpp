@@ -32,6 +32,7 @@ TEST_P(Shaders, WriteSeveralScreensAtOnce) {
     ASSERT_TRUE(BindRenderTarget(1, normals));
     const InBackground here;
     const int pixel = *MakeShader(ShaderKind::Pixel, R"(
+        uniform sampler2D texture12;
         CONSTANTS3(2);
         void main() {
             result = finish(picture() * constants3[1] + vec4(0.0, own.g, ownColor.b, 0.0) + texture2D(texture12, place));
@@ -59,6 +60,32 @@ TEST_P(Shaders, WriteSeveralScreensAtOnce) {
     DrawWall({.kind = Surface::Unlit, .diffuse = {1, 1, 1, 1}});
     SetDrawScreen(normals);
     EXPECT_EQ(PixelAt(100, 60), 0x808000);
+}
+
+TEST_P(Shaders, ReadTheSidesOfACube) {
+    EXPECT_FALSE(MakeGraph({8, 9}, {.cube = true}));
+    const int cube = *MakeGraph({8, 8}, {.cube = true});
+    EXPECT_FALSE(BindRenderTarget(0, cube, 6));
+    EXPECT_FALSE(BindRenderTarget(0, cube, 0, 1));
+    const Color colors[] = {{255, 0, 0}, {0, 255, 0}, {0, 0, 255}, {255, 255, 0}, {255, 0, 255}, {0, 255, 255}};
+    {
+        const DrawOn before(BackScreen);
+        for (int face = 0; face < 6; ++face) {
+            ASSERT_TRUE(BindRenderTarget(0, cube, face));
+            DrawBox({0, 0, 8, 8}, colors[face]);
+        }
+    }
+    EXPECT_EQ(GetDrawSettings().face, 0);
+    const int shader = *MakeShader(ShaderKind::Pixel, R"(
+        uniform samplerCube texture11;
+        void main() { result = textureCube(texture11, own.rgb); })");
+    const ColorF ways[] = {{1}, {-1}, {0, 1}, {0, -1}, {0, 0, 1}, {0, 0, -1}};
+    for (size_t face = 0; face < 6; ++face) {
+        DrawWall({.pixelShader = shader, .ownTextures = {cube}, .own = ways[face]});
+        EXPECT_EQ(PixelAt(80, 60), ToARGB(colors[face]) & 0xFFFFFF) << face;
+    }
+    DrawGraph(cube, {0, 0});  // shows nothing
+    EXPECT_EQ(PixelAt(4, 4), PixelAt(80, 60));
 }
 
 TEST_P(Shaders, TellWhichLineIsWrong) {

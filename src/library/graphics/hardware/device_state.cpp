@@ -134,7 +134,7 @@ void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int co
     if (!paint.program) return;  // the log has told why
     gpu::Device& device = *state.device;
     const gpu::TextureDesc& desc = target.texture->desc;
-    const int width = std::max(desc.width >> target.level, 1), height = std::max(desc.height >> target.level, 1);
+    const auto [width, height] = GetSurfaceSize(target);
     const auto [left, top] = paint.corner;
     const auto texel = [](const gpu::Texture* texture) {
         return texture ? PointF{1. / texture->desc.width, 1. / texture->desc.height} : PointF{};

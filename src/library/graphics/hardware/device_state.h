@@ -3,6 +3,7 @@
 //
 // Draws don't go to the device at once: frame.h collects them, and lends the device to whoever wants to use it himself.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <memory>
@@ -49,6 +50,11 @@ struct Paint {
     ShaderValues values;
     bool operator==(const Paint&) const = default;
 };
+
+inline Size GetSurfaceSize(const gpu::Surface& surface) {
+    const gpu::TextureDesc& desc = surface.texture->desc;
+    return {std::max(desc.width >> surface.level, 1), std::max(desc.height >> surface.level, 1)};
+}
 
 bool OpenDeviceState(std::unique_ptr<gpu::Device> device);  // false: null, or it refuses what every draw needs
 void CloseDeviceState();

@@ -16,7 +16,7 @@ void Clear(Rect area);
 bool FilterGraph(const FilterJob& job);
 void ReleaseFilterTextures();
 
-void SetScreen(Graph* screen);
+void SetScreen(Graph* screen, int face, int level);
 void SetArea();
 void SetRule();
 

@@ -80,7 +80,7 @@ const GraphTexture* Run::Begin(const Layer& layer) {
     const GraphTexture* picture = TextureToDraw(*layer.graph.image);
     if (!picture || (layer.rule && !rule)) return nullptr;
     gpu::Texture* wanted = picture->texture.get();
-    if (wanted == GetDrawTarget()) return nullptr;  // nothing is drawn onto itself
+    if (wanted == GetDrawTarget().texture || wanted->desc.cube) return nullptr;  // nothing is drawn onto itself
     Ink ink = layer.ink;
     ink.opaque = ink.opaque && layer.graph.image->HasAlpha();
     Begin(wanted, ink, rule, rule ? ShaderValues(PlaceRule(*picture, layer, *rule)) : ShaderValues());
@@ -89,7 +89,7 @@ const GraphTexture* Run::Begin(const Layer& layer) {
 
 void Run::Begin(gpu::Texture* wanted, Ink ink, gpu::Texture* rule, const ShaderValues& values) {
     // Added quads join mixed ones where the target has no alpha: the quad then says what becomes of it.
-    const bool added = ink.blend == Blend::Add && GetDrawTarget()->desc.format == gpu::Format::BGRX8;
+    const bool added = ink.blend == Blend::Add && GetDrawTarget().texture->desc.format == gpu::Format::BGRX8;
     const BlendRow* row = std::ranges::find(BlendRows, added ? Blend::Mix : ink.blend, &BlendRow::blend);
     if (row == std::end(BlendRows)) row = BlendRows;
     if (row->state.target == SecondColor && !GetDevice()->HasSecondColor()) row = &FadedAlone;
@@ -109,7 +109,7 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, gpu::Texture* rule, const ShaderV
                          .z = GetDrawSettings().depth.value_or(0),
                          .values = values};
     abilities.back() = true;
-    BeginQuads({GetDrawTarget()}, paint, false, varied ? FindProgram(*row, abilities) : nullptr);
+    BeginQuads(GetDrawTarget(), paint, false, varied ? FindProgram(*row, abilities) : nullptr);
 
     // The next draw may have another strength, but less than full brightness only if the program takes it.
     constexpr uint64_t strength = InkBits({.strength = 255}) & ~InkBits({.strength = 0});

@@ -10,7 +10,7 @@
 namespace library::hardware {
 
 // Where draws go: set by screen.cpp. What is drawn on may be a part of a screen graph.
-gpu::Texture* GetDrawTarget();
+const gpu::Surface& GetDrawTarget();
 gpu::Texture* GetScreenTexture();  // the draw screen's, whatever is drawn on
 Point GetDrawCorner();
 gpu::Texture* GetMaskTexture();  // null when there is no mask

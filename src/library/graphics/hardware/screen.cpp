@@ -11,13 +11,13 @@ namespace library::hardware {
 
 static struct {
     std::shared_ptr<gpu::Texture> screen;  // as large as the game wants it, whatever the window measures
-    gpu::Texture* target = nullptr;        // this, or a screen graph's
+    gpu::Surface target;                   // this, or a screen graph's
     Rect part;                             // of the target: all that is drawn on
     std::shared_ptr<gpu::Texture> mask;
     std::vector<uint8_t> pixels;  // what was read last
 } state;
 
-gpu::Texture* GetDrawTarget() { return state.target; }
+const gpu::Surface& GetDrawTarget() { return state.target; }
 gpu::Texture* GetScreenTexture() { return state.screen.get(); }
 Point GetDrawCorner() { return {state.part.left, state.part.top}; }
 gpu::Texture* GetMaskTexture() { return state.mask.get(); }
@@ -26,8 +26,8 @@ bool ResizeScreen() {
     auto screen = MakeTexture(QueryScreenSize(), gpu::Format::BGRX8);
     if (!screen) return false;
     Flush();
-    if (!state.target || state.target == state.screen.get()) {
-        state.target = screen.get();
+    if (!state.target.texture || state.target.texture == state.screen.get()) {
+        state.target = {screen.get()};
         state.part = AreaAt({}, QueryScreenSize());
     }
     state.screen = std::move(screen);
@@ -58,19 +58,19 @@ void Close() {
     CloseDeviceState();
 }
 
-void SetScreen(Graph* screen) {
-    state.target = screen ? TakeOwnTexture(*screen->image) : state.screen.get();
-    state.part = screen ? screen->Pixels() : AreaAt({}, QueryScreenSize());
+void SetScreen(Graph* screen, int face, int level) {
+    state.target = {screen ? TakeOwnTexture(*screen->image) : state.screen.get(), face, level};
+    state.part = !screen ? AreaAt({}, QueryScreenSize())
+                 : level ? AreaAt({}, screen->image->SizeOfLevel(level))
+                         : screen->Pixels();
     run.End();
 }
 void SetArea() { run.area = GetDrawSettings().area; }
 void SetRule() { run.End(); }
 
 void Clear(Rect area) {
-    const gpu::Texture& target = *state.target;
     const Rect box = Moved(area, state.part.left, state.part.top);
-    const bool whole = box == Rect{0, 0, target.desc.width, target.desc.height};
-    ClearTarget({state.target}, {}, whole ? nullptr : &box);
+    ClearTarget(state.target, {}, box == AreaAt({}, GetSurfaceSize(state.target)) ? nullptr : &box);
 }
 
 static ImageView ViewRead(Size size, GraphFormat format) {

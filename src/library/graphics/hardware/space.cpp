@@ -314,12 +314,12 @@ static DepthTexture& GetDepth() {
 }
 gpu::Texture* TakeDrawDepth() {
     DepthTexture& depth = GetDepth();
-    const gpu::TextureDesc& target = GetDrawTarget()->desc;
-    if (!depth.texture || depth.texture->desc.width != target.width || depth.texture->desc.height != target.height) {
-        depth.texture = GetDevice()->CreateTexture({.width = target.width,
-                                                    .height = target.height,
+    const Size size = GetSurfaceSize(GetDrawTarget());
+    if (!depth.texture || GetSurfaceSize({depth.texture.get()}) != size) {
+        depth.texture = GetDevice()->CreateTexture({.width = size.width,
+                                                    .height = size.height,
                                                     .format = FindDepthFormat(),
-                                                    .samples = target.samples,
+                                                    .samples = GetDrawTarget().texture->desc.samples,
                                                     .usage = gpu::DepthTarget});
         if (depth.texture) GetDevice()->ClearDepth(*depth.texture, 1);
     }
@@ -349,10 +349,10 @@ static bool SetTarget(const SceneView& view, bool further) {
     }
     gpu::Texture* depth = TakeDrawDepth();
     if (!depth) return false;
-    std::array<gpu::Surface, 8> targets = {{{GetDrawTarget()}}};
+    std::array<gpu::Surface, 8> targets = {GetDrawTarget()};
     size_t count = 1;
-    for (const Graph* graph : view.furtherTargets)
-        if (further) targets[count++] = {TakeOwnTexture(*graph->image)};
+    for (const auto& [graph, face, level] : view.furtherTargets)
+        if (further) targets[count++] = {TakeOwnTexture(*graph->image), face, level};
     const Point corner = GetDrawCorner();
     const Rect area = Moved(GetDrawSettings().area, corner.x, corner.y);
     device.SetTargets(std::span(targets).first(count), depth);
@@ -375,7 +375,7 @@ static void SetPictures(const Surface& surface, bool lit, Task& task) {
     for (const auto& [member, unit, word, needsLight] : Pictures) {
         const SurfaceTexture& picture = surface.*member;
         gpu::Texture* texture = needsLight && !lit ? nullptr : FindTexture(picture.graph);
-        if (!texture) continue;
+        if (!texture || texture->desc.cube) continue;
         task.Do(word, 1);
         const bool smooth = surface.ink.smooth && picture.filter != SurfaceTexture::Nearest;
         GetDevice()->SetTexture(unit, texture,

@@ -34,17 +34,18 @@ static const ColorFormat& GetPixelFormat(GraphFormat format) {
     return *formats[int(format)];
 }
 
-std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format) {
+std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format, bool cube) {
     gpu::Device& device = *GetDevice();
     const unsigned usage = gpu::Sampled | (device.FormatSupport(format) & gpu::Target);
-    auto texture = device.CreateTexture({.width = size.width, .height = size.height, .format = format, .usage = usage});
+    auto texture = device.CreateTexture(
+        {.width = size.width, .height = size.height, .cube = cube, .format = format, .usage = usage});
     if (!texture) {
         LogFormat("テクスチャの作成に失敗しました  SizeX:%d  SizeY:%d  %s", size.width, size.height, device.messages);
         return nullptr;
     }
     BeforeTextureChange();
     if (usage & gpu::Target) {
-        device.Clear({texture.get()}, {});
+        for (int face = 0; face < (cube ? 6 : 1); ++face) device.Clear({texture.get(), face}, {});
     } else {
         const int pitch = size.width * gpu::BytesPerPixel(format);
         const std::vector<std::byte> zeros(size_t(pitch) * size_t(size.height));
@@ -157,7 +158,7 @@ gpu::Texture* TakeOwnTexture(GraphImage& image) {
     if (IsInPieces(image)) return nullptr;
     GraphTexture& texture = *image.texture;
     if (texture.texture && !texture.sheet) return texture.texture.get();
-    auto own = MakeTexture(image.size, GetTextureFormat(image.format));
+    auto own = MakeTexture(image.size, GetTextureFormat(image.format), image.cube);
     if (!own) return nullptr;
     if (texture.sheet) {
         BeforeTextureChange(texture.texture.get());

@@ -67,7 +67,7 @@ struct FlatTexture {
 FlatTexture GetFlatTexture(const gpu::Texture* wanted);
 
 // All 0; null when refused. Old devices can't draw on each format.
-std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format);
+std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format, bool cube = false);
 inline bool CanBeDrawnOn(const gpu::Texture& texture) { return texture.desc.usage & gpu::Target; }
 void ReleaseSheets();
 

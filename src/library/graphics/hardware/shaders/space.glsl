@@ -78,10 +78,6 @@ uniform sampler2D texture7;   // layer
 uniform sampler2D texture8;   // shadow maps
 uniform sampler2D texture9;
 uniform sampler2D texture10;
-uniform sampler2D texture11;  // a program's own, to 14
-uniform sampler2D texture12;
-uniform sampler2D texture13;
-uniform sampler2D texture14;
 uniform sampler2D texture15;  // the full-screen mask
 
 varying vec3 position;
