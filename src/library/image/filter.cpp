@@ -14,18 +14,23 @@ using enum PixelCost;
 
 // ---- One rule over a whole picture ----
 
-// The rule makes a new pixel of the source's, and of another picture's where it takes two.
+// The rule makes a new pixel of the source's, and of another picture's where it takes two. Packed rules take the pixels
+// as they are stored.
 template <class Rule>
 void FilterRow(const Rule& given, const uint32_t* source, uint32_t sourceAlpha, const uint32_t* other,
                uint32_t otherAlpha, uint32_t* target, int count) {
     const Rule rule = given;
 #pragma GCC ivdep  // the target may be one of the others
     for (int x = 0; x < count; ++x) {
-        if constexpr (std::is_invocable_v<Rule, FilterPixel>)
-            target[x] = FromFilterPixel(rule(ToFilterPixel(source[x] | sourceAlpha)));
+        const uint32_t pixel = source[x] | sourceAlpha;
+        if constexpr (std::is_invocable_v<Rule, uint32_t>)
+            target[x] = rule(pixel);
+        else if constexpr (std::is_invocable_v<Rule, uint32_t, uint32_t>)
+            target[x] = rule(pixel, other[x] | otherAlpha);
+        else if constexpr (std::is_invocable_v<Rule, FilterPixel>)
+            target[x] = FromFilterPixel(rule(ToFilterPixel(pixel)));
         else
-            target[x] =
-                FromFilterPixel(rule(ToFilterPixel(source[x] | sourceAlpha), ToFilterPixel(other[x] | otherAlpha)));
+            target[x] = FromFilterPixel(rule(ToFilterPixel(pixel), ToFilterPixel(other[x] | otherAlpha)));
     }
 }
 
@@ -47,6 +52,44 @@ Result<void> FilterColors(const FilterWork& work, const Rule& rule, PixelCost co
     return work.multiplied ? FilterPixels(work, MultipliedRule<Rule>{rule}, Moderate) : FilterPixels(work, rule, cost);
 }
 
+// ---- Packed rules ----
+
+// The same as the rules of these names, in a fraction of the time: two channels lie side by side in one number, 16 bits
+// for each, and what is calculated with it happens to both.
+constexpr uint32_t Pair = 0x00FF00FF;
+
+struct PackedInvert {
+    constexpr uint32_t operator()(uint32_t p) const { return p ^ 0xFFFFFF; }
+};
+struct PackedPremultiply {
+    constexpr uint32_t operator()(uint32_t p) const {
+        const uint32_t alpha = p >> 24;
+        return ((p & Pair) * alpha >> 8 & Pair) | ((p >> 8 & 0xFF) * alpha & 0xFF00) | (p & 0xFF000000);
+    }
+};
+template <BlendType Type>
+struct PackedBlend {  // at full ratio
+    // What a pair of channels becomes under a fully opaque pixel.
+    static constexpr uint32_t Combine(uint32_t a, uint32_t b) {
+        if constexpr (Type == BlendType::Add) {
+            const uint32_t sum = a + b, beyond = sum & 0x01000100;
+            return (sum | (beyond - (beyond >> 8))) & Pair;
+        }
+        if constexpr (Type == BlendType::Multiple)
+            return ((a & 0xFF) * (b & 0xFF) >> 8) | ((a >> 16) * (b >> 16) << 8 & 0xFF0000);
+        return b;
+    }
+    constexpr uint32_t operator()(uint32_t a, uint32_t b) const {
+        const uint32_t alpha = b >> 24, redBlue = a & Pair, green = a >> 8 & 0xFF;
+        // What one difference borrows from the next pair, its sum gives back.
+        const uint32_t pair = (redBlue << 8) + (Combine(redBlue, b & Pair) - redBlue) * alpha;
+        const uint32_t single = (green << 8) + (Combine(green, b >> 8 & 0xFF) - green) * alpha;
+        return (pair >> 8 & Pair) | (single & 0xFF00) | (a & 0xFF000000);
+    }
+};
+
+// ---- Each filter ----
+
 Result<void> Run(const FilterWork& work, const Mono& f) { return FilterPixels(work, MonoRule(f), Cheap); }
 Result<void> Run(const FilterWork& work, const BrightClip& f) {
     return FilterPixels(work, ClipRule(f, work.multiplied), Cheap, &work.target);
@@ -55,7 +98,9 @@ Result<void> Run(const FilterWork& work, const BrightnessScale& f) {
     return FilterColors(work, BrightnessScaleRule(f), Moderate);
 }
 Result<void> Run(const FilterWork& work, const Hsb& f) { return FilterColors(work, HsbRule(f), Moderate); }
-Result<void> Run(const FilterWork& work, const Invert&) { return FilterColors(work, InvertRule(), Cheap); }
+Result<void> Run(const FilterWork& work, const Invert&) {
+    return work.multiplied ? FilterColors(work, InvertRule(), Moderate) : FilterPixels(work, PackedInvert(), Cheap);
+}
 Result<void> Run(const FilterWork& work, const Level& f) {
     const TableRule rule(f);
     return work.multiplied ? FilterColors(work, rule, Moderate) : LookUpPixels(work, rule);
@@ -69,7 +114,7 @@ Result<void> Run(const FilterWork& work, const Replacement& f) {
     return FilterPixels(work, ReplacementRule(f, work.multiplied), Cheap);
 }
 Result<void> Run(const FilterWork& work, const PremultipliedAlpha&) {
-    return FilterPixels(work, PremultiplyRule(), Cheap);
+    return FilterPixels(work, PackedPremultiply(), Cheap);
 }
 Result<void> Run(const FilterWork& work, const InterpolatedAlpha&) {
     return FilterPixels(work, InterpolateRule(), Cheap);
@@ -80,6 +125,9 @@ Result<void> Run(const FilterWork& work, const MixChannels& f) {
 
 template <BlendType Type>
 Result<void> BlendAs(const FilterWork& work, int ratio) {
+    constexpr bool hasPacked = Type == BlendType::Normal || Type == BlendType::Multiple || Type == BlendType::Add;
+    if constexpr (hasPacked)
+        if (!work.multiplied && ratio >= 255) return FilterPixels(work, PackedBlend<Type>(), Cheap, work.second);
     const BlendRule<Type> rule = {BlendWeight(ratio)};
     return work.multiplied ? FilterPixels(work, MultipliedBlendRule<Type>{rule}, Moderate, work.second)
                            : FilterPixels(work, rule, Cheap, work.second);

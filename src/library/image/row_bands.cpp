@@ -65,7 +65,7 @@ private:
 }  // namespace
 
 void ForRowBands(int rows, int rowPixels, PixelCost cost, const std::function<void(int, int)>& work) {
-    constexpr int64_t BandCost = 40'000'000;  // picoseconds: a few times what it takes to wake a thread
+    constexpr int64_t BandCost = 100'000'000;  // picoseconds: a few times what it takes to wake a thread
     const int64_t all = int64_t(rows) * rowPixels * int(cost);
     const int count = int(std::clamp<int64_t>(all / BandCost, 1, std::max(rows, 1)));
     if (count == 1) return work(0, rows);

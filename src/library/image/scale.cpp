@@ -11,20 +11,33 @@ namespace {
 
 // ---- Averages of whole blocks ----
 
-// The sums of two channels fit into one number: so all pixels of a block are added at once.
+// The sums of two channels fit into one number, so all pixels of a block are added at once: first those of a column,
+// then neighbours, until one is left. `sums` has room for the row.
+struct [[gnu::packed, gnu::may_alias]] Two {  // neighbours
+    uint64_t pixels;
+};
 template <int Divisor>
-void AverageRow(const uint8_t* source, ptrdiff_t pitch, uint32_t alpha, uint32_t* target, int count) {
+void AverageRow(const uint8_t* source, ptrdiff_t pitch, uint32_t alpha, uint32_t* sums, uint32_t* target, int count) {
     constexpr int shift = Divisor == 2 ? 2 : Divisor == 4 ? 4 : 6;
-    constexpr uint32_t even = 0x00FF00FF;
-    for (int x = 0; x < count; ++x) {
-        uint32_t low = 0, high = 0;
+    constexpr uint64_t pair = 0x00FF00FF'00FF00FF;
+    const int half = count * Divisor / 2;  // columns, two at a time
+    uint32_t *even = sums, *odd = sums + half;
+#pragma GCC ivdep
+    for (int x = 0; x < half; ++x) {
+        uint64_t low = 0, high = 0;
 #pragma GCC unroll 8
         for (int row = 0; row < Divisor; ++row) {
-            const auto* pixels = reinterpret_cast<const uint32_t*>(source + row * pitch) + x * Divisor;
-#pragma GCC unroll 8
-            for (int i = 0; i < Divisor; ++i) low += pixels[i] & even, high += pixels[i] >> 8 & even;
+            const uint64_t two = reinterpret_cast<const Two*>(source + row * pitch)[x].pixels;
+            low += two & pair, high += two >> 8 & pair;
         }
-        target[x] = (low >> shift & even) | (high >> shift & even) << 8 | alpha;
+        even[x] = uint32_t(low) + uint32_t(low >> 32), odd[x] = uint32_t(high) + uint32_t(high >> 32);
+    }
+#pragma GCC ivdep
+    for (int x = 0; x < count; ++x) {
+        uint32_t low = 0, high = 0;
+#pragma GCC unroll 4
+        for (int i = 0; i < Divisor / 2; ++i) low += even[x * (Divisor / 2) + i], high += odd[x * (Divisor / 2) + i];
+        target[x] = (low >> shift & uint32_t(pair)) | (high >> shift & uint32_t(pair)) << 8 | alpha;
     }
 }
 
@@ -85,29 +98,32 @@ void AddRows(const std::array<const float*, 4>& rows, const std::array<float, 4>
     }
 }
 
-// Each pixel of the result from `taps` pixels of the row, four at a time.
+// Each pixel of the result from `taps` pixels of the row, four at a time. The row goes on for three pixels more, and
+// `weights` has each one four times.
 using Four = float __attribute__((vector_size(16)));
-void SumAlong(const float* row, const ScaleWeights& scale, Four* sums, int count) {
-    const float* weight = scale.weights.data();
-    for (int x = 0; x < count; ++x) {
-        const float* pixel = row + ptrdiff_t(4) * scale.first[size_t(x)];
-        Four even = {}, odd = {};
-        int i = 0;
-        for (; i + 1 < scale.taps; i += 2) {
-            Four one, next;
-            __builtin_memcpy(&one, pixel + 4 * i, 16);
-            __builtin_memcpy(&next, pixel + 4 * i + 4, 16);
-            even += one * weight[i];
-            odd += next * weight[i + 1];
+using Sixteen = float __attribute__((vector_size(64)));
+void SumAlong(const float* row, const std::vector<int>& first, const float* weights, int taps, float* sums, int count) {
+    for (int x = 0; x < count; ++x, sums += 4) {
+        const float* pixel = row + ptrdiff_t(4) * first[size_t(x)];
+        Sixteen sum = {};
+        for (int i = 0; i < taps; i += 4, pixel += 16, weights += 16) {
+            Sixteen pixels, shares;
+            __builtin_memcpy(&pixels, pixel, 64);
+            __builtin_memcpy(&shares, weights, 64);
+            sum += pixels * shares;
         }
-        if (i < scale.taps) {
-            Four one;
-            __builtin_memcpy(&one, pixel + 4 * i, 16);
-            even += one * weight[i];
-        }
-        sums[x] = even + odd;
-        weight += scale.taps;
+        Four parts[4];
+        __builtin_memcpy(parts, &sum, 64);
+        const Four all = (parts[0] + parts[1]) + (parts[2] + parts[3]);
+        __builtin_memcpy(sums, &all, 16);
     }
+}
+std::vector<float> Spread(const ScaleWeights& scale) {
+    const size_t taps = size_t(scale.taps), room = (taps + 3) / 4 * 4;
+    std::vector<float> spread(scale.first.size() * room * 4);
+    for (size_t x = 0; x < scale.first.size(); ++x)
+        for (size_t i = 0; i < taps; ++i) std::fill_n(&spread[(x * room + i) * 4], 4, scale.weights[x * taps + i]);
+    return spread;
 }
 
 }  // namespace
@@ -118,9 +134,10 @@ Result<void> Average(const FilterWork& work, int divisor) {
                              : divisor == 4 ? VersionsOf<AverageRow<4>>
                                             : VersionsOf<AverageRow<8>>)[BestVersion()];
     ForRowBands(target.height, target.width * divisor * divisor, PixelCost::Cheap, [&](int top, int bottom) {
+        std::vector<uint32_t> sums(size_t(target.width) * size_t(divisor));
         for (int y = top; y < bottom; ++y)
-            averageRow(source.Row(y * divisor), source.pitch, MissingAlpha(source), target.Row<uint32_t>(y),
-                       target.width);
+            averageRow(source.Row(y * divisor), source.pitch, MissingAlpha(source), sums.data(),
+                       target.Row<uint32_t>(y), target.width);
     });
     return {};
 }
@@ -148,6 +165,7 @@ Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corne
     const auto& [source, target, second, multiplied] = work;
     const ScaleWeights across = MakeScaleWeights(kernel, source.width, full.width, corner.x, target.width);
     const ScaleWeights down = MakeScaleWeights(kernel, source.height, full.height, corner.y, target.height);
+    const std::vector<float> weights = Spread(across);
     const auto readRow = VersionsOf<ReadRow>[BestVersion()];
     const auto writeRow = VersionsOf<WriteRow>[BestVersion()];
     const auto addRows = VersionsOf<AddRows>[BestVersion()];
@@ -155,8 +173,7 @@ Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corne
 
     ForRowBands(target.height, target.width, PixelCost::Dear, [&](int top, int bottom) {
         std::vector<Row> rows(size_t(down.taps));  // those that are read now; row n lies at n modulo taps
-        std::vector<float> sums(size_t(source.width) * 4);
-        std::vector<Four> result(size_t(target.width));
+        std::vector<float> sums(size_t(source.width + 3) * 4), result(size_t(target.width) * 4);
         for (int y = top; y < bottom; ++y) {
             const int first = down.first[size_t(y)];
             for (int n = first; n < first + down.taps; ++n) {
@@ -175,8 +192,8 @@ Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corne
                 }
                 addRows(some, weights, i == 0, sums.data(), int(sums.size()));
             }
-            sumAlong(sums.data(), across, result.data(), target.width);
-            writeRow(reinterpret_cast<const float*>(result.data()), multiplied, target.Row<uint32_t>(y), target.width);
+            sumAlong(sums.data(), across.first, weights.data(), across.taps, result.data(), target.width);
+            writeRow(result.data(), multiplied, target.Row<uint32_t>(y), target.width);
         }
     });
     return {};

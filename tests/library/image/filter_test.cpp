@@ -101,6 +101,11 @@ TEST(Filters, ImagesFollowTheRuleOfThePixel) {
     expect(hsb, [rule = HsbRule(hsb)](FilterPixel p, FilterPixel) { return rule(p); });
     expect(level, [rule = TableRule(level)](FilterPixel p, FilterPixel) { return rule(p); });
     expect(scale, [rule = TableRule(scale)](FilterPixel p, FilterPixel) { return rule(p); });
+    expect(Invert{}, [](FilterPixel p, FilterPixel) { return InvertRule()(p); });
+    expect(PremultipliedAlpha{}, [](FilterPixel p, FilterPixel) { return PremultiplyRule()(p); });
+    expect(BlendOver{BlendType::Normal}, BlendRule<BlendType::Normal>{256});
+    expect(BlendOver{BlendType::Multiple}, BlendRule<BlendType::Multiple>{256});
+    expect(BlendOver{BlendType::Add}, BlendRule<BlendType::Add>{256});
     expect(BlendOver{BlendType::NormalWithAlpha, 200}, BlendRule<BlendType::NormalWithAlpha>{BlendWeight(200)});
 }
 
