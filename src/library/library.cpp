@@ -94,7 +94,7 @@ void DrawLog() {
     if (!GetFontState(font)) font = CreateFontToHandle({.size = lineHeight - 2, .type = 2}).Or(DefaultFont);
     const Size screen = GetGraphSize(GetDrawSettings().screen).value_or(Size{});
     const auto lines = GetLastLogLines(size_t(std::max(screen.height - 2 * margin, 0) / lineHeight));
-    DrawBox({0, 0, screen.width, int(lines.size()) * lineHeight + 2 * margin}, {}, {.strength = 160});
+    DrawBox({0, 0, screen.width, int(lines.size()) * lineHeight + 2 * margin}, {}, {.strength = 200});
     for (size_t i = 0; i < lines.size(); ++i)
         DrawText(lines[i], {margin, margin + int(i) * lineHeight}, {.font = font});
 }

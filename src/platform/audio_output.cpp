@@ -62,12 +62,14 @@ SDL_AudioDeviceID OpenDevice(const char* driver) {
 // Once for each device, however often it is opened; `why` there is none.
 void ReportDevice(bool silent, const std::string& why) {
     static std::string told;
-    std::string line = "Sound: no sound card that works: " + why;
+    std::string line = "Sound: there is no sound card that works: " + why;
     if (!silent) {
         char* name = nullptr;
         SDL_AudioSpec own;
         const bool known = SDL_GetDefaultAudioInfo(&name, &own, 0) == 0;
-        line = "Sound: " + std::string(known && name ? name : "a sound card") + " by " + SDL_GetCurrentAudioDriver();
+        const std::string driver = SDL_GetCurrentAudioDriver();
+        const std::string card = driver == "dummy" ? "none, as SDL_AUDIODRIVER asks" : name ? name : "a sound card";
+        line = "Sound: " + card + " (" + driver + ")";
         if (known) line += ", " + std::to_string(own.freq) + " Hz, " + std::to_string(own.channels) + " channels";
         line += "; played at " + std::to_string(AudioOutput::Rate) + " Hz in floats";
         SDL_free(name);

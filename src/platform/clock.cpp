@@ -58,11 +58,12 @@ void StepClock() {
 
 void SkipWaits() { steps = true; }
 
-LocalTime GetLocalTime() {
-    const time_t now = time(nullptr);
+LocalTime ToLocalTime(int64_t seconds) {
+    const time_t time = seconds;
     tm t{};
-    localtime_r(&now, &t);
+    localtime_r(&time, &t);
     return {t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec};
 }
+LocalTime GetLocalTime() { return ToLocalTime(time(nullptr)); }
 
 }  // namespace platform

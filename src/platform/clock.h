@@ -19,6 +19,7 @@ void SkipWaits();
 struct LocalTime {
     int year, month, day, hour, minute, second;  // month and day from 1
 };
+LocalTime ToLocalTime(int64_t seconds);  // since 1970
 LocalTime GetLocalTime();
 
 }  // namespace platform

@@ -1,7 +1,7 @@
 // The whole program plays the sample game: its own start, its own files, its own frames, only faster. One walk by the
-// keys with the graphics device; then its recording with the other ways to draw, from loose files and from an archive.
-// Pictures of it stand in the build folder, in walk/. The keys of one such walk are kept beside this file, with all
-// that a save would hold at its end.
+// keys with the graphics device; then its recording with the other ways to draw, from loose files and from an archive
+// under a key. Pictures of it stand in the build folder, in walk/. The keys of one such walk are kept beside this file,
+// with all that a save would hold at its end.
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
@@ -56,7 +56,8 @@ protected:
         fs::copy(SAMPLE_GAME, Loose, fs::copy_options::recursive);
         fs::create_directories(Packed);
         fs::copy(SAMPLE_GAME "/Lantern.ttf", Packed);
-        EXPECT_TRUE(library::PackArchive::Write(Loose + "/Data", Packed + "/Data.varn"));
+        EXPECT_TRUE(library::PackArchive::Write(Loose + "/Data", Packed + "/Data.varn", "a key"));
+        support::WriteText(Packed + "/Data.key", "a key\n");
     }
     ~WholeGame() override { platform::AssumeGraphicsCard(false); }
     // A line of Game.ini says how it is drawn; without one by the newest device.

@@ -3,7 +3,7 @@
 namespace varn {
 
 CommandLine ReadCommandLine(std::span<const std::string> arguments) {
-    const auto [testPlay, debugWindow, folder] = CommandLineWords;
+    const auto [testPlay, debugWindow, folder, keyFile] = CommandLineWords;
     CommandLine line;
     for (size_t i = 0; i < arguments.size(); ++i) {
         const std::string& word = arguments[i];
@@ -13,6 +13,7 @@ CommandLine ReadCommandLine(std::span<const std::string> arguments) {
             line.dataFolder = arguments[++i];
             if (!line.dataFolder.ends_with('/')) line.dataFolder += '/';
         }
+        if (word == keyFile && i + 1 < arguments.size()) line.keyFile = arguments[++i];
     }
     return line;
 }

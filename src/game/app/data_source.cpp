@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/clock.h"
+#include "core/log.h"
 #include "data/error_report.h"
 #include "data/game_data.h"
 #include "data/paths.h"
@@ -22,7 +24,7 @@ struct Archive {
 };
 
 Archive Probe(const std::string& path) {
-    constexpr int knownKinds[] = {0, 300};
+    constexpr int knownKinds[] = {library::ArchiveHead::Plain, library::ArchiveHead::UnderKey};
     const auto file = platform::File::Open(path);
     if (!file) return {};
     const auto head = library::ReadArchiveHead(*file);
@@ -31,7 +33,24 @@ Archive Probe(const std::string& path) {
     return {std::ranges::count(knownKinds, head->kind) ? Archive::Readable : Archive::Unknown, head->kind};
 }
 
-std::string FindFaultInside(const std::string& folder) {
+// Of an archive whose head is sound.
+std::string FindFaultIn(const std::string& path, const ArchiveKey& key) {
+    switch (library::PackArchive::FindFault(path, key.text)) {
+        case library::ArchiveFault::None: return {};
+        case library::ArchiveFault::NoKey:
+            return Say(
+                "このゲームのデータを開くには鍵ファイルが必要です。見つからないか、空です。\r\n\r\n %s\r\n\r\n %s",
+                path, key.file);
+        case library::ArchiveFault::WrongKey:
+            return Say("鍵ファイルがゲームのデータに合いません。\r\n\r\n %s\r\n\r\n %s", path, key.file);
+        case library::ArchiveFault::NoMemory:
+            return Say("以下のゲームデータの読み込みに失敗しました。起動を中止します。\r\n\r\n %s", path);
+        default:
+            return Say("以下のゲームデータは破損しているか、改変されています。起動を中止します。\r\n\r\n %s", path);
+    }
+}
+
+std::string FindFaultInside(const std::string& folder, const ArchiveKey& key) {
     std::string first;
     int kind = 0;
     for (const auto& entry : platform::ListFiles(folder, ArchiveExtension)) {
@@ -49,6 +68,7 @@ std::string FindFaultInside(const std::string& folder) {
                 "以下の2つの暗号化データの種類が異なります。\r\n暗号化のバージョンが統一されていなければデータを読み込"
                 "むことはできません。\r\n起動を中断します。\r\n\r\n %s\r\n\r\n %s",
                 first, path);
+        if (std::string fault = FindFaultIn(path, key); !fault.empty()) return fault;
         first = path;
         kind = archive.kind;
     }
@@ -57,13 +77,26 @@ std::string FindFaultInside(const std::string& folder) {
 
 }  // namespace
 
-std::string FindDataFault(const std::string& folder) {
+ArchiveKey ReadArchiveKey(const std::string& folder, const std::string& keyFile) {
+    ArchiveKey key = {folder.substr(0, folder.size() - 1) + ".key", {}};
+    if (!keyFile.empty()) key.file = keyFile.starts_with('/') ? keyFile : GetExeFolderUtf8() + keyFile;
+    if (platform::FileExists(key.file)) {
+        auto text = library::ReadKeyFile(key.file);
+        if (text)
+            key.text = *std::move(text);
+        else
+            library::LogFormat("%s", text.Why().text);
+    }
+    return key;
+}
+
+std::string FindDataFault(const std::string& folder, const ArchiveKey& key) {
     const std::string path = folder.substr(0, folder.size() - 1) + std::string(ArchiveExtension);
     switch (Probe(path).state) {
-        case Archive::Readable: return {};
+        case Archive::Readable: return FindFaultIn(path, key);
         case Archive::Unknown: return Say(MadeForNewer, path);
         case Archive::Missing:
-            if (platform::FolderExists(folder)) return FindFaultInside(folder);
+            if (platform::FolderExists(folder)) return FindFaultInside(folder, key);
             return Say("以下のゲームデータのフォルダが見つかりませんでした、起動を中止します。\r\n\r\n %s", folder);
         default:
             return Say(
@@ -95,8 +128,11 @@ bool ReadBasicInfo(GameData& data) {
 }
 
 bool ReadDataFiles(GameData& data) {
+    const int64_t begun = library::GetMillisecondTime();
     if (!ReadOrReport(LoadDatabases(data)) || !ReadOrReport(LoadCommonEvents(data), "読み込み失敗")) return false;
     ReadOrReport(LoadTileSets(data));
+    library::LogFormat("Databases, %d common events and %d tilesets read in %d ms", data.commonEvents.size(),
+                       data.tileSets.size(), library::GetMillisecondTime() - begun);
     return true;
 }
 

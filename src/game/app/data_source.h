@@ -10,8 +10,14 @@ struct GameData;
 
 inline constexpr std::string_view ArchiveExtension = ".varn";
 
+// Archives under a key (docs/packing.md) are opened with the text in this file. Scripts don't get at it.
+struct ArchiveKey {
+    std::string file, text;  // no text: there is no such file
+};
+ArchiveKey ReadArchiveKey(const std::string& folder, const std::string& keyFile);  // without a file: beside the data
+
 // Why the data of this folder can't be played, in the player's language; empty when they can.
-std::string FindDataFault(const std::string& folder);
+std::string FindDataFault(const std::string& folder, const ArchiveKey& key = {});
 
 // These read what the whole game needs and tell the player what is missing or damaged. False: it can't be played.
 bool ReadBasicInfo(GameData& data);  // "Game.dat", also from beside the program; without one, defaults

@@ -52,6 +52,8 @@ void TakeScreenshot(Game& game) {
     game.run.titleBar = {};
 }
 
+void ToggleLog(Game& game) { game.run.showsLog = !game.run.showsLog; }
+
 struct FunctionKey {
     enum When { Always, Played, Tested, TestedWithShift, TestedWithoutShift };
     int key;
@@ -64,6 +66,7 @@ constexpr FunctionKey FunctionKeys[] = {
     {Key::F3, -1, FunctionKey::Tested, ToggleDebugWindow},
     {Key::F4, Basic::AllowF4, FunctionKey::Always, StepWindowSize},
     {Key::F5, Basic::AllowF5, FunctionKey::Always, SkipMoreFrames},
+    {Key::F6, -1, FunctionKey::Tested, ToggleLog},
     {Key::F8, Basic::AllowF8, FunctionKey::Always, ChangeInformation},
     {Key::F7, -1, FunctionKey::Tested, ShowPictureDebugPage},
     {Key::F9, -1, FunctionKey::Always, ToggleMouseLock},

@@ -47,6 +47,12 @@ void TellItRuns() {
                                       "\r\n\r\n応答しない場合は、プログラム「varn」を終了させてください。"));
 }
 
+void LogGame(const BasicInfoData& basic) {
+    library::LogFormat("Game: %s, data version %d, character set %d, %d x %d", basic.strings[BasicInfoData::Title],
+                       basic.dataVersion, basic.settings[BasicInfoData::CharacterSet], basic.screenWidth,
+                       basic.screenHeight);
+}
+
 // What the game's data ask for.
 void ApplyBasicData(Game& game) {
     const BasicInfoData& basic = game.data.basic;
@@ -83,6 +89,11 @@ void ApplySettings(Game& game) {
         careful || game.run.settings.softMode == 1 || (!wantsDevice && !platform::HasGraphicsCard());
     game.run.start.windowMode = windowed ? 0 : 1;
     game.run.start.soundMask = game.run.settings.soundMask;
+    if (game.run.start.softMode)
+        library::LogFormat("The processor is to draw, since %s", careful ? "the last start did not end"
+                                                                 : game.run.settings.softMode == 1
+                                                                     ? "Game.ini says so"
+                                                                     : "there is no graphics card");
     library::SelectDisplay(game.run.settings.display > 0 ? game.run.settings.display - 1 : -1);
     library::ChangeWindowMode(windowed);
     library::SelectGraphicsApi(game.run.start.softMode ? 0 : wantsDevice ? 1 : 3, !wantsDevice);
@@ -95,6 +106,15 @@ void AddFonts(const std::string& folder) {
         for (const auto& file : files)
             if (!file.isFolder && platform::FoldName(file.name).ends_with(ending))
                 if (const auto bytes = library::LoadWholeFile(folder + file.name)) platform::AddFont(*bytes);
+}
+
+void LogSoundFonts(const StartValues& start) {
+    if (!start.midiEnabled)
+        library::LogFormat("MIDI stays silent: the game wants none");
+    else if (start.soundFonts.empty())
+        library::LogFormat("MIDI stays silent: there is no sound font");
+    else
+        library::LogFormat("MIDI: sound font %s", start.soundFonts[0]);
 }
 
 void WriteStartMarker(Game& game, int marker) {
@@ -136,12 +156,14 @@ private:
     }
 };
 
-bool ReadBasicData(GameData& data) {
-    if (const std::string fault = FindDataFault(data.folder); !fault.empty()) {
+bool ReadBasicData(GameData& data, const std::string& keyFile) {
+    const ArchiveKey key = ReadArchiveKey(data.folder, keyFile);
+    if (const std::string fault = FindDataFault(data.folder, key); !fault.empty()) {
         ShowStartError("Error!", fault);
         return false;
     }
     library::EnableArchiveLookup(true);
+    library::SetArchiveKeyText(key.text);
     library::SetArchiveExtension(ArchiveExtension.substr(1));
     return ReadBasicInfo(data);
 }
@@ -179,6 +201,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     StatusDisplay status;
     for (bool first = true; playable && library::PumpMessages() == 0; first = false) {
         playable = StartTitle(game, loading, first);
+        library::LogFormat(playable ? "The title begins" : "The title can't begin");
         if (!playable || RunFrames(game, status) != Outcome::ToTitle) break;
     }
     loading.Close();
@@ -200,6 +223,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
         return 1;
     }
     library::SetLogFileOutput(line.testPlay);
+    library::LogFormat("varn %s, for games up to version %.2f", VARN_VERSION, BasicInfoData::RuntimeVersion / 100.0);
     SetKeepDamagedFiles(line.testPlay);
 
     const auto game = std::make_unique<Game>();
@@ -214,12 +238,14 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     ClearNetDownloadFolder();
     folder.SweepUnfinished();
 
-    if (!ReadBasicData(data)) return 1;
+    if (!ReadBasicData(data, line.keyFile)) return 1;
+    LogGame(data.basic);
     ApplyBasicData(*game);
     ApplySettings(*game);
     AddFonts(home);
     AddFonts(data.folder);
     game->run.start.soundFonts = platform::FindSoundFonts(home);
+    LogSoundFonts(game->run.start);
     WriteStartMarker(*game, 1);  // found at the next start, this one did not end
     const bool played = Play(*game, reports, line.debugWindow && game->run.start.windowMode == 0);
     WriteStartMarker(*game, 0);

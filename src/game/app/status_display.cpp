@@ -10,6 +10,7 @@
 #include "font/font.h"
 #include "graphics/graphs.h"
 #include "image/base_image.h"
+#include "library.h"
 #include "state/game.h"
 #include "state/report.h"
 #include "window/window.h"
@@ -98,6 +99,7 @@ void StatusDisplay::DrawFrame(Game& game) {
     if (game.state.replay.playing) DrawReplayClock(game.state.replay.playFrame);
     UpdateTitle(game);
     if (game.run.start.testPlay && game.input.KeyDown(Key::F8)) DrawDebugOverlay(game);
+    if (game.run.showsLog) library::DrawLog();
     if (now < game.now.reloadToldUntilMs) DrawReloadNotice(game);
 }
 

@@ -76,6 +76,7 @@ static bool IsDataFile(std::string_view path, std::span<const std::string_view> 
     // One that can't be read at this moment may be a data file, too.
     const auto old = GameFolder().OpenFile(path);
     if (!old) return platform::FileExists(GetExeFolderUtf8() + std::string(path));
+    if (library::IsKeyFile(*old)) return true;
     std::array<std::byte, 16> head;
     const auto known = std::span(head).first(old->ReadAt(0, head));
     return BeginsLikeDataFile(known) || known.size() < std::min(size_t(old->Size()), head.size());

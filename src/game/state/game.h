@@ -133,6 +133,7 @@ struct Run {
     std::function<InputDevices(Game&)> devices = [](Game&) { return InputDevices(); };
     MouseLock mouse;
     TitleBar titleBar;
+    bool showsLog = false;                                      // over the picture, in test play
     std::string debugText;                                      // told to the author while the game runs
     Part<DebugWindow> debugWindow;                              // shows its end
     std::optional<bool> clipboardConsent;                       // the player's answer, once it was asked

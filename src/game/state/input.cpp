@@ -73,7 +73,7 @@ void Input::ResumeAfterPage(const Game& game, const InputDevices& devices) {
     if (game.state.replay.playing) return;
     PollLive(game, devices);
     previousKeys = keys;
-    for (const int key : {Key::F3, Key::F4, Key::F5, Key::F7, Key::F8, Key::F9, Key::F11, Key::F12})
+    for (const int key : {Key::F3, Key::F4, Key::F5, Key::F6, Key::F7, Key::F8, Key::F9, Key::F11, Key::F12})
         keys[size_t(key)] = 0;
     const auto calm = [](auto& buttons) {
         for (InputButton& button : buttons) button.pressed = button.repeats = false;

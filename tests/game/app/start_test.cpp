@@ -6,6 +6,7 @@
 #include "data/files.h"
 #include "data/game_data.h"
 #include "data/paths.h"
+#include "files/archive.h"
 #include "game/data/reports.h"
 
 using namespace varn;
@@ -18,32 +19,62 @@ TEST(CommandLine, NamesDataFolderAndTestPlay) {
     EXPECT_EQ(line.dataFolder, "My Game/");
     EXPECT_TRUE(line.testPlay);
     EXPECT_FALSE(line.debugWindow);
+    EXPECT_EQ(read({"--key-file", "my.key"}).keyFile, "my.key");
 }
 
 TEST(DataSource, SaysWhyAGameCantStart) {
     ChooseLanguage(Language::Japanese);
     const support::TemporaryFolder home;
-    const auto archive = [&](const std::string& name, char version, int kind) {
-        std::string head(64, '\0');
-        head.replace(0, 8, {'D', 'X', version, 0, 'V', 'A', 'R', 'N'});
-        head[46] = char(kind & 255), head[47] = char(kind >> 8);
-        support::WriteText(home / name, head);
+    support::WriteText(home / "files/a.txt", "a");
+    const auto pack = [&](const std::string& name, const char* key = "", size_t changed = 0, char to = 0) {
+        support::WriteText(home / name, "");  // with its folder
+        ASSERT_TRUE(library::PackArchive::Write(home / "files", home / name, key));
+        std::string archive = support::ReadText(home / name);
+        if (changed) archive[changed] = to, support::WriteText(home / name, archive);
     };
-    const auto fault = [&](const char* folder) { return FindDataFault(home / folder + "/"); };
-    EXPECT_NE(fault("Data").find("見つかりませんでした"), std::string::npos);
-    archive("Data.varn", 8, 0);
-    EXPECT_EQ(fault("Data"), "");
-    archive("Old.varn", 7, 0);
-    EXPECT_NE(fault("Old").find("古すぎる"), std::string::npos);
-    archive("New.varn", 8, 301);
-    EXPECT_NE(fault("New").find("新しいバージョン用"), std::string::npos);
-
+    pack("Data.varn");
+    pack("Old.varn", "", 2, 7);
+    pack("New.varn", "", 46, 9);
+    pack("Damaged.varn", "", 8, 1);
+    pack("Sealed.varn", "key");
     support::WriteText(home / "Parts/notes.varn", "no archive");
-    archive("Parts/a.varn", 8, 0);
-    EXPECT_EQ(fault("Parts"), "");
-    archive("Parts/b.varn", 8, 300);
-    EXPECT_NE(fault("Parts").find("種類が異なります"), std::string::npos);
+    pack("Parts/a.varn");
+    pack("Mixed/a.varn");
+    pack("Mixed/b.varn", "key");
+    pack("Keyed/a.varn", "key");
+    const struct {
+        const char *folder, *fault, *key = "key";
+    } cases[] = {{"Nothing", "見つかりませんでした"},
+                 {"Data", ""},
+                 {"Old", "古すぎる"},
+                 {"New", "新しいバージョン用"},
+                 {"Damaged", "破損しているか"},
+                 {"Sealed", ""},
+                 {"Sealed", "鍵ファイルが必要", ""},
+                 {"Sealed", "鍵ファイルがゲームのデータに合いません", "Key"},
+                 {"Parts", ""},
+                 {"Mixed", "種類が異なります"},
+                 {"Keyed", ""},
+                 {"Keyed", "鍵ファイルが必要", ""}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.folder) + " " + c.key);
+        const std::string fault = FindDataFault(home / c.folder + "/", {"Data.key", c.key});
+        EXPECT_EQ(fault.empty(), !*c.fault);
+        EXPECT_NE(fault.find(c.fault), std::string::npos) << fault;
+    }
     ChooseLanguage(Language::English);
+}
+
+TEST(DataSource, TheKeyLiesBesideTheDataOrWhereItIsSaid) {
+    const Reports reports;
+    support::WriteText(reports.home / "Data.key", "one\r\n");
+    support::WriteText(reports.home / "keys/two", "two");
+    const std::string data = reports.home / "Data/";
+    EXPECT_EQ(ReadArchiveKey(data, "").text, "one");
+    EXPECT_EQ(ReadArchiveKey(data, "keys/two").text, "two");
+    EXPECT_EQ(ReadArchiveKey(data, reports.home / "keys/two").text, "two");
+    EXPECT_EQ(ReadArchiveKey(data, "keys/three").text, "");
+    EXPECT_EQ(FindWriteFault("keys/two"), WriteFault::DataFile);  // nor does a script delete it
 }
 
 TEST(DataSource, TheBasicSettingsMayLieBesideTheProgram) {

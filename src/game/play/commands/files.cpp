@@ -12,6 +12,7 @@
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "image/readers.h"
+#include "platform/clock.h"
 #include "play/commands/values.h"
 #include "play/saves.h"
 #include "play/scripts/command_run.h"
@@ -210,7 +211,7 @@ static void DeleteFile(CommandRun& run) {
 }
 
 static void FileInfo(CommandRun& run) {
-    enum What { Exists, Size, Age };
+    enum What { Exists, Size, Age, Year, Month, Day, Hour, Minute, Second };
     const auto [to, what] = run.Ints<2>();
     const std::string file = run.Text(0);
     if (!MayUseFile(run.game, file, false)) {
@@ -222,6 +223,11 @@ static void FileInfo(CommandRun& run) {
     int64_t answer = isFile;
     if (what == Size) answer = isFile ? entry->size : -1;
     if (what == Age) answer = entry ? int64_t(std::time(nullptr)) - entry->modified : -1;
+    if (what >= Year && what <= Second) {
+        const auto [year, month, day, hour, minute, second] = platform::ToLocalTime(entry ? entry->modified : 0);
+        const int parts[] = {year, month, day, hour, minute, second};
+        answer = entry ? parts[what - Year] : -1;
+    }
     run.Store(to, Saturate(answer));
 }
 

@@ -1,8 +1,10 @@
 // Commands that work on texts, databases, windows, input and files.
+#include <ctime>
 #include <filesystem>
 
 #include "data/limits.h"
 #include "files/archive.h"
+#include "files/streams.h"
 #include "game/play/scripts/script_world.h"
 #include "platform/system.h"
 #include "play/scripts/command_table.h"
@@ -487,6 +489,23 @@ TEST_F(Files, NoLinkLeadsScriptsOut) {
     EXPECT_EQ(support::ReadText(folder / "hard.txt"), "secretx");
 }
 
+TEST_F(Files, TheKeyIsOutOfReach) {
+    support::WriteText(folder / "Data.key", "secret");
+    ASSERT_TRUE(library::ReadKeyFile(folder / "Data.key"));
+    for (const auto& command : {Line(0, Code::ReadFile, {S + 1, 0, V + 1}, {"Data.key"}),
+                                Line(0, Code::ReadFile, {S + 1, 2, V + 1}, {"data.KEY"}),
+                                Line(0, Code::CopyFile, {V + 1}, {"Data.key", "copy.txt"}),
+                                Line(0, Code::CopyFile, {V + 1}, {"other.txt", "Data.key"}),
+                                Line(0, Code::WriteFile, {0, 1, V + 1}, {"Data.key", "x"}),
+                                Line(0, Code::DeleteFile, {V + 1}, {"Data.key"})}) {
+        Put(V + 1, 5);
+        Run({command});
+        EXPECT_EQ(Get(V + 1), 0) << testing::PrintToString(command.texts);
+    }
+    EXPECT_EQ(GetText(S + 1), "");
+    EXPECT_EQ(support::ReadText(folder / "Data.key"), "secret");
+}
+
 TEST_F(Files, PackedOnesAnswerLikeLooseOnes) {
     support::WriteText(folder / "Data/Picture/a.png", "12345");
     const auto ask = [&] {
@@ -498,6 +517,17 @@ TEST_F(Files, PackedOnesAnswerLikeLooseOnes) {
         EXPECT_EQ(GetText(S + 1) + GetText(S + 2), "a.pngPicture");
         EXPECT_EQ(Get(V + 1) * 100 + Get(V + 2) * 10 + Get(V + 3), 115);
         EXPECT_TRUE(Get(V + 4) >= 0 && Get(V + 4) < 600) << Get(V + 4);  // seconds
+        for (int part = 0; part < 6; ++part)
+            Run({Line(0, Code::FileInfo, {V + 5 + part, 3 + part}, {"Data/Picture/a.png"})});
+        const std::tm when = {.tm_sec = Get(V + 10),
+                              .tm_min = Get(V + 9),
+                              .tm_hour = Get(V + 8),
+                              .tm_mday = Get(V + 7),
+                              .tm_mon = Get(V + 6) - 1,
+                              .tm_year = Get(V + 5) - 1900,
+                              .tm_isdst = -1};
+        std::tm time = when;
+        EXPECT_NEAR(double(std::mktime(&time)), double(std::time(nullptr)), 600);
         EXPECT_TRUE(reports.empty());
     };
     ask();
