@@ -97,36 +97,36 @@ void DrawTextQuads(const Font& font, std::string_view text, const TextLook& look
         quads.clear();
     };
     const TextAxes axes(turn);
-    const auto add = [&](Rect place, Rect part, Color color, bool turned = false) {
-        const auto at = [&axes](int x, int y) { return axes.Place(float(x), float(y)); };
-        const RectF p = part;
-        Corners parts = {{{p.left, p.top}, {p.right, p.top}, {p.right, p.bottom}, {p.left, p.bottom}}};
-        if (turned) std::ranges::rotate(parts, parts.end() - 1);
-        quads.push_back({{at(place.left, place.top), at(place.right, place.top), at(place.right, place.bottom),
-                          at(place.left, place.bottom)},
-                         parts,
-                         color,
-                         {(float(place.left + place.right) - p.left - p.right) / 2,
-                          (float(place.top + place.bottom) - p.top - p.bottom) / 2}});
-    };
-    const int margin = axes.AreWhole() ? 0 : 1;  // soft sides need the transparent pixels around the picture
+    const int soft = axes.AreWhole() ? 0 : 1;  // soft sides need the transparent pixels around the picture
     LayoutText(font, text, look.vertical, [&](const Glyph& glyph, Point position) {
-        const int source = glyph.graph != -1 ? glyph.graph : GetGlyphGraph(glyph.place);
+        const bool isPicture = glyph.graph != -1;
+        const int source = isPicture ? glyph.graph : GetGlyphGraph(glyph.place);
         if (source == -1) return;
         if (source != graph) flush();
         graph = source;
-        const Rect place = AreaAt(position, {glyph.width, glyph.height});
-        if (glyph.graph != -1) {
-            const Size size = glyph.turned ? Size{glyph.height, glyph.width} : Size{glyph.width, glyph.height};
-            return add(place, AreaAt({}, size), look.color, glyph.turned);
-        }
-        const auto grown = [margin](Rect area) {
-            return Rect{area.left - margin, area.top - margin, area.right + margin, area.bottom + margin};
+        const int margin = isPicture ? 0 : soft;
+        const Size size = {glyph.width + 2 * margin, glyph.height + 2 * margin};
+        const Rect place = AreaAt({position.x - margin, position.y - margin}, size);
+        const auto at = [&axes](int x, int y) { return axes.Place(float(x), float(y)); };
+        const Corners places = {at(place.left, place.top), at(place.right, place.top), at(place.right, place.bottom),
+                                at(place.left, place.bottom)};
+        const auto add = [&](int left, int top, Color color) {
+            const RectF part = AreaAt({left - margin, top - margin}, size);
+            quads.push_back(
+                {places,
+                 {{{part.left, part.top}, {part.right, part.top}, {part.right, part.bottom}, {part.left, part.bottom}}},
+                 color,
+                 {float(place.left) - part.left, float(place.top) - part.top}});
         };
+        if (isPicture) {
+            add(0, 0, look.color);
+            const auto [width, height] = size;
+            if (glyph.turned) quads.back().parts = {{{0, width}, {0, 0}, {height, 0}, {height, width}}};
+            return;
+        }
         const Point inPage = {glyph.place.position.x + 1, glyph.place.position.y + 1};
-        const auto part = [&](int x) { return grown(AreaAt({x, inPage.y}, {glyph.width, glyph.height})); };
-        if (font.glyphs->HasEdge()) add(grown(place), part(inPage.x + glyph.width + 2), look.edge);
-        add(grown(place), part(inPage.x), look.color);
+        if (font.glyphs->HasEdge()) add(inPage.x + glyph.width + 2, inPage.y, look.edge);
+        add(inPage.x, inPage.y, look.color);
         if (IsAlone(glyph.place)) flush();
     });
     flush();
