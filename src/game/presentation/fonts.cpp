@@ -33,6 +33,13 @@ std::string_view ChooseFace(int characterSet) {
     return installed == faces.end() ? faces.back() : *installed;
 }
 
+// Korean and Chinese games borrow their own forms of characters, whatever the face that lacks them.
+library::FontCharSet CharSetOf(const Game& game) {
+    const auto charSet = library::FontCharSet(game.data.basic.settings[BasicInfoData::CharacterSet] % 100);
+    const bool has = charSet >= library::FontCharSet::Hangul && charSet <= library::FontCharSet::Gb2312;
+    return has ? charSet : library::FontCharSet::Default;
+}
+
 std::string OwnFace(const Game& game, int slot) {
     const std::string& face = game.data.basic.strings[size_t(BasicInfoData::FontFaces + slot)];
     return face.empty() ? game.fonts->defaultFace : face;
@@ -46,7 +53,8 @@ void SetupFontFaces(Game& game) {
     Fonts& fonts = *game.fonts;
     const auto& settings = game.data.basic.settings;
     fonts.defaultFace = ChooseFace(settings[BasicInfoData::CharacterSet]);
-    library::SetDefaultFont({.face = fonts.defaultFace, .size = 10, .thickness = 5, .type = SmoothType});
+    library::SetDefaultFont(
+        {.face = fonts.defaultFace, .size = 10, .thickness = 5, .type = SmoothType, .charSet = CharSetOf(game)});
     for (int slot = 0; slot < Fonts::Slots; ++slot) fonts.faces[size_t(slot)] = OwnFace(game, slot);
     fonts.smooth = settings[BasicInfoData::TextSmoothing] == 0;
     fonts.renderPercent = settings[BasicInfoData::TextSmoothing] == 2 ? 200 : 100;
@@ -65,7 +73,8 @@ int AcquireFontHandle(Game& game, const FontLook& look) {
                                             .size = look.size,
                                             .thickness = look.thickness,
                                             .type = (look.smooth ? SmoothType : HardType) + (look.edge > 0),
-                                            .edge = look.edge};
+                                            .edge = look.edge,
+                                            .charSet = CharSetOf(game)};
     // The library keeps a few more, for notices and the debug window. Fonts that are needed are made again.
     constexpr size_t mostFonts = 32;
     if (fonts.made.size() >= mostFonts) fonts.made.clear();
