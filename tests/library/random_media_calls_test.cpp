@@ -42,12 +42,14 @@ SoundLoad AnyLoad(Numbers& any) {
 }
 FontSettings AnyFont(Numbers& any) {
     constexpr int types[] = {0, 1, 2, 3, 0x12, 0x13, 0x22, 0x23, 0x32, 0x33};
-    return {.size = any.Below(20) ? any.Below(60) : any.Int(),
+    return {.face = any.Bool() ? "@IPAGothic" : "",
+            .size = any.Below(20) ? any.Below(60) : any.Int(),
             .thickness = any.Int(),
             .type = any.Below(9) ? types[any.Below(std::size(types))] : any.Int(),
             .edge = any.Below(20) ? any.Below(9) : any.Int(),
             .italic = any.Bool(),
-            .space = any.Int()};
+            .space = any.Int(),
+            .charSet = FontCharSet(any.Below(256))};
 }
 
 constexpr Call<World> Calls[] = {
@@ -121,17 +123,16 @@ constexpr Call<World> Calls[] = {
      }},
 
     {"a new movie", [](World& w, Numbers& any) { w.movies.Keep(LoadGraph(w.moviePath).Or(-1), any); }},
-    {"PlayGraphMovie", [](World& w, Numbers& any) { PlayGraphMovie(w.movies.Any(any), any.Int()); }},
-    {"PauseGraphMovie", [](World& w, Numbers& any) { PauseGraphMovie(w.movies.Any(any)); }},
-    {"SeekGraphMovie",
-     [](World& w, Numbers& any) { SeekGraphMovie(w.movies.Any(any), any.Bool() ? any.Below(1000) : any.Int()); }},
-    {"SetGraphMovieVolume", [](World& w, Numbers& any) { SetGraphMovieVolume(any.Int(), w.movies.Any(any)); }},
-    {"SetGraphMoviePlaySpeed", [](World& w, Numbers& any) { SetGraphMoviePlaySpeed(w.movies.Any(any), any.Real()); }},
-    {"questions about movies",
+    {"PlayMovie", [](World& w, Numbers& any) { PlayMovie(w.movies.Any(any), any.Bool()), PlayMovie(any.Int()); }},
+    {"PauseMovie", [](World& w, Numbers& any) { PauseMovie(w.movies.Any(any)); }},
+    {"SeekMovie",
+     [](World& w, Numbers& any) { SeekMovie(w.movies.Any(any), any.Bool() ? any.Below(1000) : any.Int()); }},
+    {"SetMovieVolume", [](World& w, Numbers& any) { SetMovieVolume(w.movies.Any(any), any.Int()); }},
+    {"SetMovieSpeed", [](World& w, Numbers& any) { SetMovieSpeed(w.movies.Any(any), any.Real()); }},
+    {"GetMovieState", [](World& w, Numbers& any) { GetMovieState(w.movies.Any(any)), UpdateMovieFrame(any.Int()); }},
+    {"SetMovieFrameCallback",
      [](World& w, Numbers& any) {
-         const int movie = w.movies.Any(any);
-         GetGraphMovieTime(movie), GetGraphMoviePlayState(movie), GetGraphMovieFrameCount(movie);
-         GetGraphMovieFramePeriodUs(movie), UpdateMovieFrame(any.Int());
+         SetMovieFrameCallback(w.movies.Any(any), [](int graph, int64_t frame) { SeekMovie(graph, int(frame) * 90); });
      }},
     {"draws of movies",
      [](World& w, Numbers& any) { DrawGraph(w.movies.Any(any), any.PlaceF(), any.Ink()), PresentFrame(); }},
@@ -147,14 +148,26 @@ constexpr Call<World> Calls[] = {
          DrawText("Ag", any.PlaceF(), {}, any.Ink());
      }},
     {"RecreateAllFontHandles", [](World&, Numbers&) { RecreateAllFontHandles(); }},
+    {"pictures in texts",
+     [](World& w, Numbers& any) {
+         (void)AddFontImageChar(w.fonts.Any(any), any.Bool() ? "A" : "一", w.movies.Any(any), {any.Int(), any.Int()},
+                                any.Int());
+     }},
+    {"ready-made letters",
+     [](World& w, Numbers& any) {
+         const auto letters = MakeFontDataImage(w.fonts.Any(any), "Ag一");
+         if (letters)
+             w.fonts.Keep(CreateFontFromDataImage(*letters, any.Bool() ? any.Below(9) : any.Int()).Or(-1), any);
+     }},
     {"texts",
      [](World& w, Numbers& any) {
          const int font = w.fonts.Any(any);
-         DrawText("Ag\n一", any.PlaceF(), {.font = font}, any.Ink());
-         DrawText("Ag", any.PlaceF(), {.font = font, .scale = any.PlaceF()}, any.Ink());
+         DrawText("Ag\n一", any.PlaceF(), {.font = font, .vertical = any.Bool()}, any.Ink());
+         DrawText("Ag", any.PlaceF(), {.font = font, .scale = any.PlaceF(), .vertical = any.Bool()}, any.Ink());
          DrawText("Ag", any.PlaceF(),
                   {.font = font, .scale = any.PlaceF(), .centre = any.PlaceF(), .angle = any.Real()}, any.Ink());
-         GetTextWidthWithFont("Ag一", font), GetFontState(font), IsFontTextureCached(font);
+         SetFontSpace(font, any.Int());
+         GetTextSize("Ag一", font, any.Bool()), GetFontState(font), IsFontTextureCached(font);
      }},
 };
 

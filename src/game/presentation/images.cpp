@@ -34,8 +34,8 @@ static GraphicPtr ReadGraphic(const std::string& path, std::string_view name) {
         return {};
     }
     // A movie moves wherever an image may stand, over and over and without its sound.
-    library::SetGraphMovieVolume(0, handle);
-    library::PlayGraphMovie(handle, 3);
+    library::SetMovieVolume(handle, 0);
+    library::PlayMovie(handle, true);
     const library::Size size = library::GetGraphSize(handle).value_or(library::Size{});
     return std::make_shared<const Graphic>(std::move(handle), size);
 }

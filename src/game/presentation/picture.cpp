@@ -148,7 +148,7 @@ void PictureRecord::MeasureText(Game& game) {
 static void SetMovieVolume(const Game& game, int graph, int percent) {
     const int64_t volume = int64_t{percent} * game.state.system.masterVolume[0] / 100;
     const int quiet = 100 - int(std::clamp<int64_t>(volume, 0, 100));
-    library::SetGraphMovieVolume(10000 - quiet * quiet * quiet / 100, graph);
+    library::SetMovieVolume(graph, 10000 - quiet * quiet * quiet / 100);
 }
 
 static void ShiftPlaces(PictureAxis& axis, int shift) {
@@ -366,13 +366,13 @@ void PictureRecord::ApplyEffect(Game& game, EffectCode effect, std::array<int, 4
     switch (effect) {
         case EffectCode::MovieSpeed:
             movie.playing = a > 0;
-            if (a <= 0) return void(library::PauseGraphMovie(graph));
+            if (a <= 0) return void(library::PauseMovie(graph));
             movie.speed = a;
-            library::SetGraphMoviePlaySpeed(graph, a * .01);
-            library::PlayGraphMovie(graph, 1);
+            library::SetMovieSpeed(graph, a * .01);
+            library::PlayMovie(graph, false);
             return;
         case EffectCode::MoviePlace:
-            library::SeekGraphMovie(graph, a);
+            library::SeekMovie(graph, a);
             movie.time = a;
             return;
         case EffectCode::MovieVolume:
@@ -428,20 +428,21 @@ void PictureRecord::UpdateMovie(Game& game) {
     const int graph = image->graph;
     if (movie.resume) {
         movie.resume = false;
-        library::SeekGraphMovie(graph, std::max(movie.time, 0));
-        library::SetGraphMoviePlaySpeed(graph, movie.speed * .01);
+        library::SeekMovie(graph, std::max(movie.time, 0));
+        library::SetMovieSpeed(graph, movie.speed * .01);
         SetMovieVolume(game, graph, movie.volume);
         if (movie.playing == 1)
-            library::PlayGraphMovie(graph, 1);
+            library::PlayMovie(graph, false);
         else
-            library::PauseGraphMovie(graph);
+            library::PauseMovie(graph);
     }
     const bool played = movie.playing == 1;
-    movie.time = library::GetGraphMovieTime(graph);
-    movie.playing = library::GetGraphMoviePlayState(graph);
+    const library::MovieState state = library::GetMovieState(graph).value_or(library::MovieState{});
+    movie.time = state.time;
+    movie.playing = state.isPlaying;
     if (image->loops && played && !movie.playing) {
-        library::SeekGraphMovie(graph, 0);
-        library::PlayGraphMovie(graph, 1);
+        library::SeekMovie(graph, 0);
+        library::PlayMovie(graph, false);
         movie.time = 0;
         movie.playing = 1;
     }
@@ -525,9 +526,11 @@ int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
         return isFrame ? ToInt(size * axis.zoom.target / 100) : axis.size;
     };
     const int graph = image ? int(image->graph) : -1;
-    const auto movieLength = [graph] {
-        return int(library::GetGraphMovieFrameCount(graph) *
-                   std::max<int64_t>(library::GetGraphMovieFramePeriodUs(graph), 1) / 1000);
+    const auto movieLength = [](const library::MovieState& state) {
+        return int(state.frames * std::max<int64_t>(state.framePeriod, 1) / 1000);
+    };
+    const auto movieNow = [graph] {  // a picture without an image is at no place: -1
+        return library::GetMovieState(graph).value_or(library::MovieState{.time = graph < 0 ? -1 : 0});
     };
     const auto& map = game.state.map;
     switch (property) {
@@ -548,10 +551,11 @@ int PictureRecord::GetProperty(Game& game, PropertyCode property) const {
         case PropertyCode::ZoomX: return ToInt(x.zoom.At(Motion()));
         case PropertyCode::ZoomY: return ToInt(y.zoom.At(Motion()));
         case PropertyCode::MoviePlace: {
-            const int time = library::GetGraphMovieTime(graph), end = movieLength();
-            return movie.playing == 0 && end > 0 && end - time <= 24 ? end : time;  // its last frame counts as the end
+            const library::MovieState state = movieNow();
+            const int end = movieLength(state);  // its last frame counts as the end
+            return movie.playing == 0 && end > 0 && end - state.time <= 24 ? end : state.time;
         }
-        case PropertyCode::MovieLength: return movieLength();
+        case PropertyCode::MovieLength: return movieLength(movieNow());
         default: break;
     }
     if (property < PropertyCode::CornerX || property >= PropertyCode::MoviePlace || !isQuad) return -1;

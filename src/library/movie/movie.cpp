@@ -150,13 +150,6 @@ Movie* FindMovie(int graph) {
     return data ? LookupHandle<Movie>(data->image->movie) : nullptr;
 }
 
-// The same, brought to this moment.
-Movie* FindMovieNow(int graph) {
-    Movie* movie = FindMovie(graph);
-    if (movie && !movie->stopped) Advance(*movie);
-    return movie;
-}
-
 }  // namespace
 
 int InitMovieSystem() {
@@ -207,26 +200,26 @@ void SetMovieFrameCallback(int graph, std::function<void(int graph, int64_t fram
     if (Movie* movie = FindMovie(graph)) movie->onPicture = std::move(callback);
 }
 
-void PlayGraphMovie(int graph, int type) {
+void PlayMovie(int graph, std::optional<bool> loops) {
     Movie* movie = FindMovie(graph);
     if (!movie || !movie->stopped) return;
     MovieMoment& moment = movie->moment;
     const bool looped = moment.loops, atEnd = !looped && DueFrame(*movie) == movie->pictures->Frames() - 1;
     const bool isOver = atEnd && !movie->PlaceOfSound(true);
-    if (type >= 0) moment.loops = type & 2;
+    moment.loops = loops.value_or(looped);
     movie->pictures->SetLoops(moment.loops);
     if (isOver || (looped && !moment.loops)) SeekTo(*movie, isOver ? 0 : moment.elapsed % moment.pictures);
     Start(*movie);
 }
 
-void PauseGraphMovie(int graph) {
+void PauseMovie(int graph) {
     Movie* movie = FindMovie(graph);
     if (!movie) return;
     if (!movie->stopped) Stop(*movie);
     movie->playing = false;
 }
 
-bool SeekGraphMovie(int graph, int ms) {
+bool SeekMovie(int graph, int ms) {
     Movie* movie = FindMovie(graph);
     const int64_t to = ms * int64_t(1000);
     if (!movie || to < 0 || to >= movie->moment.pictures) return false;
@@ -234,38 +227,29 @@ bool SeekGraphMovie(int graph, int ms) {
     return true;
 }
 
-void SetGraphMovieVolume(int volume, int graph) {
-    if (Movie* movie = FindMovie(graph)) SetSoundLevel(movie->sound, std::clamp(volume, 0, 10000));
+void SetMovieVolume(int graph, int volume) {
+    if (const Movie* movie = FindMovie(graph)) SetSoundLevel(movie->sound, std::clamp(volume, 0, 10000));
 }
 
-void SetGraphMoviePlaySpeed(int graph, double speed) {
-    Movie* movie = speed >= 0 ? FindMovieNow(graph) : nullptr;  // until now it went at the old one
-    if (!movie) return;
+void SetMovieSpeed(int graph, double factor) {
+    Movie* movie = FindMovie(graph);
+    if (!movie || !(factor >= 0)) return;
     const bool stood = movie->speed == 0;
-    movie->speed = std::min(speed, HighestSpeed);
+    if (!movie->stopped) Advance(*movie);  // until now it went at the old one
+    movie->speed = std::min(factor, HighestSpeed);
     SetSoundFrequency(movie->sound, std::max(int(movie->soundRate * movie->speed), 1));
-    if (!movie->stopped && stood != (speed == 0)) PlaceSound(*movie);
+    if (!movie->stopped && stood != (factor == 0)) PlaceSound(*movie);
 }
 
-int GetGraphMovieTime(int graph) {
-    const Movie* movie = FindMovieNow(graph);
-    if (!movie) return 0;
-    return ToInt(double(DueFrame(*movie) % movie->pictures->Frames()) * 1000 / movie->pictures->Rate());
-}
-
-bool GetGraphMoviePlayState(int graph) {
-    const Movie* movie = FindMovieNow(graph);
-    return movie && movie->playing;
-}
-
-int GetGraphMovieFrameCount(int graph) {
-    const Movie* movie = FindMovie(graph);
-    return movie ? ToInt(double(movie->pictures->Frames())) : 0;
-}
-
-int64_t GetGraphMovieFramePeriodUs(int graph) {
-    const Movie* movie = FindMovie(graph);
-    return movie ? int64_t(Second / movie->pictures->Rate()) : 0;
+std::optional<MovieState> GetMovieState(int graph) {
+    Movie* movie = FindMovie(graph);
+    if (!movie) return {};
+    if (!movie->stopped) Advance(*movie);
+    const FrameSource& pictures = *movie->pictures;
+    return MovieState{.isPlaying = movie->playing,
+                      .time = ToInt(double(DueFrame(*movie) % pictures.Frames()) * 1000 / pictures.Rate()),
+                      .frames = ToInt(double(pictures.Frames())),
+                      .framePeriod = int64_t(Second / pictures.Rate())};
 }
 
 void PauseMoviesOnDeactivate() {

@@ -1,10 +1,11 @@
 // Movies: a graph that shows one is drawn like any other, and its picture follows the clock. The sound track is a sound
 // handle of its own. LoadGraph opens movies, too, once the movie system has started.
 //
-// The calls take the graph. Without a movie behind it they do nothing, and answer 0 or false.
+// The calls take the graph. Without a movie behind it they do nothing, and answer nothing.
 #pragma once
 #include <cstdint>
 #include <functional>
+#include <optional>
 
 #include "graphics/hooks.h"
 
@@ -17,15 +18,19 @@ int TerminateMovieSystem();
 platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile, Size& size);
 void UpdateMovieFrame(int movie);  // brings the picture to the frame due now
 
-void PlayGraphMovie(int graph, int type);  // 1 once, 3 over and over, -1 as the last time
-void PauseGraphMovie(int graph);
-bool SeekGraphMovie(int graph, int ms);                // false at or beyond the end
-void SetGraphMovieVolume(int volume, int graph);       // 0 to 10000
-void SetGraphMoviePlaySpeed(int graph, double speed);  // 1.0 normal, 0 stands still, 100 at most; nothing below 0
-int GetGraphMovieTime(int graph);                      // ms
-bool GetGraphMoviePlayState(int graph);
-int GetGraphMovieFrameCount(int graph);
-int64_t GetGraphMovieFramePeriodUs(int graph);  // microseconds
+void PlayMovie(int graph, std::optional<bool> loops = {});  // empty: once or over and over, as the last time
+void PauseMovie(int graph);
+bool SeekMovie(int graph, int ms);             // false at or beyond the end
+void SetMovieVolume(int graph, int volume);    // 0 to 10000, in hundredths of a decibel
+void SetMovieSpeed(int graph, double factor);  // 0 stands still, 100 at most; nothing below 0
+
+struct MovieState {
+    bool isPlaying = false;
+    int time = 0;             // ms
+    int frames = 0;           // of the whole movie
+    int64_t framePeriod = 0;  // microseconds
+};
+std::optional<MovieState> GetMovieState(int graph);
 
 // Called when the graph has got a new picture, with the number of its frame, once for each, also after a seek; an empty
 // function ends it. It runs inside the draw that asked for the picture, and may filter or read the graph, seek and stop

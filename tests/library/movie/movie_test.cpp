@@ -75,7 +75,7 @@ protected:
         return int(std::lround(color.green / 1.164 / 8));
     }
     static bool Ends(int graph) {
-        return support::Eventually([graph] { return Shown(graph), GetGraphMoviePlayState(graph) == 0; });
+        return support::Eventually([graph] { return Shown(graph), !GetMovieState(graph)->isPlaying; });
     }
 
     // Where the sound track of the one movie is, in ms; -1: it is silent.
@@ -103,34 +103,34 @@ TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
         ASSERT_GE(graph, 0);
         const Size size = GetGraphSize(graph).value_or(Size{});
         EXPECT_EQ(size, (Size{32, 16}));
-        EXPECT_EQ(GetGraphMovieFrameCount(graph), Frames);
-        EXPECT_EQ(GetGraphMovieFramePeriodUs(graph), 1000000 / Rate);
+        EXPECT_EQ(GetMovieState(graph)->frames, Frames);
+        EXPECT_EQ(GetMovieState(graph)->framePeriod, 1000000 / Rate);
         EXPECT_EQ(Shown(graph), 0);
-        EXPECT_EQ(GetGraphMoviePlayState(graph), 0);
+        EXPECT_FALSE(GetMovieState(graph)->isPlaying);
 
         bool hasSound = false;
         const int64_t begin = GetMicrosecondTime();
-        PlayGraphMovie(graph, 1);
-        EXPECT_EQ(GetGraphMoviePlayState(graph), 1);
+        PlayMovie(graph, false);
+        EXPECT_TRUE(GetMovieState(graph)->isPlaying);
         int last = 0;
         EXPECT_TRUE(support::Eventually([&] {
             const int shown = Shown(graph);
             EXPECT_GE(shown, last);
             if (const int64_t heard = Heard(); heard >= 0) {
                 hasSound = true;
-                EXPECT_NEAR(double(GetGraphMovieTime(graph)), double(heard), 250);
+                EXPECT_NEAR(double(GetMovieState(graph)->time), double(heard), 250);
             }
             last = shown;
-            return GetGraphMoviePlayState(graph) == 0;
+            return !GetMovieState(graph)->isPlaying;
         }));
         EXPECT_GE(GetMicrosecondTime() - begin, 900000);
         EXPECT_EQ(hasSound, name != std::string_view("silent.ogv"));
         EXPECT_EQ(Shown(graph), Frames - 1);  // it stays
 
-        PlayGraphMovie(graph, 1);  // from the beginning
-        EXPECT_LT(GetGraphMovieTime(graph), 500);
+        PlayMovie(graph, false);  // from the beginning
+        EXPECT_LT(GetMovieState(graph)->time, 500);
         DeleteHandle(graph);  // while it plays
-        EXPECT_FALSE(GetGraphMoviePlayState(graph));
+        EXPECT_FALSE(GetMovieState(graph));
     }
 }
 
@@ -139,34 +139,34 @@ TEST_P(Movie, GoesWhereItIsSent) {
         SCOPED_TRACE(name);
         const int graph = LoadGraph(*files / name).Or(-1);
         for (const int frame : {10, 24, 3}) {
-            EXPECT_TRUE(SeekGraphMovie(graph, frame * 1000 / Rate));
+            EXPECT_TRUE(SeekMovie(graph, frame * 1000 / Rate));
             EXPECT_EQ(Shown(graph), frame);
-            EXPECT_EQ(GetGraphMovieTime(graph), frame * 1000 / Rate);
+            EXPECT_EQ(GetMovieState(graph)->time, frame * 1000 / Rate);
         }
-        EXPECT_FALSE(SeekGraphMovie(graph, 1000));
-        EXPECT_FALSE(SeekGraphMovie(graph, -1));
+        EXPECT_FALSE(SeekMovie(graph, 1000));
+        EXPECT_FALSE(SeekMovie(graph, -1));
 
-        SeekGraphMovie(graph, 200);
-        SetGraphMovieVolume(5000, graph);
-        SetGraphMoviePlaySpeed(graph, 0.25);
-        PlayGraphMovie(graph, 1);
+        SeekMovie(graph, 200);
+        SetMovieVolume(graph, 5000);
+        SetMovieSpeed(graph, 0.25);
+        PlayMovie(graph, false);
         EXPECT_TRUE(support::Eventually([&] { return Shown(graph) > 5; }));
-        PauseGraphMovie(graph);
-        const int time = GetGraphMovieTime(graph);
+        PauseMovie(graph);
+        const int time = GetMovieState(graph)->time;
         WaitMilliseconds(100);
-        EXPECT_EQ(GetGraphMovieTime(graph), time);
-        EXPECT_EQ(GetGraphMoviePlayState(graph), 0);
+        EXPECT_EQ(GetMovieState(graph)->time, time);
+        EXPECT_FALSE(GetMovieState(graph)->isPlaying);
 
-        SetGraphMoviePlaySpeed(graph, 4);
-        SeekGraphMovie(graph, 900);
-        PlayGraphMovie(graph, 3);
+        SetMovieSpeed(graph, 4);
+        SeekMovie(graph, 900);
+        PlayMovie(graph, true);
         EXPECT_TRUE(support::Eventually([&] { return Shown(graph) < 10; }));  // round and round
-        EXPECT_EQ(GetGraphMoviePlayState(graph), 1);
+        EXPECT_TRUE(GetMovieState(graph)->isPlaying);
         PauseMoviesOnDeactivate();
-        EXPECT_EQ(GetGraphMoviePlayState(graph), 1);
+        EXPECT_TRUE(GetMovieState(graph)->isPlaying);
         ResumeMoviesAfterActivate();
-        const int held = GetGraphMovieTime(graph);
-        EXPECT_TRUE(support::Eventually([&] { return GetGraphMovieTime(graph) != held; }));
+        const int held = GetMovieState(graph)->time;
+        EXPECT_TRUE(support::Eventually([&] { return GetMovieState(graph)->time != held; }));
     }  // the end of the movie system finds them playing
 }
 
@@ -174,52 +174,52 @@ TEST_P(Movie, KeepsItsSoundBehindTheLastPicture) {
     const int graph = LoadGraph(*files / "long_tone.ogv").Or(-1);
     Shown(graph);  // the first draw may take long
     const auto waitFor = [&](int64_t ms) { return support::Eventually([&] { return Shown(graph), Heard() > ms; }); };
-    SeekGraphMovie(graph, 900);
-    PlayGraphMovie(graph, -1);  // once, as it was opened
+    SeekMovie(graph, 900);
+    PlayMovie(graph);  // once, as it was opened
     EXPECT_TRUE(waitFor(1300));
     PauseMoviesOnDeactivate();
     EXPECT_EQ(Heard(), -1);
     ResumeMoviesAfterActivate();
     EXPECT_GT(Heard(), 1200);
     EXPECT_TRUE(waitFor(1600));
-    PauseGraphMovie(graph);
-    PlayGraphMovie(graph, 1);
+    PauseMovie(graph);
+    PlayMovie(graph, false);
     EXPECT_GT(Heard(), 1500);
     EXPECT_EQ(Shown(graph), Frames - 1);
-    PauseGraphMovie(graph);
+    PauseMovie(graph);
 
     // In a loop the sound goes round by itself.
-    PlayGraphMovie(graph, 3);
+    PlayMovie(graph, true);
     EXPECT_TRUE(waitFor(1900));
     const int64_t before = GetMillisecondTime();
-    SeekGraphMovie(graph, 400);
+    SeekMovie(graph, 400);
     const int64_t heard = Heard();
     EXPECT_GE(heard, 400);
     EXPECT_LE(heard, 420 + GetMillisecondTime() - before);
-    PauseGraphMovie(graph);
-    PlayGraphMovie(graph, -1);
+    PauseMovie(graph);
+    PlayMovie(graph);
     EXPECT_TRUE(waitFor(1100));
-    EXPECT_EQ(GetGraphMoviePlayState(graph), 1);  // it still loops
+    EXPECT_TRUE(GetMovieState(graph)->isPlaying);  // it still loops
 }
 
 TEST_P(Movie, GoesAtAnySpeed) {
     const int graph = LoadGraph(*files / "theora.ogv").Or(-1);
     for (const double speed : {-1.0, -std::numeric_limits<double>::infinity(), std::nan("")})
-        SetGraphMoviePlaySpeed(graph, speed);  // it stays as it was
-    PlayGraphMovie(graph, 3);
+        SetMovieSpeed(graph, speed);  // it stays as it was
+    PlayMovie(graph, true);
     EXPECT_TRUE(support::Eventually([&] { return Shown(graph) > 3 && Heard() > 0; }));
-    SetGraphMoviePlaySpeed(graph, 0);
-    const int time = GetGraphMovieTime(graph);
+    SetMovieSpeed(graph, 0);
+    const int time = GetMovieState(graph)->time;
     WaitMilliseconds(200);
-    EXPECT_EQ(GetGraphMovieTime(graph), time);
+    EXPECT_EQ(GetMovieState(graph)->time, time);
     EXPECT_EQ(Heard(), -1);
-    EXPECT_EQ(GetGraphMoviePlayState(graph), 1);
+    EXPECT_TRUE(GetMovieState(graph)->isPlaying);
     for (const double speed : {1e-300, 1e300, std::numeric_limits<double>::infinity()}) {
-        SetGraphMoviePlaySpeed(graph, speed);
+        SetMovieSpeed(graph, speed);
         WaitMilliseconds(20);
         Shown(graph);
     }
-    SetGraphMoviePlaySpeed(graph, 1);
+    SetMovieSpeed(graph, 1);
     EXPECT_TRUE(support::Eventually([&] { return Shown(graph), Heard() > 0; }));
 }
 
@@ -227,15 +227,15 @@ TEST_P(Movie, IsOverWhenItsFileIsGone) {
     const std::string path = *files / "gone.avi";
     support::WriteText(path, support::ReadText(*files / "large.avi"));
     const int graph = LoadGraph(path).Or(-1);
-    PlayGraphMovie(graph, 3);
+    PlayMovie(graph, true);
     EXPECT_TRUE(support::Eventually([&] {
-        return DrawGraph(graph, {0, 0}, {.opaque = true}), GetGraphMovieTime(graph) > 100;
+        return DrawGraph(graph, {0, 0}, {.opaque = true}), GetMovieState(graph)->time > 100;
     }));
     ASSERT_EQ(truncate(path.c_str(), 0), 0);
     EXPECT_TRUE(support::Eventually([&] {
-        return DrawGraph(graph, {0, 0}, {.opaque = true}), GetGraphMoviePlayState(graph) == 0;
+        return DrawGraph(graph, {0, 0}, {.opaque = true}), !GetMovieState(graph)->isPlaying;
     }));
-    EXPECT_TRUE(SeekGraphMovie(graph, 0));
+    EXPECT_TRUE(SeekMovie(graph, 0));
     DrawGraph(graph, {0, 0}, {.opaque = true});
 }
 
@@ -244,9 +244,9 @@ TEST_P(Movie, PlaysFromMemory) {
         SCOPED_TRACE(name);
         const int graph = LoadGraph(support::Bytes(support::ReadText(*files / name))).Or(-1);  // gone by now
         ASSERT_GE(graph, 0);
-        SeekGraphMovie(graph, 400);
+        SeekMovie(graph, 400);
         EXPECT_EQ(Shown(graph), 10);
-        PlayGraphMovie(graph, 1);
+        PlayMovie(graph, false);
         EXPECT_TRUE(support::Eventually([&] { return Shown(graph) > 15 && Heard() > 400; }));
         DeleteHandle(graph);
     }
@@ -258,10 +258,9 @@ TEST_P(Movie, IsOneThatCanBeRead) {
     EXPECT_EQ(LoadGraph(support::Bytes("no movie")).Or(-1), -1);
     const int graph = MakeGraph(Size{8, 8}).Or(-1);
     for (const int silent : {graph, -1}) {
-        PlayGraphMovie(silent, 1);
-        EXPECT_FALSE(GetGraphMoviePlayState(silent));
-        EXPECT_FALSE(SeekGraphMovie(silent, 0));
-        EXPECT_EQ(GetGraphMovieTime(silent), 0);
+        PlayMovie(silent, false);
+        EXPECT_FALSE(GetMovieState(silent));
+        EXPECT_FALSE(SeekMovie(silent, 0));
     }
 }
 
@@ -272,24 +271,24 @@ TEST_P(Movie, TellsOfEachNewPicture) {
         EXPECT_EQ(of, graph);
         told.push_back(frame);
         (void)ApplyGraphFilter(of, Invert{});
-        if (frame == 20) SeekGraphMovie(of, 80);
+        if (frame == 20) SeekMovie(of, 80);
         if (frame == Frames - 1) SetMovieFrameCallback(of, {});
     });
     const auto seen = [&] { return 30 - Shown(graph); };  // as grey as its number says, inverted
-    SeekGraphMovie(graph, 400);
+    SeekMovie(graph, 400);
     const int tenth = seen();
     EXPECT_EQ(seen(), tenth);
     EXPECT_EQ(told, (std::vector<int64_t>{10}));
-    SeekGraphMovie(graph, 400);
+    SeekMovie(graph, 400);
     EXPECT_EQ(seen(), tenth);
-    SeekGraphMovie(graph, 800);
+    SeekMovie(graph, 800);
     EXPECT_EQ(seen(), tenth + 10);
     EXPECT_EQ(seen(), tenth - 8);  // where the call has sent it
     EXPECT_EQ(told, (std::vector<int64_t>{10, 10, 20, 2}));
-    SeekGraphMovie(graph, 960);
+    SeekMovie(graph, 960);
     seen();
     EXPECT_EQ(told.back(), Frames - 1);
-    SeekGraphMovie(graph, 0);
+    SeekMovie(graph, 0);
     EXPECT_EQ(Shown(graph), 0);
     EXPECT_EQ(told.size(), 5u);
 }

@@ -36,7 +36,8 @@ bool RouteRuns(SavedGame& state, int character) {
 }
 
 bool MoviePlays(const PictureRecord* picture) {
-    return picture && picture->image && library::GetGraphMoviePlayState(picture->image->graph) == 1;
+    const auto movie = picture && picture->image ? library::GetMovieState(picture->image->graph) : std::nullopt;
+    return movie && movie->isPlaying;
 }
 
 }  // namespace
