@@ -188,6 +188,8 @@ void Window::PumpEvents() {
     while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_SYSWMEVENT) > 0) {
         if (event.type == SDL_QUIT)  // the system ends the program
             for (Window* window : openWindows) window->state.closeRequested = true;
+        if (event.type == SDL_DISPLAYEVENT)
+            for (Window* window : openWindows) ++window->state.displays;
         if (event.type != SDL_WINDOWEVENT) continue;
         if (Window* window = FindWindow(event.window.windowID)) window->Follow(event.window.event);
     }
@@ -275,6 +277,21 @@ bool Window::ShowPicture(const uint32_t* pixels, int width, int height, int pitc
     return done && SDL_UpdateWindowSurface(Native(handle)) == 0;
 }
 
+static Display::Mode ToMode(const SDL_DisplayMode& mode) {
+    return {{mode.w, mode.h}, int(SDL_BYTESPERPIXEL(mode.format)) * 8, double(mode.refresh_rate)};
+}
+
+static std::vector<Display::Mode> ListModes(int display) {
+    std::vector<Display::Mode> modes;
+    for (int i = 0; i < SDL_GetNumDisplayModes(display); ++i) {
+        SDL_DisplayMode mode = {};
+        if (SDL_GetDisplayMode(display, i, &mode) != 0) continue;
+        const Display::Mode own = ToMode(mode);
+        if (own.bits >= 16 && std::ranges::find(modes, own) == modes.end()) modes.push_back(own);
+    }
+    return modes;
+}
+
 std::vector<Display> ListDisplays() {
     std::vector<Display> displays;
     if (!StartVideo()) return displays;
@@ -283,7 +300,21 @@ std::vector<Display> ListDisplays() {
         SDL_GetDisplayBounds(i, &area);
         if (SDL_GetDisplayUsableBounds(i, &work) != 0) work = area;
         const double scale = ScaleOf(i);
-        displays.push_back({Enlarge(ToRect(area), scale), Enlarge(ToRect(work), scale), scale});
+        SDL_DisplayMode shown = {};
+        SDL_GetDesktopDisplayMode(i, &shown);
+        float dotsPerInch = 0;
+        if (SDL_GetDisplayDPI(i, nullptr, &dotsPerInch, nullptr) != 0) dotsPerInch = 0;
+        const char* name = SDL_GetDisplayName(i);
+        const Rect pixels = Enlarge(ToRect(area), scale);
+        displays.push_back({.area = pixels,
+                            .workArea = Enlarge(ToRect(work), scale),
+                            .scale = scale,
+                            .name = name ? name : "",
+                            .pixels = {pixels.Width(), pixels.Height()},
+                            .bits = ToMode(shown).bits,
+                            .refreshRate = double(shown.refresh_rate),
+                            .dotsPerInch = dotsPerInch,
+                            .modes = ListModes(i)});
     }
     return displays;
 }

@@ -44,6 +44,7 @@ struct WindowState {
     unsigned clicks = 0;   // counts presses of the left mouse button inside
     int clickX = 0, clickY = 0;
     int wheel = 0;  // of an owned window: sum of all turns over it, in 1/120 of a notch, away from the player positive
+    unsigned displays = 0;  // counts how often displays came, went or changed their place
 };
 
 class Window {
@@ -94,6 +95,17 @@ private:
 struct Display {
     Rect area, workArea;  // the work area is what panels leave free
     double scale = 1;     // as in WindowState
+    std::string name;
+    Size pixels;
+    int bits = 32;                            // of a pixel
+    double refreshRate = 0, dotsPerInch = 0;  // 0: not told
+    struct Mode {
+        Size size;
+        int bits = 32;
+        double refreshRate = 0;
+        bool operator==(const Mode&) const = default;
+    };
+    std::vector<Mode> modes;  // each once, none below 16 bits
 };
 std::vector<Display> ListDisplays();  // the first is the main one; empty without a display
 int DisplayUnderMouse();

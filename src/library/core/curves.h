@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
+#include <vector>
 
 #include "core/geometry.h"
 #include "core/math.h"
@@ -12,8 +13,12 @@ namespace library {
 
 // A disc reaches as many pixels to each side of its centre as the radii say. Without any radius it is one pixel; with
 // one of them 0, or below, there is nothing.
+//
+// An even one is a pixel narrower or lower: its right half lies one pixel further left, its lower one further up. A row
+// or column that both halves would share is gone then.
 struct Curve {
     int64_t x, y, rx, ry;
+    bool evenWidth = false, evenHeight = false;
 };
 
 // One quarter of an outline, row by row: row(distance, inner, outer) names the pixels that lie `distance` rows and
@@ -75,19 +80,19 @@ inline int64_t FarthestColumn(int64_t rx, int64_t ry, int64_t distance) {
 // row(y, inner, outer) for each row that is seen.
 void WalkCurve(const Curve& curve, const Rect& seen, auto row) {
     constexpr int64_t LargestWalked = 4096;
-    const auto& [x, y, rx, ry] = curve;
-    const auto draw = [&, y = y](int64_t at, int64_t inner, int64_t outer) {
-        if (at >= seen.top && at < seen.bottom) row(int(at), inner, outer);
-    };
+    const auto [x, y, rx, ry, evenWidth, evenHeight] = curve;
     if (rx < 0 || ry < 0 || !rx != !ry || seen.IsEmpty()) return;
-    if (!rx) return draw(y, 0, 0);
-    if (std::max(rx, ry) <= LargestWalked)
-        return WalkQuarter(rx, ry, [&, y = y](int64_t distance, int64_t inner, int64_t outer) {
-            draw(y - distance, inner, outer);
-            if (distance) draw(y + distance, inner, outer);
-        });
-    for (int64_t at = std::max<int64_t>(seen.top, y - ry); at < std::min<int64_t>(seen.bottom, y + ry + 1); ++at) {
-        const int64_t distance = std::abs(at - y), outer = FarthestColumn(rx, ry, distance);
+    const auto draw = [&](int64_t distance, int64_t inner, int64_t outer) {
+        const int64_t above = y - distance, below = y + distance - evenHeight;
+        if (above <= below && above >= seen.top && above < seen.bottom) row(int(above), inner, outer);
+        if (above < below && below >= seen.top && below < seen.bottom) row(int(below), inner, outer);
+    };
+    if (!rx) return draw(0, 0, 0);
+    if (rx == 1 && ry == 1 && evenWidth && evenHeight) return draw(1, 0, 1);  // else it would have no pixel at all
+    if (std::max(rx, ry) <= LargestWalked) return WalkQuarter(rx, ry, draw);
+    const int64_t bottom = y + ry + 1 - evenHeight;
+    for (int64_t at = std::max<int64_t>(seen.top, y - ry); at < std::min<int64_t>(seen.bottom, bottom); ++at) {
+        const int64_t distance = at < y ? y - at : at - y + evenHeight, outer = FarthestColumn(rx, ry, distance);
         row(int(at), distance < ry ? std::min(outer, FarthestColumn(rx, ry, distance + 1) + 1) : 0, outer);
     }
 }
@@ -96,21 +101,39 @@ void WalkCurve(const Curve& curve, const Rect& seen, auto row) {
 void WalkDisc(const Curve& curve, const Rect& seen, auto span) {
     WalkCurve(curve, seen, [&](int y, int64_t, int64_t outer) {
         const int64_t left = std::max<int64_t>(seen.left, curve.x - outer);
-        const int64_t right = std::min<int64_t>(seen.right, curve.x + outer + 1);
+        const int64_t right = std::min<int64_t>(seen.right, curve.x + outer + 1 - curve.evenWidth);
         if (left < right) span(int(left), int(right), y);
     });
 }
 
-// The same for the outline, each pixel once.
-void WalkOutline(const Curve& curve, const Rect& seen, auto span) {
-    WalkCurve(curve, seen, [&](int y, int64_t inner, int64_t outer) {
-        const auto cut = [&](int64_t first, int64_t last) {
-            const int64_t left = std::max<int64_t>(seen.left, first), right = std::min<int64_t>(seen.right, last + 1);
-            if (left < right) span(int(left), int(right), y);
-        };
-        if (!inner) return cut(curve.x - outer, curve.x + outer);
-        cut(curve.x - outer, curve.x - inner);
-        cut(curve.x + inner, curve.x + outer);
+// The pixels of one row that lie `inner` to `outer` columns from the centre.
+void CutSides(const Curve& curve, const Rect& seen, int y, int64_t inner, int64_t outer, auto span) {
+    const auto cut = [&](int64_t first, int64_t last) {
+        const int64_t left = std::max<int64_t>(seen.left, first), right = std::min<int64_t>(seen.right, last + 1);
+        if (left < right) span(int(left), int(right), y);
+    };
+    if (!inner) return cut(curve.x - outer, curve.x + outer - curve.evenWidth);
+    cut(curve.x - outer, curve.x - inner);
+    cut(curve.x + inner - curve.evenWidth, curve.x + outer - curve.evenWidth);
+}
+
+// The same for the outline, each pixel once. A thick one runs from the outline of a larger curve to that of a smaller
+// one, both included, so that it is as thick as it says on the axes. A circle without a hole is a disc; an oval without
+// one isn't drawn.
+void WalkOutline(const Curve& curve, const Rect& seen, auto span, int64_t thickness = 1) {
+    if (thickness <= 1)
+        return WalkCurve(curve, seen,
+                         [&](int y, int64_t inner, int64_t outer) { CutSides(curve, seen, y, inner, outer, span); });
+    if (curve.rx < 0 || curve.ry < 0 || !curve.rx != !curve.ry || seen.IsEmpty()) return;
+    Curve hole = curve, whole = curve;
+    const int64_t outwards = thickness / 2, inwards = (thickness - 1) / 2;
+    whole.rx += outwards, whole.ry += outwards, hole.rx -= inwards, hole.ry -= inwards;
+    const bool hasHole = std::min(hole.rx, hole.ry) > 0;
+    if (!hasHole && curve.rx != curve.ry) return;
+    std::vector<int64_t> inner(size_t(seen.Height()));  // where each row's hole ends; 0: it has none
+    if (hasHole) WalkCurve(hole, seen, [&](int y, int64_t first, int64_t) { inner[size_t(y - seen.top)] = first; });
+    WalkCurve(whole, seen, [&](int y, int64_t, int64_t outer) {
+        CutSides(whole, seen, y, inner[size_t(y - seen.top)], outer, span);
     });
 }
 

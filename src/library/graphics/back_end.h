@@ -24,6 +24,8 @@ namespace hardware {
 struct GraphTexture;
 }
 
+struct PixelSource;  // restore.cpp
+
 // The pixels behind one or more graphs.
 struct GraphImage {
     Size size;
@@ -31,8 +33,10 @@ struct GraphImage {
     bool target = false, rewritten = false, grows = false;  // GraphOptions
     bool cube = false;                                      // no draw shows it, but shaders
     int levels = 1;     // the picture itself and its smaller copies, each half as large
+    int samples = 1;    // GraphOptions
     bool rule = false;  // a rule image: its strength is the alpha; in software drawing one byte a pixel
     int movie = -1;     // whose frames feed the image
+    std::shared_ptr<const PixelSource> source;  // restore.h; null: none is kept
 
     std::shared_ptr<hardware::GraphTexture> texture;  // where the pixels are with a hardware back end
     MemoryImage memory;                               // and in software drawing
@@ -79,6 +83,9 @@ struct BackEnd {
     bool (*resizeScreen)();  // QueryScreenSize has changed; graphs, masks and fonts stay
     void (*showScreen)();
     void (*showAgain)();  // the last picture: the window has lost it, or has another size
+    // The graphics card may be reset by the system: everything on it is gone then. Null: this way has no card.
+    bool (*tellsOfLoss)();  // whether the next call would ever tell it
+    bool (*isLost)();
 
     // Pixels.
     Result<void> (*makePixels)(GraphImage& image);  // all 0
@@ -87,8 +94,9 @@ struct BackEnd {
     // Null in place of a graph to read: the draw screen. The view serves until the next call.
     Result<ImageView> (*readPixels)(Graph* graph, Rect area);
     Result<void> (*copyPixels)(Graph* source, Rect area, Graph& target, Point at);
-    void (*clear)(Rect area);                   // of what is drawn on, to transparent black, whatever the draw area
-    bool (*filterGraph)(const FilterJob& job);  // false: not in this way; filters.cpp does it on the processor
+    void (*clear)(Rect area);  // of what is drawn on, to transparent black, whatever the draw area
+    void (*fill)(Graph& graph, Rect area, Color color);  // pixels become the colour with its alpha
+    bool (*filterGraph)(const FilterJob& job);           // false: not in this way; filters.cpp does it on the processor
 
     // GetDrawSettings() has changed in this respect.
     void (*setScreen)(Graph* screen, int face, int level);  // null: the draw screen
@@ -103,6 +111,8 @@ struct BackEnd {
     void (*drawTurned)(Graph& graph, Ink ink, const Turn& turn);  // about its middle, with one scale for both axes
     void (*drawQuads)(Graph& graph, Ink ink, std::span<const GraphQuad> quads);
     void (*drawLetters)(const Letters& text, const Turn& turn, Ink ink);  // null on the device, where letters are quads
+    // Three corners for each. Without a graph only their colours. Null in software drawing.
+    void (*drawTriangles)(Graph* graph, Ink ink, std::span<const ScreenVertex> corners);
     void (*fillAreas)(std::span<const Rect> areas, Color color, Ink ink);  // inside the draw area
     void (*fillQuad)(const Corners& corners, Color color, Ink ink);
 

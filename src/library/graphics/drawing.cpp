@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <utility>
+#include <vector>
 
 #include "core/curves.h"
 #include "core/math.h"
@@ -175,8 +176,69 @@ void DrawQuads(int graph, std::span<const GraphQuad> quads, Ink ink) {
     if (Graph* data = TakeGraph(graph)) graphics.backEnd->drawQuads(*data, ink, quads);
 }
 
+// Lists of corners. Points and lines are their pixels, each with an ink of its own.
+static void DrawPixel(Graph* graph, Point at, PointF part, Color color, Ink ink) {
+    if (ink.blend == Blend::Copy) ink.blend = Blend::Mix, ink.strength = 255;  // the colour's alpha counts
+    ink.strength = ink.strength * color.alpha / 255;
+    if (!graph) return DrawBox(AreaAt(at, {1, 1}), {color.red, color.green, color.blue}, ink);
+    const int factors[] = {color.red, color.green, color.blue};
+    for (size_t i = 0; i < 3; ++i) ink.bright[i] = ink.bright[i] * factors[i] / 255;
+    const auto inside = [](float place, int length) { return std::clamp(TruncateToInt(place), 0, length - 1); };
+    const Point texel = {inside(part.x, graph->size.width), inside(part.y, graph->size.height)};
+    graphics.backEnd->drawPlain(*graph, ink, AreaAt(texel, {1, 1}), at);
+}
+
+static void DrawColoredLine(Graph* graph, const ScreenVertex& from, const ScreenVertex& to, Ink ink) {
+    const auto whole = [](PointF p) { return Point{TruncateToInt(p.x), TruncateToInt(p.y)}; };
+    const Point first = whole(from.at), last = whole(to.at);
+    const double width = double(last.x) - first.x, height = double(last.y) - first.y;
+    const bool wide = std::abs(width) >= std::abs(height);
+    WalkLine(first, last, graphics.settings.area, [&](const Rect& run) {
+        for (int y = run.top; y < run.bottom; ++y)
+            for (int x = run.left; x < run.right; ++x) {
+                const double way = wide ? (double(x) - first.x) / width : (double(y) - first.y) / height;
+                const auto between = [way](float a, float b) { return a + float(way) * (b - a); };
+                const auto color = [&](uint8_t a, uint8_t b) { return uint8_t(between(a, b) + .5f); };
+                const Color &a = from.color, &b = to.color;
+                DrawPixel(
+                    graph, {x, y}, {between(from.part.x, to.part.x), between(from.part.y, to.part.y)},
+                    {color(a.red, b.red), color(a.green, b.green), color(a.blue, b.blue), color(a.alpha, b.alpha)},
+                    ink);
+            }
+    });
+}
+
+void DrawVertices(int graph, std::span<const ScreenVertex> vertices, PrimitiveType type, Ink ink) {
+    if (NothingIsSeen() || !graphics.backEnd->drawTriangles) return;
+    Graph* data = graph ? TakeGraph(graph) : nullptr;
+    if (graph && !data) return;
+    const size_t count = vertices.size();
+    switch (type) {
+        case PrimitiveType::Points:
+            for (const ScreenVertex& vertex : vertices)
+                DrawPixel(data, {TruncateToInt(vertex.at.x), TruncateToInt(vertex.at.y)}, vertex.part, vertex.color,
+                          ink);
+            return;
+        case PrimitiveType::Lines:
+        case PrimitiveType::LineStrip:
+            for (size_t i = 0; i + 1 < count; i += type == PrimitiveType::Lines ? 2 : 1)
+                DrawColoredLine(data, vertices[i], vertices[i + 1], ink);
+            return;
+        case PrimitiveType::Triangles:
+            return graphics.backEnd->drawTriangles(data, ink, vertices.first(count - count % 3));
+        case PrimitiveType::TriangleStrip:
+        case PrimitiveType::TriangleFan: break;
+    }
+    std::vector<ScreenVertex> triangles;
+    for (size_t i = 0; i + 2 < count; ++i) {
+        const size_t first = type == PrimitiveType::TriangleFan ? 0 : i;
+        triangles.insert(triangles.end(), {vertices[first], vertices[i + 1], vertices[i + 2]});
+    }
+    graphics.backEnd->drawTriangles(data, ink, triangles);
+}
+
 void DrawImage(const ImageView& image, PointF at, Ink ink) {
-    const auto graph = MakeGraph(image);
+    const auto graph = MakePassingGraph(image);
     if (!graph) return;
     ink.opaque |= !image.format.HasAlpha();
     DrawGraph(*graph, at, ink);
@@ -238,16 +300,16 @@ void DrawLine(Point from, Point to, Color color, Ink ink, int thickness) {
     if (thickness <= 1)
         return DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkLine(from, to, seen, add); });
     if (from == to) return;
-    // Odd lines along an axis are boxes around their pixels.
+    // Lines along an axis are boxes.
     const int64_t side = thickness / 2;
     const auto around = [&](int middle) {
         return std::pair(CutToInt(middle - side), CutToInt(middle - side + thickness));
     };
-    if (thickness % 2 && from.x == to.x) {
+    if (from.x == to.x) {
         const auto [left, right] = around(from.x);
         return DrawBox({left, from.y, right, to.y}, color, ink);
     }
-    if (thickness % 2 && from.y == to.y) {
+    if (from.y == to.y) {
         const auto [top, bottom] = around(from.y);
         return DrawBox({from.x, top, to.x, bottom}, color, ink);
     }
@@ -269,7 +331,7 @@ void DrawTriangleFrame(const std::array<Point, 3>& corners, Color color, Ink ink
 }
 
 static Curve CurveOf(const Round& round) {
-    return {round.centre.x, round.centre.y, round.radii.width, round.radii.height};
+    return {round.centre.x, round.centre.y, round.radii.width, round.radii.height, round.evenWidth, round.evenHeight};
 }
 static auto Rows(const auto& add) {
     return [&add](int left, int right, int y) { add({left, y, right, y + 1}); };
@@ -277,8 +339,9 @@ static auto Rows(const auto& add) {
 void DrawDisc(const Round& round, Color color, Ink ink) {
     DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkDisc(CurveOf(round), seen, Rows(add)); });
 }
-void DrawRing(const Round& round, Color color, Ink ink) {
-    DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkOutline(CurveOf(round), seen, Rows(add)); });
+void DrawRing(const Round& round, Color color, Ink ink, int thickness) {
+    DrawAreas(color, ink,
+              [&](const Rect& seen, const auto& add) { WalkOutline(CurveOf(round), seen, Rows(add), thickness); });
 }
 
 }  // namespace library

@@ -46,7 +46,15 @@ struct GraphQuad {                  // for many at once: text
 };
 void DrawQuads(int graph, std::span<const GraphQuad> quads, Ink ink = {});
 
+// Lists of corners, for shapes of any kind. The graph's pixels times the colours; graph 0: only these. Nothing in
+// software drawing.
+struct ScreenVertex {
+    PointF at, part;                // on the screen; in the graph, in pixels
+    Color color = {255, 255, 255};  // runs from corner to corner, also its alpha
+};
 enum class PrimitiveType : uint8_t { Points = 1, Lines, LineStrip, Triangles, TriangleStrip, TriangleFan };
+void DrawVertices(int graph, std::span<const ScreenVertex> vertices, PrimitiveType type = PrimitiveType::Triangles,
+                  Ink ink = {});
 
 void DrawImage(const ImageView& image, PointF at, Ink ink = {});
 
@@ -58,9 +66,11 @@ void DrawTriangle(const std::array<Point, 3>& corners, Color color, Ink ink = {}
 void DrawTriangleFrame(const std::array<Point, 3>& corners, Color color, Ink ink = {});
 struct Round {
     Point centre;
-    Size radii;  // both 0: one pixel; one of them: nothing
+    Size radii;                                  // both 0: one pixel; one of them: nothing
+    bool evenWidth = false, evenHeight = false;  // one column less on the right, one row less below
 };
 void DrawDisc(const Round& round, Color color, Ink ink = {});
-void DrawRing(const Round& round, Color color, Ink ink = {});
+void DrawRing(const Round& round, Color color, Ink ink = {},
+              int thickness = 1);  // half of it on each side of the radius
 
 }  // namespace library

@@ -1,6 +1,7 @@
 #include "graphics/graphs.h"
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -81,16 +82,23 @@ static Result<T> Logged(Result<T> result, std::string_view what = {}) {
     return Report(what.empty() ? result.Why() : Fault{std::string(what) + ": " + result.Why().text});
 }
 
-Result<int> MakeGraph(Size size, const GraphOptions& options) {
-    if (options.cube && (!graphics.backEnd || !graphics.backEnd->renderMesh || size.width != size.height))
-        return Report({"A cube has square sides, and needs a graphics device"});
+// An image with these options, of which the size and the format are still to come.
+static std::shared_ptr<GraphImage> NewImage(const GraphOptions& options) {
     auto image = std::make_shared<GraphImage>();
-    image->size = size;
-    image->format = options.format;
     image->target = options.target || options.cube;
     image->cube = options.cube;
     image->rewritten = options.rewritten;
     image->grows = options.grows;
+    image->samples = options.target && !options.cube ? options.samples : 1;
+    return image;
+}
+
+Result<int> MakeGraph(Size size, const GraphOptions& options) {
+    if (options.cube && (!graphics.backEnd || !graphics.backEnd->renderMesh || size.width != size.height))
+        return Report({"A cube has square sides, and needs a graphics device"});
+    auto image = NewImage(options);
+    image->size = size;
+    image->format = options.format;
     return Logged(AddGraph(std::move(image), options.stays));
 }
 
@@ -117,22 +125,49 @@ BaseImage TakeChannel(const ImageView& image, int channel) {
     return values;
 }
 
-static Result<void> SetPicture(int graph, const ImageView& pixels, GraphFormat format) {
-    auto image = std::make_shared<GraphImage>();
+static Result<void> SetPicture(int graph, const ImageView& pixels, GraphFormat format,
+                               const GraphOptions& options = {}) {
+    auto image = NewImage(options);
     image->size = {pixels.width, pixels.height};
     image->format = format;
     image->rule = format == GraphFormat::R8;
     if (auto made = SetImage(graph, std::move(image)); !made) return made;
     return graphics.backEnd->writePixels(*LookupHandle<Graph>(graph), {}, pixels, pixels.Bounds());
 }
-static Result<void> SetPicture(int graph, const ImageView& pixels) {
-    return SetPicture(graph, pixels, pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8);
+static Result<void> SetPicture(int graph, const ImageView& pixels, const GraphOptions& options = {}) {
+    return SetPicture(graph, pixels, pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8, options);
 }
-Result<int> MakeGraph(const ImageView& image) {
+Result<int> MakePassingGraph(const ImageView& image) {
     BaseImage keyed;
     const ImageView& pixels = ApplyKeyColor(image, keyed, loading.Applied());
     return Logged(AddGraph([&](int graph) { return SetPicture(graph, pixels); }));
 }
+
+static BaseImage WithAlpha(const ImageView& image, const ImageView& alpha) {
+    BaseImage both = MakeBaseImage(image.width, image.height, ARGB32);
+    const BaseImage values = TakeChannel(alpha, 2);
+    if (!both || !values || BltWholeBaseImage(image, both)) return {};
+    for (int y = 0; y < both.height; ++y)
+        for (int x = 0; x < both.width; ++x) both.Row(y)[x * 4 + 3] = values.Row(y)[x];
+    return both;
+}
+Result<int> MakeGraph(const ImageView& image, const GraphOptions& options, const ImageView* alpha) {
+    if (alpha && (alpha->width != image.width || alpha->height != image.height))
+        return Report({"The picture and its alpha differ in size"});
+    BaseImage own;
+    if (alpha && !(own = WithAlpha(image, *alpha))) return Report(NoMemory);
+    const ImageView& pixels = alpha ? own : ApplyKeyColor(image, own, loading.Applied());
+    return Logged(AddGraph([&](int graph) {
+        LookupHandle<Graph>(graph)->stays = options.stays;
+        auto filled = SetPicture(graph, pixels, options);
+        if (filled && !options.rewritten && AreSourcesKept())
+            KeepSource(graph, [copy = std::make_shared<const BaseImage>(CopyBaseImage(pixels))] {
+                return CopyBaseImage(*copy);
+            });
+        return filled;
+    }));
+}
+Result<int> MakeGraph(const ImageView& image) { return MakeGraph(image, {}, nullptr); }
 
 // Lets one graph show a part of another one.
 static Result<void> SetPart(int target, int graph, RectF part) {
@@ -188,6 +223,17 @@ static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> tr
     }
     return picture;
 }
+static void KeepSource(int graph, const Origin& origin, std::optional<Color> transColor, Point corner = {}) {
+    if (!AreSourcesKept()) return;
+    KeepSource(
+        graph,
+        [=] {
+            auto picture = ReadPicture(origin, transColor);
+            if (!picture) Report({"Image File Load Error : " + origin.path});
+            return picture ? std::move(picture->image) : BaseImage();
+        },
+        corner);
+}
 
 static Result<void> SetMovie(int graph, const Origin& origin) {
     if (!graphics.movies.open || !graphics.backEnd) return NoService;
@@ -220,36 +266,30 @@ static auto WithImage(auto use) {
         return picture.image ? Result<void>(use(picture.image)) : Fault{std::string(NoPicture)};
     };
 }
-static Result<void> SetFile(int graph, const Picture& picture, const Origin& origin) {
-    if (picture.image) return SetPicture(graph, picture.image);
+static Result<void> SetFile(int graph, const Picture& picture, const Origin& origin, std::optional<Color> transColor) {
+    if (picture.image) {
+        auto filled = SetPicture(graph, picture.image);
+        if (filled) KeepSource(graph, origin, transColor);
+        return filled;
+    }
     return picture.mayBeMovie ? SetMovie(graph, origin) : Fault{std::string(NoPicture)};
 }
 
 static Result<int> LoadNew(const Origin& origin) {
-    return AddGraph([&](int graph) {
-        return LoadPicture({{graph}}, origin, loading.Applied(),
-                           [=](const Picture& picture) { return SetFile(graph, picture, origin); });
+    return AddGraph([&, transColor = loading.Applied()](int graph) {
+        return LoadPicture({{graph}}, origin, transColor,
+                           [=](const Picture& picture) { return SetFile(graph, picture, origin, transColor); });
     });
 }
 Result<int> LoadGraph(std::string_view path) { return LoadNew(path); }
 Result<int> LoadGraph(FileBytes file) { return LoadNew(file); }
 
-static Result<void> Reload(int graph, const Origin& origin) {
-    const auto write = [=](const ImageView& image) -> Result<void> {
-        Graph* data = LookupHandle<Graph>(graph);
-        if (!data) return NoGraph;
-        if (data->size != Size{image.width, image.height}) return Fault{"The picture has another size now"};
-        return graphics.backEnd->writePixels(*data, {}, image, image.Bounds());
-    };
-    return LoadPicture({.handles = {graph}, .isNew = false}, origin, loading.Applied(), WithImage(write));
-}
-Result<void> ReloadGraph(int graph, std::string_view path) { return Reload(graph, path); }
-Result<void> ReloadGraph(int graph, FileBytes file) { return Reload(graph, file); }
-
 static Result<int> LoadNewRule(const Origin& origin) {
-    const auto set = [](int graph, const BaseImage& image) {
+    const auto set = [origin](int graph, const BaseImage& image) -> Result<void> {
         const BaseImage values = TakeChannel(image, 2);
-        return values ? SetPicture(graph, values, GraphFormat::R8) : NoMemory;
+        auto filled = values ? SetPicture(graph, values, GraphFormat::R8) : NoMemory;
+        if (filled) KeepSource(graph, origin, {});
+        return filled;
     };
     return AddGraph([&](int graph) {
         return LoadPicture({{graph}}, origin, {}, WithImage([=](const BaseImage& image) { return set(graph, image); }));
@@ -258,25 +298,41 @@ static Result<int> LoadNewRule(const Origin& origin) {
 Result<int> LoadRule(std::string_view path) { return LoadNewRule(path); }
 Result<int> LoadRule(FileBytes file) { return LoadNewRule(file); }
 
+static int64_t CountCells(const SheetLayout& layout) {
+    const int64_t all = int64_t{std::max(layout.columns, 0)} * std::max(layout.rows, 0);
+    return layout.count > 0 ? std::min<int64_t>(layout.count, all) : all;
+}
+// Where the cells lie in a sheet of this size, row by row. None when it has not enough.
+static std::vector<Rect> FindCells(Size sheet, const SheetLayout& layout) {
+    const int64_t count = CountCells(layout);
+    Size cell = layout.cell;
+    if (cell == Size{} && count) cell = {sheet.width / layout.columns, sheet.height / layout.rows};
+    const Size step = {layout.step.width ? layout.step.width : cell.width,
+                       layout.step.height ? layout.step.height : cell.height};
+    std::vector<Rect> cells;
+    for (int64_t i = 0; i < count; ++i) {
+        const int64_t left = i % layout.columns * step.width, top = i / layout.columns * step.height;
+        if (left < 0 || top < 0 || left + cell.width > sheet.width || top + cell.height > sheet.height) return {};
+        cells.push_back(AreaAt({int(left), int(top)}, cell));
+        if (cells.back().IsEmpty()) return {};
+    }
+    return cells;
+}
+static const Fault NoCells = {
+    "グラフィックの分割に失敗しました。分割後の総サイズが分割元の画像よりも大きい指定になってしまっています。"};
+
 // The sheet's pixels live on in the cells.
-static Result<void> Divide(std::span<const int> cells, const SheetLayout& layout, int sheet) {
-    const Size size = LookupHandle<Graph>(sheet)->size;
-    const Size cell =
-        layout.cell == Size{} ? Size{size.width / layout.columns, size.height / layout.rows} : layout.cell;
+static Result<void> Divide(std::span<const int> graphs, const SheetLayout& layout, int sheet) {
+    const std::vector<Rect> cells = FindCells(LookupHandle<Graph>(sheet)->size, layout);
+    if (cells.empty()) return NoCells;
     for (size_t i = 0; i < cells.size(); ++i) {
-        const int64_t left = int64_t(i) % layout.columns * cell.width, top = int64_t(i) / layout.columns * cell.height;
-        const bool fits = left + cell.width <= size.width && top + cell.height <= size.height;
-        if (fits && !LookupHandle<Graph>(cells[i])) continue;  // deleted while it was loading
-        if (!fits || !SetPart(cells[i], sheet, {left, top, left + cell.width, top + cell.height}))
-            return Fault{
-                "グラフィックの分割に失敗しました。分割後の総サイズが分割元の画像よりも大きい指定になってしまっています"
-                "。"};
+        if (!LookupHandle<Graph>(graphs[i])) continue;  // deleted while it was loading
+        if (auto set = SetPart(graphs[i], sheet, cells[i]); !set) return set;
     }
     return {};
 }
 static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayout& layout) {
-    const int64_t all = int64_t{std::max(layout.columns, 0)} * std::max(layout.rows, 0);
-    const int64_t count = layout.count > 0 ? std::min<int64_t>(layout.count, all) : all;
+    const int64_t count = CountCells(layout);
     if (!count) return Fault{"A sheet without cells"};
     std::vector<int> cells;
     while (int64_t(cells.size()) < count) {
@@ -285,8 +341,8 @@ static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayou
         for (const int cell : cells) DeleteHandle(cell);
         return NoHandle;
     }
-    const auto divide = [=](const Picture& picture) -> Result<void> {
-        const auto sheet = AddGraph([&](int graph) { return SetFile(graph, picture, origin); });
+    const auto divide = [=, transColor = loading.Applied()](const Picture& picture) -> Result<void> {
+        const auto sheet = AddGraph([&](int graph) { return SetFile(graph, picture, origin, transColor); });
         if (!sheet) return sheet.Why();
         const auto divided = Divide(cells, layout, *sheet);
         DeleteHandle(*sheet);
@@ -298,6 +354,41 @@ static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayou
 }
 Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout) { return LoadCells(path, layout); }
 Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout) { return LoadCells(file, layout); }
+
+static Result<void> Reload(std::span<const int> graphs, const Origin& origin, const SheetLayout& layout = {}) {
+    const std::vector<int> handles(graphs.begin(), graphs.end());
+    const auto transColor = loading.Applied();
+    const auto write = [=](const ImageView& image) -> Result<void> {
+        const Size size = {image.width, image.height};
+        const std::vector<Rect> cells = FindCells(size, layout);
+        if (cells.empty() || cells.size() != handles.size()) return NoCells;
+        for (size_t i = 0; i < cells.size(); ++i) {
+            const Graph* graph = LookupHandle<Graph>(handles[i]);
+            if (!graph) return NoGraph;
+            if (graph->size != SizeOf(cells[i])) return Fault{"The picture has another size now"};
+        }
+        const GraphImage* kept = nullptr;  // cells of one image share its source
+        for (size_t i = 0; i < cells.size(); ++i) {
+            Graph& graph = *LookupHandle<Graph>(handles[i]);
+            if (auto written = graphics.backEnd->writePixels(graph, {}, image, cells[i]); !written) return written;
+            // The whole image has its pixels from this picture when it lies in it.
+            const Rect whole =
+                AreaAt({cells[i].left - int(graph.corner.x), cells[i].top - int(graph.corner.y)}, graph.image->size);
+            if (std::exchange(kept, graph.image.get()) != graph.image.get() && Contains(size, whole))
+                KeepSource(handles[i], origin, transColor, {whole.left, whole.top});
+        }
+        return {};
+    };
+    return LoadPicture({.handles = handles, .isNew = false}, origin, transColor, WithImage(write));
+}
+Result<void> ReloadSheet(std::span<const int> graphs, std::string_view path, const SheetLayout& layout) {
+    return Reload(graphs, path, layout);
+}
+Result<void> ReloadSheet(std::span<const int> graphs, FileBytes file, const SheetLayout& layout) {
+    return Reload(graphs, file, layout);
+}
+Result<void> ReloadGraph(int graph, std::string_view path) { return Reload({&graph, 1}, path); }
+Result<void> ReloadGraph(int graph, FileBytes file) { return Reload({&graph, 1}, file); }
 
 // Handles.
 
@@ -330,6 +421,19 @@ void SetLostFlag(int graph, int* lost) {
 
 // Pixels.
 
+// While one lives, nobody draws on the graph's image: what has several values for each pixel has its pixels only then.
+class Settled {
+public:
+    explicit Settled(const Graph* graph) {
+        const Graph* screen = graphics.screenGraph;
+        if (graph && screen && screen->image == graph->image && screen->image->samples > 1)
+            elsewhere.emplace(BackScreen);
+    }
+
+private:
+    std::optional<DrawOn> elsewhere;
+};
+
 // Cuts a transfer at the edges of its source and its target; false when nothing is left.
 static bool CutTransfer(Rect& area, Size source, Point& position, Size target) {
     const int64_t x = int64_t{area.left} - position.x, y = int64_t{area.top} - position.y;  // of the target's corner
@@ -346,6 +450,7 @@ Result<void> WriteGraph(int graph, Point at, const ImageView& image, std::option
     if (!data) return NoGraph;
     Rect part = area.value_or(image.Bounds());
     if (!CutTransfer(part, {image.width, image.height}, at, data->size)) return {};
+    const Settled settled(data);
     return Logged(graphics.backEnd->writePixels(*data, at, image, part));
 }
 
@@ -368,18 +473,37 @@ Result<void> CopyGraph(int source, Rect area, int target, Point at) {
     Graph* to = LookupHandle<Graph>(target);
     if (!to) return NoGraph;
     if (!CutTransfer(area, *GetGraphSize(source), at, to->size)) return {};
+    const Settled first(from->graph), second(to);
     return Logged(graphics.backEnd->copyPixels(from->graph, area, *to, at));
 }
 
+void FillGraph(int graph, Color color, std::optional<Rect> area) {
+    Graph* data = LookupHandle<Graph>(graph);
+    if (!data) return;
+    const Rect part = area.value_or(WholeOf(data->size));
+    if (!Contains(data->size, part)) return;
+    const Settled settled(data);
+    graphics.backEnd->fill(*data, part, color);
+}
+
 // The view serves until the next call.
-static Result<ImageView> ViewPixels(int graph, std::optional<Rect> area) {
+static Result<ImageView> TakePixels(int graph, std::optional<Rect> area) {
     const auto source = FindSource(graph, area);
     if (!source) return source.Why();
+    const Settled settled(source->graph);
     return graphics.backEnd->readPixels(source->graph, source->area);
+}
+std::optional<ImageView> ViewPixels(int graph, std::optional<Rect> area) {
+    const auto pixels = TakePixels(graph, area);
+    return pixels ? std::optional(*pixels) : std::nullopt;
+}
+std::optional<Color> GetPixel(int graph, Point at) {
+    const auto pixels = TakePixels(graph, AreaAt(at, {1, 1}));
+    return pixels ? GetPixelBaseImage(*pixels, {}) : std::nullopt;
 }
 
 Result<BaseImage> ReadGraph(int graph, std::optional<Rect> area) {
-    const auto pixels = ViewPixels(graph, area);
+    const auto pixels = TakePixels(graph, area);
     if (!pixels) return pixels.Why();
     BaseImage image = CopyBaseImage(*pixels);
     if (!image) return Report(NoMemory);
@@ -400,7 +524,7 @@ static Result<void> Save(const Result<ImageView>& pixels, std::string_view path,
     return written ? Result<void>() : Fault{"The file can't be written"};
 }
 Result<void> SaveGraph(int graph, std::string_view path, const PictureFile& file, std::optional<Rect> area) {
-    return Logged(Save(ViewPixels(graph, area), path, file), path);
+    return Logged(Save(TakePixels(graph, area), path, file), path);
 }
 
 // Soft images.
@@ -422,7 +546,7 @@ Result<int> MakeSoftImage(Size size) {
 }
 Result<void> CaptureToSoftImage(int softImage, Rect area) {
     SoftImage* data = LookupHandle<SoftImage>(softImage);
-    const auto pixels = ViewPixels(graphics.settings.screen, area);
+    const auto pixels = TakePixels(graphics.settings.screen, area);
     if (!data || !pixels) return data ? pixels.Why() : NoGraph;
     BltWholeBaseImage(*pixels, data->image);
     return {};

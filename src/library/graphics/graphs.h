@@ -33,12 +33,16 @@ struct GraphOptions {
     bool stays = false;      // survives ReleaseAllGraphs: glyph caches
     bool rewritten = false;  // its pixels change often: captures, movie frames
     bool grows = false;      // each place is written once, before it is drawn: glyph caches
+    // Of a target: values for each pixel. With more than one, turned pictures and triangles on it have soft edges. The
+    // device takes as many as it can, software drawing one.
+    int samples = 1;
 };
 
 struct SheetLayout {
     int columns = 1, rows = 1;
     Size cell;      // 0 x 0: the image divided evenly
     int count = 0;  // so many cells from the first are wanted; 0: all
+    Size step;      // from one cell to the next; 0: as far as a cell is wide or high
 };
 
 Result<int> LoadGraph(std::string_view path);  // a movie gives a movie graph
@@ -47,11 +51,17 @@ Result<void> ReloadGraph(int graph, std::string_view path);  // new pixels of th
 Result<void> ReloadGraph(int graph, FileBytes file);
 Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout);  // cells, row by row
 Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout);
+// New pixels under the handles that a load of this layout has given. A sheet whose cells have another size is refused
+// and changes nothing.
+Result<void> ReloadSheet(std::span<const int> graphs, std::string_view path, const SheetLayout& layout);
+Result<void> ReloadSheet(std::span<const int> graphs, FileBytes file, const SheetLayout& layout);
 Result<int> LoadRule(std::string_view path);  // rule image (screens.h)
 Result<int> LoadRule(FileBytes file);
 
 Result<int> MakeGraph(Size size, const GraphOptions& options = {});  // transparent black
 Result<int> MakeGraph(const ImageView& image);
+// The image decides the format. The red of the second one, as large, is its alpha; null: it keeps its own.
+Result<int> MakeGraph(const ImageView& image, const GraphOptions& options, const ImageView* alpha);
 Result<int> MakePart(int graph, RectF part);  // shows a part of the graph, cut at its edges
 
 void ReleaseAllGraphs();  // all but those marked to stay
@@ -67,8 +77,12 @@ void SetTransColor(Color color);
 Color GetTransColor();
 
 // Pixels. A screen may stand wherever these read a graph; without an area they take all of it. What is written is cut
-// at the target's edges; what is read has to lie in the graph.
+// at the target's edges; what is read or filled has to lie in the graph.
 Result<void> WriteGraph(int graph, Point at, const ImageView& image, std::optional<Rect> area = {});
+void FillGraph(int graph, Color color, std::optional<Rect> area = {});  // with the colour's alpha
+std::optional<Color> GetPixel(int graph, Point at);
+// The pixels as they lie, without a copy where they are in memory. The view serves until the next call of the library.
+std::optional<ImageView> ViewPixels(int graph, std::optional<Rect> area = {});
 Result<void> CopyGraph(int source, Rect area, int target, Point at = {});
 Result<BaseImage> ReadGraph(int graph, std::optional<Rect> area = {});
 struct PictureFile {

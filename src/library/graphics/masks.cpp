@@ -23,6 +23,8 @@ static void SendMask(Rect changed) {
     if (graphics.backEnd) graphics.backEnd->setMask(screenMask ? &screenMask : nullptr, changed);
 }
 
+void SendWholeMask() { SendMask(screenMask.Bounds()); }
+
 void InitMasks() { InitHandleType<Mask>(HandleType::Mask, 32768, "Mask"); }
 void TerminateMasks() {
     DeleteScreenMask();

@@ -18,6 +18,7 @@ static struct {
     GraphicsApiType wanted = GraphicsApiType::Direct3D11;  // or what comes below it
     bool cardOnly = false;
     int presentFilter = 0;
+    bool waitsForVSync = true;
     void (*restore)() = nullptr;
     int64_t shownAt = 0;   // milliseconds
     unsigned exposed = 0;  // of the window, when it was shown last
@@ -60,6 +61,19 @@ static void ServeWindow() {
         RefreshWindowScreen();
 }
 
+bool OpenBackEnd() {
+    constexpr std::pair<GraphicsApiType, const BackEnd*> ways[] = {{GraphicsApiType::Direct3D11, &D3D11BackEnd},
+                                                                   {GraphicsApiType::Direct3D9, &D3D9BackEnd},
+                                                                   {GraphicsApiType::Software, &SoftwareBackEnd}};
+    for (const auto& [api, backEnd] : ways) {
+        if (api > service.wanted || !backEnd->open(service.cardOnly)) continue;
+        graphics.backEnd = backEnd;
+        graphics.api = api;
+        return true;
+    }
+    return false;
+}
+
 int InitGraphics() {
     if (graphics.backEnd) return 0;
     InitHandleType<Graph>(HandleType::Graph, 262144, "Graph");
@@ -68,13 +82,7 @@ int InitGraphics() {
     InitSpace();
     InitShaders();
 
-    constexpr std::pair<GraphicsApiType, const BackEnd*> ways[] = {{GraphicsApiType::Direct3D11, &D3D11BackEnd},
-                                                                   {GraphicsApiType::Direct3D9, &D3D9BackEnd},
-                                                                   {GraphicsApiType::Software, &SoftwareBackEnd}};
-    for (const auto& [api, backEnd] : ways)
-        if (!graphics.backEnd && api <= service.wanted && backEnd->open(service.cardOnly))
-            graphics.backEnd = backEnd, graphics.api = api;
-    if (!graphics.backEnd) {
+    if (!OpenBackEnd()) {
         TerminateGraphics();
         return -1;
     }
@@ -111,6 +119,9 @@ bool IsGpuRenderingActive() {
 
 Size QueryScreenSize() { return graphics.screen; }
 void SetPresentFilter(int filter) { service.presentFilter = filter; }
+void SetFullScreenSize(FullScreen size) { SetFullScreenScaled(size == FullScreen::Fitted); }
+void SetWaitForVSync(bool waits) { service.waitsForVSync = waits; }
+bool GetWaitForVSync() { return service.waitsForVSync; }
 void SetGraphicsRestoreCallback(void (*restore)()) { service.restore = restore; }
 
 int ChangeScreenMode(int width, int height, int depth, int /*refreshRate*/) {
@@ -136,6 +147,9 @@ void PresentFrame() {
     service.shownAt = GetMillisecondTime();
     service.exposed = GetMainWindow()->State().exposed;
     graphics.backEnd->showScreen();
+    if (!graphics.backEnd->isLost || !graphics.backEnd->isLost()) return;
+    RestoreGraphics();
+    if (service.restore) service.restore();
 }
 void RefreshWindowScreen() {
     if (!graphics.backEnd || GetLibraryEndRequest()) return;

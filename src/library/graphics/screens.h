@@ -24,20 +24,38 @@ bool IsGpuRenderingActive();  // a hardware back end draws
 int ChangeScreenMode(int width, int height, int depth, int refreshRate);  // before or after the start
 Size QueryScreenSize();                                                   // 640 x 480 before it is set
 void SetPresentFilter(int filter);  // 1: the picture is scaled to the window by nearest pixel, else smoothly
-void SetGraphicsRestoreCallback(void (*restore)());  // makes again what depends on the screen's size
+enum class FullScreen : uint8_t { Fitted, OwnSize };  // scaled to the display; pixel for pixel in its middle
+void SetFullScreenSize(FullScreen size);
+// It makes again what depends on the screen's size, and what was drawn on graphs before the graphics card was reset.
+// All else comes back by itself: for that each graph keeps its file, or a copy of its pixels, unless that is turned
+// off.
+void SetGraphicsRestoreCallback(void (*restore)());
+void SetSourcesKept(bool kept);
 
 // Shows the draw screen. A frame that equals the last one is not drawn or shown again: the call then returns at once,
 // so that it is no clock. Whoever wants an even pace waits by himself.
 void PresentFrame();
 void RefreshWindowScreen();  // the last picture once more; happens by itself when the window was covered or resized
+// A changed frame waits for the display, so that no picture is seen torn; else it is shown at once. On at first.
+void SetWaitForVSync(bool waits);
+bool GetWaitForVSync();
 
 // What all draws obey, whatever their ink. It belongs to the screen that is drawn on.
 
 constexpr int BackScreen = -2, FrontScreen = -4;  // both name the one screen; drawing on the front shows it at once
 
-struct Rule {  // rule image: how far its transition is, how soft its edge
-    int graph = 0;
-    Byte border, range;
+// Another picture that takes part in each draw: a transition from one to the other, or a shape that is cut out.
+struct Rule {
+    int graph = 0;       // 0: none
+    Byte border, range;  // Wipe: how far the transition is, how soft its edge
+    enum Kind : uint8_t {
+        CrossFade,
+        Wipe,     // what is bright in a rule image, or has much alpha, is seen first
+        Stencil,  // the picture's alpha times that of the other
+    } kind = Wipe;
+    Byte ratio;             // CrossFade: so much of the other picture is seen, colours and alpha
+    Point at;               // its corner, on the picture that is drawn ...
+    bool onScreen = false;  // ... or on the screen
     bool operator==(const Rule&) const = default;
 };
 enum class Comparison : uint8_t { Never = 1, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always };
@@ -57,7 +75,7 @@ struct DrawSettings {
 const DrawSettings& GetDrawSettings();
 void SetDrawScreen(int screen);  // the area becomes the whole of it; on what can't be drawn on, nothing is seen
 void SetDrawArea(Rect area);
-void SetRule(const Rule& rule = {});  // lies on every graph that is drawn, at its top left
+void SetRule(const Rule& rule = {});  // in software drawing the other picture has to cover the drawn one
 void SetMasked(bool masked);
 // Pictures and shapes hide what lies behind this depth and are hidden by what lies before it; 0 is nearest, 1 farthest,
 // as in ProjectWorldToScreenD. Empty: they are drawn over everything.

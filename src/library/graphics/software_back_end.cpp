@@ -19,6 +19,8 @@ static struct {
     MemoryImage text;               // that is drawn as a picture
 
     MemoryImage strengths;  // the rule image's, when it is an ordinary graph: one byte a pixel
+    // Of draws that join two pictures: the result, the numbers of the pixels, and where each is seen.
+    MemoryImage joined, numbers, seen;
 
     const ImageView* mask = nullptr;
     MemoryImage covered;  // what a masked draw must not change
@@ -35,6 +37,14 @@ static bool MakeImage(MemoryImage& image, Size size, int pixelKind, bool alpha) 
     FillPixels(made, made.Bounds(), 0);
     image = std::move(made);
     return true;
+}
+
+// An image of this size, its pixels left from before.
+static MemoryImage TakeWork(MemoryImage& work, Size size, bool alpha = false) {
+    if (work.width < size.width || work.height < size.height)
+        if (!MakeImage(work, {std::max(work.width, size.width), std::max(work.height, size.height)}, 1, alpha))
+            return {};
+    return BorrowPart(work, AreaAt({}, size));
 }
 
 // ---- service ----
@@ -83,8 +93,9 @@ static MemoryImage PixelsOf(const Graph& graph) { return BorrowPart(graph.image-
 
 static ImageView ViewPixels(const Graph* graph, Rect area) {
     ImageView view = ViewOf(BorrowPart(graph ? PixelsOf(*graph) : state.screen, area));
-    if (graph && graph->image->format == GraphFormat::RG8)
-        view.format = RG8;  // the renderer knows one value of 16 bits
+    // The renderer knows such pixels as one value for all channels.
+    if (graph && graph->image->format == GraphFormat::R8) view.format = R8;
+    if (graph && graph->image->format == GraphFormat::RG8) view.format = RG8;
     return view;
 }
 static ImageView ViewPixels(const Graph& graph) {
@@ -112,6 +123,11 @@ static Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at
 }
 
 static void Clear(Rect area) { FillPixels(*state.target, area, 0); }
+static void Fill(Graph& graph, Rect area, Color color) {
+    MemoryImage image = PixelsOf(graph);
+    const bool hasColors = image.data->format->bytesPerPixel == 4;
+    FillPixels(image, area, hasColors ? ToARGB(color) : uint32_t(color.green << 8 | color.red));
+}
 
 static bool FilterGraph(const FilterJob& job) {
     const auto [x, y] = job.position;
@@ -135,12 +151,19 @@ static void SetScreen(Graph* screen, int /*face*/, int /*level*/) {
     state.target = screen ? &state.graph : &state.screen;
 }
 
+// A wipe on the picture is a matter of strength, which all draws know. With any other rule the two pictures are joined
+// first, in a work image that is then drawn like all pictures.
+static bool JoinsPictures() {
+    const Rule& rule = GetDrawSettings().rule;
+    return rule.kind != Rule::Wipe || rule.onScreen;
+}
+
 static void SetRule() {
     const Rule& wanted = GetDrawSettings().rule;
     BuildBorderTable(wanted.border, wanted.range);
     state.strengths = {};
     const Graph* rule = FindRuleGraph();
-    if (!rule || rule->image->format == GraphFormat::R8) return;
+    if (!rule || JoinsPictures() || rule->image->format == GraphFormat::R8) return;
     const ImageView pixels = ViewPixels(*rule);
     if (!MakeImage(state.strengths, rule->size, 2, false)) return;
     // Its alpha counts, or the red of one without.
@@ -149,10 +172,13 @@ static void SetRule() {
         for (int x = 0; x < pixels.width; ++x) *state.strengths.At(x, y) = pixels.At(x, y)[channel];
 }
 
-// One byte a pixel; for one draw. Empty: there is none.
-static MemoryImage FindRule() {
-    const Graph* rule = FindRuleGraph();
-    return !rule ? MemoryImage() : state.strengths.data ? state.strengths : PixelsOf(*rule);
+// Of a wipe; one byte a pixel; for one draw.
+static MemoryImage StrengthsOf(const Graph& rule) { return state.strengths.data ? state.strengths : PixelsOf(rule); }
+
+// From a place on the picture to that on the rule's.
+static Rect PlaceOnRule(const Rect& part) {
+    const auto [x, y] = GetDrawSettings().rule.at;
+    return AreaAt({CutToInt(int64_t{part.left} - x), CutToInt(int64_t{part.top} - y)}, SizeOf(part));
 }
 
 // ---- mask ----
@@ -164,11 +190,8 @@ static void DrawBehindMask(Rect area, const auto& draw) {
     ClipRectToRect(area, GetDrawSettings().area);
     const MemoryImage from = BorrowPart(*state.target, area);
     if (!from.data) return;
-    MemoryImage& covered = state.covered;
-    if (covered.width < from.width || covered.height < from.height) {
-        const Size size = {std::max(covered.width, from.width), std::max(covered.height, from.height)};
-        if (!MakeImage(covered, size, 1, false)) return;
-    }
+    MemoryImage covered = TakeWork(state.covered, {from.width, from.height});
+    if (!covered.data) return;
     CopyRect(covered, from, from.Bounds(), {});
     draw(*state.target);
     ClipRectToRect(area, state.mask->Bounds());
@@ -184,35 +207,120 @@ static void DrawBehindMask(Rect area, const auto& draw) {
 
 static Point ToWhole(PointF p) { return {TruncateToInt(p.x), TruncateToInt(p.y)}; }
 
-// Nothing that the draw touches lies outside of the points.
+// Nothing that a draw touches lies outside, when these are its points.
+static Rect Around(std::span<const Point> reach) {
+    const auto [left, right] = std::ranges::minmax(reach, {}, &Point::x);
+    const auto [top, bottom] = std::ranges::minmax(reach, {}, &Point::y);
+    return {CutToInt(left.x - int64_t{2}), CutToInt(top.y - int64_t{2}), CutToInt(right.x + int64_t{3}),
+            CutToInt(bottom.y + int64_t{3})};
+}
+
 template <class Draw>
 static void DrawMasked(Ink ink, std::span<const Point> reach, const Draw& draw) {
     if (!state.mask || !(ink.masked || GetDrawSettings().masked)) return draw(*state.target);
-    const auto [left, right] = std::ranges::minmax(reach, {}, &Point::x);
-    const auto [top, bottom] = std::ranges::minmax(reach, {}, &Point::y);
-    DrawBehindMask({CutToInt(left.x - int64_t{2}), CutToInt(top.y - int64_t{2}), CutToInt(right.x + int64_t{3}),
-                    CutToInt(bottom.y + int64_t{3})},
-                   draw);
+    DrawBehindMask(Around(reach), draw);
 }
 
-// `draw` gets the target, the pixels of the part, and the rule image over them or null.
+static uint32_t PixelAt(const MemoryImage& image, int x, int y) {  // 0xAARRGGBB
+    const uint8_t* pixel = image.At(x, y);
+    if (image.data->pixelKind > 1) return 0xFF000000 | pixel[0] << 16 | (image.data->pixelKind > 2 ? pixel[1] << 8 : 0);
+    return (image.data->hasAlpha ? 0 : 0xFF000000) | *reinterpret_cast<const uint32_t*>(pixel);
+}
+
+// A pixel of the drawn picture with the one of the other that lies on it.
+class Joining {
+public:
+    explicit Joining(const Graph& graph) : other(PixelsOf(graph)) {
+        const bool isRule = graph.image->format == GraphFormat::R8;
+        strengthShift = isRule || (rule.kind == Rule::Wipe && !graph.image->HasAlpha()) ? 16 : 24;
+    }
+    // A place where the other picture lies; its outermost pixels go on beyond its sides.
+    uint32_t operator()(uint32_t pixel, int x, int y) const {
+        const Rect place = PlaceOnRule({x, y, x, y});
+        const uint32_t second =
+            PixelAt(other, std::clamp(place.left, 0, other.width - 1), std::clamp(place.top, 0, other.height - 1));
+        const auto over255 = [](uint32_t product) { return (product + 127) / 255; };
+        if (rule.kind == Rule::CrossFade) {
+            const uint32_t ratio = rule.ratio.value;
+            uint32_t mixed = 0;
+            for (int shift = 0; shift < 32; shift += 8)
+                mixed |= over255((pixel >> shift & 255) * (255 - ratio) + (second >> shift & 255) * ratio) << shift;
+            return mixed;
+        }
+        const uint8_t value = uint8_t(second >> strengthShift);
+        const uint32_t strength = rule.kind == Rule::Wipe ? GetBorderStrength(value) : value;
+        return (pixel & 0xFFFFFF) | over255((pixel >> 24) * strength) << 24;
+    }
+
+private:
+    const Rule& rule = GetDrawSettings().rule;
+    const MemoryImage other;
+    int strengthShift;
+};
+
+// The pixels begin at this place of the picture. `draw` gets what to draw on, the pixels, the ink, and the strengths
+// over them or null.
+template <class Draw>
+static void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point place, Ink ink, Rect reach,
+                       const Draw& draw) {
+    const Joining join(*FindRuleGraph());
+    const uint32_t opaque = std::exchange(ink.opaque, false) ? 0xFF000000 : 0;
+    const auto at = [](const MemoryImage& image, int x, int y) -> uint32_t& {
+        return *reinterpret_cast<uint32_t*>(image.At(x, y));
+    };
+    if (!GetDrawSettings().rule.onScreen) {
+        const MemoryImage joined = TakeWork(state.joined, {pixels.width, pixels.height}, true);
+        for (int y = 0; y < joined.height; ++y)
+            for (int x = 0; x < joined.width; ++x)
+                at(joined, x, y) = join(PixelAt(pixels, x, y) | opaque, place.x + x, place.y + y);
+        return draw(target, joined, ink, nullptr);
+    }
+    // On the screen it matters where each pixel comes to lie: a draw of their numbers tells it.
+    ClipRectToRect(reach, GetDrawSettings().area);
+    const Size size = SizeOf(reach);
+    const MemoryImage numbers = TakeWork(state.numbers, {pixels.width, pixels.height}),
+                      joined = TakeWork(state.joined, size, true);
+    MemoryImage seen = TakeWork(state.seen, {target.width, target.height});
+    if (!numbers.data || !joined.data || !seen.data) return;
+    for (int y = 0; y < numbers.height; ++y)
+        for (int x = 0; x < numbers.width; ++x) at(numbers, x, y) = uint32_t(y * numbers.width + x + 1);
+    FillPixels(seen, reach, 0);
+    draw(seen, numbers, {.blend = Blend::Copy, .opaque = true}, nullptr);
+    const bool replaces = ink.blend == Blend::Replace;  // also with what is invisible
+    if (replaces) ink.blend = Blend::Copy;
+    for (int y = 0; y < size.height; ++y)
+        for (int x = 0; x < size.width; ++x) {
+            const int left = reach.left + x, top = reach.top + y, number = int(at(seen, left, top)) - 1;
+            at(joined, x, y) =
+                number < 0 ? 0
+                           : join(PixelAt(pixels, number % pixels.width, number / pixels.width) | opaque, left, top) |
+                                 (replaces ? 0xFF000000 : 0);
+        }
+    Blit(target, joined, {reach.left, reach.top}, ink);
+}
+
+// `draw` as above.
 template <class Draw>
 static void DrawPixels(const Graph& graph, Ink ink, const Rect& part, std::span<const Point> reach, const Draw& draw) {
     const MemoryImage pixels = BorrowPart(PixelsOf(graph), part);
-    const MemoryImage rule = FindRule();
-    if (!rule.data)
-        return DrawMasked(ink, reach,
-                          [&](MemoryImage& target) { draw(target, pixels, static_cast<const MemoryImage*>(nullptr)); });
-    const MemoryImage over = BorrowPart(rule, part);
-    if (over.data)  // it has to cover the picture
-        DrawMasked(ink, reach, [&](MemoryImage& target) { draw(target, pixels, &over); });
+    const Graph* rule = FindRuleGraph();
+    if (!rule) return DrawMasked(ink, reach, [&](MemoryImage& target) { draw(target, pixels, ink, nullptr); });
+    const bool joins = JoinsPictures();
+    const MemoryImage over = BorrowPart(joins ? PixelsOf(*rule) : StrengthsOf(*rule), PlaceOnRule(part));
+    if (!over.data && !GetDrawSettings().rule.onScreen) return;  // it has to cover the picture
+    DrawMasked(ink, reach, [&](MemoryImage& target) {
+        if (joins)
+            DrawJoined(target, pixels, {part.left, part.top}, ink, Around(reach), draw);
+        else
+            draw(target, pixels, ink, &over);
+    });
 }
 
 static void DrawPlain(Graph& graph, Ink ink, Rect part, PointF at) {
     const Point corner = ToWhole(at);
     const Rect place = AreaAt(corner, SizeOf(part));
     DrawPixels(graph, ink, part, std::array<Point, 2>{{corner, {place.right, place.bottom}}},
-               [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
+               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* rule) {
                    Blit(target, pixels, corner, ink, rule);
                });
 }
@@ -220,7 +328,7 @@ static void DrawPlain(Graph& graph, Ink ink, Rect part, PointF at) {
 static void DrawPicture(Graph& graph, Ink ink, RectF part, RectF place) {
     const std::array ends = {ToWhole({place.left, place.top}), ToWhole({place.right, place.bottom})};
     DrawPixels(graph, ink, {int(part.left), int(part.top), int(part.right), int(part.bottom)}, ends,
-               [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
+               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* rule) {
                    BlitScaled(target, pixels, {ends[0].x, ends[0].y, ends[1].x, ends[1].y}, ink, rule);
                });
 }
@@ -229,7 +337,7 @@ static void DrawQuad(Graph& graph, Ink ink, const Corners& corners) {
     std::array<Point, 4> whole;
     std::ranges::transform(corners, whole.begin(), ToWhole);
     DrawPixels(graph, ink, WholeOf(graph), whole,
-               [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
+               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* rule) {
                    BlitQuad(target, pixels, whole, ink, rule);
                });
 }
@@ -246,7 +354,7 @@ static void DrawTurned(Graph& graph, Ink ink, const Turn& turn) {
     const std::array<Point, 2> reach = {
         {{CutToInt(x - far), CutToInt(y - far)}, {CutToInt(x + far), CutToInt(y + far)}}};
     DrawPixels(graph, ink, WholeOf(graph), reach,
-               [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
+               [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* rule) {
                    BlitRotated(target, pixels, rotation, ink, rule);
                });
 }
@@ -266,11 +374,10 @@ static void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads) {
             places[i] = ToWhole(quad.places[i]);
             p[i] = {places[i].x, places[i].y, part.x, part.y};
         }
-        const Ink own = Colored(ink, quad.color);
-        DrawPixels(graph, ink, WholeOf(graph), places,
-                   [&](MemoryImage& target, const MemoryImage& pixels, const MemoryImage* rule) {
-                       BlitTriangle(target, pixels, {p[0], p[1], p[3]}, own, rule);
-                       BlitTriangle(target, pixels, {p[1], p[3], p[2]}, own, rule);
+        DrawPixels(graph, Colored(ink, quad.color), WholeOf(graph), places,
+                   [&](MemoryImage& target, const MemoryImage& pixels, Ink ink, const MemoryImage* rule) {
+                       BlitTriangle(target, pixels, {p[0], p[1], p[3]}, ink, rule);
+                       BlitTriangle(target, pixels, {p[1], p[3], p[2]}, ink, rule);
                    });
     }
 }
@@ -355,7 +462,8 @@ static bool MayBeSeen(const TextAxes& axes, const RectF& ink) {
 // Letters go straight into the target where that gives the same pixels, else into a picture that is then drawn.
 static void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
     const TextAxes axes(turn);
-    const MemoryImage rule = FindRule();
+    const Graph* rule = FindRuleGraph();
+    const Rect& seen = GetDrawSettings().area;
     const bool copies = ink.blend == Blend::Copy || (ink.blend == Blend::Mix && ink.strength == 255);
     const bool hard = std::ranges::all_of(text.colors, [](uint32_t color) { return !color || color >> 24 == 255; }) &&
                       std::ranges::none_of(text.letters, &Letter::pixels);
@@ -367,26 +475,28 @@ static void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
         const Rect area = {0, 0, part.Width(), part.Height()};
         FillPixels(state.text, area, 0);
         WriteLetters(state.text, area, text, {-part.left, -part.top});
-        const MemoryImage image = PartOf(state.text, area),
-                          partOfRule = rule.data ? CopyRule(rule, part) : MemoryImage();
-        const MemoryImage* over = partOfRule.data ? &partOfRule : nullptr;
+        const MemoryImage image = BorrowPart(state.text, area);
         const Point from = {ToPlace(first.x), ToPlace(first.y)};
-        if (turn.angle != 0)
-            BlitRotated(target, image,
-                        {.centre = {ToPlace(first.x + last.x) / 2, ToPlace(first.y + last.y) / 2},
-                         .angle = float(turn.angle),
-                         .scaleX = turn.scale.x,
-                         .scaleY = turn.scale.y},
-                        ink, over);
-        else if (turn.scale != PointF{1, 1})
-            BlitScaled(target, image, {from.x, from.y, ToPlace(last.x), ToPlace(last.y)}, ink, over);
-        else
-            Blit(target, image, from, ink, over);
+        const auto draw = [&](MemoryImage& onto, const MemoryImage& pixels, Ink ink, const MemoryImage* over) {
+            if (turn.angle != 0)
+                BlitRotated(onto, pixels,
+                            {.centre = {ToPlace(first.x + last.x) / 2, ToPlace(first.y + last.y) / 2},
+                             .angle = float(turn.angle),
+                             .scaleX = turn.scale.x,
+                             .scaleY = turn.scale.y},
+                            ink, over);
+            else if (turn.scale != PointF{1, 1})
+                BlitScaled(onto, pixels, {from.x, from.y, ToPlace(last.x), ToPlace(last.y)}, ink, over);
+            else
+                Blit(onto, pixels, from, ink, over);
+        };
+        if (rule && JoinsPictures()) return DrawJoined(target, image, {part.left, part.top}, ink, seen, draw);
+        const MemoryImage over = rule ? CopyRule(StrengthsOf(*rule), PlaceOnRule(part)) : MemoryImage();
+        draw(target, image, ink, over.data ? &over : nullptr);
     };
 
-    const Rect& seen = GetDrawSettings().area;
     DrawMasked(ink, std::array<Point, 2>{{{seen.left, seen.top}, {seen.right, seen.bottom}}}, [&](MemoryImage& target) {
-        if (axes.AreWhole() && hard && copies && !rule.data)
+        if (axes.AreWhole() && hard && copies && !rule)
             return WriteLetters(target, seen, text, {ToPlace(axes.origin.x), ToPlace(axes.origin.y)});
         const Size room = QueryScreenSize();  // a text may be larger
         if (state.text.width != room.width || state.text.height != room.height)
@@ -415,6 +525,7 @@ const BackEnd SoftwareBackEnd = {
     .readPixels = software::ReadPixels,
     .copyPixels = software::CopyPixels,
     .clear = software::Clear,
+    .fill = software::Fill,
     .filterGraph = software::FilterGraph,
 
     .setScreen = software::SetScreen,
@@ -427,6 +538,7 @@ const BackEnd SoftwareBackEnd = {
     .drawTurned = software::DrawTurned,
     .drawQuads = software::DrawQuads,
     .drawLetters = software::DrawLetters,
+    .drawTriangles = nullptr,
     .fillAreas = software::FillSeenAreas,
     .fillQuad = software::FillQuad,
 

@@ -2,6 +2,7 @@
 #pragma once
 #include "graphics/back_end.h"
 #include "graphics/hooks.h"
+#include "graphics/restore.h"
 
 namespace library {
 
@@ -27,6 +28,12 @@ inline bool Contains(Size size, const Rect& area) {
 // A graph of this image; its pixels are all 0.
 Result<int> AddGraph(std::shared_ptr<GraphImage> image, bool stays);
 
+// The way to draw that was chosen, or the next one that works. False: none does.
+bool OpenBackEnd();
+
+// A graph for one draw.
+Result<int> MakePassingGraph(const ImageView& image);
+
 // One channel of a picture as R8: 0 blue, 1 green, 2 red. Empty when memory is short.
 BaseImage TakeChannel(const ImageView& image, int channel);
 
@@ -34,6 +41,7 @@ void InitSoftImages();
 void InitMasks();
 void TerminateMasks();
 void FitMaskToTarget();  // it grows with what is drawn on
+void SendWholeMask();
 void InitSpace();
 void TerminateSpace();
 void InitShaders();

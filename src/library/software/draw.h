@@ -16,6 +16,7 @@ namespace library {
 
 void SetPixelClip(Rect clip);
 void BuildBorderTable(Byte border, Byte range);  // how strong a draw is by the rule image's value
+uint8_t GetBorderStrength(uint8_t value);
 
 // In the following calls pixels of the key colour, or those of alpha 0, are left out, unless the ink is opaque; `rule`
 // is a rule image of one byte a pixel that lies over the source, or null. The nearest pixel is taken, whatever the ink

@@ -36,23 +36,46 @@ const ColorFormat* FormatOfKind(int pixelKind, bool alpha, bool palette) {
     return pixelKind < 2 ? &Formats[pixelKind][palette ? 2 : alpha] : &OneChannel[pixelKind - 2];
 }
 
+namespace {
+
+bool CanBe(const MemoryImage& image, int width, int height, const ColorFormat* format) {
+    return !image.data && format && width >= 0 && height >= 0 && int64_t(width) * height <= limits::ImagePixels;
+}
+
+std::shared_ptr<MemoryPixels> Describe(const ColorFormat* format, int pixelKind, bool alpha, bool palette,
+                                       int rowBytes) {
+    auto data = std::make_shared<MemoryPixels>();
+    data->rowBytes = rowBytes;
+    data->format = format;
+    data->pixelKind = pixelKind;
+    data->hasPalette = palette && pixelKind < 2;
+    data->hasAlpha = alpha && !palette && pixelKind < 2;
+    return data;
+}
+
+}  // namespace
+
 int SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, bool palette) {
     const ColorFormat* format = FormatOfKind(pixelKind, alpha, palette);
-    if (image.data || !format || width < 0 || height < 0 || int64_t(width) * height > limits::ImagePixels) return -1;
+    if (!CanBe(image, width, height, format)) return -1;
     const int64_t rowBytes = (int64_t(width) * format->bytesPerPixel + 15) / 16 * 16;
     if (rowBytes > INT_MAX) return -1;
     try {
-        auto data = std::make_shared<MemoryPixels>();
-        data->rowBytes = int(rowBytes);
-        data->format = format;
-        data->pixelKind = pixelKind;
-        data->hasPalette = palette && pixelKind < 2;
-        data->hasAlpha = alpha && !palette && pixelKind < 2;
+        auto data = Describe(format, pixelKind, alpha, palette, int(rowBytes));
         data->buffer = std::make_unique_for_overwrite<PixelBlock[]>(size_t(rowBytes) * height / sizeof(PixelBlock) + 1);
         image = {width, height, data->buffer[0].bytes, std::move(data)};
     } catch (const std::bad_alloc&) {
         return -1;
     }
+    return 0;
+}
+
+int SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, uint8_t* pixels, int rowBytes) {
+    const ColorFormat* format = FormatOfKind(pixelKind, alpha, false);
+    if (!CanBe(image, width, height, format) || !pixels) return -1;
+    const int size = format->bytesPerPixel;
+    if (rowBytes < int64_t(width) * size || rowBytes % size || uintptr_t(pixels) % size) return -1;
+    image = {width, height, pixels, Describe(format, pixelKind, alpha, false, rowBytes)};
     return 0;
 }
 
@@ -69,7 +92,17 @@ ImageView ViewOf(const MemoryImage& image) {
     return view;
 }
 
-int Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position) {
+// The red of an image becomes the target's alpha.
+static bool TransferAlpha(const ImageView& image, Rect area, const MemoryImage& target, Point position) {
+    BaseImage colors = MakeBaseImage(area.Width(), area.Height(), XRGB32);
+    if (!colors || BltBaseImage(image, area, colors, {})) return false;
+    const int alpha = target.data->format->alpha.shift / 8;
+    for (int y = 0; y < colors.height; ++y)
+        for (int x = 0; x < colors.width; ++x) target.At(position.x + x, position.y + y)[alpha] = colors.At(x, y)[2];
+    return true;
+}
+
+int Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position, const TransparentParts& parts) {
     ImageView view = ViewOf(target);
     if (!target.data || !ClipCopy(area, position, image, view)) return -1;
     MemoryPixels& data = *target.data;
@@ -78,15 +111,18 @@ int Transfer(const ImageView& image, Rect area, MemoryImage& target, Point posit
         TakePalette(data, *image.format.palette);
     }
     const bool oneChannel = data.pixelKind >= 2;
+    if (parts.alpha && (parts.alpha->width < area.right || parts.alpha->height < area.bottom)) return -1;
     if (!ConvertPixelFormatBlt({.source = image,
                                 .target = view,
                                 .area = area,
                                 .position = position,
+                                .keyToAlpha = parts.keyed && data.hasAlpha && !image.format.HasAlpha(),
+                                .keyColor = ToARGB(SplitColorCodeForFormat(*data.format, data.keyColor)) & 0xFFFFFF,
                                 .redToAlpha = oneChannel,
                                 .alphaOnly = oneChannel}))
         return -1;
-    if (!data.hasAlpha) data.hasKeyColor = false;
-    return 0;
+    if (!data.hasAlpha) data.hasKeyColor = parts.keyed;
+    return parts.alpha && data.hasAlpha && !TransferAlpha(*parts.alpha, area, target, position) ? -1 : 0;
 }
 
 int CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point position) {

@@ -19,15 +19,15 @@ struct alignas(64) PixelBlock {  // a line of the processor's cache
 };
 
 struct MemoryPixels {
-    int rowBytes = 0;  // from one row to the next, a multiple of 16
+    int rowBytes = 0;  // from one row to the next
     const ColorFormat* format = nullptr;
-    bool hasKeyColor = true;  // pixels equal to keyColor are transparent in draws that ask for it
-    uint32_t keyColor = 0;    // as pixels are stored: a palette index, a 16-bit or a whole 32-bit pixel
-    int pixelKind = 1;        // 0 R5G6B5, 1 XRGB32, 2 and 3 one channel of 8 and 16 bits
-    bool hasPalette = false;  // pixels are indexes of one byte
-    bool hasAlpha = false;    // ARGB32; with kind 0 four bytes: R5G6B5, alpha, one unused
-    Palette palette = {};     // the indexes' colours, as the kind stores them
-    std::unique_ptr<PixelBlock[]> buffer;
+    bool hasKeyColor = true;               // pixels equal to keyColor are transparent in draws that ask for it
+    uint32_t keyColor = 0;                 // as pixels are stored: a palette index, a 16-bit or a whole 32-bit pixel
+    int pixelKind = 1;                     // 0 R5G6B5, 1 XRGB32, 2 and 3 one channel of 8 and 16 bits
+    bool hasPalette = false;               // pixels are indexes of one byte
+    bool hasAlpha = false;                 // ARGB32; with kind 0 four bytes: R5G6B5, alpha, one unused
+    Palette palette = {};                  // the indexes' colours, as the kind stores them
+    std::unique_ptr<PixelBlock[]> buffer;  // null: somebody else keeps the pixels
 };
 
 struct MemoryImage {
@@ -44,6 +44,9 @@ struct MemoryImage {
 // The pixels of a new image are not cleared. -1 when the view belongs to an image already, when the size can't be, or
 // when memory is short.
 int SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, bool palette = false);
+// An image over pixels that the caller keeps for as long as it and its views live: a foreign frame to draw into. -1
+// also when rows overlap or begin between two pixels.
+int SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, uint8_t* pixels, int rowBytes);
 
 // An area that leaves the source gives an empty view.
 MemoryImage PartOf(const MemoryImage& source, Rect area);
@@ -57,9 +60,14 @@ inline MemoryImage BorrowPart(const MemoryImage& source, Rect area) {
 
 ImageView ViewOf(const MemoryImage& image);
 
+struct TransparentParts {
+    const ImageView* alpha = nullptr;  // its red is the alpha of the pixels at the same places
+    bool keyed = false;                // so are pixels of the target's keyColor
+};
 // Pixels of any format, converted and cut at the edges. One channel takes the image's red. Afterwards a target without
-// alpha has no transparent colour. -1 when nothing was copied.
-int Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position);
+// alpha has a transparent colour only when `keyed` says so. -1 when nothing was copied.
+int Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position,
+             const TransparentParts& parts = {});
 // Between palette images the indexes are copied. -1 as above.
 int CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point position);
 

@@ -270,6 +270,7 @@ int LimitPixelInstructions(int highest) { return pixelVersion = std::min(highest
 
 void SetPixelClip(Rect clip) { drawState.clip = clip; }
 
+uint8_t GetBorderStrength(uint8_t value) { return drawState.borderTable[value]; }
 void BuildBorderTable(Byte border, Byte range) {
     const int width = range + 1, start = border * (65536 / width + 256) / 256;
     for (int i = 0; i < 256; ++i) drawState.borderTable[i] = uint8_t(std::clamp(i * 256 / width + 256 - start, 0, 255));

@@ -26,8 +26,10 @@ Rect PlanWindow(const WindowWish& wish, const Desktop& desktop) {
 Rect FitPicture(Size picture, Size area) {
     Size fitted = {int(int64_t(area.height) * picture.width / picture.height), area.height};
     if (fitted.width >= area.width) fitted = {area.width, int(int64_t(area.width) * picture.height / picture.width)};
-    const Point corner = {(area.width - fitted.width) / 2, (area.height - fitted.height) / 2};
-    return {corner.x, corner.y, corner.x + fitted.width, corner.y + fitted.height};
+    return CentrePicture(fitted, area);
+}
+Rect CentrePicture(Size picture, Size area) {
+    return AreaAt({(area.width - picture.width) / 2, (area.height - picture.height) / 2}, picture);
 }
 
 Size KeepShape(Size picture, Size before, Size dragged, Size largest) {

@@ -22,6 +22,7 @@ Rect PlanWindow(const WindowWish& wish, const Desktop& desktop);
 
 // The largest place for a picture of this shape in the middle of an area that begins at 0, 0.
 Rect FitPicture(Size picture, Size area);
+Rect CentrePicture(Size picture, Size area);  // at its own size; it may reach beyond the area
 
 // The player has drawn the frame to a new size: the picture keeps its shape. A side that did not move follows the one
 // that did; from a corner, the longer way counts.

@@ -34,7 +34,7 @@ struct MainWindow {
     Size iconSize;
     WindowWish wish = {.screen = {640, 480}};
     bool scaleChosen = false;  // else the desktop's own counts
-    bool windowed = true;
+    bool windowed = true, fullScreenScaled = true;
     int style = 0;
     bool resizable = false, fitToScreen = true;
     std::optional<Size> dragged;  // the player's own size; only where it needn't fit to the screen
@@ -55,7 +55,9 @@ struct MainWindow {
     bool resizing = false;
     bool cursor = true;
     bool pumping = false, endRequested = false;
-    bool paused = false;  // the activation hooks know the window as inactive
+    bool paused = false;                      // the activation hooks know the window as inactive
+    std::vector<platform::Display> displays;  // empty: they are to be read anew
+    unsigned displayChanges = 0;              // of the window, when they were read
 };
 MainWindow own;
 
@@ -177,6 +179,7 @@ int StartUpMainWindow() {
 void ShutDownMainWindow() {
     own.window.reset();
     own.name.reset();
+    own.displays.clear();
     detail::resting = false;
 }
 
@@ -290,10 +293,18 @@ Size GetLargestWindowSize() {
     return {work.width - frame.left - frame.right, work.height - frame.top - frame.bottom};
 }
 void SelectDisplay(int display) { own.display = display; }
-std::vector<DisplayInfo> GetDisplays() {
-    std::vector<DisplayInfo> displays;
-    for (const auto& [area, workArea, scale] : platform::ListDisplays()) displays.push_back({area, workArea, scale});
-    return displays;
+std::span<const platform::Display> GetDisplays() {
+    const unsigned changes = own.window ? own.window->State().displays : 0;
+    if (std::exchange(own.displayChanges, changes) != changes || own.displays.empty())
+        own.displays = platform::ListDisplays();
+    return own.displays;
+}
+std::optional<double> GetRefreshRate() {
+    constexpr double Least = 20;
+    const size_t display = own.window ? size_t(own.window->State().display) : 0;
+    const auto displays = GetDisplays();
+    if (!own.window || display >= displays.size() || displays[display].refreshRate < Least) return {};
+    return displays[display].refreshRate;
 }
 
 void RaiseMainWindow() {
@@ -328,9 +339,12 @@ void SetMouseClip(std::optional<Rect> area) {
     own.window->KeepMouseIn(area);
 }
 
+void SetFullScreenScaled(bool scaled) { own.fullScreenScaled = scaled; }
 Rect GetLetterboxRect() {
     if (!own.window) return {0, 0, own.size.width, own.size.height};
-    return FitPicture(StretchesPicture() ? own.size : own.wish.screen, SizeOf(own.window->State().inside));
+    const Size inside = SizeOf(own.window->State().inside);
+    if (!own.windowed && !own.fullScreenScaled) return CentrePicture(own.wish.screen, inside);
+    return FitPicture(StretchesPicture() ? own.size : own.wish.screen, inside);
 }
 Point WindowToDrawScreenPos(Point inside) { return ToPicture(inside, GetLetterboxRect(), own.wish.screen); }
 Point DrawScreenToWindowPos(Point pixel) { return FromPicture(pixel, GetLetterboxRect(), own.wish.screen); }

@@ -12,13 +12,13 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "core/geometry.h"
 
 namespace platform {
 class Window;
-}
+struct Display;
+}  // namespace platform
 
 namespace library {
 
@@ -66,11 +66,10 @@ Size GetLargestWindowSize();      // of a picture in a window with a frame, on t
 void SelectDisplay(int display);  // for the start; -1: where the mouse is
 void RaiseMainWindow();           // above others, with the keyboard
 
-struct DisplayInfo {      // in real pixels
-    Rect area, workArea;  // the work area is what panels leave free
-    double scale = 1;     // how much the desktop enlarges what it shows there
-};
-std::vector<DisplayInfo> GetDisplays();  // the first is the main one; empty without a display
+// The first is the main one; empty without a display. The table (platform/window.h) is read when it is first asked for
+// and when displays come or go: it serves until the next pump.
+std::span<const platform::Display> GetDisplays();
+std::optional<double> GetRefreshRate();  // of the display with the window; empty when it isn't told, or below 20
 
 void SetMainWindowTitle(std::string_view title);
 void SetWindowIcon(Size size, std::span<const uint32_t> pixels);  // 0xAARRGGBB
@@ -80,6 +79,8 @@ bool GetMouseCursorChoice();
 void SetMousePosition(int x, int y);          // in screen pixels
 void SetMouseClip(std::optional<Rect> area);  // of the window
 
+// In full screen the draw screen is scaled to the display, or shown pixel for pixel in its middle.
+void SetFullScreenScaled(bool scaled);
 Rect GetLetterboxRect();                    // where the draw screen appears in the window
 Point WindowToDrawScreenPos(Point inside);  // the pixel of the draw screen that is seen there; may lie outside
 Point DrawScreenToWindowPos(Point pixel);   // back again, clamped to the picture

@@ -219,6 +219,86 @@ TEST_P(Graphs, AreCutFromASheetAsFarAsTheyAreWanted) {
     }
 }
 
+TEST_P(Graphs, GetTheNewPixelsOfTheirSheet) {
+    const auto encode = [](int width, int height, int shift) {
+        support::TemporaryFolder folder;
+        WriteBaseImageAsBMP(folder / "sheet.bmp",
+                            MakePicture(width, height, [=](int x, int y) { return Noise(x + shift, y); }));
+        return support::ReadText(folder / "sheet.bmp");
+    };
+    const std::string first = encode(30, 20, 0), second = encode(30, 20, 50), larger = encode(36, 20, 90);
+    const SheetLayout layout = {.columns = 3, .rows = 2, .cell = {8, 7}, .step = {11, 13}};
+    const auto cells = LoadSheet(support::Bytes(first), layout);
+    ASSERT_TRUE(cells && cells->size() == 6);
+    const auto expect = [&](int shift) {
+        for (int i = 0; i < 6; ++i)
+            for (const Point p : {Point{0, 0}, {7, 6}}) {
+                const Color pixel = FromARGB(Noise(i % 3 * 11 + p.x + shift, i / 3 * 13 + p.y));
+                EXPECT_EQ(GetPixel((*cells)[size_t(i)], p), pixel) << i;
+            }
+    };
+    expect(0);
+    EXPECT_TRUE(ReloadSheet(*cells, support::Bytes(second), layout));
+    expect(50);
+    EXPECT_FALSE(ReloadSheet(*cells, support::Bytes(larger), {3, 2})) << "cells of another size";
+    EXPECT_FALSE(ReloadSheet({cells->data(), 5}, support::Bytes(first), layout));
+    DeleteHandle((*cells)[3]);
+    EXPECT_FALSE(ReloadSheet(*cells, support::Bytes(first), layout));
+    EXPECT_EQ(GetPixel((*cells)[0], {}), FromARGB(Noise(50, 0))) << "untouched";
+}
+
+TEST_P(Graphs, AreFilledAndReadPixelByPixel) {
+    const Color faint = {10, 200, 30, 100}, clear = {0, 0, 0, 0};
+    const int small = MakeGraph(20, 10, Noise), large = MakeGraph(600, 530, Noise), wide = MakeGraph(20000, 3, Noise);
+    const int screen = MakeGraph(Size{20, 10}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1);
+    const int fresh = MakeGraph(Size{20, 10}).Or(-1), part = MakePart(small, {5, 5, 15, 10}).Or(-1);
+    SetDrawArea({0, 0, 1, 1});
+    const DrawSettings before = GetDrawSettings();
+    for (const int graph : {small, large, wide, fresh}) {
+        SCOPED_TRACE(graph == small ? "small" : graph == large ? "large" : graph == wide ? "wide" : "fresh");
+        FillGraph(graph, faint, Rect{2, 1, 7, 3});
+        FillGraph(graph, clear, Rect{3, 1, 4, 2});
+        FillGraph(graph, clear, Rect{19, 0, 20001, 1});  // not inside
+        EXPECT_EQ(GetPixel(graph, {6, 2}), faint);
+        EXPECT_EQ(GetPixel(graph, {3, 1}), clear);
+        EXPECT_EQ(GetPixel(graph, {7, 2}), graph == fresh ? clear : FromARGB(Noise(7, 2)));
+        EXPECT_EQ(GetPixel(graph, {19, 0}), graph == fresh ? clear : FromARGB(Noise(19, 0)));
+    }
+    FillGraph(part, faint);
+    EXPECT_EQ(GetPixel(small, {14, 9}), faint);
+    EXPECT_EQ(GetPixel(small, {15, 9}), FromARGB(Noise(15, 9)));
+    FillGraph(screen, faint);
+    EXPECT_EQ(GetPixel(screen, {19, 9}), (Color{10, 200, 30, 255}));
+    EXPECT_EQ(GetPixel(screen, {20, 9}), std::nullopt);
+    EXPECT_EQ(GetPixel(BackScreen, {0, 0}), (Color{0, 0, 0, 255}));
+    EXPECT_EQ(GetDrawSettings(), before);
+    const auto view = ViewPixels(small, Rect{5, 5, 15, 10});
+    ASSERT_TRUE(view);
+    EXPECT_EQ(view->Row<uint32_t>(4)[9], ToARGB(faint));
+    EXPECT_FALSE(ViewPixels(small, Rect{0, 0, 21, 1}));
+    // Small pictures lie side by side on the device: smooth draws find the new colour at their sides.
+    SetDrawArea({0, 0, Width, Height});
+    FillGraph(small, {10, 200, 30});
+    DrawStretched(small, {0, 0, 80, 40}, {.smooth = true});
+    EXPECT_EQ(PixelAt(0, 0), 0x0AC81Eu);
+    EXPECT_EQ(PixelAt(79, 39), 0x0AC81Eu);
+}
+
+TEST_P(Graphs, TakeTheirAlphaFromASecondImage) {
+    const BaseImage colors = MakePicture(10, 10, Noise),
+                    alpha = MakePicture(10, 10, [](int x, int) { return 0xFF000000 | uint32_t(x * 20) << 16 | 99; });
+    const int graph = MakeGraph(colors, {}, &alpha).Or(-1);
+    EXPECT_EQ(GetPixel(graph, {7, 3}), FromARGB((Noise(7, 3) & 0xFFFFFF) | 140u << 24));
+    const BaseImage other = MakePicture(10, 9, Noise);
+    EXPECT_FALSE(MakeGraph(colors, {}, &other));
+}
+
+TEST_P(Graphs, TellWhenTheyCannotBeSaved) {
+    const int graph = MakeGraph(100, 100, Noise);
+    for (const auto kind : {PictureFile::Bmp, PictureFile::Jpeg, PictureFile::Png, PictureFile::Dds})
+        EXPECT_FALSE(SaveGraph(graph, "/dev/full", {.kind = kind})) << int(kind);
+}
+
 TEST_P(Graphs, ShowEachPixelOnceWhenTurnedByQuarters) {
     for (const Size size : {Size{8, 6}, {7, 5}, {8, 5}, {7, 6}}) {
         const int graph = MakeGraph(size.width, size.height, Noise);

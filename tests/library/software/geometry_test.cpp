@@ -47,10 +47,10 @@ const auto Fill = [](MemoryImage& target) {
     return [&target](const Rect& area) { FillAreas(target, {{area}}, 1, Counting); };
 };
 void Line(MemoryImage& target, Point from, Point to) { WalkLine(from, to, GetPixelClip(target), Fill(target)); }
-void Round(MemoryImage& target, const Curve& curve, bool fill) {
+void Round(MemoryImage& target, const Curve& curve, bool fill, int thickness = 1) {
     const Rect seen = GetPixelClip(target);
     const auto span = [&target](int left, int right, int y) { Fill(target)({left, y, right, y + 1}); };
-    fill ? WalkDisc(curve, seen, span) : WalkOutline(curve, seen, span);
+    fill ? WalkDisc(curve, seen, span) : WalkOutline(curve, seen, span, thickness);
 }
 
 TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
@@ -189,6 +189,69 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
              Round(t, {1, 1, 1, 1}, true);
          },
          {".1.", "111", ".1."}},
+        {"disc of an even size",
+         [](MemoryImage& t) {
+             Round(t, {3, 3, 3, 3, true, true}, true);
+         },
+         {"..11...", ".1111..", "111111.", "111111.", ".1111..", "..11...", "......."}},
+        {"larger disc of an even size",
+         [](MemoryImage& t) {
+             Round(t, {4, 4, 4, 4, true, true}, true);
+         },
+         {"...11...", ".111111.", ".111111.", "11111111", "11111111", ".111111.", ".111111.", "...11..."}},
+        {"circle of an even size",
+         [](MemoryImage& t) {
+             Round(t, {3, 3, 3, 3, true, true}, false);
+         },
+         {"..11..", ".1..1.", "1....1", "1....1", ".1..1.", "..11.."}},
+        {"circle of an even height",
+         [](MemoryImage& t) {
+             Round(t, {3, 3, 3, 3, false, true}, false);
+         },
+         {"..111..", ".1...1.", "1.....1", "1.....1", ".1...1.", "..111.."}},
+        {"smallest disc of an even size",
+         [](MemoryImage& t) {
+             Round(t, {1, 1, 1, 1, true, true}, true);
+         },
+         {"11.", "11.", "..."}},
+        {"pixel of an even width",
+         [](MemoryImage& t) {
+             Round(t, {1, 1, 0, 0, true, false}, true);
+         },
+         {"...", "...", "..."}},
+        {"left part of an even disc larger than any screen",
+         [](MemoryImage& t) {
+             Round(t, {-1999999998, 1, 2000000000, 2000000000, true, true}, true);
+         },
+         {"11..", "11..", "11.."}},
+        {"ring of two pixels",
+         [](MemoryImage& t) {
+             Round(t, {4, 4, 3, 3}, false, 2);
+         },
+         {"...111...", ".1111111.", ".11...11.", "11.....11", "11.....11", "11.....11", ".11...11.", ".1111111.",
+          "...111..."}},
+        {"ring of three pixels, cut",
+         [](MemoryImage& t) {
+             Round(t, {4, 4, 3, 3}, false, 3);
+         },
+         {".........", ".1111111.", ".1111111.", "111...111", "111...111", "111...111", ".1111111.", ".1111111.",
+          "........."},
+         {0, 1, 9, 8}},
+        {"ring of an even size",
+         [](MemoryImage& t) {
+             Round(t, {4, 4, 3, 3, true, true}, false, 2);
+         },
+         {"...11...", ".111111.", ".11..11.", "11....11", "11....11", ".11..11.", ".111111.", "...11..."}},
+        {"ring without a hole",
+         [](MemoryImage& t) {
+             Round(t, {2, 2, 1, 1}, false, 3);
+         },
+         {".111.", "11111", "11111", "11111", ".111."}},
+        {"oval ring without a hole",
+         [](MemoryImage& t) {
+             Round(t, {3, 1, 3, 1}, false, 3);
+         },
+         {".......", "......."}},
         {"oval without width",
          [](MemoryImage& t) {
              Round(t, {1, 1, 0, 1}, true);

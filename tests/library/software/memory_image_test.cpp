@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <climits>
 #include <cstring>
+#include <vector>
 
-#include "software/memory_image.h"
+#include "software/draw.h"
 
 using namespace library;
 
@@ -55,6 +57,43 @@ TEST(MemoryImage, TakesPixelsOfAnyFormat) {
         EXPECT_EQ(pixel, c.expected);
         EXPECT_EQ(image.data->hasKeyColor, c.alpha);
         EXPECT_EQ(Transfer(picture, picture.Bounds(), image, {8, 0}), -1);
+    }
+}
+
+TEST(MemoryImage, LiesOverPixelsThatTheCallerKeeps) {
+    std::vector<uint32_t> frame(8 * 5, 7);  // rows of 5 pixels, 8 apart
+    auto* pixels = reinterpret_cast<uint8_t*>(frame.data());
+    MemoryImage image;
+    EXPECT_EQ(SetupPixels(image, 9, 5, 1, false, pixels, 32), -1) << "rows overlap";
+    EXPECT_EQ(SetupPixels(image, 5, 5, 1, false, pixels, 30), -1) << "rows begin between two pixels";
+    ASSERT_EQ(SetupPixels(image, 5, 5, 1, false, pixels, 32), 0);
+    SetPixelClip(image.Bounds());
+    FillAreas(image, {{{-3, 1, 99, 99}}}, 0x123456);
+    image = {};
+    for (int i = 0; i < 40; ++i) EXPECT_EQ(frame[size_t(i)], i >= 8 && i % 8 < 5 ? 0x123456u : 7u) << i;
+}
+
+TEST(MemoryImage, TakesTransparentPartsWithACopy) {
+    BaseImage picture = MakeBaseImage(3, 1, XRGB32), alpha = MakeBaseImage(3, 1, XRGB32);
+    for (int i = 0; i < 3; ++i)
+        picture.Row<uint32_t>(0)[i] = i == 1 ? 0xFF00FF : 0x102030, alpha.Row<uint32_t>(0)[i] = uint32_t(i * 100) << 16;
+    for (const int kind : {0, 1}) {
+        SCOPED_TRACE(kind);
+        MemoryImage image, plain;
+        ASSERT_EQ(SetupPixels(image, 3, 1, kind, true), 0);
+        image.data->keyColor = kind ? 0xFF00FF : 0xF81F;
+        const auto alphas = [&] {
+            const int place = kind ? 3 : 2;
+            return std::array{image.At(0, 0)[place], image.At(1, 0)[place], image.At(2, 0)[place]};
+        };
+        ASSERT_EQ(Transfer(picture, picture.Bounds(), image, {}, {.keyed = true}), 0);
+        EXPECT_EQ(alphas(), (std::array<uint8_t, 3>{255, 0, 255}));
+        ASSERT_EQ(Transfer(picture, picture.Bounds(), image, {}, {.alpha = &alpha}), 0);
+        EXPECT_EQ(alphas(), (std::array<uint8_t, 3>{0, 100, 200}));
+        // Without alpha the colour itself is left out of draws.
+        ASSERT_EQ(SetupPixels(plain, 3, 1, kind, false), 0);
+        ASSERT_EQ(Transfer(picture, picture.Bounds(), plain, {}, {.keyed = true}), 0);
+        EXPECT_TRUE(plain.data->hasKeyColor);
     }
 }
 

@@ -114,7 +114,8 @@ TEST(EnlargedDesktop, EnlargesTheWindowToo) {
     ASSERT_EQ(StartUpMainWindow(), 0);
     EXPECT_TRUE(Eventually([] { return PumpMessages() == 0 && GetLetterboxRect() == Rect{0, 0, 640, 480}; }));
     EXPECT_EQ(GetWindowScaleRate(), 2);
-    EXPECT_EQ(GetDisplays().at(0).scale, 2);
+    ASSERT_EQ(GetDisplays().size(), 1u);
+    EXPECT_EQ(GetDisplays()[0].scale, 2);
     ShutDownMainWindow();
 }
 
@@ -142,6 +143,10 @@ TEST_F(MainWindow, ChangesScaleStyleAndMode) {
     EXPECT_TRUE(Until([] { return Inside() == Size{VirtualScreen::Width, VirtualScreen::Height}; }));
     EXPECT_EQ(GetLetterboxRect(), covered);
     EXPECT_EQ(GetWindowScaleRate(), 1);
+    SetFullScreenScaled(false);
+    EXPECT_EQ(GetLetterboxRect(), (Rect{480, 280, 800, 520}));
+    EXPECT_EQ(WindowToDrawScreenPos({481, 519}), (Point{1, 239}));
+    SetFullScreenScaled(true);
     ChangeWindowMode(true);
     EXPECT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
     MoveMainWindow(40, 50);
@@ -159,8 +164,14 @@ TEST_F(MainWindow, KeepsItsShapeWhenThePlayerResizesIt) {
 }
 
 TEST_F(MainWindow, IsNeverLargerThanTheDisplay) {
-    ASSERT_EQ(GetDisplays().size(), 1u);
-    EXPECT_EQ(GetDisplays()[0].area, (Rect{0, 0, VirtualScreen::Width, VirtualScreen::Height}));
+    const auto displays = GetDisplays();
+    ASSERT_EQ(displays.size(), 1u);
+    EXPECT_EQ(displays[0].area, (Rect{0, 0, VirtualScreen::Width, VirtualScreen::Height}));
+    EXPECT_EQ(displays[0].pixels, (Size{VirtualScreen::Width, VirtualScreen::Height}));
+    EXPECT_EQ(displays[0].bits, 32);
+    EXPECT_FALSE(displays[0].name.empty());
+    EXPECT_FALSE(displays[0].modes.empty());
+    EXPECT_EQ(GetRefreshRate().value_or(0), displays[0].refreshRate < 20 ? 0 : displays[0].refreshRate);
     SetWindowScaleRate(2000000, -1);
     // The title bar and the lower edge are seen, too.
     EXPECT_TRUE(Until([] {

@@ -17,6 +17,7 @@ constexpr BackEnd SharedBodies = {
     .readPixels = ReadPixels,
     .copyPixels = CopyPixels,
     .clear = Clear,
+    .fill = Fill,
     .filterGraph = FilterGraph,
 
     .setScreen = SetScreen,
@@ -29,6 +30,7 @@ constexpr BackEnd SharedBodies = {
     .drawTurned = DrawTurned,
     .drawQuads = DrawQuads,
     .drawLetters = nullptr,  // letters are quads
+    .drawTriangles = nullptr,
     .fillAreas = FillAreas,
     .fillQuad = FillQuad,
 

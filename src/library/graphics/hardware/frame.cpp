@@ -171,7 +171,7 @@ static bool IsRepeatable(const Frame& frame) {
 static void Present(gpu::Texture& picture, const Appearance& appearance) {
     if (appearance.hidden) return GetDevice()->Flush();
     const gpu::Filter filter = appearance.smooth ? gpu::Filter::Linear : gpu::Filter::Point;
-    GetDevice()->Present(picture, appearance.place, filter, true);
+    GetDevice()->Present(picture, appearance.place, filter, GetWaitForVSync());
 }
 
 void ShowFrame(gpu::Texture& picture, const Appearance& appearance) {

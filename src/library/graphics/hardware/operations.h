@@ -13,6 +13,7 @@ void ShowAgain();
 Result<ImageView> ReadPixels(Graph* graph, Rect area);
 Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at);
 void Clear(Rect area);
+void Fill(Graph& graph, Rect area, Color color);
 bool FilterGraph(const FilterJob& job);
 void ReleaseFilterTextures();
 

@@ -80,7 +80,7 @@ const GraphTexture* Run::Begin(const Layer& layer) {
     const GraphTexture* picture = TextureToDraw(*layer.graph.image);
     if (!picture || (layer.rule && !rule)) return nullptr;
     gpu::Texture* wanted = picture->texture.get();
-    if (wanted == GetDrawTarget().texture || wanted->desc.cube) return nullptr;  // nothing is drawn onto itself
+    if (IsDrawnOn(wanted) || wanted->desc.cube) return nullptr;  // nothing is drawn onto itself
     Ink ink = layer.ink;
     ink.opaque = ink.opaque && layer.graph.image->HasAlpha();
     Begin(wanted, ink, rule, rule ? ShaderValues(PlaceRule(*picture, layer, *rule)) : ShaderValues());

@@ -12,6 +12,7 @@ namespace library::hardware {
 // Where draws go: set by screen.cpp. What is drawn on may be a part of a screen graph.
 const gpu::Surface& GetDrawTarget();
 gpu::Texture* GetScreenTexture();  // the draw screen's, whatever is drawn on
+bool IsDrawnOn(const gpu::Texture* texture);
 Point GetDrawCorner();
 gpu::Texture* GetMaskTexture();  // null when there is no mask
 gpu::Texture* TakeDrawDepth();   // of what is drawn on; made at its first use, and null when there is no room

@@ -12,6 +12,7 @@ namespace library::hardware {
 static struct {
     std::shared_ptr<gpu::Texture> screen;  // as large as the game wants it, whatever the window measures
     gpu::Surface target;                   // this, or a screen graph's
+    gpu::Texture* resolved = nullptr;      // where a target with several samples has its pixels later; else null
     Rect part;                             // of the target: all that is drawn on
     std::shared_ptr<gpu::Texture> mask;
     std::vector<uint8_t> pixels;  // what was read last
@@ -19,6 +20,7 @@ static struct {
 
 const gpu::Surface& GetDrawTarget() { return state.target; }
 gpu::Texture* GetScreenTexture() { return state.screen.get(); }
+bool IsDrawnOn(const gpu::Texture* texture) { return texture == state.target.texture || texture == state.resolved; }
 Point GetDrawCorner() { return {state.part.left, state.part.top}; }
 gpu::Texture* GetMaskTexture() { return state.mask.get(); }
 
@@ -59,7 +61,16 @@ void Close() {
 }
 
 void SetScreen(Graph* screen, int face, int level) {
+    const auto copy = [](gpu::Texture* from, gpu::Texture* to) {
+        const Rect whole = {0, 0, to->desc.width, to->desc.height};
+        CopyArea(*from, whole, {to}, whole);
+    };
+    if (state.resolved) copy(state.target.texture, std::exchange(state.resolved, nullptr));
     state.target = {screen ? TakeOwnTexture(*screen->image) : state.screen.get(), face, level};
+    if (gpu::Texture* samples = screen && !level ? screen->image->texture->samples.get() : nullptr) {
+        state.resolved = std::exchange(state.target.texture, samples);
+        copy(state.resolved, samples);
+    }
     state.part = !screen ? AreaAt({}, QueryScreenSize())
                  : level ? AreaAt({}, screen->image->SizeOfLevel(level))
                          : screen->Pixels();
@@ -71,6 +82,9 @@ void SetRule() { run.End(); }
 void Clear(Rect area) {
     const Rect box = Moved(area, state.part.left, state.part.top);
     ClearTarget(state.target, {}, box == AreaAt({}, GetSurfaceSize(state.target)) ? nullptr : &box);
+}
+void Fill(Graph& graph, Rect area, Color color) {
+    FillImage(*graph.image, Moved(area, graph.Pixels().left, graph.Pixels().top), color);
 }
 
 static ImageView ViewRead(Size size, GraphFormat format) {

@@ -141,7 +141,12 @@ Result<void> MakePixels(GraphImage& image) {
         if (side > largest) return Fault{FormatText("The graphics device draws on %d pixels a side at most", largest)};
         const gpu::Texture* texture = TakeOwnTexture(image);
         if (!texture) return NoMemory;
-        return CanBeDrawnOn(*texture) ? Result<void>() : Fault{"The graphics device can't draw on this format"};
+        if (!CanBeDrawnOn(*texture)) return Fault{"The graphics device can't draw on this format"};
+        gpu::TextureDesc desc = texture->desc;
+        desc.samples = std::min(image.samples, GetDevice()->MaxSamples(desc.format));
+        desc.usage = gpu::Target;
+        if (desc.samples > 1) image.texture->samples = GetDevice()->CreateTexture(desc);
+        return {};
     }
     const int limit = std::min(largest, sideLimit);
     return side > limit ? MakePieces(image, std::min(PieceSide, limit - 2)) : Result<void>();
@@ -209,6 +214,15 @@ static Result<void> WriteToSheet(const ImageView& image, Rect area, const GraphI
     return {};
 }
 
+// Whether the picture may lie on a sheet when this place of it is written.
+static bool MayShare(const GraphImage& image, const Rect& place) {
+    const auto [width, height] = image.size;
+    const bool whole = place == AreaAt({}, image.size), small = std::min(width, height) < NarrowestOwn;
+    const bool color = image.format == GraphFormat::ARGB8 || image.format == GraphFormat::XRGB8;
+    return (image.grows || (whole && small)) && color && !image.rewritten && !image.target && !image.rule &&
+           std::max(width, height) <= LongestShared;
+}
+
 static Result<void> Write(const ImageView& image, Rect area, GraphImage& original, Point position) {
     GraphTexture& texture = *original.texture;
     const Rect place = AreaAt(position, SizeOf(area));
@@ -223,13 +237,8 @@ static Result<void> Write(const ImageView& image, Rect area, GraphImage& origina
     }
     if (!texture.pieces.empty()) return {};
 
-    const Size size = original.size;
-    const bool whole = place == AreaAt({}, size), small = std::min(size.width, size.height) < NarrowestOwn;
-    const bool color = original.format == GraphFormat::ARGB8 || original.format == GraphFormat::XRGB8;
-    const bool mayShare = (original.grows || (whole && small)) && color && !original.rewritten && !original.target &&
-                          !original.rule && std::max(size.width, size.height) <= LongestShared;
     const bool fresh = !texture.texture;  // then no draw can name the place yet
-    if (mayShare && (texture.sheet || (fresh && MoveIntoSheet(texture))))
+    if (MayShare(original, place) && (texture.sheet || (fresh && MoveIntoSheet(texture))))
         return WriteToSheet(image, area, original, place, fresh);
 
     if (!TakeOwnTexture(original)) return NoMemory;
@@ -249,6 +258,29 @@ static Result<void> Write(const ImageView& image, Rect area, GraphImage& origina
 Result<void> WritePixels(Graph& graph, Point at, const ImageView& image, Rect area) {
     const Rect pixels = graph.Pixels();
     return Write(image, area, *graph.image, {at.x + pixels.left, at.y + pixels.top});
+}
+
+void FillImage(GraphImage& image, Rect area, Color color) {
+    GraphTexture& texture = *image.texture;
+    for (const Piece& piece : texture.pieces) {
+        Rect part = area;
+        ClipRectToRect(part, piece.held);
+        if (!part.IsEmpty()) FillImage(*piece.image, Moved(part, -piece.held.left, -piece.held.top), color);
+    }
+    if (!texture.pieces.empty()) return;
+    const bool whole = area == AreaAt({}, image.size);
+    if (!texture.texture && !(whole && MayShare(image, area) && MoveIntoSheet(texture)) && !TakeOwnTexture(image))
+        return;
+    if (texture.sheet) {
+        // With the border where the picture ends. Sheets have an alpha.
+        area = {area.left - !area.left, area.top - !area.top, area.right + (area.right == image.size.width),
+                area.bottom + (area.bottom == image.size.height)};
+        if (!image.HasAlpha()) color.alpha = 255;
+    }
+    const auto part = [](uint8_t value) { return float(value) / 255; };
+    area = Moved(area, int(texture.left), int(texture.top));
+    ClearTarget({texture.texture.get()}, {part(color.red), part(color.green), part(color.blue), part(color.alpha)},
+                whole && !texture.sheet ? nullptr : &area);
 }
 
 }  // namespace library::hardware

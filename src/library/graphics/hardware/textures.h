@@ -33,6 +33,7 @@ struct GraphTexture {
     float left = 0, top = 0;                // the picture's place in it
     float pixelWidth = 0, pixelHeight = 0;  // 1 / the texture's size
     std::shared_ptr<Sheet> sheet;           // null: a texture of its own
+    std::shared_ptr<gpu::Texture> samples;  // drawn on in its place, when each pixel has several values
     Size size;                              // of the picture
     std::vector<Piece> pieces;              // then there is no texture
     DepthTexture depth;                     // of a screen graph
@@ -48,6 +49,7 @@ void LimitTextures(int side);  // for tests: larger pictures lie in pieces that 
 Result<void> MakePixels(GraphImage& image);
 void ReleasePixels(GraphImage& image);
 Result<void> WritePixels(Graph& graph, Point at, const ImageView& image, Rect area);
+void FillImage(GraphImage& image, Rect area, Color color);
 
 // The image's own texture; it moves out of its sheet for that. Null when the device has no room, or not in one piece.
 gpu::Texture* TakeOwnTexture(GraphImage& image);

@@ -1,0 +1,64 @@
+// Shapes cover the same pixels whoever draws them: thousands of random ones, each in its place of a long row of
+// numbers.
+#include <cstdlib>
+#include <random>
+
+#include "graphics/graphics_test.h"
+
+using namespace library;
+
+namespace {
+
+// SHAPES gives another number of pictures than what takes a second; a million shapes are 4000 of them.
+constexpr int ShapesInPicture = 250;  // each adds one to the blue of its pixels
+int CountPictures() {
+    const char* wanted = std::getenv("SHAPES");
+    return wanted ? std::atoi(wanted) : 40;
+}
+
+void DrawShape(unsigned number) {
+    std::minstd_rand random(number + 1);
+    const auto any = [&](int low, int high) { return low + int(random() % unsigned(high - low + 1)); };
+    const auto place = [&] { return Point{any(-80, Width + 80), any(-80, Height + 80)}; };
+    constexpr Color color = {0, 0, 1};
+    constexpr Ink adding = {.blend = Blend::Add};
+    const Point from = place(), to = place();
+    const Size radii = {any(0, 90), any(0, 90)};
+    const Round oval = {from, radii, any(0, 1) == 1, any(0, 1) == 1};
+    const Round circle = {from, {radii.width, radii.width}, oval.evenWidth, oval.evenHeight};
+    const char* only = std::getenv("KIND");
+    switch (only ? std::atoi(only) : any(0, 6)) {
+        case 0: return DrawLine(from, to, color, adding);
+        case 1: return DrawLine(from, {from.x, to.y}, color, adding, any(1, 12));
+        case 2: return DrawLine(from, {to.x, from.y}, color, adding, any(1, 12));
+        case 3: return DrawDisc(any(0, 1) ? oval : circle, color, adding);
+        case 4: return DrawRing(oval, color, adding);
+        case 5: return DrawRing(any(0, 1) ? oval : circle, color, adding, any(1, 20));
+        case 6: return DrawTriangleFrame({from, to, place()}, color, adding);
+    }
+}
+
+std::vector<size_t> DrawShapes(GraphicsApiType api) {
+    std::vector<size_t> pictures;
+    if (OpenGraphics(api))
+        for (unsigned picture = 0; picture < unsigned(CountPictures()); ++picture) {
+            ClearScreen();
+            for (unsigned i = 0; i < ShapesInPicture; ++i) DrawShape(picture * ShapesInPicture + i);
+            const BaseImage screen = ReadScreen();
+            size_t sum = 0;
+            for (int y = 0; y < Height; ++y)
+                for (int x = 0; x < Width; ++x) sum = sum * 31 + (screen.Row<uint32_t>(y)[x] & 0xFF);
+            pictures.push_back(sum);
+        }
+    CloseGraphics();
+    return pictures;
+}
+
+}  // namespace
+
+TEST(Shapes, CoverTheSamePixelsOnTheDeviceAndInSoftware) {
+    const auto device = DrawShapes(GraphicsApiType::Direct3D11), software = DrawShapes(GraphicsApiType::Software);
+    ASSERT_EQ(device.size(), size_t(CountPictures()));
+    ASSERT_EQ(software.size(), device.size());
+    for (size_t i = 0; i < device.size(); ++i) EXPECT_EQ(device[i], software[i]) << "picture " << i;
+}
