@@ -1,8 +1,10 @@
 // From the draw screen into the window and into files.
+#include <cstdlib>
 #include <optional>
 
 #include "graphics_test.h"
 #include "image/image_file.h"
+#include "platform/system.h"
 #include "support/screen.h"
 
 using namespace library;
@@ -108,4 +110,27 @@ TEST_P(ShownPicture, GetsAnotherSizeAndKeepsItsGraphs) {
     DrawGraph(picture, {Width, 10});
     const BaseImage screen = ReadScreen({Width * 2, Height + 10});
     EXPECT_EQ(screen.Row<uint32_t>(Height + 9)[Width * 2 - 1] & 0xFFFFFF, Noise(Width - 1, Height - 1) & 0xFFFFFF);
+}
+
+TEST(Ways, AreTakenFromTheNewestThatWorks) {
+    support::VirtualScreen desktop;
+    ASSERT_TRUE(desktop.Works());
+    const auto open = [](int choice, bool cardOnly) {
+        SelectGraphicsApi(choice, cardOnly);
+        EXPECT_EQ(StartUpMainWindow(), 0);
+        EXPECT_EQ(InitGraphics(), 0);
+        const GraphicsApiType api = GetGraphicsApiType();
+        CloseGraphics();
+        return api;
+    };
+    const bool hasNewer = !std::getenv("MESA_GL_VERSION_OVERRIDE");  // tests/CMakeLists.txt
+    EXPECT_EQ(open(3, false), hasNewer ? GraphicsApiType::Direct3D11 : GraphicsApiType::Direct3D9);
+    EXPECT_EQ(open(1, false), GraphicsApiType::Direct3D9);
+    EXPECT_EQ(open(0, false), GraphicsApiType::Software);
+    // A virtual screen has no card, but a driver that draws on the processor.
+    EXPECT_EQ(open(3, true), GraphicsApiType::Software);
+    platform::AssumeGraphicsCard();
+    EXPECT_NE(open(3, true), GraphicsApiType::Software);
+    platform::AssumeGraphicsCard(false);
+    SelectGraphicsApi(3);
 }
