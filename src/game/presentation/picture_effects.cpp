@@ -15,8 +15,7 @@ static ColorPercent ToPercent(int red, int green, int blue) {
 static void GoOn(Tween<int>& value, Progress time, int to) { value = {to, value.At(time)}; }
 
 bool PictureEffects::Start(EffectCode effect, std::array<int, 4> values) {
-    constexpr int most = 1 << 29;  // can be doubled
-    for (int& value : values) value = std::clamp(value, -most, most);
+    for (int& value : values) value = std::clamp(value, -Most, Most);
     const auto [a, b, c, frames] = values;
     const Progress time = {frames, frames};
     const auto go = [&](Pair& pair) {

@@ -558,6 +558,20 @@ TEST_F(Pictures, AreSavedAndLoaded) {
     EXPECT_FALSE(cut.Ok());
 }
 
+TEST_F(Pictures, EffectsOfDamagedSavesRun) {
+    PictureEffects& effects = Show(1, Image("Red.png", 0, 0)).effects.Make();
+    for (int* value : {&effects.flash.period, &effects.zoomPulse.period, &effects.zoomPulse.countdown,
+                       &effects.animation.pattern, &effects.animation.interval})
+        *value = std::numeric_limits<int>::max();
+    effects.animation.countdown = 1;
+    SaveWriter writer;
+    writer(*game.state.pictures);
+    SaveReader reader(writer.bytes);
+    reader(*game.state.pictures);
+    Frames(2);
+    EXPECT_TRUE(game.state.pictures->Find(1));
+}
+
 TEST_F(Pictures, LookAsKept) {
     library::BaseImage skin = library::MakeBaseImage(24, 24, library::ARGB32);
     for (int y = 0; y < 24; ++y)

@@ -127,9 +127,9 @@ private:
     Interpreter& interpreter;
     std::vector<Call>& calls;
 
-    int own = 0;    // steps that this interpreter has run in this frame
-    int given = 0;  // those that may run until the next look
-    int slow = 0;   // those that may have taken long
+    int own = 0;      // steps that this interpreter has run in this frame
+    int given = 0;    // those that may run until the next look
+    size_t slow = 0;  // work of steps that may have taken long
     int64_t startMs = library::GetMillisecondTime();
     int reports = CountReports();  // the time that one stands open does not count
 
@@ -137,7 +137,7 @@ private:
     int StepsToGo();
     bool MayGoOn();
     bool MustRest(Cursor& cursor);
-    void Look(Cursor& cursor);
+    void Look(Cursor& cursor, size_t bytes);
     std::string_view Text(Cursor& cursor, Operand index, std::string& buffer);
     bool RunCommand(const Step& step);
 };
@@ -186,10 +186,14 @@ void Runner::Count(int left, bool wrote) {
     return cursor.left == 0;
 }
 
-// Steps that work with texts, or on places that have to be looked up, may be slow, too: some of them are one look.
-[[gnu::always_inline]] inline void Runner::Look(Cursor& cursor) {
-    constexpr int together = 32;
-    if (++slow % together == 0 && !MayGoOn()) cursor.left = -1;  // rests at the next jump
+// Steps that work with texts, or on places that have to be looked up, may be slow, too: many of them are one look.
+[[gnu::always_inline]] inline void Runner::Look(Cursor& cursor, size_t bytes) {
+    constexpr size_t together = 1024;
+    slow += 1 + bytes / together;
+    if (slow < together) [[likely]]
+        return;
+    slow = 0;
+    if (!MayGoOn()) cursor.left = -1;  // rests at the next jump
 }
 
 [[gnu::always_inline]] inline std::string_view Runner::Text(Cursor& cursor, Operand index, std::string& buffer) {
@@ -296,7 +300,7 @@ void Runner::Run() {
                 const std::string_view a = Text(cursor, step.a, scripts.leftText);
                 const std::string_view b = Text(cursor, step.b, scripts.rightText);
                 if (Holds(a, TextCompare(step.extra), b) != (step.what == Do::IfText)) cursor.Jump(step.target);
-                Look(cursor);
+                Look(cursor, a.size() + b.size());
                 break;
             }
             case Do::Switch: cursor.Jump(cursor.script->cases[step.target].Find(cursor.Value(step.a))); break;
@@ -331,9 +335,9 @@ void Runner::Run() {
                 if (size_t(step.more) >= store.texts.size()) store.texts.resize(size_t(step.more) + 1);
                 const std::string_view from = Text(cursor, step.b, scripts.rightText);
                 cursor.Leave();
-                if (FindRoomForText(game, from.size()))
-                    PutText(store.texts[size_t(step.more)], TextPlacement(step.extra), from);
-                Look(cursor);
+                std::string& to = store.texts[size_t(step.more)];
+                if (FindRoomForText(game, from.size())) PutText(to, TextPlacement(step.extra), from);
+                Look(cursor, to.size());
                 break;
             }
             case Do::Load:
@@ -344,7 +348,7 @@ void Runner::Run() {
             case Do::Store:
                 cursor.Leave();
                 Variables(game).Put(step.more, cursor.Value(step.a));
-                Look(cursor);
+                Look(cursor, 1 << 16);
                 break;
 
             case Do::Call: {

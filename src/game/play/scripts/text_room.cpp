@@ -49,13 +49,10 @@ size_t CountAll(const Game& game) {
 
 }  // namespace
 
-bool FindRoomForText(Game& game, size_t bytes) {
+bool CountTexts(Game& game, size_t bytes) {
     size_t& room = game.now.scripts->textRoom;
-    if (bytes > room) room = limits::AllTexts - std::min(CountAll(game), limits::AllTexts);
-    if (bytes <= room) {
-        room -= bytes;
-        return true;
-    }
+    room = limits::AllTexts - std::min(CountAll(game), limits::AllTexts);
+    if (bytes <= room) return FindRoomForText(game, bytes);
     Report(game, "文字列の合計が%dMBを超えるため、以下の命令の文字列は保存されませんでした。", limits::AllTexts >> 20);
     return false;
 }

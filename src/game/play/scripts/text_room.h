@@ -3,11 +3,19 @@
 #pragma once
 #include <cstddef>
 
+#include "play/scripts/scripts.h"
+#include "state/game.h"
+
 namespace varn {
 
-struct Game;
+bool CountTexts(Game& game, size_t bytes);  // the next call's slow way
 
 // Asked before texts of so many bytes are kept. False, and told to the player, when there is no room for them.
-bool FindRoomForText(Game& game, size_t bytes);
+inline bool FindRoomForText(Game& game, size_t bytes) {
+    size_t& room = game.now.scripts->textRoom;
+    if (bytes > room) return CountTexts(game, bytes);
+    room -= bytes;
+    return true;
+}
 
 }  // namespace varn
