@@ -93,6 +93,7 @@ struct ShadowTexture {
 
 bool IsSpaceSeen();            // false in software drawing
 Matrix4D GetCameraToScreen();  // from the camera's space to pixels
+Matrix4D GetCameraToTarget();  // and onto the whole target: x, y from -1 to 1
 // Surely not seen in the draw area. The matrix takes the box to pixels.
 bool IsBoxHidden(const VectorD& lowest, const VectorD& highest, const Matrix4D& toScreen);
 

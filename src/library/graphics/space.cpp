@@ -111,6 +111,12 @@ static Matrix4D GetCameraToScreen(const Camera& camera) {
     return MultiplyMatrix(GetProjectionMatrix(camera.projection), camera.viewport);
 }
 Matrix4D GetCameraToScreen() { return GetCameraToScreen(GetCamera()); }
+
+// From pixels onto the whole target.
+static Matrix4D GetScreenToTarget(Size size) {
+    return {{{{2. / size.width, 0, 0, 0}, {0, -2. / size.height, 0, 0}, {0, 0, 1, 0}, {-1, 1, 0, 1}}}};
+}
+Matrix4D GetCameraToTarget() { return MultiplyMatrix(GetCameraToScreen(), GetScreenToTarget(graphics.targetSize)); }
 static Matrix4D GetWorldToScreen() {
     const Camera camera = GetCamera();
     return MultiplyMatrix(MultiplyMatrix(camera.world, camera.view), GetCameraToScreen(camera));
@@ -234,11 +240,9 @@ void RenderMesh(const MeshDraw& mesh, const Surface& surface) {
     WaitWhileInactive();
     UpdateMovies(surface);
     const Camera camera = GetCamera();
-    const Size size = into ? into->size : graphics.targetSize;
-    const Matrix4D toWhole = {
-        {{{2. / size.width, 0, 0, 0}, {0, -2. / size.height, 0, 0}, {0, 0, 1, 0}, {-1, 1, 0, 1}}}};
+    const Matrix4D toTarget = GetScreenToTarget(into ? into->size : graphics.targetSize);
     SceneView view = {.view = camera.view,
-                      .toTarget = mesh.pixels ? toWhole : MultiplyMatrix(GetCameraToScreen(camera), toWhole),
+                      .toTarget = mesh.pixels ? toTarget : MultiplyMatrix(GetCameraToScreen(camera), toTarget),
                       .lighting = space.lighting,
                       .fog = space.fog,
                       .into = into,

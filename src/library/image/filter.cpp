@@ -119,6 +119,9 @@ Result<void> Run(const FilterWork& work, const PremultipliedAlpha&) {
 Result<void> Run(const FilterWork& work, const InterpolatedAlpha&) {
     return FilterPixels(work, InterpolateRule(), Cheap);
 }
+Result<void> Run(const FilterWork&, const SSAO&) {
+    return Fault{"The depth that the filter needs isn't there: only draws in space on a graphics device leave one"};
+}
 Result<void> Run(const FilterWork& work, const MixChannels& f) {
     return FilterPixels(work, MixRule{f.from}, Moderate, work.second);
 }

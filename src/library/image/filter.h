@@ -86,6 +86,16 @@ struct Lanczos3 {  // the same; sharper
 struct FloatColorScale {  // each channel times `scale`, plus `offset`; 1 is the whole
     ColorF scale = {1, 1, 1, 1}, offset;
 };
+// Corners and creases of what was drawn in space become darker. The depth is that of the second picture, or the
+// source's own; the camera is the one that draws have now. Only a graphics device can do it.
+struct SSAO {
+    float radius = 1;         // how far around each place it looks, in the units of space
+    float bias = .02f;        // what stands out less hides nothing
+    float strength = 1;       // the higher, the less has to be hidden for full darkness
+    float farthest = 1000;    // nothing changes behind this distance
+    Color color = {0, 0, 0};  // of the darkness
+    float amount = 1;         // how much of it is seen, 0 to 1
+};
 struct BlendOver {  // 2: what lies above, as strongly as its alpha and the ratio say
     BlendType type = BlendType::Normal;
     int ratio = 255;  // 0 to 255
@@ -97,7 +107,7 @@ struct MixChannels {  // 2: for red, green, blue and alpha, one of the source's 
 
 using GraphFilter = std::variant<Mono, Gauss, DownScale, BrightClip, BrightnessScale, Hsb, Invert, Level, TwoColor,
                                  GradientMap, Replacement, PremultipliedAlpha, InterpolatedAlpha, YuvToRgb, Bicubic,
-                                 Lanczos3, FloatColorScale, BlendOver, MixChannels>;
+                                 Lanczos3, FloatColorScale, SSAO, BlendOver, MixChannels>;
 
 // The whole source into the top left of the target; what has no room there is left out. Both may have any format that
 // has colours, and may overlap: the source is read as it was. A picture without alpha counts as opaque, a target

@@ -4,6 +4,7 @@
 #include <numbers>
 #include <vector>
 
+#include "graphics/filters.h"
 #include "graphics/space.h"
 #include "graphics_test.h"
 #include "support/kept_picture.h"
@@ -163,6 +164,30 @@ TEST_P(SpaceSeen, ShadowsFallWhereTheLightIsHidden) {
         }
     EXPECT_GT(seen[0], 3000);
     EXPECT_GT(seen[1], 300);
+}
+
+// Corners are darker than what lies open, and a wall without any stays as it is.
+TEST_P(SpaceSeen, CreasesGrowDark) {
+    if (GetParam() == GraphicsApiType::Direct3D9) return;
+    SetCameraPosTargetUp({80, 90, -80}, {80, 10, 60});
+    const Surface white = {.kind = Surface::Unlit};
+    const Solid floor = MakeBox({-400, -1, -100}, {600, 0, 700}), box = MakeBox({50, 0, 60}, {110, 60, 100});
+    const SSAO filter = {.radius = 15, .bias = .4f, .strength = 2, .farthest = 5000};
+    const auto at = [](const VectorD& p) {
+        const VectorD pixel = ProjectWorldToScreenD(p);
+        return int(PixelAt(int(pixel.x), int(pixel.y)) & 0xFF);
+    };
+    DrawVertices3D(floor.List(), white);
+    EXPECT_TRUE(ApplyGraphFilter(BackScreen, filter));
+    for (int x = 20; x <= 140; x += 5) ASSERT_EQ(at({double(x), 0, 40}), 255);
+    DrawVertices3D(box.List(), white);
+    EXPECT_TRUE(ApplyGraphFilter(BackScreen, filter));
+    const int crease = at({80, .5, 59}), floorMiddle = at({80, 0, 20}), boxMiddle = at({80, 35, 60});
+    EXPECT_LT(crease, 200);
+    EXPECT_GT(floorMiddle, 250);
+    EXPECT_GT(boxMiddle, 250);
+    SetDrawScreen(*MakeGraph({8, 8}, {.target = true}));
+    EXPECT_FALSE(ApplyGraphFilter(GetDrawSettings().screen, filter));  // nothing was drawn in space there
 }
 
 // Balls in each kind of surface on a floor, in fog, with 2D drawing below and above.

@@ -6,6 +6,7 @@
 
 #include "graphics/hardware/operations.h"
 #include "graphics/hardware/run.h"
+#include "graphics/mesh.h"
 #include "image/filter_rules.h"
 
 namespace library::hardware {
@@ -15,7 +16,7 @@ namespace library::hardware {
 // Pictures on the way between two passes. They grow and are kept: filters often run every frame.
 enum Between : uint8_t { Changed, Halfway, Sums, Cover, BetweenCount };
 // Tables that the processor makes.
-enum Table : uint8_t { Channels, SoftLights, Across, Down, TableCount };
+enum Table : uint8_t { Channels, SoftLights, Across, Down, Cameras, TableCount };
 
 static struct {
     std::array<std::shared_ptr<gpu::Texture>, BetweenCount> between;
@@ -203,6 +204,35 @@ static Pass MakePass(const MixChannels& filter, const Work& work) {
     return pass;
 }
 
+// First how much is hidden, then what becomes of the picture.
+static Pass MakePass(const SSAO& filter, const Work& work) {
+    const FilterJob& job = work.job;
+    gpu::Texture* depth = FindDepth(job.second ? job.second : job.source);
+    const Size size = SizeOf(job.area);
+    const Place hidden = {GetBetween(Halfway, size)};
+    const Matrix4D toTarget = GetCameraToTarget();
+    const auto back = InvertMatrix(toTarget);
+    if (!depth || !hidden.texture || !back) return {};
+    const std::array matrices = {Matrix4(toTarget), Matrix4(*back)};
+    const auto* bytes = reinterpret_cast<const uint8_t*>(matrices.data());
+    gpu::Texture* cameras = SendTable(Cameras, {8, 1}, gpu::Format::RGBA32F, {bytes, bytes + sizeof matrices});
+    const Rect pixels = job.source ? job.source->Pixels() : Rect{};
+    const Pass first = {
+        "occlusion",
+        "",
+        {filter.radius, filter.bias, filter.strength, filter.farthest, float(depth->desc.width),
+         float(depth->desc.height), float(pixels.left + job.area.left), float(pixels.top + job.area.top)},
+        depth,
+        cameras};
+    if (!cameras || !RunPass(first, {depth}, hidden, AreaAt({}, size), true)) return {};
+    const auto part = [](uint8_t value) { return float(value) / 255; };
+    return {"ssao",
+            "",
+            {part(filter.color.red), part(filter.color.green), part(filter.color.blue), filter.amount,
+             float(size.width - 1), float(size.height - 1)},
+            hidden.texture};
+}
+
 // ---- Two passes: one along the rows, one along the columns ----
 
 // What lies between the passes of a scale: below 0 and beyond 1, too, and exact where hardly anything is visible.
@@ -307,6 +337,7 @@ bool FilterGraph(const FilterJob& job) {
             return {};
         },
         job.filter);
+    if (pass.file.empty()) return false;
     // Nothing can be drawn onto itself.
     if (source.texture != own && work.second.texture != own) return RunPass(pass, source, to, seen, overwrites);
     if (keeps) return source.left == to.left && source.top == to.top;  // then all pixels stay

@@ -14,8 +14,9 @@ const gpu::Surface& GetDrawTarget();
 gpu::Texture* GetScreenTexture();  // the draw screen's, whatever is drawn on
 bool IsDrawnOn(const gpu::Texture* texture);
 Point GetDrawCorner();
-gpu::Texture* GetMaskTexture();  // null when there is no mask
-gpu::Texture* TakeDrawDepth();   // of what is drawn on; made at its first use, and null when there is no room
+gpu::Texture* GetMaskTexture();               // null when there is no mask
+gpu::Texture* FindDepth(const Graph* graph);  // of a screen graph, or of the draw screen; null: none that can be read
+gpu::Texture* TakeDrawDepth();  // of what is drawn on; made at its first use, and null when there is no room
 
 // A graph as it is drawn, and the rule image over it.
 struct Layer {

@@ -320,11 +320,16 @@ gpu::Texture* TakeDrawDepth() {
                                                     .height = size.height,
                                                     .format = FindDepthFormat(),
                                                     .samples = GetDrawTarget().texture->desc.samples,
-                                                    .usage = gpu::DepthTarget});
+                                                    .usage = gpu::DepthTarget | gpu::Sampled});
         if (depth.texture) GetDevice()->ClearDepth(*depth.texture, 1);
     }
     depth.isClear = false;
     return depth.texture.get();
+}
+
+gpu::Texture* FindDepth(const Graph* graph) {
+    const DepthTexture& depth = graph ? graph->image->texture->depth : state.screenDepth;
+    return depth.texture && depth.texture->desc.samples == 1 ? depth.texture.get() : nullptr;
 }
 
 void ClearDepth(Rect area) {

@@ -1,0 +1,52 @@
+// How much of the light around each pixel its surroundings hide: the share of 64 places above the surface that lie
+// behind something else. They turn from pixel to pixel in a pattern of 4 x 4, whose mean ssao.glsl takes.
+// texture1: depths; texture2: the rows of what leads from the camera's space to the target, then of the way back.
+#define radius constants1[1].x
+#define bias constants1[1].y
+#define strength constants1[1].z
+#define farthest constants1[1].w
+#define screen constants1[2].xy  // its size
+#define corner constants1[2].zw  // where the picture lies on it
+mat4 matrix(float first) {
+    return mat4(pixel2(vec2(first, 0.0)), pixel2(vec2(first + 1.0, 0.0)), pixel2(vec2(first + 2.0, 0.0)),
+                pixel2(vec2(first + 3.0, 0.0)));
+}
+vec3 seen(vec2 pixel, mat4 back) {  // in the camera's space
+    vec2 at = (pixel + 0.5) / screen * vec2(2.0, -2.0) + vec2(-1.0, 1.0);
+    vec4 p = back * vec4(at, pixel1(pixel).r, 1.0);
+    return p.xyz / p.w;
+}
+// Along the surface: toward the neighbour that is as far away, not over an edge.
+vec3 slope(vec2 pixel, vec2 way, vec3 here, mat4 back) {
+    vec3 after = seen(min(pixel + way, screen - 1.0), back) - here, before = here - seen(max(pixel - way, 0.0), back);
+    bool isFirst = dot(before, before) == 0.0, isLast = dot(after, after) == 0.0;
+    return isFirst || (!isLast && abs(after.z) < abs(before.z)) ? after : before;
+}
+
+void main() {
+    vec2 pixel = pixelPlace() + corner;
+    mat4 toTarget = matrix(0.0), back = matrix(4.0);
+    vec3 here = seen(pixel, back);
+    result = vec4(0.0, 0.0, 0.0, 1.0);
+    if (pixel1(pixel).r >= 1.0 || here.z > farthest) return;
+    vec3 x = slope(pixel, vec2(1.0, 0.0), here, back);
+    vec3 normal = normalize(cross(x, slope(pixel, vec2(0.0, 1.0), here, back)));
+    if (dot(normal, here) > 0.0) normal = -normal;
+    x = normalize(x);
+    vec3 y = cross(normal, x);
+
+    vec2 cell = mod(pixel, 4.0);
+    float turn = (cell.x * 4.0 + cell.y) / 16.0, hidden = 0.0;
+    for (int i = 0; i < 64; ++i) {
+        float part = (float(i) + 0.5) / 64.0, up = 1.0 - part, aside = sqrt(1.0 - up * up);
+        float angle = 6.2831853 * (float(i) * 0.618034 + turn), far = mix(0.1, 1.0, fract(float(i) * 0.381966));
+        vec3 place = here + (x * (cos(angle) * aside) + y * (sin(angle) * aside) + normal * up) * (far * radius);
+        vec4 onTarget = toTarget * vec4(place, 1.0);
+        vec2 at = floor((onTarget.xy / onTarget.w * vec2(0.5, -0.5) + 0.5) * screen);
+        vec3 nearest = seen(clamp(at, vec2(0.0), screen - 1.0), back);
+        // The surface itself hides nothing, nor does what is far before it.
+        if (nearest.z < place.z - bias && dot(nearest - here, normal) > bias)
+            hidden += smoothstep(0.0, 1.0, radius / max(abs(here.z - nearest.z), 1e-6));
+    }
+    result.r = min(hidden / 64.0 * strength, 1.0);
+}
