@@ -69,8 +69,9 @@ float Sum(const Lanes& lanes) {
 }
 
 // Each channel has `reach` - 1 silent frames before its first one, and enough after its last.
+template <int channels>
 void ResampleFrames(const float* left, const float* right, int64_t length, const Weights& weights, float* target,
-                    int64_t count, size_t channels) {
+                    int64_t count) {
     const size_t width = weights.width;
     const int64_t whole = length / count, part = length % count;
     const double scale = double(weights.places) / double(count);
@@ -82,12 +83,12 @@ void ResampleFrames(const float* left, const float* right, int64_t length, const
             std::memcpy(&factors, row + i, sizeof factors);
             std::memcpy(&values, left + frame + i, sizeof values);
             first += values * factors;
-            if (channels == 1) continue;
+            if constexpr (channels == 1) continue;
             std::memcpy(&values, right + frame + i, sizeof values);
             second += values * factors;
         }
         *target++ = Sum(first);
-        if (channels == 2) *target++ = Sum(second);
+        if constexpr (channels == 2) *target++ = Sum(second);
         frame += whole;
         rest += part;
         if (rest >= count) rest -= count, ++frame;
@@ -119,8 +120,8 @@ void Resample(std::span<const float> source, std::span<float> target, int channe
         return TakeChannel(source, channel, step, weights.reach - 1, weights.width);
     };
     const auto left = take(0), right = take(step - 1);
-    const auto resample = VersionsOf<ResampleFrames>[size_t(BestVersion())];
-    resample(left.data(), right.data(), length, weights, target.data(), count, step);
+    const auto& versions = channels == 1 ? VersionsOf<ResampleFrames<1>> : VersionsOf<ResampleFrames<2>>;
+    versions[size_t(BestVersion())](left.data(), right.data(), length, weights, target.data(), count);
 }
 
 void TimeStretch(std::span<const float> source, std::span<float> target, int channels, int rate) {
