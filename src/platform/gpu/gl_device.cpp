@@ -5,6 +5,7 @@
 #include <epoxy/gl.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cstring>
 #include <optional>
 
@@ -840,8 +841,13 @@ GlProgram::~GlProgram() {
 int BytesPerPixel(Format format) { return Row(format).bytes; }
 
 bool Device::DrawsOnProcessor() const {
-    const std::string name = Name();
-    return !IsCardAssumed() && (name.starts_with("llvmpipe") || name.starts_with("softpipe"));
+    // A driver of a virtual machine or of another interface tells by brackets what stands behind it.
+    std::string name = Name();
+    std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
+    constexpr std::string_view renderers[] = {
+        "llvmpipe", "softpipe", "lavapipe", "swiftshader", "software rasterizer", "basic render"};
+    return !IsCardAssumed() &&
+           std::ranges::any_of(renderers, [&name](std::string_view one) { return name.find(one) != name.npos; });
 }
 
 static bool recording = false;
