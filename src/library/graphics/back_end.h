@@ -26,6 +26,14 @@ struct GraphTexture;
 
 struct PixelSource;  // restore.cpp
 
+// Of formats that are no colours of 8 bits; 0 for those.
+constexpr int CountChannels(GraphFormat format) {
+    constexpr int counts[] = {0, 0, 1, 2, 1, 2, 4, 1, 2, 4, 1, 2, 4};
+    return counts[size_t(format)];
+}
+constexpr bool HasColors(GraphFormat format) { return CountChannels(format) % 4 == 0; }
+constexpr bool HasFloats(GraphFormat format) { return format >= GraphFormat::R16F; }
+
 // The pixels behind one or more graphs.
 struct GraphImage {
     Size size;
@@ -42,7 +50,7 @@ struct GraphImage {
     MemoryImage memory;                               // and in software drawing
 
     Size SizeOfLevel(int level) const { return {std::max(size.width >> level, 1), std::max(size.height >> level, 1)}; }
-    bool HasAlpha() const { return format == GraphFormat::ARGB8; }
+    bool HasAlpha() const { return format == GraphFormat::ARGB8 || CountChannels(format) == 4; }
     GraphImage() = default;
     GraphImage(const GraphImage&) = delete;
     ~GraphImage();  // releases the pixels and the movie
@@ -64,8 +72,6 @@ struct MeshDraw;  // mesh.h
 struct SceneView;
 struct Shader;
 struct Surface;  // space.h
-
-inline bool HasColors(GraphFormat format) { return format == GraphFormat::ARGB8 || format == GraphFormat::XRGB8; }
 
 // A filter that can be done: all areas lie inside their pictures, and one that reads a second picture has it.
 struct FilterJob {

@@ -1,6 +1,7 @@
 #include "graphics/graphs.h"
 
 #include <algorithm>
+#include <bit>
 #include <optional>
 #include <string>
 #include <utility>
@@ -48,6 +49,8 @@ static Result<void> SetImage(int graph, std::shared_ptr<GraphImage> image) {
     WaitWhileInactive();
     const auto [width, height] = image->size;
     if (!graphics.backEnd) return NoService;
+    const int most = int(std::bit_width(unsigned(std::max({width, height, 1}))));
+    image->levels = image->levels > 0 ? std::min(image->levels, most) : most;
     if (width <= 0 || height <= 0 || std::max(width, height) > limits::ImageSide ||
         int64_t{width} * height > limits::ImagePixels)
         return Fault{FormatText("A picture of %d x %d can't be", width, height)};
@@ -90,6 +93,7 @@ static std::shared_ptr<GraphImage> NewImage(const GraphOptions& options) {
     image->rewritten = options.rewritten;
     image->grows = options.grows;
     image->samples = options.target && !options.cube ? options.samples : 1;
+    image->levels = options.levels;
     return image;
 }
 
@@ -194,13 +198,22 @@ Result<int> MakePart(int graph, RectF part) {
 
 using Bytes = std::vector<std::byte>;
 
-// Where a load finds its file, on whatever thread.
+// Where a load finds its file, on whatever thread, and how it is loaded.
 struct Origin {
     std::string path;
     std::shared_ptr<const Bytes> bytes;  // else these
+    PictureLoad load;
+    std::shared_ptr<const Bytes> alpha;  // which `load` names
 
-    Origin(std::string_view path) : path(path) {}
-    Origin(FileBytes file) : bytes(std::make_shared<const Bytes>(file.begin(), file.end())) {}
+    Origin(std::string_view path, const PictureLoad& load) : path(path) { Keep(load); }
+    Origin(FileBytes file, const PictureLoad& load) : bytes(std::make_shared<const Bytes>(file.begin(), file.end())) {
+        Keep(load);
+    }
+    void Keep(const PictureLoad& how) {
+        load = how;
+        alpha = std::make_shared<const Bytes>(how.alphaImage.begin(), how.alphaImage.end());
+        load.alphaImage = *alpha;
+    }
     std::unique_ptr<StreamSource> Open() const { return bytes ? OpenMemoryStream(bytes) : OpenFileStream(path); }
 };
 
@@ -214,13 +227,15 @@ static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> tr
         if (auto read = LoadWholeFile(origin.path)) file = std::make_shared<const Bytes>(*std::move(read));
     if (!file) return Fault{"There is no such file"};
     Picture picture;
-    if (auto image = LoadBaseImage(*file)) {
+    const bool looksBeside = !origin.bytes && origin.load.alphaFile;
+    if (auto image = looksBeside ? LoadBaseImage(origin.path, origin.load) : LoadBaseImage(*file, origin.load)) {
         BaseImage keyed;
         ApplyKeyColor(*image, keyed, transColor);
         picture.image = keyed ? std::move(keyed) : *std::move(image);
-    } else {
-        picture.mayBeMovie = !BeginsLikeImage(*file);
+    } else if (BeginsLikeImage(*file)) {
+        return image.Why();
     }
+    picture.mayBeMovie = !picture.image;
     return picture;
 }
 static void KeepSource(int graph, const Origin& origin, std::optional<Color> transColor, Point corner = {}) {
@@ -268,7 +283,8 @@ static auto WithImage(auto use) {
 }
 static Result<void> SetFile(int graph, const Picture& picture, const Origin& origin, std::optional<Color> transColor) {
     if (picture.image) {
-        auto filled = SetPicture(graph, picture.image);
+        const int levels = origin.load.levels == 1 ? std::max(picture.image.mipMapCount, 1) : origin.load.levels;
+        auto filled = SetPicture(graph, picture.image, {.levels = levels});
         if (filled) KeepSource(graph, origin, transColor);
         return filled;
     }
@@ -281,8 +297,8 @@ static Result<int> LoadNew(const Origin& origin) {
                            [=](const Picture& picture) { return SetFile(graph, picture, origin, transColor); });
     });
 }
-Result<int> LoadGraph(std::string_view path) { return LoadNew(path); }
-Result<int> LoadGraph(FileBytes file) { return LoadNew(file); }
+Result<int> LoadGraph(std::string_view path, const PictureLoad& load) { return LoadNew({path, load}); }
+Result<int> LoadGraph(FileBytes file, const PictureLoad& load) { return LoadNew({file, load}); }
 
 static Result<int> LoadNewRule(const Origin& origin) {
     const auto set = [origin](int graph, const BaseImage& image) -> Result<void> {
@@ -295,15 +311,16 @@ static Result<int> LoadNewRule(const Origin& origin) {
         return LoadPicture({{graph}}, origin, {}, WithImage([=](const BaseImage& image) { return set(graph, image); }));
     });
 }
-Result<int> LoadRule(std::string_view path) { return LoadNewRule(path); }
-Result<int> LoadRule(FileBytes file) { return LoadNewRule(file); }
+Result<int> LoadRule(std::string_view path, const PictureLoad& load) { return LoadNewRule({path, load}); }
+Result<int> LoadRule(FileBytes file, const PictureLoad& load) { return LoadNewRule({file, load}); }
 
 static int64_t CountCells(const SheetLayout& layout) {
     const int64_t all = int64_t{std::max(layout.columns, 0)} * std::max(layout.rows, 0);
     return layout.count > 0 ? std::min<int64_t>(layout.count, all) : all;
 }
-// Where the cells lie in a sheet of this size, row by row. None when it has not enough.
-static std::vector<Rect> FindCells(Size sheet, const SheetLayout& layout) {
+// Where the cells lie in a sheet of this size, row by row. None when it has not enough. In a mirrored sheet each row
+// begins on the right.
+static std::vector<Rect> FindCells(Size sheet, const SheetLayout& layout, bool mirrored) {
     const int64_t count = CountCells(layout);
     Size cell = layout.cell;
     if (cell == Size{} && count) cell = {sheet.width / layout.columns, sheet.height / layout.rows};
@@ -313,7 +330,7 @@ static std::vector<Rect> FindCells(Size sheet, const SheetLayout& layout) {
     for (int64_t i = 0; i < count; ++i) {
         const int64_t left = i % layout.columns * step.width, top = i / layout.columns * step.height;
         if (left < 0 || top < 0 || left + cell.width > sheet.width || top + cell.height > sheet.height) return {};
-        cells.push_back(AreaAt({int(left), int(top)}, cell));
+        cells.push_back(AreaAt({int(mirrored ? sheet.width - left - cell.width : left), int(top)}, cell));
         if (cells.back().IsEmpty()) return {};
     }
     return cells;
@@ -322,8 +339,8 @@ static const Fault NoCells = {
     "グラフィックの分割に失敗しました。分割後の総サイズが分割元の画像よりも大きい指定になってしまっています。"};
 
 // The sheet's pixels live on in the cells.
-static Result<void> Divide(std::span<const int> graphs, const SheetLayout& layout, int sheet) {
-    const std::vector<Rect> cells = FindCells(LookupHandle<Graph>(sheet)->size, layout);
+static Result<void> Divide(std::span<const int> graphs, const SheetLayout& layout, bool mirrored, int sheet) {
+    const std::vector<Rect> cells = FindCells(LookupHandle<Graph>(sheet)->size, layout, mirrored);
     if (cells.empty()) return NoCells;
     for (size_t i = 0; i < cells.size(); ++i) {
         if (!LookupHandle<Graph>(graphs[i])) continue;  // deleted while it was loading
@@ -344,7 +361,7 @@ static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayou
     const auto divide = [=, transColor = loading.Applied()](const Picture& picture) -> Result<void> {
         const auto sheet = AddGraph([&](int graph) { return SetFile(graph, picture, origin, transColor); });
         if (!sheet) return sheet.Why();
-        const auto divided = Divide(cells, layout, *sheet);
+        const auto divided = Divide(cells, layout, origin.load.mirrored, *sheet);
         DeleteHandle(*sheet);
         return divided;
     };
@@ -352,15 +369,19 @@ static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayou
     if (!loaded) return loaded.Why();
     return cells;
 }
-Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout) { return LoadCells(path, layout); }
-Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout) { return LoadCells(file, layout); }
+Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout, const PictureLoad& load) {
+    return LoadCells({path, load}, layout);
+}
+Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout, const PictureLoad& load) {
+    return LoadCells({file, load}, layout);
+}
 
 static Result<void> Reload(std::span<const int> graphs, const Origin& origin, const SheetLayout& layout = {}) {
     const std::vector<int> handles(graphs.begin(), graphs.end());
     const auto transColor = loading.Applied();
     const auto write = [=](const ImageView& image) -> Result<void> {
         const Size size = {image.width, image.height};
-        const std::vector<Rect> cells = FindCells(size, layout);
+        const std::vector<Rect> cells = FindCells(size, layout, origin.load.mirrored);
         if (cells.empty() || cells.size() != handles.size()) return NoCells;
         for (size_t i = 0; i < cells.size(); ++i) {
             const Graph* graph = LookupHandle<Graph>(handles[i]);
@@ -381,14 +402,20 @@ static Result<void> Reload(std::span<const int> graphs, const Origin& origin, co
     };
     return LoadPicture({.handles = handles, .isNew = false}, origin, transColor, WithImage(write));
 }
-Result<void> ReloadSheet(std::span<const int> graphs, std::string_view path, const SheetLayout& layout) {
-    return Reload(graphs, path, layout);
+Result<void> ReloadSheet(std::span<const int> graphs, std::string_view path, const SheetLayout& layout,
+                         const PictureLoad& load) {
+    return Reload(graphs, {path, load}, layout);
 }
-Result<void> ReloadSheet(std::span<const int> graphs, FileBytes file, const SheetLayout& layout) {
-    return Reload(graphs, file, layout);
+Result<void> ReloadSheet(std::span<const int> graphs, FileBytes file, const SheetLayout& layout,
+                         const PictureLoad& load) {
+    return Reload(graphs, {file, load}, layout);
 }
-Result<void> ReloadGraph(int graph, std::string_view path) { return Reload({&graph, 1}, path); }
-Result<void> ReloadGraph(int graph, FileBytes file) { return Reload({&graph, 1}, file); }
+Result<void> ReloadGraph(int graph, std::string_view path, const PictureLoad& load) {
+    return Reload({&graph, 1}, {path, load});
+}
+Result<void> ReloadGraph(int graph, FileBytes file, const PictureLoad& load) {
+    return Reload({&graph, 1}, {file, load});
+}
 
 // Handles.
 

@@ -11,7 +11,7 @@
 
 #include "core/geometry.h"
 #include "core/result.h"
-#include "image/base_image.h"
+#include "image/image_file.h"
 
 namespace library {
 
@@ -22,6 +22,17 @@ enum class GraphFormat : unsigned char {
     XRGB8,  // colour, opaque
     R8,     // one and two values for a pixel: the planes of a movie's frame
     RG8,
+    // One, two and four channels of 16 bits, half and single floats; floats may lie beyond 0 and 1. A format that the
+    // device lacks becomes a wider one; in software drawing all have 8 bits a channel.
+    R16,
+    RG16,
+    RGBA16,
+    R16F,
+    RG16F,
+    RGBA16F,
+    R32F,
+    RG32F,
+    RGBA32F,
 };
 
 struct GraphOptions {
@@ -36,6 +47,9 @@ struct GraphOptions {
     // Of a target: values for each pixel. With more than one, turned pictures and triangles on it have soft edges. The
     // device takes as many as it can, software drawing one.
     int samples = 1;
+    // The picture and smaller copies behind it, each half as large; 0: down to 1 x 1. Smooth draws that shrink it take
+    // them. They follow its changes by themselves, unless somebody draws on them.
+    int levels = 1;
 };
 
 struct SheetLayout {
@@ -45,18 +59,22 @@ struct SheetLayout {
     Size step;      // from one cell to the next; 0: as far as a cell is wide or high
 };
 
-Result<int> LoadGraph(std::string_view path);  // a movie gives a movie graph
-Result<int> LoadGraph(FileBytes file);
-Result<void> ReloadGraph(int graph, std::string_view path);  // new pixels of the same size under the same handle
-Result<void> ReloadGraph(int graph, FileBytes file);
-Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout);  // cells, row by row
-Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout);
+Result<int> LoadGraph(std::string_view path, const PictureLoad& load = {});  // a movie gives a movie graph
+Result<int> LoadGraph(FileBytes file, const PictureLoad& load = {});
+// New pixels of the same size under the same handle.
+Result<void> ReloadGraph(int graph, std::string_view path, const PictureLoad& load = {});
+Result<void> ReloadGraph(int graph, FileBytes file, const PictureLoad& load = {});
+// Cells, row by row; in a mirrored sheet they count from the right.
+Result<std::vector<int>> LoadSheet(std::string_view path, const SheetLayout& layout, const PictureLoad& load = {});
+Result<std::vector<int>> LoadSheet(FileBytes file, const SheetLayout& layout, const PictureLoad& load = {});
 // New pixels under the handles that a load of this layout has given. A sheet whose cells have another size is refused
 // and changes nothing.
-Result<void> ReloadSheet(std::span<const int> graphs, std::string_view path, const SheetLayout& layout);
-Result<void> ReloadSheet(std::span<const int> graphs, FileBytes file, const SheetLayout& layout);
-Result<int> LoadRule(std::string_view path);  // rule image (screens.h)
-Result<int> LoadRule(FileBytes file);
+Result<void> ReloadSheet(std::span<const int> graphs, std::string_view path, const SheetLayout& layout,
+                         const PictureLoad& load = {});
+Result<void> ReloadSheet(std::span<const int> graphs, FileBytes file, const SheetLayout& layout,
+                         const PictureLoad& load = {});
+Result<int> LoadRule(std::string_view path, const PictureLoad& load = {});  // rule image (screens.h)
+Result<int> LoadRule(FileBytes file, const PictureLoad& load = {});
 
 Result<int> MakeGraph(Size size, const GraphOptions& options = {});  // transparent black
 Result<int> MakeGraph(const ImageView& image);

@@ -65,11 +65,13 @@ void FillScreenMask(bool covered) {
     SendMask(screenMask.Bounds());
 }
 
-Result<int> LoadMask(std::string_view path) {
+Result<int> LoadMask(std::string_view path, const PictureLoad& load) {
     const int mask = AllocateHandle(HandleType::Mask);
     if (mask < 0) return Fault{"There are too many masks"};  // which the log has already
-    const auto read = [path = std::string(path)] {
-        const auto image = LoadBaseImage(path);
+    PictureLoad own = load;
+    own.alphaImage = {};  // it may be gone when the file is read, and counts for nothing here
+    const auto read = [own, path = std::string(path)] {
+        const auto image = LoadBaseImage(path, own);
         return image ? TakeChannel(*image, 0) : BaseImage();
     };
     const auto keep = [mask](BaseImage values) -> Result<void> {

@@ -7,6 +7,7 @@
 
 #include "core/geometry.h"
 #include "core/result.h"
+#include "image/image_file.h"
 
 namespace library {
 
@@ -14,7 +15,7 @@ Result<void> MakeScreenMask();  // covers nothing, unless it exists; SetMasked i
 void DeleteScreenMask();
 void FillScreenMask(bool covered);
 
-Result<int> LoadMask(std::string_view path);
+Result<int> LoadMask(std::string_view path, const PictureLoad& load = {});
 std::optional<Size> GetMaskSize(int mask);
 // Covered is then what both cover, what either covers, or what the mask image covers.
 enum class MaskMode { Both, Either, Replace };

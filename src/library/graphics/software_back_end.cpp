@@ -83,6 +83,8 @@ static const Fault NoMemory = {"There is no memory for the picture"};
 
 static Result<void> MakePixels(GraphImage& image) {
     if (image.target && image.HasAlpha()) return Fault{"Without a graphics device nothing with alpha can be drawn on"};
+    constexpr GraphFormat formats[] = {GraphFormat::XRGB8, GraphFormat::R8, GraphFormat::RG8, {}, GraphFormat::ARGB8};
+    if (const int channels = CountChannels(image.format)) image.format = formats[channels];
     const int pixelKind = image.format == GraphFormat::R8 ? 2 : image.format == GraphFormat::RG8 ? 3 : 1;
     return MakeImage(image.memory, image.size, pixelKind, image.HasAlpha()) ? Result<void>() : NoMemory;
 }

@@ -203,6 +203,39 @@ TEST_P(FilterPlaces, MayBeTheScreen) {
     EXPECT_EQ(PixelAt(110, 110), 0xFEFDFCu);
 }
 
+// Halves and single floats may be brighter than white, also after a filter and a blur.
+TEST_P(FilterPlaces, KeepAGlowInFloats) {
+    for (const GraphFormat format : {GraphFormat::RGBA16F, GraphFormat::RGBA32F, GraphFormat::RGBA16}) {
+        const int glow =
+            MakeGraph(Size{20, 20}, {.format = format, .target = GetParam() != GraphicsApiType::Software}).Or(-1);
+        const int white = MakeGraph(20, 20, [](int, int) { return 0xFFFFFFFF; });
+        ASSERT_TRUE(ApplyGraphFilterToGraph(white, glow, FloatColorScale{{3, 1, .5, 1}, {}}));
+        ASSERT_TRUE(ApplyGraphFilter(glow, Gauss{8, 300}));
+        const auto pixels = ReadGraph(glow);
+        ASSERT_TRUE(pixels);
+        const ColorF color = *GetPixelBaseImageF(*pixels, {10, 10});
+        const bool floats = GetParam() != GraphicsApiType::Software && format != GraphFormat::RGBA16;
+        EXPECT_NEAR(color.red, floats ? 3 : 1, .02);
+        EXPECT_NEAR(color.blue, .5, .01);
+    }
+}
+
+// A board of black and white pixels is grey from afar, whatever was drawn on it last.
+TEST_P(FilterPlaces, SmallerLevelsFollowThePicture) {
+    if (GetParam() == GraphicsApiType::Software) return;
+    const int board = MakeGraph(Size{64, 64}, {.levels = 0}).Or(-1);
+    const auto seen = [&] {
+        ClearScreen();
+        DrawStretched(board, {0, 0, 8, 8}, {.smooth = true});
+        return int(PixelAt(4, 4) & 0xFF);
+    };
+    EXPECT_TRUE(
+        WriteGraph(board, {}, MakePicture(64, 64, [](int x, int y) { return (x + y) % 2 ? 0xFFFFFFFF : 0xFF000000; })));
+    EXPECT_NEAR(seen(), 127, 3);
+    EXPECT_TRUE(ApplyGraphFilter(board, Level{.outputMaximum = 100}));
+    EXPECT_NEAR(seen(), 50, 3);
+}
+
 INSTANTIATE_TEST_SUITE_P(, AllFilters, testing::Values(GraphicsApiType::Direct3D11, GraphicsApiType::Direct3D9),
                          NameOfWay);
 INSTANTIATE_TEST_SUITE_P(, FilterPlaces, testing::ValuesIn(AllWays), NameOfWay);

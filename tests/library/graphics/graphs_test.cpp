@@ -155,6 +155,22 @@ TEST_P(Graphs, AreTransparentOnceTheyAreCleared) {
     EXPECT_EQ(PixelAt(5, 5), 0x0A141Eu);
 }
 
+TEST_P(Graphs, AreLoadedAsAsked) {
+    const support::TemporaryFolder folder;
+    const auto write = [&](const char* name, const std::function<uint32_t(int, int)>& pixel) {
+        WriteBaseImageAsBMP(folder / name, MakePicture(30, 10, pixel));
+    };
+    write("Ship.bmp", [](int x, int) { return x < 10 ? 0xFFFF0000 : x < 20 ? 0xFF00FF00 : 0xFF0000FF; });
+    write("Ship_a.bmp", [](int x, int) { return x < 10 ? 0xFF000000 : 0xFFFFFFFF; });
+    const PictureLoad load = {.alphaFile = true, .mirrored = true, .levels = 0};
+    const BaseImage ship = Draw(LoadGraph(folder / "Ship.bmp", load).Or(-1));
+    EXPECT_EQ(ship.Row<uint32_t>(5)[5] & 0xFFFFFF, 0x0000FFu);
+    EXPECT_EQ(ship.Row<uint32_t>(5)[25] & 0xFFFFFF, 0u) << "transparent";
+    const auto cells = LoadSheet(folder / "Ship.bmp", {.columns = 3}, {.mirrored = true});
+    ASSERT_TRUE(cells);
+    EXPECT_EQ(Draw((*cells)[0]).Row<uint32_t>(5)[5] & 0xFFFFFF, 0xFF0000u) << "counted from the right";
+}
+
 TEST_P(Graphs, BecomeColorsOfTwoPlanes) {
     // Brightness 180, and colours that differ for each of four pixels.
     const auto plane = [](int width, int height, GraphFormat format, int value) {

@@ -157,7 +157,9 @@ void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int co
     device.SetBlend(paint.blend ? *paint.blend : gpu::BlendState{});
     device.SetProgram(paint.program);
     const gpu::Sampler sampler{.filter = paint.smooth ? gpu::Filter::Linear : gpu::Filter::Point};
-    device.SetTexture(0, paint.texture, sampler);
+    gpu::Sampler between = sampler;  // levels, too
+    between.mipLinear = paint.smooth && paint.texture && paint.texture->desc.levels > 1;
+    device.SetTexture(0, paint.texture, between);
     device.SetTexture(1, paint.second, sampler);
     device.SetTexture(2, paint.mask);
     device.SetConstants(0, state.targetValues.get());

@@ -13,6 +13,9 @@ namespace library::hardware {
 
 // ---- Textures that filters keep ----
 
+// What lies between the passes of a scale: below 0 and beyond 1, too, and exact where hardly anything is visible.
+constexpr gpu::Format Fine = gpu::Format::RGBA32F;
+
 // Pictures on the way between two passes. They grow and are kept: filters often run every frame.
 enum Between : uint8_t { Changed, Halfway, Sums, Cover, BetweenCount };
 // Tables that the processor makes.
@@ -136,7 +139,17 @@ static Pass MakeTablePass(const TableRule& rule, std::string keys) {
 }
 static Pass MakePass(const Level& filter, const Work& work) { return MakeTablePass(TableRule(filter), Twin(work)); }
 
-static Pass MakePass(const FloatColorScale& filter, const Work&) { return MakeTablePass(TableRule(filter), ""); }
+static bool HasFloats(const FilterJob& job) {
+    const auto has = [](const Graph* graph) { return graph && library::HasFloats(graph->image->format); };
+    return has(job.source) || has(job.target);
+}
+static Pass MakePass(const FloatColorScale& filter, const Work& work) {
+    if (!HasFloats(work.job)) return MakeTablePass(TableRule(filter), "");
+    const auto& [scale, offset] = filter;
+    return {"float_scale",
+            "",
+            {scale.red, scale.green, scale.blue, scale.alpha, offset.red, offset.green, offset.blue, offset.alpha}};
+}
 
 static Pass MakePass(const TwoColor& filter, const Work& work) {
     const TwoColorRule rule(filter);
@@ -235,11 +248,9 @@ static Pass MakePass(const SSAO& filter, const Work& work) {
 
 // ---- Two passes: one along the rows, one along the columns ----
 
-// What lies between the passes of a scale: below 0 and beyond 1, too, and exact where hardly anything is visible.
-constexpr gpu::Format Fine = gpu::Format::RGBA32F;
-
-static bool Blur(GaussWeights gauss, const Place& source, const Place& goal, Size size, bool overwrites) {
-    const Place halfway = {GetBetween(Halfway, size)};
+static bool Blur(GaussWeights gauss, const Place& source, const Place& goal, Size size, gpu::Format format,
+                 bool overwrites) {
+    const Place halfway = {GetBetween(Halfway, size, format)};
     if (!halfway.texture) return false;
     const Rect all = AreaAt({}, size);
     if (!gauss.count) gauss.weights[0] = 65536;  // a copy
@@ -324,8 +335,10 @@ bool FilterGraph(const FilterJob& job) {
     const bool keeps = clip && !clip->fill;  // some pixels of the target
     const bool overwrites = !keeps && SizeOf(seen) == Size{own->desc.width, own->desc.height};
 
+    // Floats may be brighter than white, and stay so on the way.
+    const gpu::Format between = HasFloats(job) ? Fine : gpu::Format::BGRA8;
     if (const auto* blur = std::get_if<Gauss>(&job.filter))
-        return Blur(MakeGaussWeights(*blur), source, to, full, overwrites);
+        return Blur(MakeGaussWeights(*blur), source, to, full, between, overwrites);
     const bool cubic = std::holds_alternative<Bicubic>(job.filter);
     if (cubic || std::holds_alternative<Lanczos3>(job.filter))
         return Scale(cubic ? Kernel::Cubic : Kernel::Lanczos, full, seen, source, SizeOf(job.area), to, job.multiplied,
@@ -341,9 +354,9 @@ bool FilterGraph(const FilterJob& job) {
     // Nothing can be drawn onto itself.
     if (source.texture != own && work.second.texture != own) return RunPass(pass, source, to, seen, overwrites);
     if (keeps) return source.left == to.left && source.top == to.top;  // then all pixels stay
-    const Place between = {GetBetween(Changed, full)};
-    if (!between.texture || !RunPass(pass, source, between, seen, true)) return false;
-    CopyArea(*between.texture, seen, {own}, Moved(seen, to.left, to.top));
+    const Place aside = {GetBetween(Changed, full, between)};
+    if (!aside.texture || !RunPass(pass, source, aside, seen, true)) return false;
+    CopyArea(*aside.texture, seen, {own}, Moved(seen, to.left, to.top));
     return true;
 }
 

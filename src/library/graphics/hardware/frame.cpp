@@ -32,6 +32,7 @@ static struct {
     Frame waiting, last;
     std::vector<std::shared_ptr<const void>> kept;
     int64_t keptPixels = 0;
+    std::vector<const gpu::Texture*> outdated;  // their levels
 } state;
 constexpr int64_t MostKeptPixels = 32 << 20;  // eight screens of the largest kind
 QuadSpace quadSpace;
@@ -86,6 +87,14 @@ void CopyArea(gpu::Texture& source, const Rect& from, const gpu::Surface& target
          .to = to});
 }
 
+void OutdateLevels(const gpu::Texture* texture) {
+    if (texture->desc.levels > 1 && std::ranges::find(state.outdated, texture) == state.outdated.end())
+        state.outdated.push_back(texture);
+}
+void UpdateLevels(gpu::Texture* texture) {
+    if (texture && !state.outdated.empty() && std::erase(state.outdated, texture)) GetDevice()->MakeLevels(*texture);
+}
+
 static void RunCommands(const Frame& frame) {
     gpu::Device& device = *GetDevice();
     const size_t capacity = GetBatchCapacity();
@@ -97,6 +106,11 @@ static void RunCommands(const Frame& frame) {
             device.Clear(command.target, command.color, command.overwrites ? nullptr : &command.to);
         if (command.kind == Command::Copy)
             device.Copy({command.paint.texture}, command.from, command.target, command.to);
+        if (command.kind == Command::Draw && command.paint.smooth) UpdateLevels(command.paint.texture);
+        if (command.target.level)  // who draws on them keeps them
+            std::erase(state.outdated, command.target.texture);
+        else
+            OutdateLevels(command.target.texture);
         const size_t end = i + 1 < frame.commands.size() ? frame.commands[i + 1].first : frame.quadCount;
         for (size_t first = command.first; first < end;) {
             if (first >= sentTo) {

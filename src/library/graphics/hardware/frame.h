@@ -57,6 +57,11 @@ gpu::Device& BeginDirect();
 // wait may need the old ones, so they are drawn first.
 void BeforeTextureChange(const gpu::Texture* inUse = nullptr);
 
+// The smaller copies behind a texture's picture: they are made anew from it before the next smooth draw takes them.
+// What is drawn here outdates them by itself.
+void OutdateLevels(const gpu::Texture* texture);
+void UpdateLevels(gpu::Texture* texture);
+
 // Holds on to a picture that waiting commands may name; none does from now on. When many have come together, what waits
 // is drawn, so that they don't fill the memory.
 void KeepUntilDrawn(std::shared_ptr<const void> picture, Size size);

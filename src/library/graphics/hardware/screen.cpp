@@ -87,13 +87,8 @@ void Fill(Graph& graph, Rect area, Color color) {
     FillImage(*graph.image, Moved(area, graph.Pixels().left, graph.Pixels().top), color);
 }
 
-static ImageView ViewRead(Size size, GraphFormat format) {
-    ImageView view = {.format = format == GraphFormat::R8      ? R8
-                                : format == GraphFormat::RG8   ? RG8
-                                : format == GraphFormat::ARGB8 ? ARGB32
-                                                               : XRGB32,
-                      .width = size.width,
-                      .height = size.height};
+static ImageView ViewRead(Size size, const ColorFormat& format) {
+    ImageView view = {.format = format, .width = size.width, .height = size.height};
     view.pitch = view.width * view.format.bytesPerPixel;
     state.pixels.resize(size_t(view.pitch) * view.height);
     view.pixels = state.pixels.data();
@@ -119,7 +114,7 @@ static bool Read(GraphImage& image, const Rect& area, const ImageView& view) {
 
 Result<ImageView> ReadPixels(Graph* graph, Rect area) {
     Flush();
-    const ImageView view = ViewRead(SizeOf(area), graph ? graph->image->format : GraphFormat::XRGB8);
+    const ImageView view = ViewRead(SizeOf(area), graph ? GetPixelFormat(*graph->image) : XRGB32);
     const Rect pixels = graph ? graph->Pixels() : Rect{};
     const Rect part = AreaAt({area.left + pixels.left, area.top + pixels.top}, SizeOf(area));
     const bool read = graph ? Read(*graph->image, part, view)

@@ -383,6 +383,7 @@ static void SetPictures(const Surface& surface, bool lit, Task& task) {
         if (!texture || texture->desc.cube) continue;
         task.Do(word, 1);
         const bool smooth = surface.ink.smooth && picture.filter != SurfaceTexture::Nearest;
+        if (smooth) UpdateLevels(texture);
         GetDevice()->SetTexture(unit, texture,
                                 {.filter = smooth ? gpu::Filter(picture.filter) : gpu::Filter::Point,
                                  .mipLinear = smooth && texture->desc.levels > 1,

@@ -25,25 +25,66 @@ struct Sheet {
 };
 static std::vector<std::shared_ptr<Sheet>> sheets;
 
-static gpu::Format GetTextureFormat(GraphFormat format) {
-    constexpr gpu::Format formats[] = {gpu::Format::BGRA8, gpu::Format::BGRX8, gpu::Format::R8, gpu::Format::RG8};
-    return formats[int(format)];
+// The first that the device has, each wider than the one before.
+static gpu::Format GetTextureFormat(const GraphImage& image) {
+    using enum gpu::Format;
+    static constexpr std::array<gpu::Format, 4> formats[] = {
+        {BGRA8},
+        {BGRX8},
+        {gpu::Format::R8},
+        {gpu::Format::RG8},
+        {R16, RG16, RGBA16},
+        {RG16, RGBA16},
+        {RGBA16},
+        {R16F, RG16F, RGBA16F, RGBA32F},
+        {RG16F, RGBA16F, RGBA32F},
+        {RGBA16F, RGBA32F},
+        {R32F, RG32F, RGBA32F, RGBA16F},
+        {RG32F, RGBA32F, RGBA16F},
+        {RGBA32F, RGBA16F},
+    };
+    const unsigned wanted = image.target ? gpu::Sampled | gpu::Target : gpu::Sampled;
+    const auto& choice = formats[size_t(image.format)];
+    const auto found = std::ranges::find_if(choice, [wanted](gpu::Format format) {
+        return format != None && (GetDevice()->FormatSupport(format) & wanted) == wanted;
+    });
+    return found == choice.end() ? choice[0] : *found;
 }
-static const ColorFormat& GetPixelFormat(GraphFormat format) {
-    static constexpr const ColorFormat* formats[] = {&ARGB32, &XRGB32, &R8, &RG8};
-    return *formats[int(format)];
+const ColorFormat& GetPixelFormat(const GraphImage& image) {
+    struct Row {
+        gpu::Format texture;
+        ColorFormat pixels;
+    };
+    using enum gpu::Format;
+    static constexpr Row rows[] = {
+        {BGRA8, ARGB32},
+        {BGRX8, XRGB32},
+        {gpu::Format::R8, library::R8},
+        {gpu::Format::RG8, library::RG8},
+        {R16, SetupChannelFormat(1, 16)},
+        {RG16, SetupChannelFormat(2, 16)},
+        {RGBA16, SetupChannelFormat(4, 16)},
+        {R16F, SetupChannelFormat(1, 16, true)},
+        {RG16F, SetupChannelFormat(2, 16, true)},
+        {RGBA16F, SetupChannelFormat(4, 16, true)},
+        {R32F, SetupChannelFormat(1, 32, true)},
+        {RG32F, SetupChannelFormat(2, 32, true)},
+        {RGBA32F, SetupChannelFormat(4, 32, true)},
+    };
+    return std::ranges::find(rows, GetTextureFormat(image), &Row::texture)->pixels;
 }
 
-std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format, bool cube) {
+std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format, bool cube, int levels) {
     gpu::Device& device = *GetDevice();
     const unsigned usage = gpu::Sampled | (device.FormatSupport(format) & gpu::Target);
     auto texture = device.CreateTexture(
-        {.width = size.width, .height = size.height, .cube = cube, .format = format, .usage = usage});
+        {.width = size.width, .height = size.height, .levels = levels, .cube = cube, .format = format, .usage = usage});
     if (!texture) {
         LogFormat("テクスチャの作成に失敗しました  SizeX:%d  SizeY:%d  %s", size.width, size.height, device.messages);
         return nullptr;
     }
     BeforeTextureChange();
+    OutdateLevels(texture.get());
     if (usage & gpu::Target) {
         for (int face = 0; face < (cube ? 6 : 1); ++face) device.Clear({texture.get(), face}, {});
     } else {
@@ -163,7 +204,7 @@ gpu::Texture* TakeOwnTexture(GraphImage& image) {
     if (IsInPieces(image)) return nullptr;
     GraphTexture& texture = *image.texture;
     if (texture.texture && !texture.sheet) return texture.texture.get();
-    auto own = MakeTexture(image.size, GetTextureFormat(image.format), image.cube);
+    auto own = MakeTexture(image.size, GetTextureFormat(image), image.cube, image.levels);
     if (!own) return nullptr;
     if (texture.sheet) {
         BeforeTextureChange(texture.texture.get());
@@ -197,7 +238,7 @@ static BaseImage CopyWithBorder(const ImageView& image, Rect area, const ColorFo
 static Result<void> WriteToSheet(const ImageView& image, Rect area, const GraphImage& original, Rect place,
                                  bool fresh) {
     const GraphTexture& texture = *original.texture;
-    const BaseImage pixels = CopyWithBorder(image, area, GetPixelFormat(original.format));
+    const BaseImage pixels = CopyWithBorder(image, area, GetPixelFormat(original));
     if (!pixels) return NoMemory;
     // What grows is written where nothing has been drawn from yet.
     BeforeTextureChange(fresh || original.grows ? nullptr : texture.texture.get());
@@ -218,9 +259,9 @@ static Result<void> WriteToSheet(const ImageView& image, Rect area, const GraphI
 static bool MayShare(const GraphImage& image, const Rect& place) {
     const auto [width, height] = image.size;
     const bool whole = place == AreaAt({}, image.size), small = std::min(width, height) < NarrowestOwn;
-    const bool color = image.format == GraphFormat::ARGB8 || image.format == GraphFormat::XRGB8;
+    const bool color = !CountChannels(image.format);
     return (image.grows || (whole && small)) && color && !image.rewritten && !image.target && !image.rule &&
-           std::max(width, height) <= LongestShared;
+           image.levels == 1 && std::max(width, height) <= LongestShared;
 }
 
 static Result<void> Write(const ImageView& image, Rect area, GraphImage& original, Point position) {
@@ -242,7 +283,7 @@ static Result<void> Write(const ImageView& image, Rect area, GraphImage& origina
         return WriteToSheet(image, area, original, place, fresh);
 
     if (!TakeOwnTexture(original)) return NoMemory;
-    const ColorFormat& format = GetPixelFormat(original.format);
+    const ColorFormat& format = GetPixelFormat(original);
     BaseImage converted;
     ImageView pixels = image.Part(area);
     if (!image.format.SameLayout(format)) {
@@ -252,6 +293,7 @@ static Result<void> Write(const ImageView& image, Rect area, GraphImage& origina
     }
     BeforeTextureChange(texture.texture.get());
     GetDevice()->Update({texture.texture.get()}, place, pixels.pixels, pixels.pitch);
+    OutdateLevels(texture.texture.get());
     return {};
 }
 

@@ -51,6 +51,8 @@ void ReleasePixels(GraphImage& image);
 Result<void> WritePixels(Graph& graph, Point at, const ImageView& image, Rect area);
 void FillImage(GraphImage& image, Rect area, Color color);
 
+const ColorFormat& GetPixelFormat(const GraphImage& image);  // of its texture
+
 // The image's own texture; it moves out of its sheet for that. Null when the device has no room, or not in one piece.
 gpu::Texture* TakeOwnTexture(GraphImage& image);
 // The texture to draw from; makes it when no pixels have come yet.
@@ -69,7 +71,7 @@ struct FlatTexture {
 FlatTexture GetFlatTexture(const gpu::Texture* wanted);
 
 // All 0; null when refused. Old devices can't draw on each format.
-std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format, bool cube = false);
+std::shared_ptr<gpu::Texture> MakeTexture(Size size, gpu::Format format, bool cube = false, int levels = 1);
 inline bool CanBeDrawnOn(const gpu::Texture& texture) { return texture.desc.usage & gpu::Target; }
 void ReleaseSheets();
 
