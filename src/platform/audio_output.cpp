@@ -60,8 +60,8 @@ SDL_AudioDeviceID OpenDevice(const char* driver) {
 }
 
 // Once for each device, however often it is opened; `why` there is none.
+std::string told;  // stays until the device's thread is gone
 void ReportDevice(bool silent, const std::string& why) {
-    static std::string told;
     std::string line = "Sound: there is no sound card that works: " + why;
     if (!silent) {
         char* name = nullptr;
