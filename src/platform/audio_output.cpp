@@ -59,8 +59,6 @@ SDL_AudioDeviceID OpenDevice(const char* driver) {
     return device;
 }
 
-std::string told;  // of the device, last; it stays until the device's thread is gone
-
 // Once for each device, however often it is opened; `why` there is none.
 std::string told;  // stays until the device's thread is gone
 void ReportDevice(bool silent, const std::string& why) {
