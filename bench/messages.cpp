@@ -19,6 +19,7 @@
 #include "platform/window.h"
 #include "play/scripts/text_codes.h"
 #include "presentation/fonts.h"
+#include "presentation/text_state.h"
 #include "state/game.h"
 #include "window/window.h"
 

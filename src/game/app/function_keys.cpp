@@ -34,13 +34,13 @@ void ToggleMouseLock(Game& game) {
 void ToggleFrame(Game& game) { SetWindowMode(game, GetWindowMode() == Framed ? Frameless : Framed); }
 
 void ResetToTitle(Game& game) {
-    if (!game.run.settings.f12Reset) return;
+    if (!game.run.settings.f12Resets) return;
     game.state.system.resetHistory = 1;
     game.now.outcome = Outcome::ToTitle;
 }
 
 void TakeScreenshot(Game& game) {
-    if (!game.run.settings.screenShot) return;
+    if (!game.run.settings.screenshots) return;
     library::SetMainWindowTitle(Say("スクリーンショット撮影中です、しばらくお待ち下さい"));
     const auto now = platform::GetLocalTime();
     const std::string name = library::FormatText("ScreenShot_%d_%02d%02d_%02d_%02d_%02d.png", now.year, now.month,

@@ -30,6 +30,7 @@
 #include "platform/system.h"
 #include "platform/window.h"
 #include "play/download.h"
+#include "presentation/window_mode.h"
 #include "sound/sound.h"
 #include "state/game.h"
 #include "state/report.h"
@@ -66,7 +67,7 @@ void ApplyBasicData(Game& game) {
     start.screenWidth = basic.screenWidth * start.screenScale;
     start.screenHeight = basic.screenHeight * start.screenScale;
     start.frameStep = 60 / std::clamp(settings[BasicInfoData::FramesPerSecond], 1, 60);
-    start.drawSampling = settings[BasicInfoData::Smoothing] == 1;
+    start.smooth = settings[BasicInfoData::Smoothing] == 1;
     start.midiEnabled = settings[BasicInfoData::Midi] == 1;
     library::SetVolumeCurveFlag(DataRules(basic).oldVolumes);
     library::SetRunInBackgroundFlag(true);
@@ -78,20 +79,18 @@ void ApplyBasicData(Game& game) {
 // The player's settings. After a start that did not end, the next one is as safe as it can be.
 void ApplySettings(Game& game) {
     game.run.settings = ReadSettings();
-    const bool careful = game.run.settings.start == 1, windowed = careful || game.run.settings.windowMode == 1;
+    const bool careful = game.run.settings.starting, windowed = careful || game.run.settings.windowMode != FullScreen;
     if (careful)
         ShowStartError(Say("起動中です、初期化処理を行っています"),
                        Say("前回の起動が途中で終わったため、今回はグラフィックカードを使わず、\r\nウィンドウで表示しま"
                            "す。\r\n\r\n同じことが続く場合は、「Game.ini」に「SoftModeFlag=1」と書くと、\r\n次からも"
                            "グラフィックカードを使いません。"));
-    const bool wantsDevice = game.run.settings.oldDirectX == 1;  // whatever there is
-    game.run.start.softMode =
-        careful || game.run.settings.softMode == 1 || (!wantsDevice && !platform::HasGraphicsCard());
-    game.run.start.windowMode = windowed ? 0 : 1;
+    const bool wantsDevice = game.run.settings.oldCards;  // whatever there is
+    game.run.start.softMode = careful || game.run.settings.softMode || (!wantsDevice && !platform::HasGraphicsCard());
     game.run.start.soundMask = game.run.settings.soundMask;
     if (game.run.start.softMode)
         library::LogFormat("The processor is to draw, since %s", careful ? "the last start did not end"
-                                                                 : game.run.settings.softMode == 1
+                                                                 : game.run.settings.softMode
                                                                      ? "Game.ini says so"
                                                                      : "there is no graphics card");
     library::SelectDisplay(game.run.settings.display > 0 ? game.run.settings.display - 1 : -1);
@@ -117,8 +116,8 @@ void LogSoundFonts(const StartValues& start) {
         library::LogFormat("MIDI: sound font %s", start.soundFonts[0]);
 }
 
-void WriteStartMarker(Game& game, int marker) {
-    game.run.settings.start = marker;
+void WriteStartMarker(Game& game, bool starting) {
+    game.run.settings.starting = starting;
     game.run.settingsFile.Write(game.run.settings);
 }
 
@@ -193,8 +192,8 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     LoadArchivesAhead(data.folder);
     loading.Show(7);
     ShowStartTitle(data.basic, 1);
-    if (withDebugWindow) game.run.debugWindow->Open(game);
-    WriteStartMarker(game, 0);
+    if (withDebugWindow && GetWindowMode() != FullScreen) game.run.debugWindow->Open(game);
+    WriteStartMarker(game, false);
 
     bool playable = read.get();
     reports.ShowThoseWhileReading();
@@ -246,9 +245,9 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
     AddFonts(data.folder);
     game->run.start.soundFonts = platform::FindSoundFonts(home);
     LogSoundFonts(game->run.start);
-    WriteStartMarker(*game, 1);  // found at the next start, this one did not end
-    const bool played = Play(*game, reports, line.debugWindow && game->run.start.windowMode == 0);
-    WriteStartMarker(*game, 0);
+    WriteStartMarker(*game, true);  // found at the next start, this one did not end
+    const bool played = Play(*game, reports, line.debugWindow);
+    WriteStartMarker(*game, false);
     return played && !reports.programEnds ? 0 : 1;
 }
 

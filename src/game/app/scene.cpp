@@ -33,7 +33,7 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
             pacer.Delay(pause * FramePacer::Millisecond);
         }
         pacer.HurryTo(ReplayPeriod(game));
-        const auto frame = pacer.Next(platform::NowNanoseconds(), game.state.system.drawRate);
+        const auto frame = pacer.Next(platform::NowNanoseconds(), game.state.system.DrawRate());
         platform::SleepUntil(frame.start);
         if (std::exchange(presentPending, false)) library::PresentFrame();
 

@@ -3,7 +3,6 @@
 #include "app/data_source.h"
 #include "app/loading_screen.h"
 #include "play/begin.h"
-#include "play/download.h"
 #include "play/scripts/scripts.h"
 #include "presentation/fonts.h"
 #include "presentation/images.h"
@@ -16,7 +15,6 @@ namespace varn {
 bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     GameData& data = game.data;
     if (!first) {
-        AbortDownload(game);
         game.now.screen = {};  // no mask lies over the loading screen
         ReleaseGraphicCache(game);
         loading.Open(LoadingPictures(data));

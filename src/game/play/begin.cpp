@@ -6,6 +6,7 @@
 #include "data/error_report.h"
 #include "font/font.h"
 #include "messages/messages.h"
+#include "play/download.h"
 #include "play/map/map_change.h"
 #include "play/map/people.h"
 #include "play/scripts/scripts.h"
@@ -19,9 +20,7 @@
 namespace varn {
 
 void ChooseFrameSkip(Game& game, int level) {
-    SystemState& system = game.state.system;
-    game.run.settings.frameSkip = system.frameSkipLevel = std::clamp(level, 0, 2);
-    system.drawRate = 1.0f / float(1 << system.frameSkipLevel);
+    game.run.settings.frameSkip = game.state.system.frameSkipLevel = std::clamp(level, 0, 2);
 }
 
 SavedGame NewGameState(const Game& game) {
@@ -48,6 +47,7 @@ void BeginNewGame(Game& game) {
     game.input.StartAnew();
     // What scripts have asked of the program ends with their game.
     game.sound->Reset();
+    AbortDownload(game);
     game.run.mouse = {.inArea = game.run.mouse.inArea};
     game.run.titleBar = {.showsRates = game.run.start.testPlay};
     ChooseFrameSkip(game, game.run.settings.frameSkip);

@@ -13,10 +13,10 @@
 #include <vector>
 
 #include "core/geometry.h"
+#include "presentation/boxed.h"
 #include "presentation/picture_effects.h"
 #include "presentation/picture_images.h"
 #include "presentation/text_state.h"
-#include "state/boxed.h"
 #include "state/script_place.h"
 
 namespace varn {

@@ -342,7 +342,7 @@ void Drawing::Paint() const {
     const size_t blend = size_t(picture.blend);
     Ink ink = {.blend = blends[blend < std::size(blends) ? blend : 0],
                .strength = opacity,
-               .smooth = !picture.sharp && game.run.start.drawSampling,
+               .smooth = !picture.sharp && game.run.start.smooth,
                .masked = game.now.screen.masksObjects && picture.maskMode == 1};
     Ink brighter = ink;
     brighter.blend = Add;

@@ -49,7 +49,7 @@ library::Ink MapInk(const Game& game) {
     for (size_t i = 0; i < 3; ++i) ink.bright[i] = 255 + std::min<int>(system.tone.current[i], 0);
     return ink;
 }
-library::Ink ScreenInk(const Game& game) { return {.smooth = game.run.start.drawSampling != 0}; }
+library::Ink ScreenInk(const Game& game) { return {.smooth = game.run.start.smooth}; }
 
 void DrawFlash(Game& game) {
     const ScreenFlash& flash = game.state.system.flash;

@@ -31,7 +31,7 @@ void SetWindowMode(Game& game, WindowMode mode) {
     } else {
         library::ChangeWindowMode(false);
     }
-    game.run.settings.windowMode = mode != FullScreen;
+    game.run.settings.windowMode = mode;
     library::SetMouseCursorVisible(game.state.system.showMouseCursor);
 }
 

@@ -1,12 +1,11 @@
 // How the game's window stands on the desktop.
 #pragma once
+#include "state/settings.h"
 
 namespace varn {
 
 struct Game;
 struct Input;
-
-enum WindowMode { Framed, Frameless, FullScreen };  // frameless: as large as the display
 
 WindowMode GetWindowMode();
 void SetWindowMode(Game& game, WindowMode mode);

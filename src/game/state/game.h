@@ -42,11 +42,10 @@ struct StartValues {
     int tileSize = 32;                          // 16, 32, 40 or 48
     int frameStep = 1;                          // 60 / frames per second
     bool softMode = false;                      // drawn in software
-    int windowMode = 0;                         // 0 window, 1 full screen
     int soundMask = 3;                          // 1 sound effects, 2 music
     bool midiEnabled = false;
     std::vector<std::string> soundFonts;  // the instruments of MIDI music, the best first; none: the system's
-    int drawSampling = 0;                 // 0 nearest pixel, 1 smooth
+    bool smooth = false;                  // else enlarged pictures have hard pixels
     bool posErrorSuppressed = false;
 
     int ViewWidth() const { return screenWidth / screenScale; }  // of the base size

@@ -12,7 +12,7 @@ namespace {
 enum Slot { Decide, Cancel, Sub };  // of the key configuration, and the first simulated and allowed buttons
 
 constexpr int StickThreshold = 50, TriggerThreshold = 10;
-constexpr uint32_t Button1 = 0x10, Button11 = 0x4000, Button12 = 0x8000;
+constexpr uint32_t Button11 = 0x4000, Button12 = 0x8000;
 
 struct SideRule {
     int forced;               // place among simulated and allowed buttons
@@ -103,8 +103,6 @@ uint8_t Input::ReadLive(const Game& game, const InputDevices& devices, bool repl
     rightTrigger = pad ? devices.rightTrigger : -1;
 
     previousKeys = keys;
-    previousRawKeys = rawKeys;
-    rawKeys = devices.keys;
     for (size_t key = 0; key < keys.size(); ++key)
         keys[key] = (devices.active && allowed.keys[key] && devices.keys[key]) || simulated.keys[key];
     simulatedEnter = simulated.keys[Key::Enter] != 0;

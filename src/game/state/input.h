@@ -31,8 +31,8 @@ namespace Key {
 constexpr int Esc = 0x01, Back = 0x0E, Enter = 0x1C, LeftCtrl = 0x1D, LeftShift = 0x2A, RightShift = 0x36, Space = 0x39,
               CapsLock = 0x3A, F3 = 0x3D, F4 = 0x3E, F5 = 0x3F, F6 = 0x40, F7 = 0x41, F8 = 0x42, F9 = 0x43,
               Scroll = 0x46, Num8 = 0x48, Num4 = 0x4B, Num6 = 0x4D, Num2 = 0x50, Num0 = 0x52, F11 = 0x57, F12 = 0x58,
-              Kana = 0x70, Kanji = 0x94, NumEnter = 0x9C, RightCtrl = 0x9D, Print = 0xB7, Pause = 0xC5, Up = 0xC8,
-              Left = 0xCB, Right = 0xCD, Down = 0xD0, Insert = 0xD2, LeftWin = 0xDB, RightWin = 0xDC;
+              Kana = 0x70, NumEnter = 0x9C, RightCtrl = 0x9D, Print = 0xB7, Pause = 0xC5, Up = 0xC8, Left = 0xCB,
+              Right = 0xCD, Down = 0xD0, Insert = 0xD2;
 }
 
 using KeyTable = std::array<uint8_t, 256>;  // 1: down
@@ -74,8 +74,7 @@ struct Input {
     InputButton decide, cancel, sub, pad11;  // as played: live, or from a recording
     uint8_t liveBits = 0;                    // as the devices have them, whatever is played
 
-    KeyTable keys{}, previousKeys{};        // after what scripts forbid and simulate; none while the window is inactive
-    KeyTable rawKeys{}, previousRawKeys{};  // as the device has them
+    KeyTable keys{}, previousKeys{};  // after what scripts forbid and simulate; none while the window is inactive
     bool KeyDown(int key) const { return keys[size_t(key)] != 0; }
     bool KeyPressed(int key) const { return keys[size_t(key)] && !previousKeys[size_t(key)]; }
 

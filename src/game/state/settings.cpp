@@ -12,30 +12,6 @@
 #include "platform/clock.h"
 
 namespace varn {
-namespace {
-
-// Every key with its place in the record, in the order of the file. A number takes so many characters; 0: all.
-struct NumberKey {
-    const char* name;
-    int Settings::*value;
-    size_t characters;
-};
-constexpr NumberKey NumberKeys[] = {
-    {"Start=", &Settings::start, 0},
-    {"SoftModeFlag=", &Settings::softMode, 1},
-    {"WindowModeFlag=", &Settings::windowMode, 2},
-    {"SEandBGM=", &Settings::soundMask, 1},
-    {"FrameSkip=", &Settings::frameSkip, 1},
-    {"ScreenShotFlag=", &Settings::screenShot, 1},
-    {"F12_Reset=", &Settings::f12Reset, 1},
-    {"Display_Number=", &Settings::display, 1},
-    {"Old_DirectX_Use=", &Settings::oldDirectX, 1},
-    {"ClipBoard_Use=", &Settings::clipboard, 1},
-    {"MainText_to_ClipBoard=", &Settings::messagesToClipboard, 1},
-};
-
-}  // namespace
-
 Settings ParseSettings(std::string_view file) {
     std::string text(file);
     std::erase(text, ' ');
@@ -46,10 +22,26 @@ Settings ParseSettings(std::string_view file) {
         const std::string_view line = rest.substr(0, rest.find('\n'));
         return line.substr(0, line.size() - line.ends_with('\r'));
     };
+    const auto flag = [&](std::string_view key, bool& to) {
+        if (const auto value = valueOf(key); value.data()) to = ReadNumber(value) != 0;
+    };
+    const auto digit = [&](std::string_view key, int& to) {
+        if (const auto value = valueOf(key); value.data()) to = ReadNumber(value.substr(0, 1));
+    };
     Settings ini;
-    for (const NumberKey& key : NumberKeys)
-        if (const auto value = valueOf(key.name); value.data())
-            ini.*key.value = ReadNumber(value.substr(0, key.characters ? key.characters : value.npos));
+    bool windowed = true;
+    flag("Start=", ini.starting);
+    flag("SoftModeFlag=", ini.softMode);
+    flag("WindowModeFlag=", windowed);
+    digit("SEandBGM=", ini.soundMask);
+    digit("FrameSkip=", ini.frameSkip);
+    flag("ScreenShotFlag=", ini.screenshots);
+    flag("F12_Reset=", ini.f12Resets);
+    digit("Display_Number=", ini.display);
+    flag("Old_DirectX_Use=", ini.oldCards);
+    flag("ClipBoard_Use=", ini.clipboard);
+    flag("MainText_to_ClipBoard=", ini.messagesToClipboard);
+    ini.windowMode = windowed ? Framed : FullScreen;
     ini.proxy = valueOf("Proxy=");
     ini.proxyPort = valueOf("ProxyPort=");
     return ini;
@@ -60,8 +52,9 @@ std::string FormatSettings(const Settings& ini) {
         "Start=%d\nSoftModeFlag=%d\nWindowModeFlag=%d\nSEandBGM=%d  # 0:SE･BGMなし 1:SEのみ 2:BGMのみ "
         "3:SE+BGMあり\nFrameSkip=%d\nProxy=%s\nProxyPort=%s\nScreenShotFlag=%d\nF12_Reset=%d\nDisplay_Number=%d\nOld_"
         "DirectX_Use=%d\nClipBoard_Use=%d\nMainText_to_ClipBoard=%d\n",
-        ini.start, ini.softMode, ini.windowMode, ini.soundMask, ini.frameSkip, ini.proxy, ini.proxyPort, ini.screenShot,
-        ini.f12Reset, ini.display, ini.oldDirectX, ini.clipboard, ini.messagesToClipboard);
+        ini.starting, ini.softMode, ini.windowMode != FullScreen, ini.soundMask, ini.frameSkip, ini.proxy,
+        ini.proxyPort, ini.screenshots, ini.f12Resets, ini.display, ini.oldCards, ini.clipboard,
+        ini.messagesToClipboard);
 }
 
 Settings ReadSettings() {

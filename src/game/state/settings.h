@@ -6,19 +6,21 @@
 
 namespace varn {
 
+enum WindowMode : uint8_t { Framed, Frameless, FullScreen };  // frameless: as large as the display
+
 struct Settings {
-    int start = 0;  // 1 while a start is running: found at the next one, that start did not end
-    int softMode = 0;
-    int windowMode = 1;  // 1 window, 0 full screen
-    int soundMask = 3;   // 1 sound effects, 2 music
-    int frameSkip = 0;   // 0 to 2
+    bool starting = false;  // found at the next start, that one did not end
+    bool softMode = false;
+    WindowMode windowMode = Framed;  // the file knows only whether it is full screen
+    int soundMask = 3;               // 1 sound effects, 2 music
+    int frameSkip = 0;               // 0 to 2
     std::string proxy, proxyPort;
-    int screenShot = 1;  // the screenshot key is allowed
-    int f12Reset = 1;
+    bool screenshots = true;  // their key is allowed
+    bool f12Resets = true;
     int display = 0;  // 1 up: that one; 0: the one under the mouse
-    int oldDirectX = 0;
-    int clipboard = 1;  // the game may use it
-    int messagesToClipboard = 0;
+    bool oldCards = false;
+    bool clipboard = true;  // the game may use it
+    bool messagesToClipboard = false;
 
     bool operator==(const Settings&) const = default;
 };

@@ -69,7 +69,7 @@ static void SystemFields(Archive& a, SystemState& s) {
     a(spareByte, spareByte, s.playSeconds, spare);
     Entry(a, s.bgm);
     Entry(a, s.bgs);
-    float drawRate = s.drawRate;  // these two belong to the player and stay when a game is loaded
+    float drawRate = s.DrawRate();  // these two belong to the player and stay when a game is loaded
     int frameSkipLevel = s.frameSkipLevel;
     a(drawRate, frameSkipLevel);
     a(s.faceNumber, s.messageX, s.messageY, s.choiceX, s.choiceY, s.choiceSE, s.choiceStart);

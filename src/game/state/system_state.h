@@ -61,8 +61,7 @@ struct SystemState {
     SystemState() = default;
     SystemState(const StartValues& start, const BasicInfoData& basic);  // with the defaults that hang on both
 
-    float drawRate = 1;      // 1, 0.5, 0.25 for level 0, 1, 2
-    int frameSkipLevel = 0;  // (33)
+    int frameSkipLevel = 0;  // (33) half of the frames are drawn, then a quarter
     int playFrames = 0;      // (28) modulo 10000000
     int playSeconds = 0;     // (29)
     int playSecondMs = 0;    // (30) 0 to 1999
@@ -132,6 +131,8 @@ struct SystemState {
     int mapMask = 0;  // the map itself is masked: -1 leave, 0 no, 1 yes
     enum Display { StillMap, LivingMap, LastFrame };
     int display = LivingMap;  // what is drawn; not saved
+
+    float DrawRate() const { return 1.0f / float(1 << frameSkipLevel); }  // of the frames, while the game is behind
 
     ScreenTone tone;
     ScreenFlash flash;

@@ -157,14 +157,14 @@ TEST(KeyConfig, SlotsChangePlaces) {
 
 TEST(Settings, ReadsWhatPlayersWrite) {
     const auto defaults = ParseSettings("");
-    EXPECT_EQ(defaults.windowMode, 1);
+    EXPECT_EQ(defaults.windowMode, Framed);
     EXPECT_EQ(defaults.soundMask, 3);
     const auto ini = ParseSettings(
-        "Start=12\r\nSEandBGM = 1  # 0:no sound\nWindowModeFlag=-1\nFrameSkip=27\nFrameSkip=1\nProxy=my host\n"
+        "Start=1\r\nSEandBGM = 1  # 0:no sound\nWindowModeFlag=0\nFrameSkip=27\nFrameSkip=1\nProxy=my host\n"
         "ProxyPort=8080");
-    EXPECT_EQ(ini.start, 12);
+    EXPECT_TRUE(ini.starting);
     EXPECT_EQ(ini.soundMask, 1);
-    EXPECT_EQ(ini.windowMode, -1);
+    EXPECT_EQ(ini.windowMode, FullScreen);
     EXPECT_EQ(ini.frameSkip, 2);
     EXPECT_EQ(ini.proxy, "myhost");
     EXPECT_EQ(ini.proxyPort, "8080");

@@ -171,8 +171,8 @@ std::vector<OddCommands> EveryOddCommand() {
 std::vector<EventCommand> RandomScript(std::mt19937& random, int length) {
     const auto upTo = [&](int most) { return std::uniform_int_distribution(0, most)(random); };
     const auto number = [&](int usual) {
-        const int odd[] = {HoldsMost,           Most,   Least, K, -1, 0, 1, V, S, 1100000000, 1600005,
-                           9000000 + upTo(143), 4000100};
+        const int odd[] = {
+            HoldsMost, Most, Least, K, -1, 0, 1, V, S, 1100000000, 1600005, SystemVariableIds + upTo(143), 4000100};
         const int kind = upTo(9);
         return kind < 6 ? usual : kind < 9 ? odd[upTo(int(std::size(odd)) - 1)] : int(random());
     };

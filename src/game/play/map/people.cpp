@@ -8,10 +8,12 @@
 
 namespace varn {
 
-Event* People::FindEvent(int event) {
+static auto* Find(auto& events, int event) {
     const auto found = std::ranges::lower_bound(events, event, {}, &Event::id);
     return found != events.end() && found->id == event ? &*found : nullptr;
 }
+Event* People::FindEvent(int event) { return Find(events, event); }
+const Event* People::FindEvent(int event) const { return Find(events, event); }
 
 int People::FindEventByName(std::string_view wanted) const {
     int found = -1;

@@ -18,7 +18,7 @@ struct People {
     bool refreshRequested = false;  // something changed that pages depend on
 
     Event* FindEvent(int event);  // null when there is none
-    const Event* FindEvent(int event) const { return const_cast<People*>(this)->FindEvent(event); }
+    const Event* FindEvent(int event) const;
     int FindEventByName(std::string_view name) const;     // the last one, -1 when there is none
     int FindEventAt(const Map& map, int x, int y) const;  // one that blocks, -1 none
 

@@ -189,10 +189,7 @@ constexpr SystemVariable Table[] = {
     ReadOnly<&State::measuredFps>(UpdatesPerSecond, "updates per second"),
     ReadOnly<&State::drawnFps>(DrawnPerSecond, "drawn frames per second"),
     {FrameSkip, "frame-skip level", [](Game&, Saved& saved) { return saved.system.frameSkipLevel; },
-     [](Saved& saved, int value) {
-         saved.system.frameSkipLevel = std::clamp(value, 0, 2);
-         saved.system.drawRate = 1.0f / float(1 << saved.system.frameSkipLevel);
-     },
+     [](Saved& saved, int value) { saved.system.frameSkipLevel = std::clamp(value, 0, 2); },
      [](Game& game, int value) { game.run.settings.frameSkip = std::clamp(value, 0, 2); }},
     {HeroMoves, "hero between two places",
      [](Game& game, Saved& saved) { return int(saved.people->hero.IsMoving(game)); }, nullptr},

@@ -270,7 +270,7 @@ TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
     for (const int number : {-2, 0}) {
         game.state.system.fog = {.number = number, .image = "Mist.png"};
         for (int i = 0; i < 3; ++i) Show();
-        EXPECT_EQ(GetText(9900029), "");
+        EXPECT_EQ(GetText(system_id::FogImage), "");
         EXPECT_EQ(reports.size(), number ? 2u : 1u) << "the file itself is named once";
         reports.clear();
     }
@@ -279,7 +279,7 @@ TEST_F(MapDrawing, AMissingBackdropIsToldOnceAndSeenWhenItIsThere) {
     game.state.system.fog.opacity = 255;
     Show();
     EXPECT_EQ(At(5, 5), 0x00FF00u);
-    EXPECT_EQ(GetText(9900029), "Mist.png");
+    EXPECT_EQ(GetText(system_id::FogImage), "Mist.png");
 }
 
 // Numbers that only a script can think of: nothing overflows.

@@ -393,9 +393,9 @@ TEST_F(Commands, ButtonsAreReadSimulatedAndForbidden) {
 TEST_F(Commands, WhatIsTypedCanBeReadByAll) {
     library::InitTextInput();
     Run({Line(0, Code::InputText, {S + 1}, {"Aki"})});
-    EXPECT_EQ(GetText(9900015), "Aki");
+    EXPECT_EQ(GetText(system_id::TypedText), "Aki");
     interpreter.Clear(game);
-    EXPECT_EQ(GetText(9900015), "");
+    EXPECT_EQ(GetText(system_id::TypedText), "");
     library::TerminateTextInput();
 }
 
@@ -424,7 +424,7 @@ TEST_F(Files, TextsGoOutAndComeBack) {
     const int expected[] = {1, 1, 1, 1, 1, 0, 2};
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
     game.run.start.dataFolder = folder / "Data/";
-    EXPECT_EQ(GetText(9900042), "Data/");  // as scripts name files
+    EXPECT_EQ(GetText(system_id::DataFolder), "Data/");  // as scripts name files
 }
 
 TEST_F(Files, ACopiedSaveIsOneAtOnce) {

@@ -87,7 +87,7 @@ protected:
         interpreter.Start(game, List(std::move(commands)), 1, 0);
         RunFrames(1);
     }
-    Event& Event(int id) { return *game.state.people->FindEvent(id); }
+    Event& FindEvent(int id) { return *game.state.people->FindEvent(id); }
 
     support::TemporaryFolder folder;
 };
@@ -96,10 +96,10 @@ TEST_F(World, WhoIsSpokenToTurnsTowardTheHeroAndBack) {
     PutEvents({{Page(StartCondition::DecideKey, {Line(0, Code::Set, {V + 1, 9190006}), Line(0, Code::Wait, {2})})}});
     Speak();
     EXPECT_EQ(Get(V + 1), 6);
-    EXPECT_EQ(Event(0).direction, 6);
+    EXPECT_EQ(FindEvent(0).direction, 6);
     EXPECT_TRUE(game.now.scripts->main.Running());
     Frame(3);
-    EXPECT_EQ(Event(0).direction, 2);
+    EXPECT_EQ(FindEvent(0).direction, 2);
     EXPECT_FALSE(game.now.scripts->main.Running());
 }
 
@@ -124,14 +124,14 @@ TEST_F(World, PagesFollowWhatScriptsWrite) {
     PutEvents({{Page(StartCondition::DecideKey, {}),
                 Page(StartCondition::Parallel, {Line(0, Code::Set, {V + 2, 1, 1})}, {{V + 1, Compare::Equal, 1}})}});
     Frame();
-    EXPECT_EQ(Event(0).page, 0);
+    EXPECT_EQ(FindEvent(0).page, 0);
     RunAsEvent({Line(0, Code::Set, {V + 1, 1})});  // a step
     Frame(3);
-    EXPECT_EQ(Event(0).page, 1);
+    EXPECT_EQ(FindEvent(0).page, 1);
     EXPECT_EQ(Get(V + 2), 3);                                   // once a frame
     RunAsEvent({Line(0, Code::CopyRange, {V + 1, 1, V + 9})});  // a command
     Frame(2);
-    EXPECT_EQ(Event(0).page, 0);
+    EXPECT_EQ(FindEvent(0).page, 0);
     EXPECT_EQ(Get(V + 2), 3);
 }
 
@@ -237,7 +237,7 @@ TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
         EXPECT_EQ(Get(c.field), c.after);
     }
     Variables(game).Put(9099987, "hero.png");
-    EXPECT_EQ(GetText(9900006), "hero.png");
+    EXPECT_EQ(GetText(system_id::HeroImage), "hero.png");
     EXPECT_TRUE(reports.empty());
     Get(9100010);  // no such event
     RunAsEvent({Line(0, Code::SetCharacter, {7, 0, 3})});
@@ -255,7 +255,7 @@ TEST_F(World, CharactersAreReadAndWrittenByTheirFields) {
 TEST_F(World, ThePartyIsARowOfImages) {
     const auto row = [&] {
         std::string images;
-        for (int n = 6; n <= 11; ++n) images += GetText(9900000 + n) + ",";
+        for (int i = 0; i < 6; ++i) images += GetText(system_id::HeroImage + i) + ",";
         return images;
     };
     const struct {
@@ -401,7 +401,8 @@ TEST_F(World, SavesBringBackWhatWasAndEndItsScripts) {
                 Line(0, Code::Set, {V + 9, 1})});
     const int expected[] = {9, 1, 5, 0, 77, 1, 0};
     for (int i = 0; i < 7; ++i) EXPECT_EQ(Get(V + 1 + i), expected[i]) << i;
-    RunAsEvent({Line(0, Code::ReadSave, {3, 1000034, V + 10}), Line(0, Code::ReadSave, {3, 9900013, S + 1})});
+    RunAsEvent(
+        {Line(0, Code::ReadSave, {3, 1000034, V + 10}), Line(0, Code::ReadSave, {3, system_id::MapName, S + 1})});
     EXPECT_EQ(Get(V + 10), 6);  // of an event on the map of that save
     EXPECT_EQ(GetText(S + 1), "1.map");
     // A save has no running event.
@@ -441,12 +442,12 @@ TEST_F(World, SystemVariablesActAtOnce) {
     Put(system_id::HeroUnderChip, 3);
     EXPECT_EQ(Get(9099985), 3);
     EXPECT_EQ(Get(system_id::DownloadSecondsLeft), -1);  // without a download
-    Variables(game).Put(9900028, "sky.png\n2\n0\n4");
+    Variables(game).Put(system_id::PanoramaImage, "sky.png\n2\n0\n4");
     EXPECT_EQ(Get(system_id::PanoramaNumber), -2);
     Put(system_id::RuntimeVersion, 5);  // can only be read
     EXPECT_EQ(Get(system_id::RuntimeVersion), 306);
     EXPECT_EQ(reports.size(), 1u);
-    EXPECT_EQ(GetText(9900013), "1.map");
+    EXPECT_EQ(GetText(system_id::MapName), "1.map");
     Put(system_id::ChoicesX, std::numeric_limits<int>::min());  // no farther than anybody can see
     EXPECT_EQ(Get(system_id::ChoicesX), -500000);
 
