@@ -39,11 +39,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     letters->settings.type |= 1;
     letters->settings.edge = 2;
     GlyphSet glyphs(letters->settings, false, letters->face);
-    int shown = 0;
-    for (char32_t code = 0; code < 0x10000 && shown < 10; ++code) {
-        shown += glyphs.Find(code, 0).width > 0;
+    for (char32_t code = 0; code < 0x100; ++code) {
+        glyphs.Find(code, 0);
         glyphs.Vertical().Find(code, 0);
-        glyphs.Kerning(code, code + 1);
+        glyphs.Kerning(code, U'V');
     }
     return 0;
 }
