@@ -80,7 +80,7 @@ void SetDefaultFontSpace(int space);
 // A picture that stands in texts of this font for a character, unless a variation selector follows it: drawn whole, at
 // this place from the pen and the top of the line. It takes the text's colour as letters do, so that a white one
 // becomes it and a coloured one keeps its own in white text, and has no edge. Up to 256 a font; the same character
-// again replaces its picture.
+// again replaces its picture. Other settings of the default font end its pictures.
 Result<void> AddFontImageChar(int font, std::string_view character, int graph, Point offset, int advance);
 
 // Ready-made letters, equal on every machine: the file holds their pictures (letter_file.h). Characters that it lacks

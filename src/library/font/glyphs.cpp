@@ -8,6 +8,7 @@
 #include "core/log.h"
 #include "font/built_in_face.h"
 #include "image/base_image.h"
+#include "platform/vertical_text.h"
 
 namespace library {
 
@@ -161,6 +162,8 @@ const Glyph& GlyphSet::Find(char32_t code, char32_t selector) {
 }
 
 int GlyphSet::Kerning(char32_t first, char32_t second) const {
+    using platform::InVerticalText;
+    if (isVertical && StandsUpright() && platform::HowItStands(first) != InVerticalText::Turned) return 0;
     const auto& [face, line] = sized;
     const int units = face->Kerning(first, second);
     const int steps = line.glyph.stepsPerPixel;

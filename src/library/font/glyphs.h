@@ -22,7 +22,7 @@ struct Glyph {
     int16_t x = 0, y = 0;
     int16_t advance = 0;            // to the next pen
     int16_t width = 0, height = 0;  // of its picture with the edge; 0: nothing to draw
-    int graph = -1;                 // a picture that stands in for the character; else one of the following is its
+    int graph = -1;                 // a picture that stands for the character; -1: what follows is the glyph
     bool turned = false;            // the graph, by a quarter clockwise
     // In the texture: the place of the picture with a transparent margin of one pixel; an edge, as large, lies to the
     // right of the glyph.

@@ -186,15 +186,15 @@ public:
         picture = {.left = letter.x, .top = letter.y, .advance = letter.advance};
         const int64_t pixels = int64_t{letter.width} * letter.height;
         if (!pixels) return true;
-        constexpr int longest = 2 * limits::FontSize;
-        constexpr int64_t most = int64_t{limits::FontSize} * limits::FontSize;
-        if (letter.width > longest || letter.height > longest || pixels > most) return false;
+        const int size = metrics.unitsPerEm;
+        const int64_t most = int64_t{64} * size * size;  // the widest letter of any script takes less
+        if (letter.width > INT16_MAX / 2 || letter.height > INT16_MAX / 2 || pixels > most) return false;
 
         platform::ByteReader reader{std::span<const uint8_t>(bitmaps)};
         reader.Seek(letter.place);
         std::optional<Bytes> unpacked;
         if (letter.isPacked) {
-            unpacked = Unpack(reader, 2 * size_t(most));
+            unpacked = Unpack(reader, 2 * size_t(most));  // rows may be longer than their pixels
             if (!unpacked) return false;
             reader = platform::ByteReader{std::span<const uint8_t>(*unpacked)};
         }

@@ -17,15 +17,16 @@ int Make(const char* face, int size, int type, int edge = 1) {
 }  // namespace
 
 TEST_P(Text, RunsDownAsHorizontalTextTurnedByAQuarter) {
+    const std::string text = std::string("AVA\n") + Poem;  // with kerning
     for (const int type : {0, 1, Smooth, SmoothEdged}) {
         SCOPED_TRACE(type);
-        const int font = Make("Noto Sans CJK JP", 20, type, 2);
-        const Size size = *GetTextSize(Poem, font);
-        EXPECT_EQ(*GetTextSize(Poem, font, true), (Size{size.height, size.width}));
-        const BaseImage lying = Picture([&] { DrawText(Poem, {}, {.font = font, .edge = Red}); });
-        const int column = GetFontState(font)->lineHeight, left = 100;
+        const int font = Make("DejaVu Sans", 20, type, 2);
+        const Size size = *GetTextSize(text, font);
+        EXPECT_EQ(*GetTextSize(text, font, true), (Size{size.height, size.width}));
+        const BaseImage lying = Picture([&] { DrawText(text, {}, {.font = font, .edge = Red}); });
+        const int column = GetFontState(font)->lineHeight, left = 150;
         const TextLook look = {.font = font, .edge = Red, .vertical = true};
-        const BaseImage standing = Picture([&] { DrawText(Poem, {left, 0}, look); });
+        const BaseImage standing = Picture([&] { DrawText(text, {left, 0}, look); });
         int difference = 0;  // edges add up their neighbours in another order, and round at each
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) {
@@ -40,9 +41,11 @@ TEST_P(Text, RunsDownAsHorizontalTextTurnedByAQuarter) {
 
 TEST_P(Text, StandsUprightInFacesForVerticalText) {
     constexpr int Size = 40;
-    for (const std::string face : {"@IPAGothic", "@Noto Sans CJK JP", "@ＭＳ ゴシック"}) {
+    const std::pair<std::string, int> looks[] = {
+        {"@IPAGothic", Smooth}, {"@IPAGothic", 0}, {"@Noto Sans CJK JP", Smooth}, {"@ＭＳ ゴシック", Smooth}};
+    for (const auto& [face, type] : looks) {
         SCOPED_TRACE(face);
-        const int upright = Make(face.c_str(), Size, Smooth), plain = Make(face.substr(1).c_str(), Size, Smooth);
+        const int upright = Make(face.c_str(), Size, type), plain = Make(face.substr(1).c_str(), Size, type);
         const int column = GetFontState(upright)->lineHeight;
         const auto draw = [&](int font, const char* text, bool vertical) {
             return Picture([&] { DrawText(text, {100, 50}, {.font = font, .vertical = vertical}); });
