@@ -16,7 +16,7 @@ using namespace library;
 namespace {
 
 struct Pictures {
-    int opaque, sprite, rule;
+    int opaque, sprite, rule, alphas;
     int tall, wide, tallRule;  // larger than the textures of old graphics cards
 };
 constexpr int OldTexture = 2048;
@@ -73,6 +73,23 @@ const std::vector<Part> Parts = {
              DrawGraph(p.opaque, {place.x, place.y + 48}, {.strength = 150});
              SetRule();
          }
+     }},
+    {"two pictures in one", 1,
+     [](const Pictures& p) {
+         const Rule onPicture = {.graph = p.alphas, .border = 100, .range = 64, .ratio = 90, .at = {-7, -4}};
+         Rule onScreen = onPicture;
+         onScreen.at = {20, 15}, onScreen.onScreen = true;
+         int cell = 0;
+         for (Rule rule : {onPicture, onScreen})
+             for (const auto kind : {Rule::CrossFade, Rule::Wipe, Rule::Stencil}) {
+                 rule.kind = kind;
+                 SetRule(rule);
+                 const Point place = Cell(cell++, 40, 60);
+                 DrawGraph(p.opaque, place);
+                 DrawPartStretched(p.sprite, {8, 8, 24, 24}, {place.x + 4, place.y + 26, place.x + 36, place.y + 58},
+                                   {.strength = 180});
+             }
+         SetRule();
      }},
     {"mask", 1,
      [](const Pictures& p) {
@@ -286,6 +303,11 @@ std::vector<BaseImage> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX
                                     return alpha ? alpha << 24 | uint32_t(x * 8) << 16 | 0x8000 | uint32_t(y * 8) : 0;
                                 }),
             .rule = LoadRule(rule).Or(-1),
+            .alphas = MakeGraph(120, 100,
+                                [](int x, int y) {
+                                    return uint32_t(x * 2 + y / 6) << 24 | uint32_t(y * 2) << 16 |
+                                           uint32_t(250 - x * 2) << 8 | 90;
+                                }),
             .tall = MakeGraph(64, 5000, waves),
             .wide = MakeGraph(2500, 60, waves),
             .tallRule = LoadRule(tallRule).Or(-1)};

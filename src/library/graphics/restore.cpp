@@ -54,6 +54,8 @@ void RestoreGraphics() {
     SetDrawArea(before.area);
     SetRule(before.rule);
     SetMasked(before.masked);
+    SetAddedColor(before.added);
+    SetAlphaTest(before.alphaTest, before.alphaReference);
     graphics.settings.camera = before.camera;
     LogWrite("グラフィックの復帰が完了しました\n");
 }

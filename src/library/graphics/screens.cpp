@@ -207,6 +207,17 @@ void SetDepth(std::optional<float> depth) {
     if (std::exchange(graphics.settings.depth, depth) != depth && graphics.backEnd) graphics.backEnd->setRule();
 }
 
+void SetAddedColor(const std::array<int16_t, 3>& added) {
+    if (std::exchange(graphics.settings.added, added) != added && graphics.backEnd) graphics.backEnd->setRule();
+}
+void SetAlphaTest(Comparison test, Byte reference) {
+    DrawSettings& settings = graphics.settings;
+    if (settings.alphaTest == test && settings.alphaReference == reference) return;
+    settings.alphaTest = test;
+    settings.alphaReference = reference;
+    if (graphics.backEnd) graphics.backEnd->setRule();
+}
+
 void ClearScreen() { ClearArea(WholeTarget()); }
 void ClearArea(Rect area) {
     if (!graphics.backEnd) return;
@@ -220,6 +231,8 @@ DrawOn::DrawOn(int screen) : before(graphics.settings) {
     SetDrawScreen(screen);
     SetRule();
     SetMasked(false);
+    SetAddedColor();
+    SetAlphaTest();
     SetDepth();
     ClearShadowMap(screen);
 }
@@ -230,6 +243,8 @@ DrawOn::~DrawOn() {
     SetDrawArea(before.area);
     SetRule(before.rule);
     SetMasked(before.masked);
+    SetAddedColor(before.added);
+    SetAlphaTest(before.alphaTest, before.alphaReference);
     SetDepth(before.depth);
     graphics.settings.camera = before.camera;
 }

@@ -67,9 +67,12 @@ struct DrawSettings {
     int face = 0, level = 0;  // which side of a cube, which smaller copy of the graph (BindRenderTarget)
     Rect area;                // nothing is drawn outside
     Rule rule;
-    bool masked = false;                   // the full-screen mask counts for every draw
-    std::optional<float> depth;            // where pictures stand among what is drawn in space (SetDepth)
-    std::shared_ptr<const Camera> camera;  // of draws in space; null: the one that a new screen gets
+    bool masked = false;                        // the full-screen mask counts for every draw
+    std::array<int16_t, 3> added = {};          // to red, green and blue of each draw, after its brightness ...
+    Comparison alphaTest = Comparison::Always;  // ... of which those pixels are drawn whose alpha compares so ...
+    Byte alphaReference;                        // ... with this; none of it counts in software drawing
+    std::optional<float> depth;                 // where pictures stand among what is drawn in space (SetDepth)
+    std::shared_ptr<const Camera> camera;       // of draws in space; null: the one that a new screen gets
     bool operator==(const DrawSettings&) const = default;
 };
 const DrawSettings& GetDrawSettings();
@@ -77,6 +80,8 @@ void SetDrawScreen(int screen);  // the area becomes the whole of it; on what ca
 void SetDrawArea(Rect area);
 void SetRule(const Rule& rule = {});  // in software drawing the other picture has to cover the drawn one
 void SetMasked(bool masked);
+void SetAddedColor(const std::array<int16_t, 3>& added = {});
+void SetAlphaTest(Comparison test = Comparison::Always, Byte reference = 0);
 // Pictures and shapes hide what lies behind this depth and are hidden by what lies before it; 0 is nearest, 1 farthest,
 // as in ProjectWorldToScreenD. Empty: they are drawn over everything.
 void SetDepth(std::optional<float> depth = {});
@@ -84,7 +89,7 @@ void SetDepth(std::optional<float> depth = {});
 void ClearScreen();  // what is drawn on, to transparent black, whatever the draw area
 void ClearArea(Rect area);
 
-// Draws go onto another screen as long as it lives, onto all of it, without rule image, mask or depth; then all is as
+// Draws go onto another screen as long as it lives, onto all of it, without rule, mask, tests or depth; then all is as
 // before.
 // Draws in space may also go into a shadow map, which is empty at first.
 class DrawOn {

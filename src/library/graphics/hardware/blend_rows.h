@@ -20,7 +20,8 @@ struct BlendRow {
         StrongInverse,
         StrongQuadruple,
     } family = Plain;
-    bool discards = true;  // invisible pixels are left out: they write no depth either
+    // Invisible pixels are left out. In multiplied pictures what has a colour without alpha glows.
+    bool discards = true;
     enum Fog : uint8_t { OwnColor, Black, White } fog = OwnColor;  // it fades into what adds or multiplies nothing
 };
 
@@ -39,7 +40,7 @@ constexpr platform::gpu::BlendState Mixed = On(SourceAlpha, InverseSourceAlpha, 
                                     Summed = On(One, One, One, One);
 }  // namespace blend_rows
 
-constexpr std::array<BlendRow, 32> BlendRows = [] {
+inline constexpr std::array<BlendRow, 32> BlendRows = [] {
     using namespace blend_rows;
     using Row = BlendRow;
     return std::array<BlendRow, 32>{{
@@ -60,12 +61,12 @@ constexpr std::array<BlendRow, 32> BlendRows = [] {
         {On(One, Zero, One, Zero), Row::Plain, false},                                            // Replace
         {Covered, Row::Plain, false},                                                             // Glow
         {On(SourceAlpha, One, SourceAlpha, One, ReverseSubtract), Row::Plain, true, Row::Black},  // Subtract
-        {Covered, Row::Strong},                                                                   // MixMultiplied
-        {Summed, Row::Strong, true, Row::Black},                                                  // AddMultiplied
-        {On(One, One, One, One, ReverseSubtract), Row::Strong, true, Row::Black},                 // SubtractMultiplied
+        {Covered, Row::Strong, false},                                                            // MixMultiplied
+        {Summed, Row::Strong, false, Row::Black},                                                 // AddMultiplied
+        {On(One, One, One, One, ReverseSubtract), Row::Strong, false, Row::Black},                // SubtractMultiplied
         {Covered, Row::StrongInverse},                                                            // InvertedMultiplied
-        {Covered, Row::StrongQuadruple},                                                          // Mix4Multiplied
-        {Summed, Row::StrongQuadruple, true, Row::Black},                                         // Add4Multiplied
+        {Covered, Row::StrongQuadruple, false},                                                   // Mix4Multiplied
+        {Summed, Row::StrongQuadruple, false, Row::Black},                                        // Add4Multiplied
         {On(Zero, Zero, Zero, Zero), Row::Plain, false},                                          // Erase
         {Covered, Row::Plain, false},                                                             // 24
         {On(One, One, Zero, One), Row::Plain, false, Row::Black},                                 // AddColor
@@ -77,10 +78,21 @@ constexpr std::array<BlendRow, 32> BlendRows = [] {
         {On(One, InverseSourceColor, One, InverseSourceAlpha), Row::Plain, false, Row::Black},          // Lighten
     }};
 }();
+// What numbers without a name do.
+constexpr Blend NamedBlend(Blend blend) {
+    switch (int(blend)) {
+        case 5: return Blend::Add;
+        case 6:
+        case 7: return Blend::Copy;
+        case 16: return Blend::Subtract;
+        case 24: return Blend::Glow;
+        default: return size_t(blend) < BlendRows.size() ? blend : Blend::Copy;
+    }
+}
 // The row with which pictures are drawn.
 constexpr const BlendRow& RowOf(Blend blend) {
-    const size_t number = size_t(blend);
-    return BlendRows[blend == Blend::Copy ? 1 : blend == Blend::Subtract ? 16 : number < BlendRows.size() ? number : 1];
+    const Blend named = NamedBlend(blend);
+    return BlendRows[named == Blend::Copy ? 1 : named == Blend::Subtract ? 16 : size_t(named)];
 }
 
 }  // namespace library::hardware

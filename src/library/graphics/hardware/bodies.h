@@ -30,7 +30,7 @@ constexpr BackEnd SharedBodies = {
     .drawTurned = DrawTurned,
     .drawQuads = DrawQuads,
     .drawLetters = nullptr,  // letters are quads
-    .drawTriangles = nullptr,
+    .drawTriangles = DrawTriangles,
     .fillAreas = FillAreas,
     .fillQuad = FillQuad,
 

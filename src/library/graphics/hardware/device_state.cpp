@@ -1,6 +1,7 @@
 #include "graphics/hardware/device_state.h"
 
 #include <algorithm>
+#include <bit>
 #include <map>
 #include <string>
 
@@ -88,7 +89,7 @@ gpu::Program* FindProgram(std::string_view file, std::string_view keys) {
     if (!keys.empty()) (name += ' ') += keys;
     if (const auto found = state.programs.find(name); found != state.programs.end()) return found->second.get();
 
-    return Link(std::move(name), FindShaderSource("quad"),
+    return Link(std::move(name), Define(keys).append(FindShaderSource("quad")),
                 Define(keys).append(FindShaderSource("common")).append(FindShaderSource(file)));
 }
 
@@ -116,6 +117,10 @@ const Quad* SendQuads(const Quad* quads, int count) {
             const auto &corners = quads->sides, &places = (++quads)->sides;
             for (size_t i = 0; i < 4; ++i)
                 to[i] = {corners[i * 2], corners[i * 2 + 1], places[i * 2], places[i * 2 + 1], color};
+            if (kind & Quad::Colored) {
+                const auto colors = std::bit_cast<std::array<uint32_t, 8>>((++quads)->sides);
+                for (size_t i = 0; i < 4; ++i) to[i].color = colors[i];
+            }
         } else {
             const auto& [left, top, right, bottom, uLeft, vTop, uRight, vBottom] = quads->sides;
             to[0] = {left, top, uLeft, vTop, color};
@@ -143,7 +148,7 @@ void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int co
     const TargetValues values = {.pixel = {2. / width, -2. / height},
                                  .corner = paint.corner,
                                  .texel = {texel(paint.texture), texel(paint.second), texel(paint.mask)},
-                                 .unit = desc.format == gpu::Format::BGRX8 ? 255 / 256.f : 1,
+                                 .unit = desc.format == gpu::Format::BGRX8 && !paint.exact ? 255 / 256.f : 1,
                                  .z = paint.z};
     if (values != state.sentTarget)
         device.UpdateBuffer(*state.targetValues, 0, std::as_bytes(std::span(&(state.sentTarget = values), 1)));

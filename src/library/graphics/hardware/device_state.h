@@ -44,6 +44,7 @@ struct Paint {
     gpu::Texture* mask = nullptr;
     const gpu::BlendState* blend = nullptr;  // one of a table; null: the result is written as it is
     bool smooth = false;                     // sampling of both textures
+    bool exact = false;                      // opacities count in 1/255; else as in software, in 1/256
     Point corner;                            // of the target, from where its pixels are counted
     gpu::Texture* depth = nullptr;           // null: drawn over everything
     float z = 0;                             // else the quads' place in it
@@ -74,11 +75,11 @@ gpu::Program* FindSpaceProgram(std::string_view keys, const OwnSources& own = {}
 
 // A quad on its way to the device, in half the room of its four corners. An upright one gives its sides, in pixels of
 // the target, and in the texture from 0 to 1. Any other takes two places: x and y of its corners, clockwise, then
-// theirs in the texture.
+// theirs in the texture. A third one has its colours, when they run from corner to corner.
 struct Quad {
     std::array<float, 8> sides;
-    uint32_t color;                           // strength, red, green, blue from the lowest byte up, as an ink has them
-    enum : uint32_t { Free = 1, Added = 2 };  // Added: to the target, by a program that also mixes
+    uint32_t color;  // strength, red, green, blue from the lowest byte up, as an ink has them
+    enum : uint32_t { Free = 1, Added = 2, Colored = 4 };  // Added: to the target, by a program that also mixes
     uint32_t kind = 0;
 };
 

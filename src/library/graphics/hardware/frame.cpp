@@ -38,7 +38,7 @@ constexpr int64_t MostKeptPixels = 32 << 20;  // eight screens of the largest ki
 QuadSpace quadSpace;
 
 static size_t CountPlaces() { return size_t(quadSpace.next - state.waiting.quads.data()); }
-static size_t CountQuads() { return CountPlaces() - quadSpace.doubles; }
+static size_t CountQuads() { return CountPlaces() - quadSpace.further; }
 
 void GrowQuadSpace() {
     std::vector<Quad>& quads = state.waiting.quads;

@@ -1,6 +1,7 @@
 // What is drawn waits here until the frame is shown or somebody needs the pixels. So a whole map layer becomes one draw
 // call, and a frame that equals the last one is known before anything is drawn: then nothing is.
 #pragma once
+#include <bit>
 #include <memory>
 #include <utility>
 
@@ -19,7 +20,7 @@ void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites 
 // Room for quads. Whoever ends a command ends the run, too (run.h).
 struct QuadSpace {
     Quad *next = nullptr, *end = nullptr;
-    size_t doubles = 0;  // quads that took two places
+    size_t further = 0;  // places that quads took beside their first
 };
 extern QuadSpace quadSpace;
 void GrowQuadSpace();
@@ -42,7 +43,14 @@ inline void AddFree(const QuadCorners& c, uint32_t color, uint32_t kind = 0) {
     Quad* quad = TakePlaces(2);
     quad[0] = {{c[0].x, c[0].y, c[1].x, c[1].y, c[2].x, c[2].y, c[3].x, c[3].y}, color, kind | Quad::Free};
     quad[1] = {{c[0].u, c[0].v, c[1].u, c[1].v, c[2].u, c[2].v, c[3].u, c[3].v}, 0};
-    ++quadSpace.doubles;
+    ++quadSpace.further;
+}
+// With a colour for each corner.
+inline void AddFree(const QuadCorners& c, const std::array<uint32_t, 4>& colors, uint32_t kind) {
+    AddFree(c, 0, kind | Quad::Colored);
+    const std::array<uint32_t, 8> sides = {colors[0], colors[1], colors[2], colors[3]};
+    *TakePlaces(1) = {std::bit_cast<std::array<float, 8>>(sides), 0};
+    ++quadSpace.further;
 }
 
 void ClearTarget(const gpu::Surface& target, const std::array<float, 4>& rgba, const Rect* area = nullptr);

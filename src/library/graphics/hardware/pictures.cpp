@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "core/math.h"
 #include "graphics/hardware/operations.h"
@@ -22,16 +23,37 @@ static void DrawPieces(const Layer& layer, const RectF& part, const Draw& draw) 
     const Graph* whole = cutsRule ? layer.rule : &layer.graph;
     if (!whole) return;
     const auto [x, y] = whole->corner;
+    if (cutsRule && GetDrawSettings().rule.onScreen) {
+        // Each piece lies over a part of the screen. The outermost ones go on beyond their sides.
+        const PointF corner = {float(GetDrawSettings().rule.at.x) - x, float(GetDrawSettings().rule.at.y) - y};
+        const RectF before = run.area;
+        for (const Piece& piece : whole->image->texture->pieces) {
+            const auto& [left, top, right, bottom] = piece.area;
+            run.area = {
+                left ? std::max(before.left, corner.x + float(left)) : before.left,
+                top ? std::max(before.top, corner.y + float(top)) : before.top,
+                right < whole->image->size.width ? std::min(before.right, corner.x + float(right)) : before.right,
+                bottom < whole->image->size.height ? std::min(before.bottom, corner.y + float(bottom)) : before.bottom};
+            Graph own = {.image = piece.image,
+                         .size = whole->size,
+                         .corner = {x - float(piece.held.left), y - float(piece.held.top)}};
+            if (!run.area.IsEmpty()) draw(Layer{layer.graph, layer.ink, &own, {}, layer.running}, part);
+        }
+        run.area = before;
+        return;
+    }
+    const PointF shift = cutsRule ? layer.toRule : PointF();
     for (const Piece& piece : whole->image->texture->pieces) {
-        const RectF area = {float(piece.area.left) - x, float(piece.area.top) - y, float(piece.area.right) - x,
-                            float(piece.area.bottom) - y};
+        const RectF area = {float(piece.area.left) - x - shift.x, float(piece.area.top) - y - shift.y,
+                            float(piece.area.right) - x - shift.x, float(piece.area.bottom) - y - shift.y};
         const RectF seen = {std::max(part.left, area.left), std::max(part.top, area.top),
                             std::min(part.right, area.right), std::min(part.bottom, area.bottom)};
         if (seen.IsEmpty()) continue;
         Graph own = {.image = piece.image,
                      .size = whole->size,
                      .corner = {x - float(piece.held.left), y - float(piece.held.top)}};
-        draw(Layer{cutsRule ? layer.graph : own, layer.ink, cutsRule ? &own : layer.rule}, seen);
+        draw(Layer{cutsRule ? layer.graph : own, layer.ink, cutsRule ? &own : layer.rule, layer.toRule, layer.running},
+             seen);
     }
 }
 
@@ -53,7 +75,7 @@ static void DrawUprightPieces(const Layer& layer, const RectF& part, const RectF
     if (const GraphTexture* picture = run.Take(graph, ink)) [[likely]]
         run.AddRectangle(place, PlaceInTexture(*picture, graph, part), run.ColorOf(ink));
     else
-        DrawUprightPieces({graph, ink, FindRuleGraph()}, part, place);
+        DrawUprightPieces(LayerOf(graph, ink), part, place);
 }
 void DrawPlain(Graph& graph, Ink ink, Rect part, PointF at) {
     DrawUpright(graph, ink, part, {at.x, at.y, at.x + float(part.Width()), at.y + float(part.Height())});
@@ -62,27 +84,31 @@ void DrawPicture(Graph& graph, Ink ink, RectF part, RectF place) { DrawUpright(g
 
 // Any other ones.
 
-// A quad whose u and v are pixels of the graph. `picture`: what the run gave for the layer.
-static void AddPart(const Layer& layer, const GraphTexture* picture, QuadCorners quad, uint32_t color) {
+// A quad whose u and v are pixels of the graph, for `add` as the run takes it. `picture`: what that gave for the layer.
+template <class Add>
+static void AddParts(const Layer& layer, const GraphTexture* picture, QuadCorners quad, const Add& add) {
     if (picture) [[likely]] {
         const float u = picture->left + layer.graph.corner.x, v = picture->top + layer.graph.corner.y;
         for (Corner& corner : quad) {
             corner.u = (corner.u + u) * picture->pixelWidth;
             corner.v = (corner.v + v) * picture->pixelHeight;
         }
-        return run.AddQuadrangle(quad, color);
+        return add(quad);
     }
     const auto [left, right] = std::ranges::minmax(quad, {}, &Corner::u);
     const auto [top, bottom] = std::ranges::minmax(quad, {}, &Corner::v);
     DrawPieces(layer, {left.u, top.v, right.u, bottom.v}, [&](const Layer& piece, const RectF& seen) {
         const GraphTexture* own = run.Begin(piece);
         CutQuadrangle(quad, seen, &Corner::u, &Corner::v,
-                      [&](const QuadCorners& part) { AddPart(piece, own, part, color); });
+                      [&](const QuadCorners& part) { AddParts(piece, own, part, add); });
     });
+}
+static void AddPart(const Layer& layer, const GraphTexture* picture, const QuadCorners& quad, uint32_t color) {
+    AddParts(layer, picture, quad, [color](const QuadCorners& part) { run.AddQuadrangle(part, color); });
 }
 
 void DrawQuad(Graph& graph, Ink ink, const Corners& p) {
-    const Layer layer = {graph, ink, FindRuleGraph()};
+    const Layer layer = LayerOf(graph, ink);
     const GraphTexture* picture = run.Take(graph, ink);
     // A sixteenth of a pixel stays out on each side, so that rounding never shows what lies next to the picture.
     constexpr float side = 1 / 16.f;
@@ -149,19 +175,19 @@ void DrawTurned(Graph& graph, Ink ink, const Turn& turn, const Placing& placing)
         for (Corner& c : quad) c.x -= x ? .5f : 0, c.y -= y ? .5f : 0;
     }
     const GraphTexture* picture = run.Take(graph, ink);
-    AddPart({graph, ink, FindRuleGraph()}, picture, quad, run.ColorOf(ink));
+    AddPart(LayerOf(graph, ink), picture, quad, run.ColorOf(ink));
 }
 
 void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads) {
-    Graph* rule = FindRuleGraph();
-    const Layer layer = {graph, ink, rule};
+    const Layer layer = LayerOf(graph, ink);
+    const bool ruled = layer.rule != nullptr;
     const GraphTexture* picture = run.Take(graph, ink);
     const uint32_t inkColor = run.ColorOf(ink);
     for (const GraphQuad& quad : quads) {
         const auto& [p, t, own, toRule] = quad;
         const uint32_t color = own == Color{255, 255, 255} ? inkColor : MultiplyColors(PackColor(own), inkColor);
         const bool upright = p[0].x == p[3].x && p[1].x == p[2].x && p[0].y == p[1].y && p[2].y == p[3].y;
-        if (upright && picture && !rule) {
+        if (upright && picture && !ruled) {
             run.AddRectangle({p[0].x, p[0].y, p[2].x, p[2].y},
                              PlaceInTexture(*picture, graph, {t[0].x, t[0].y, t[2].x, t[2].y}), color);
             continue;
@@ -170,15 +196,68 @@ void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads) {
             return Corner{quad.places[i].x, quad.places[i].y, quad.parts[i].x, quad.parts[i].y};
         };
         const QuadCorners corners = {corner(0), corner(1), corner(2), corner(3)};
-        if (!rule) {
+        if (!ruled) {
             AddPart(layer, picture, corners, color);
             continue;
         }
         // Each quad is a run of its own: the rule image lies elsewhere over every letter.
-        const Graph moved = {
-            .image = rule->image, .size = rule->size, .corner = {rule->corner.x + toRule.x, rule->corner.y + toRule.y}};
-        const Layer under = {graph, ink, &moved};
+        const Layer under = LayerOf(graph, ink, toRule);
         AddPart(under, run.Begin(under), corners, color);
+    }
+}
+
+// Triangles.
+
+// A colour that changes evenly over the triangle.
+class Gradient {
+public:
+    Gradient(const QuadCorners& c, const std::array<uint32_t, 3>& colors) : from(c[0]) {
+        const float x1 = c[1].x - from.x, y1 = c[1].y - from.y, x2 = c[2].x - from.x, y2 = c[2].y - from.y;
+        const float area = x1 * y2 - x2 * y1;
+        hasArea = std::isnormal(area);
+        if (!hasArea) return;
+        for (size_t i = 0; i < 4; ++i) {
+            const auto part = [&](size_t corner) { return float(colors[corner] >> 8 * i & 255); };
+            const float one = part(1) - part(0), two = part(2) - part(0);
+            start[i] = part(0), byX[i] = (one * y2 - two * y1) / area, byY[i] = (two * x1 - one * x2) / area;
+        }
+    }
+    explicit operator bool() const { return hasArea; }
+    uint32_t operator()(const Corner& c) const {
+        uint32_t color = 0;
+        for (size_t i = 0; i < 4; ++i) {
+            const float value = start[i] + (c.x - from.x) * byX[i] + (c.y - from.y) * byY[i];
+            color |= uint32_t(std::clamp(value, 0.f, 255.f) + .5f) << 8 * i;
+        }
+        return color;
+    }
+
+private:
+    const Corner from;
+    bool hasArea;
+    std::array<float, 4> start, byX, byY;
+};
+
+void DrawTriangles(Graph* graph, Ink ink, std::span<const ScreenVertex> corners) {
+    std::optional<Layer> layer;
+    if (graph) layer.emplace(LayerOf(*graph, ink, {}, true));
+    const GraphTexture* picture = graph ? run.Begin(*layer) : nullptr;
+    const PointF flat = graph ? PointF() : run.BeginRunning(ink);
+    const uint32_t inkColor = run.ColorOf(ink);
+    for (size_t i = 0; i < corners.size(); i += 3) {
+        const auto corner = [&](size_t number) -> Corner {
+            const ScreenVertex& vertex = corners[i + number];
+            const PointF& part = graph ? vertex.part : flat;
+            return {vertex.at.x, vertex.at.y, part.x, part.y};
+        };
+        const auto color = [&](size_t number) {
+            return MultiplyColors(PackColor(corners[i + number].color), inkColor);
+        };
+        const QuadCorners quad = {corner(0), corner(1), corner(2), corner(2)};
+        const Gradient colorAt(quad, {color(0), color(1), color(2)});
+        if (!colorAt) continue;
+        const auto add = [&](const QuadCorners& part) { run.AddColored(part, colorAt); };
+        graph ? AddParts(*layer, picture, quad, add) : add(quad);
     }
 }
 

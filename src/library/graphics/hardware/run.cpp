@@ -2,23 +2,24 @@
 
 #include <algorithm>
 #include <string>
+#include <unordered_map>
+
+#include "graphics/hardware/blend_rows.h"
 
 namespace library::hardware {
 
 using enum gpu::Factor;
 using enum gpu::BlendOperation;
 
-struct BlendRow {
+// Blends that software drawing knows, too: their programs count as it does.
+struct SoftwareRow {
     Blend blend;
-    const char* key;  // what the program has to do for it
+    const char* keys;  // what the program has to do for it
     gpu::BlendState state;
 };
-static constexpr gpu::BlendState On(gpu::Factor source, gpu::Factor target, gpu::Factor sourceAlpha,
-                                    gpu::Factor targetAlpha, gpu::BlendOperation operation = gpu::BlendOperation::Add) {
-    return {true, source, target, operation, sourceAlpha, targetAlpha, operation};
-}
+using blend_rows::On;
 // The first row also serves Copy, so that both share their draw calls.
-static constexpr BlendRow BlendRows[] = {
+static constexpr SoftwareRow SoftwareRows[] = {
     {Blend::Mix, "MIXED", On(One, InverseSourceAlpha, SourceAlpha, InverseSourceAlpha)},
     {Blend::Add, "AMOUNT", On(One, One, SourceAlpha, One)},
     {Blend::Subtract, "AMOUNT EVEN", On(One, One, SourceAlpha, One, ReverseSubtract)},
@@ -30,94 +31,166 @@ static constexpr BlendRow BlendRows[] = {
     {Blend::Fade, "FADED", On(Zero, SourceColor, Zero, SourceAlpha)},
     {Blend::Fade, "FADED STEP", {}},
 };
-static constexpr const BlendRow &FadedAlone = BlendRows[7], &LastStep = BlendRows[8];
+
+// What a program has to do for its blend.
+struct Method {
+    unsigned number;
+    std::string keys;
+    const gpu::BlendState* state;
+    bool exact = false;  // by the formula of blend_rows.h
+};
+static Method MethodOf(size_t row) { return {unsigned(row), SoftwareRows[row].keys, &SoftwareRows[row].state}; }
+constexpr size_t FadedAlone = 7, LastStep = 8;
+
+static Method FindMethod(Blend blend) {
+    if (blend == Blend::Copy) blend = Blend::Mix;
+    const auto found = std::ranges::find(SoftwareRows, blend, &SoftwareRow::blend);
+    if (found != std::end(SoftwareRows)) {
+        const bool alone = found->state.target == SecondColor && !GetDevice()->HasSecondColor();
+        return MethodOf(alone ? FadedAlone : size_t(found - SoftwareRows));
+    }
+    const BlendRow& row = RowOf(blend);
+    static constexpr const char* families[] = {
+        "", "", "", " QUADRUPLE", " STRONG", " STRONG INVERTED", " STRONG QUADRUPLE"};
+    return {unsigned(std::size(SoftwareRows) + size_t(row.family) * 2 + row.discards),
+            std::string("EXACT") + families[row.family] + (row.discards ? " SKIPS" : ""), &row.state, true};
+}
 
 Run run;
 
-// By row of the blend, then by what they can do: a bit for each of these words.
-static constexpr const char* Abilities[] = {"OPAQUE", "RULE", "MASKED", "STANDING", "VARIED"};
-static std::array<std::array<gpu::Program*, 1 << std::size(Abilities)>, std::size(BlendRows)> programs;
+// Further words that draw.glsl knows, by bits.
+enum Ability : unsigned {
+    Opaque = 1,
+    RuleWipes = 2,
+    RuleCrossFades = 4,
+    RuleCuts = 8,
+    RuleOnScreen = 16,
+    Masked = 32,
+    Standing = 64,
+    Adjusted = 128,
+    Running = 256,
+    Varied = 512,
+};
+static constexpr const char* AbilityWords[] = {"OPAQUE", "RULE",     "CROSSFADE", "STENCIL", "ON_SCREEN",
+                                               "MASKED", "STANDING", "ADJUSTED",  "RUNNING", "VARIED"};
+static std::unordered_map<unsigned, gpu::Program*> programs;
 void ForgetPrograms() { programs = {}; }
 
-static gpu::Program* FindProgram(const BlendRow& row, std::array<bool, std::size(Abilities)> wanted) {
-    size_t bits = 0;
-    for (size_t i = 0; i < wanted.size(); ++i) bits |= size_t(wanted[i]) << i;
-    gpu::Program*& known = programs[size_t(&row - BlendRows)][bits];
-    if (known) return known;
-    std::string keys = row.key;
-    for (size_t i = 0; i < wanted.size(); ++i)
-        if (wanted[i]) (keys += keys.empty() ? "" : " ") += Abilities[i];
-    return known = FindProgram("draw", keys);
+static gpu::Program* FindProgram(const Method& method, unsigned abilities) {
+    const auto [found, isNew] = programs.try_emplace(method.number << std::size(AbilityWords) | abilities);
+    if (!isNew) return found->second;
+    std::string keys = method.keys;
+    for (size_t i = 0; i < std::size(AbilityWords); ++i)
+        if (abilities >> i & 1) (keys += keys.empty() ? "" : " ") += AbilityWords[i];
+    return found->second = FindProgram("draw", keys);
 }
 
-struct DrawValues {                         // draw.glsl
-    PointF ruleScale, ruleShift;            // from a place in the picture's texture to one in the rule image's
+struct DrawValues {               // draw.glsl
+    PointF ruleScale, ruleShift;  // from a place in the picture's texture, or on the target, to one in the rule's
     std::array<float, 4> ruleChannel = {};  // which of its channels counts
     float ruleEdge = 0, ruleStart = 0;      // width of the soft edge, and how far the border is
-    float room[2] = {};
+    float ruleRatio = 0, alphaReference = 0;
+    std::array<float, 4> ruleBounds = {};  // in its texture: left, top, right, bottom
+    std::array<float, 3> added = {};
+    float room = 0;
+    std::array<float, 3> passes = {};  // 1 or 0: alpha may be below the reference, equal, above
+    float moreRoom = 0;
 };
 
-// Where the rule image lies over the picture, and what its border makes of it.
-static DrawValues PlaceRule(const GraphTexture& picture, const Layer& layer, const gpu::Texture& texture) {
-    const Graph &rule = *layer.rule, &graph = layer.graph;
+// Where the other picture lies over the drawn one, and what becomes of both.
+static void PlaceRule(DrawValues& values, const GraphTexture& picture, const Layer& layer,
+                      const gpu::Texture& texture) {
+    const Graph &other = *layer.rule, &graph = layer.graph;
+    const Rule& rule = GetDrawSettings().rule;
     const float width = float(texture.desc.width), height = float(texture.desc.height);
-    const int border = GetDrawSettings().rule.border, range = GetDrawSettings().rule.range;
-    DrawValues values = {.ruleScale = {1 / (picture.pixelWidth * width), 1 / (picture.pixelHeight * height)},
-                         .ruleShift = {(rule.corner.x - picture.left - graph.corner.x) / width,
-                                       (rule.corner.y - picture.top - graph.corner.y) / height},
-                         // The soft edge is `range` values wide; the border runs over the rule's values and this width
-                         // together, in the same steps as in software.
-                         .ruleEdge = float(range + 1),
-                         .ruleStart = float(256 - border * (65536 / (range + 1) + 256) / 256)};
-    values.ruleChannel[rule.image->HasAlpha() ? 3 : 0] = 1;
+    if (rule.onScreen) {
+        values.ruleScale = {1 / width, 1 / height};
+        values.ruleShift = {(other.corner.x - float(rule.at.x)) / width, (other.corner.y - float(rule.at.y)) / height};
+    } else {
+        values.ruleScale = {1 / (picture.pixelWidth * width), 1 / (picture.pixelHeight * height)};
+        values.ruleShift = {(other.corner.x + layer.toRule.x - picture.left - graph.corner.x) / width,
+                            (other.corner.y + layer.toRule.y - picture.top - graph.corner.y) / height};
+    }
+    values.ruleBounds = {(other.corner.x + .5f) / width, (other.corner.y + .5f) / height,
+                         (other.corner.x + float(other.size.width) - .5f) / width,
+                         (other.corner.y + float(other.size.height) - .5f) / height};
+    values.ruleRatio = float(rule.ratio) / 255;
+    // Rule images have their strength as red; so has a wipe by any picture without alpha.
+    const bool inRed = other.image->rule || (rule.kind == Rule::Wipe && !other.image->HasAlpha());
+    values.ruleChannel[inRed ? 0 : 3] = 1;
+    // The soft edge is `range` values wide; the border runs over the rule's values and this width together, in the same
+    // steps as in software.
+    const int border = rule.border, range = rule.range;
+    values.ruleEdge = float(range + 1);
+    values.ruleStart = float(256 - border * (65536 / (range + 1) + 256) / 256);
     if (range <= 1) values.ruleEdge = 1 / 256.f, values.ruleStart = (.5f - float(border)) * 65536;  // a hard one
     if (border == 255) values.ruleStart = -1e9f;                                                    // nothing is seen
-    return values;
+}
+
+static void AdjustDraws(DrawValues& values) {
+    const DrawSettings& settings = GetDrawSettings();
+    for (size_t i = 0; i < 3; ++i) values.added[i] = float(settings.added[i]) / 255;
+    values.alphaReference = float(settings.alphaReference);
+    using enum Comparison;
+    const Comparison test = settings.alphaTest;
+    values.passes = {float(test == Less || test == LessEqual || test == NotEqual || test == Always),
+                     float(test == Equal || test == LessEqual || test == GreaterEqual || test == Always),
+                     float(test == Greater || test == GreaterEqual || test == NotEqual || test == Always)};
 }
 
 const GraphTexture* Run::Begin(const Layer& layer) {
-    gpu::Texture* rule = layer.rule ? TakeOwnTexture(*layer.rule->image) : nullptr;
     const GraphTexture* picture = TextureToDraw(*layer.graph.image);
-    if (!picture || (layer.rule && !rule)) return nullptr;
+    if (!picture || (layer.rule && !TakeOwnTexture(*layer.rule->image))) return nullptr;
     gpu::Texture* wanted = picture->texture.get();
     if (IsDrawnOn(wanted) || wanted->desc.cube) return nullptr;  // nothing is drawn onto itself
     Ink ink = layer.ink;
     ink.opaque = ink.opaque && layer.graph.image->HasAlpha();
-    Begin(wanted, ink, rule, rule ? ShaderValues(PlaceRule(*picture, layer, *rule)) : ShaderValues());
+    Begin(wanted, ink, layer.running, picture, &layer);
     return picture;
 }
 
-void Run::Begin(gpu::Texture* wanted, Ink ink, gpu::Texture* rule, const ShaderValues& values) {
+void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture* picture, const Layer* layer) {
+    const DrawSettings& settings = GetDrawSettings();
+    const Blend blend = NamedBlend(ink.blend);
     // Added quads join mixed ones where the target has no alpha: the quad then says what becomes of it.
-    const bool added = ink.blend == Blend::Add && GetDrawTarget().texture->desc.format == gpu::Format::BGRX8;
-    const BlendRow* row = std::ranges::find(BlendRows, added ? Blend::Mix : ink.blend, &BlendRow::blend);
-    if (row == std::end(BlendRows)) row = BlendRows;
-    if (row->state.target == SecondColor && !GetDevice()->HasSecondColor()) row = &FadedAlone;
-    const bool masked = (ink.masked || GetDrawSettings().masked) && GetMaskTexture();
-    const bool varied = added || ink.bright != Ink().bright;
-    gpu::Texture* const depth = GetDrawSettings().depth ? TakeDrawDepth() : nullptr;
-    std::array abilities = {ink.opaque, rule != nullptr, masked, depth != nullptr, false};
-    const Paint paint = {.program = FindProgram(*row, abilities),
-                         .lastStep = row == &FadedAlone ? FindProgram(LastStep, abilities) : nullptr,
+    const bool added = blend == Blend::Add && GetDrawTarget().texture->desc.format == gpu::Format::BGRX8;
+    const Method method = FindMethod(added ? Blend::Mix : blend);
+    const bool masked = (ink.masked || settings.masked) && GetMaskTexture();
+    const bool varied = !method.exact && (added || ink.bright != Ink().bright);
+    gpu::Texture* const depth = settings.depth ? TakeDrawDepth() : nullptr;
+    const bool adjusted = settings.added != decltype(settings.added){} || settings.alphaTest != Comparison::Always;
+    unsigned abilities = (ink.opaque ? Opaque : 0) | (masked ? Masked : 0) | (depth ? Standing : 0) |
+                         (adjusted ? Adjusted : 0) | (running ? Running : 0);
+    DrawValues values;
+    gpu::Texture* const rule = layer && layer->rule ? TakeOwnTexture(*layer->rule->image) : nullptr;
+    if (rule) {
+        PlaceRule(values, *picture, *layer, *rule);
+        constexpr unsigned kinds[] = {RuleCrossFades, RuleWipes, RuleCuts};
+        abilities |= kinds[settings.rule.kind] | (settings.rule.onScreen ? RuleOnScreen : 0);
+    }
+    if (adjusted) AdjustDraws(values);
+    const bool twice = method.number == FadedAlone;
+    const Paint paint = {.program = FindProgram(method, abilities),
+                         .lastStep = twice ? FindProgram(MethodOf(LastStep), abilities) : nullptr,
                          .texture = wanted,
                          .second = rule,
                          .mask = masked ? GetMaskTexture() : nullptr,
-                         .blend = &row->state,
+                         .blend = method.state,
                          .smooth = ink.smooth,
+                         .exact = method.exact,
                          .corner = GetDrawCorner(),
                          .depth = depth,
-                         .z = GetDrawSettings().depth.value_or(0),
+                         .z = settings.depth.value_or(0),
                          .values = values};
-    abilities.back() = true;
-    BeginQuads(GetDrawTarget(), paint, false, varied ? FindProgram(*row, abilities) : nullptr);
+    BeginQuads(GetDrawTarget(), paint, false, varied ? FindProgram(method, abilities | Varied) : nullptr);
 
     // The next draw may have another strength, but less than full brightness only if the program takes it.
     constexpr uint64_t strength = InkBits({.strength = 255}) & ~InkBits({.strength = 0});
     constexpr uint64_t bright = InkBits({}) & ~InkBits({.bright = {}});
-    texture = rule ? nullptr : wanted;  // the rule image lies on each picture anew
+    texture = rule || running ? nullptr : wanted;  // the rule's picture lies on each other one anew
     kind = InkBits(ink);
-    fixed = ~(varied ? strength | bright : strength);
-    leastColor = ink.blend == Blend::Copy ? 255 : 0;
+    fixed = ~(varied || method.exact ? strength | bright : strength);
+    leastColor = blend == Blend::Copy ? 255 : 0;
     quadKind = added ? uint32_t(Quad::Added) : 0;
 }
 
@@ -132,10 +205,16 @@ PointF Run::TakeFlat(Color& color, Ink ink) {
     const Ink before = std::bit_cast<Ink>(kind);  // these two make no difference here
     ink.opaque = texture && before.opaque, ink.smooth = texture && before.smooth;
     if (!texture || !Takes(flat.texture, InkBits(ink))) Begin(flat.texture, ink);
-    if (ink.blend != Blend::Inverted) return flat.white;
+    if (ink.blend != Blend::Inverted && ink.blend != Blend::InvertedMultiplied) return flat.white;
     // The inverse of a flat shape is taken of its colour, not of its white texture.
     color = {uint8_t(~color.red), uint8_t(~color.green), uint8_t(~color.blue)};
     return flat.black;
+}
+
+PointF Run::BeginRunning(Ink ink) {
+    const FlatTexture flat = GetFlatTexture(nullptr);
+    Begin(flat.texture, ink, true);
+    return flat.white;
 }
 
 void Run::AddCut(RectF place, RectF texture, uint32_t color) const {
@@ -188,11 +267,14 @@ void CutQuadrangle(const QuadCorners& quad, const RectF& area, float Corner::*x,
     }
 }
 
-void Run::AddQuadrangle(const QuadCorners& quad, uint32_t color) const {
-    const auto inside = [this](const Corner& c) {
+bool Run::IsInside(const QuadCorners& corners) const {
+    return std::ranges::all_of(corners, [this](const Corner& c) {
         return c.x >= area.left && c.x <= area.right && c.y >= area.top && c.y <= area.bottom;
-    };
-    if (std::ranges::all_of(quad, inside))
+    });
+}
+
+void Run::AddQuadrangle(const QuadCorners& quad, uint32_t color) const {
+    if (IsInside(quad))
         AddFree(quad, color, quadKind);
     else
         CutQuadrangle(quad, area, &Corner::x, &Corner::y,

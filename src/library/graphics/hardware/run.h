@@ -18,12 +18,23 @@ gpu::Texture* GetMaskTexture();               // null when there is no mask
 gpu::Texture* FindDepth(const Graph* graph);  // of a screen graph, or of the draw screen; null: none that can be read
 gpu::Texture* TakeDrawDepth();  // of what is drawn on; made at its first use, and null when there is no room
 
-// A graph as it is drawn, and the rule image over it.
+// A graph as it is drawn, and the other picture that the rule lays over it.
 struct Layer {
     Graph& graph;
     Ink ink;
     const Graph* rule;
+    PointF toRule;         // from a pixel of the graph to the one of the other picture that lies on it
+    bool running = false;  // colours run from corner to corner
 };
+// Under the rule that draws obey now.
+inline Layer LayerOf(Graph& graph, Ink ink, PointF toRule = {}, bool running = false) {
+    const Point at = GetDrawSettings().rule.at;
+    return {graph, ink, FindRuleGraph(), {toRule.x - float(at.x), toRule.y - float(at.y)}, running};
+}
+
+// Gives the parts of a quad whose corners have these two numbers inside the area.
+void CutQuadrangle(const QuadCorners& quad, const RectF& area, float Corner::*x, float Corner::*y,
+                   const std::function<void(const QuadCorners&)>& add);
 
 class Run {
 public:
@@ -32,13 +43,13 @@ public:
     const GraphTexture* Take(Graph& graph, Ink ink) {
         const GraphTexture* picture = graph.image->texture.get();
         const uint64_t counts = graph.image->HasAlpha() ? ~uint64_t(0) : ~(InkBits({.opaque = true}) ^ InkBits({}));
-        return picture->texture && Takes(picture->texture.get(), InkBits(ink) & counts)
-                   ? picture
-                   : Begin({graph, ink, FindRuleGraph()});
+        return picture->texture && Takes(picture->texture.get(), InkBits(ink) & counts) ? picture
+                                                                                        : Begin(LayerOf(graph, ink));
     }
     const GraphTexture* Begin(const Layer& layer);
     // The same for one colour; the place in the texture that has it.
     PointF TakeFlat(Color& color, Ink ink);
+    PointF BeginRunning(Ink ink);      // the same for colours that run from corner to corner
     void End() { texture = nullptr; }  // what the next quads need may have changed
 
     // As quads have it.
@@ -52,12 +63,20 @@ public:
         inside ? AddUpright(place, texture, color, quadKind) : AddCut(place, texture, color);
     }
     void AddQuadrangle(const QuadCorners& corners, uint32_t color) const;
+    void AddColored(const QuadCorners& corners, const auto& colorAt) const {
+        const auto add = [&](const QuadCorners& c) {
+            AddFree(c, {colorAt(c[0]), colorAt(c[1]), colorAt(c[2]), colorAt(c[3])}, quadKind);
+        };
+        IsInside(corners) ? add(corners) : CutQuadrangle(corners, area, &Corner::x, &Corner::y, add);
+    }
 
     RectF area;  // nothing is drawn outside
 
 private:
     bool Takes(const gpu::Texture* wanted, uint64_t ink) const { return wanted == texture && !((ink ^ kind) & fixed); }
-    void Begin(gpu::Texture* texture, Ink ink, gpu::Texture* rule = nullptr, const ShaderValues& values = {});
+    void Begin(gpu::Texture* texture, Ink ink, bool running = false, const GraphTexture* picture = nullptr,
+               const Layer* layer = nullptr);
+    bool IsInside(const QuadCorners& corners) const;
     [[gnu::cold]] void AddCut(RectF place, RectF texture, uint32_t color) const;
 
     const gpu::Texture* texture = nullptr;  // null: the next draw begins anew
@@ -71,9 +90,5 @@ void ForgetPrograms();  // before the device ends
 // Colours as quads have them.
 constexpr uint32_t PackColor(Color c) { return uint32_t(c.blue) << 24 | c.green << 16 | c.red << 8 | c.alpha; }
 uint32_t MultiplyColors(uint32_t a, uint32_t b);
-
-// Gives the parts of a quad whose corners have these two numbers inside the area.
-void CutQuadrangle(const QuadCorners& quad, const RectF& area, float Corner::*x, float Corner::*y,
-                   const std::function<void(const QuadCorners&)>& add);
 
 }  // namespace library::hardware

@@ -7,7 +7,11 @@ uniform sampler2D texture0;
 uniform sampler2D texture1;
 uniform sampler2D texture2;
 LINEAR varying vec2 place;  // in texture0
+#ifdef RUNNING
+LINEAR varying vec4 color;
+#else
 FLAT varying vec4 color;
+#endif
 FLAT varying float added;
 
 // Pixels of the textures by their numbers.

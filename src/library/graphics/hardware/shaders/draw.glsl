@@ -1,19 +1,32 @@
-// Pictures and flat shapes. OPAQUE: the picture's alpha doesn't count; RULE: the rule image decides how much is seen;
-// MASKED: nothing where the mask isn't 0; VARIED: some have less than full brightness, or are added to the target
-// although the others are mixed; STANDING: what is wholly transparent hides nothing behind it. The blend modes ask for one of these:
+// Pictures and flat shapes. OPAQUE: the picture's alpha doesn't count; MASKED: nothing where the mask isn't 0; VARIED:
+// some have less than full brightness, or are added to the target although the others are mixed; STANDING: what is
+// wholly transparent hides nothing behind it; RUNNING: the colour runs from corner to corner; ADJUSTED: a colour is added
+// to each draw, and its alpha tested.
+//
+// Another picture takes part with RULE: it decides how much is seen; CROSSFADE: it is seen in part; STENCIL: its alpha
+// counts, too. With ON_SCREEN it lies on the target, else on the picture.
+//
+// The blend modes ask for one of these:
 // MIXED   what is drawn over the target; the picture's inverse with INVERTED
 // AMOUNT  what is added to the target; with EVEN, what is subtracted from it
 // FACTOR  what the target is multiplied with
 // FADED   the same as far as the opacity goes; the target then loses one step, since software rounds it down twice. Its
 //         factor is a second colour with SECOND; else a second draw, with STEP, gives the step
+// EXACT   a formula of the device alone. SKIPS: invisible pixels are left out; QUADRUPLE: four times as bright; STRONG:
+//         the strength also counts for the colours, which stand multiplied by the alpha
 //
-// The numbers are the software renderer's, so that only the device's own rounding differs: colours are whole steps from
-// 0 to 255, rounded down, and opacities below the whole count in 1/256.
+// All others count as the software renderer, so that only the device's own rounding differs: colours are
+// whole steps from 0 to 255, rounded down, and opacities below the whole count in 1/256.
 #define ruleScale constants1[0].xy  // from a place in texture0 to one in texture1
 #define ruleShift constants1[0].zw
 #define ruleChannel constants1[1]   // which of its channels counts
 #define ruleEdge constants1[2].x    // how wide the soft edge is
 #define ruleStart constants1[2].y   // how far the border is
+#define ruleRatio constants1[2].z
+#define alphaReference constants1[2].w
+#define ruleBounds constants1[3]    // beyond them its outermost pixels go on
+#define addedColor constants1[4].rgb
+#define passes constants1[5].xyz    // whether alpha may be below the reference, equal, above
 #ifdef SECOND
 layout(location = 0, index = 1) out vec4 factorOfTarget;
 #endif
@@ -26,18 +39,59 @@ void main() {
 #ifdef OPAQUE
     pixel.a = 1.0;
 #endif
+#if defined(RULE) || defined(CROSSFADE) || defined(STENCIL)
+#ifdef ON_SCREEN
+    vec2 second = gl_FragCoord.xy - targetCorner;
+#else
+    vec2 second = place;
+#endif
+    vec4 other = texture2D(texture1, clamp(second * ruleScale + ruleShift, ruleBounds.xy, ruleBounds.zw));
+#endif
+#ifdef CROSSFADE
+    pixel = whole(mix(pixel, other, ruleRatio)) / 255.0;
+#endif
+#ifdef RULE
+    float rule = floor(dot(other, ruleChannel) * 255.0 + 0.5);
+    float seen = clamp(floor((rule * 256.0 + 0.5) / ruleEdge) + ruleStart, 0.0, 255.0) / 255.0;
+#endif
+#ifdef STENCIL
+    float seen = dot(other, ruleChannel);
+#ifndef EXACT
+    pixel.a = floor(pixel.a * seen * 255.0 + 0.5) / 255.0;
+#endif
+#endif
 #ifdef INVERTED
     pixel.rgb = 1.0 - pixel.rgb;
 #endif
     pixel.rgb *= color.rgb;
+#ifdef ADJUSTED
+    pixel.rgb = clamp(pixel.rgb + addedColor, 0.0, 1.0);
+    float step = floor(pixel.a * (color.a < 1.0 ? color.a / unit : 1.0) * 255.0 + 0.5) - alphaReference;
+    if ((step < 0.0 ? passes.x : step > 0.0 ? passes.z : passes.y) == 0.0) discard;
+#endif
+#ifdef EXACT
+    float strength = color.a;
+#if defined(RULE) || defined(STENCIL)
+    strength *= seen;
+#endif
+    pixel.a *= strength;
+#ifdef SKIPS
+    if (pixel.a == 0.0) discard;
+#endif
+#ifdef QUADRUPLE
+    pixel.rgb *= 4.0;
+#endif
+#ifdef STRONG
+    pixel.rgb *= strength;
+#endif
+    result = min(pixel, 1.0);
+#else
 #ifdef VARIED
     pixel.rgb = floor(pixel.rgb * 255.0 + 0.002) / 255.0;
 #endif
 
     float opacity = pixel.a < 1.0 ? pixel.a * unit : 1.0;
 #ifdef RULE
-    float rule = floor(dot(texture2D(texture1, place * ruleScale + ruleShift), ruleChannel) * 255.0 + 0.5);
-    float seen = clamp(floor((rule * 256.0 + 0.5) / ruleEdge) + ruleStart, 0.0, 255.0) / 255.0;
     opacity *= seen < 1.0 || opacity < 1.0 ? seen * unit : 1.0;
 #endif
 #if defined(VARIED) && defined(MIXED)
@@ -83,4 +137,5 @@ void main() {
     pixel.rgb *= unit;
 #endif
     result = vec4(pixel.rgb, opacity);
+#endif
 }

@@ -7,7 +7,11 @@ CONSTANTS0(3);          // as in common.glsl
 #define unit constants0[2].z
 #define depth constants0[2].w
 LINEAR varying vec2 place;
+#ifdef RUNNING
+LINEAR varying vec4 color;
+#else
 FLAT varying vec4 color;  // opacity as draw.glsl counts it
+#endif
 FLAT varying float added;
 
 void main() {

@@ -1,0 +1,118 @@
+// Every blend of the table on the graphics device, over many colours and alphas, beside its formula.
+#include <algorithm>
+#include <cmath>
+
+#include "graphics/hardware/blend_rows.h"
+#include "graphics_test.h"
+
+using namespace library;
+using hardware::BlendRow;
+using platform::gpu::BlendOperation;
+using platform::gpu::Factor;
+
+namespace {
+
+constexpr uint8_t Alphas[] = {0, 50, 128, 200, 255};
+constexpr int Colors = 16, Side = Colors * int(std::size(Alphas));
+
+// As many colours as alphas have places for them.
+Color AnyColor(int number) {
+    const auto value = [number](int factor) { return uint8_t((number % Colors * factor) % Colors * 17); };
+    return {value(1), value(7), value(11), Alphas[number / Colors]};
+}
+
+using Pixel = std::array<double, 4>;  // red, green, blue, alpha
+Pixel Split(Color c) { return {c.red / 255., c.green / 255., c.blue / 255., c.alpha / 255.}; }
+
+double Weigh(Factor factor, double source, double target, double sourceAlpha, double targetAlpha) {
+    switch (factor) {
+        case Factor::Zero: return 0;
+        case Factor::One: return 1;
+        case Factor::SourceColor: return source;
+        case Factor::InverseSourceColor: return 1 - source;
+        case Factor::SourceAlpha: return sourceAlpha;
+        case Factor::InverseSourceAlpha: return 1 - sourceAlpha;
+        case Factor::TargetColor: return target;
+        case Factor::InverseTargetColor: return 1 - target;
+        case Factor::TargetAlpha: return targetAlpha;
+        case Factor::InverseTargetAlpha: return 1 - targetAlpha;
+        default: ADD_FAILURE() << "the test doesn't know this factor"; return 0;
+    }
+}
+
+Pixel Blended(const BlendRow& row, Pixel source, const Pixel& target, double strength) {
+    const double alpha = source[3] *= strength;
+    if (row.discards && alpha == 0) return target;
+    for (size_t i = 0; i < 3; ++i) {
+        double& c = source[i];
+        switch (row.family) {
+            case BlendRow::Plain: break;
+            case BlendRow::Faded: c = 1 + (c - 1) * alpha; break;
+            case BlendRow::Inverse: c = 1 - c; break;
+            case BlendRow::Quadruple: c = 4 * c; break;
+            case BlendRow::Strong: c *= strength; break;
+            case BlendRow::StrongInverse: c = (1 - c) * strength; break;
+            case BlendRow::StrongQuadruple: c = 4 * c * strength; break;
+        }
+        c = std::min(c, 1.);
+    }
+    if (!row.state.enabled) return source;
+    Pixel result;
+    for (size_t i = 0; i < 4; ++i) {
+        const auto& s = row.state;
+        const double from = source[i] * Weigh(i < 3 ? s.source : s.sourceAlpha, source[i], target[i], alpha, target[3]);
+        const double to = target[i] * Weigh(i < 3 ? s.target : s.targetAlpha, source[i], target[i], alpha, target[3]);
+        const bool subtracts = (i < 3 ? s.operation : s.alphaOperation) == BlendOperation::ReverseSubtract;
+        result[i] = std::clamp(subtracts ? to - from : to + from, 0., 1.);
+    }
+    return result;
+}
+
+class Blends : public GraphicsTest {};
+
+}  // namespace
+
+TEST_F(Blends, FollowTheirFormulas) {
+    const int picture = MakeGraph(Side, Side, [](int x, int) { return ToARGB(AnyColor(x)); });
+    const BaseImage under = MakePicture(Side, Side, [](int, int y) { return ToARGB(AnyColor(y)); });
+    for (const auto format : {GraphFormat::XRGB8, GraphFormat::ARGB8}) {
+        const bool hasAlpha = format == GraphFormat::ARGB8;
+        const int screen = MakeGraph(Size{Side, Side}, {.format = format, .target = true}).Or(-1);
+        for (size_t number = 0; number < hardware::BlendRows.size(); ++number)
+            for (const int strength : {255, 100}) {
+                const Blend blend = hardware::NamedBlend(Blend(number));
+                const BlendRow& row = hardware::RowOf(blend);
+                EXPECT_TRUE(WriteGraph(screen, {}, under));
+                {
+                    const DrawOn canvas(screen);
+                    DrawGraph(picture, {}, {.blend = blend, .strength = strength});
+                }
+                const BaseImage drawn = *ReadGraph(screen);
+                // Blends that software drawing has, too, round down twice as it does, and to even numbers in
+                // subtraction.
+                constexpr Blend known[] = {Blend::Copy,     Blend::Mix,      Blend::Add, Blend::Subtract,
+                                           Blend::Multiply, Blend::Inverted, Blend::Fade};
+                const bool isKnown = std::ranges::find(known, blend) != std::end(known);
+                const int allowed = blend == Blend::Subtract ? 3 : isKnown ? 2 : 1;
+                int farthest = 0;
+                Point place;
+                for (int y = 0; y < Side; ++y)
+                    for (int x = 0; x < Side; ++x) {
+                        Pixel target = Split(AnyColor(y));
+                        if (!hasAlpha) target[3] = 1;
+                        const Pixel wanted =
+                            Blended(row, Split(AnyColor(x)), target, blend == Blend::Copy ? 1 : strength / 255.);
+                        const Color got = FromARGB(drawn.Row<uint32_t>(y)[x]);
+                        const int channels[] = {got.red, got.green, got.blue, got.alpha};
+                        for (size_t i = 0; i < (hasAlpha ? 4 : 3); ++i)
+                            if (const int off = std::abs(channels[i] - int(std::lround(wanted[i] * 255)));
+                                off > farthest)
+                                farthest = off, place = {x, y};
+                    }
+                EXPECT_LE(farthest, allowed)
+                    << "blend " << number << ", strength " << strength << (hasAlpha ? ", with alpha" : "") << " at "
+                    << place.x << ", " << place.y;
+            }
+        DeleteHandle(screen);
+    }
+}

@@ -1,0 +1,127 @@
+// A small painting tool on the library: layers with alpha, each put together for itself and laid over a picture. What
+// it paints uses all that drawing can do, and is kept as one picture beside this file.
+#include <cmath>
+#include <cstdlib>
+
+#include "graphics_test.h"
+#include "image/image_file.h"
+#include "support/support.h"
+
+using namespace library;
+
+namespace {
+
+class Painting {
+public:
+    explicit Painting(Size size) : size(size) {}
+    ~Painting() {
+        for (const Layer& layer : layers) DeleteHandle(layer.graph);
+    }
+    int AddLayer(Byte strength = 255) {
+        layers.push_back({MakeGraph(size, {.target = true, .samples = 4}).Or(-1), strength});
+        return int(layers.size()) - 1;
+    }
+    void Paint(int layer, const std::function<void()>& strokes) {
+        const DrawOn canvas(layers[size_t(layer)].graph);
+        strokes();
+    }
+    void Show(PointF at) {
+        for (const Layer& layer : layers)
+            DrawGraph(layer.graph, at, {.blend = Blend::MixMultiplied, .strength = layer.strength});
+    }
+
+private:
+    struct Layer {
+        int graph;
+        Byte strength;
+    };
+    const Size size;
+    std::vector<Layer> layers;
+};
+
+constexpr Size Sheet = {400, 300};
+
+// Colours multiplied by their alpha.
+int MakeGlow() {
+    return MakeGraph(80, 80, [](int x, int y) {
+        const double far = std::hypot(x - 39.5, y - 39.5) / 40, light = far < 1 ? (1 - far) * (1 - far) : 0;
+        return ToARGB({uint8_t(255 * light), uint8_t(200 * light), uint8_t(90 * light), uint8_t(120 * light)});
+    });
+}
+
+void DrawLamp(int glow, Blend over, Blend adding) {
+    DrawBox({37, 40, 43, 78}, {70, 50, 40}, {.blend = over});
+    DrawDisc({{40, 36}, {8, 8}, true, true}, {250, 230, 160}, {.blend = over, .strength = 200});
+    DrawGraph(glow, {0, 0}, {.blend = adding});
+}
+
+void DrawSheet(int day, int night, int leaf, int glow) {
+    DrawTiled(leaf, {0, 0, Sheet.width, Sheet.height});
+    // A button, its light from above.
+    constexpr Color light = {120, 170, 250}, dark = {20, 40, 110};
+    const ScreenVertex button[] = {
+        {{10, 10}, {}, light}, {{110, 10}, {}, light}, {{10, 40}, {}, dark}, {{110, 40}, {}, dark}};
+    DrawVertices(0, button, PrimitiveType::TriangleStrip);
+    DrawFrame({10, 10, 110, 40}, {255, 255, 255}, {.strength = 120});
+    for (int i = 1; i <= 6; ++i) DrawRing({{i * 36 - 10, 64}, {12, 12}}, {255, 220, 40}, {}, i);
+    for (int i = 1; i <= 9; ++i) {
+        const int left = 10 + i * (i - 1) + i * 4, side = i * 2;
+        DrawBox({left, 90, left + side, 90 + side}, {20, 20, 20});
+        DrawDisc({{left + i, 90 + i}, {i, i}, true, true}, {240, 90, 90});
+    }
+    // From day to night, in three ways.
+    SetRule({.graph = night, .kind = Rule::CrossFade, .ratio = 100});
+    DrawGraph(day, {10, 120});
+    SetRule({.graph = glow, .border = 90, .range = 64, .at = {-10, -10}});
+    DrawGraph(day, {80, 120});
+    SetRule({.graph = glow, .kind = Rule::Stencil, .at = {145, 105}, .onScreen = true});
+    DrawGraph(day, {150, 120});
+    SetRule();
+
+    // A lamp on a layer of its own, and beside it the same on the map at once.
+    Painting painting({80, 80});
+    painting.Paint(painting.AddLayer(), [&] { DrawLamp(glow, Blend::Over, Blend::AddColor); });
+    painting.Show({20, 200});
+    const int map = MakeGraph(Size{80, 80}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1);
+    EXPECT_TRUE(CopyGraph(GetDrawSettings().screen, {120, 200, 200, 280}, map));
+    {
+        const DrawOn canvas(map);
+        DrawLamp(glow, Blend::Mix, Blend::AddMultiplied);
+    }
+    DrawGraph(map, {120, 200});
+    DeleteHandle(map);
+}
+
+int FarthestStep(const ImageView& a, const ImageView& b) {
+    int farthest = 0;
+    for (int y = 0; y < a.height; ++y)
+        for (int x = 0; x < a.width; ++x)
+            for (int i = 0; i < 3; ++i)
+                farthest = std::max(farthest, std::abs(int(a.At(x, y)[i]) - int(b.At(x, y)[i])));
+    return farthest;
+}
+
+}  // namespace
+
+class PaintingTest : public GraphicsTest {};
+
+TEST_F(PaintingTest, LooksAsItWasKept) {
+    const int leaf =
+        MakeGraph(20, 20, [](int x, int y) { return 0xFF205030 + uint32_t((x * 3 + y * 5) % 20) * 0x010201; });
+    const int day =
+        MakeGraph(60, 60, [](int x, int y) { return 0xFF000000 | uint32_t(200 + y / 2) << 8 | uint32_t(255 - x); });
+    const int night = MakeGraph(60, 60, [](int x, int y) { return (x * 7 + y * 11) % 29 ? 0xFF101030 : 0xFFFFFFE0; });
+    SetDrawScreen(MakeGraph(Sheet, {.format = GraphFormat::XRGB8, .target = true}).Or(-1));
+    DrawSheet(day, night, leaf, MakeGlow());
+    const BaseImage seen = ReadScreen(Sheet);
+    EXPECT_LE(FarthestStep(seen.Part({20, 200, 100, 280}), seen.Part({120, 200, 200, 280})), 3)
+        << "a layer shows what was painted on it as if it had been painted at once";
+
+    const std::string file = support::ReadText(PICTURES "/painting.png");
+    const auto kept = LoadBaseImage(support::Bytes(file));
+    BaseImage colors = MakeBaseImage(Sheet.width, Sheet.height, ARGB32);
+    const bool same = kept && kept->width == Sheet.width && kept->height == Sheet.height &&
+                      !BltWholeBaseImage(*kept, colors) && FarthestStep(seen, colors) <= 4;
+    if (!same) WriteBaseImageAsPNG("painting.png", seen, 9);
+    EXPECT_TRUE(same) << "see painting.png";
+}
