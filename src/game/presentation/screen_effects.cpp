@@ -82,15 +82,17 @@ void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames
     }
 }
 
-static void ApplyFilter(int screen, const ScreenFilter& filter) {
+static void FilterScreen(const ScreenFilter& filter) {
     const auto value = [&filter](size_t i) { return filter.color[i].At(filter.colorTime); };
     if (value(0) || value(1) || value(2))
-        (void)library::ApplyGraphFilter(screen, library::Hsb{filter.setsHue, value(0), value(1), value(2)});
+        (void)library::ApplyGraphFilter(library::BackScreen,
+                                        library::Hsb{filter.setsHue, value(0), value(1), value(2)});
     const bool changes = filter.blurTime.left > 0;
     const int strength = Tween<int>{filter.blur.target * 100, filter.blur.start * 100}.At(filter.blurTime);
     if (strength > 0)
         (void)library::ApplyGraphFilter(
-            screen, library::Gauss{strength <= 800 ? 8 : 16, changes ? std::min(strength, 1600) : strength});
+            library::BackScreen,
+            library::Gauss{strength <= 800 ? 8 : 16, changes ? std::min(strength, 1600) : strength});
 }
 
 // Captures.
@@ -126,13 +128,8 @@ void CaptureScreen(Game& game, bool map) {
 
 bool BeginScreen(Game& game) {
     const Transition& transition = game.now.screen.transition;
-    OwnedHandle& filtered = game.now.screen.filtered;
-    const bool filters = game.state.system.filtersActive && !transition.held;
-    if (filters && filtered < 0)
-        filtered =
-            library::MakeGraph(library::QueryScreenSize(), {.format = library::GraphFormat::XRGB8, .target = true})
-                .Or(-1);
-    library::SetDrawScreen(filters && filtered >= 0 ? int(filtered) : library::BackScreen);
+    game.now.screen.filters = game.state.system.filtersActive && !transition.held;
+    library::SetDrawScreen(library::BackScreen);
     library::ClearScreen();
     if (transition.held) library::DrawGraph(transition.old, {0, 0}, {.opaque = true});
     return !transition.held;
@@ -142,7 +139,7 @@ void FinishMap(Game& game) {
     const Rgb16& tone = game.state.system.tone.current;
     if (std::ranges::any_of(tone, [](int channel) { return channel > 0; }))
         FillScreen(game, tone, {.blend = library::Blend::Add, .masked = MapInk(game).masked});
-    if (game.state.system.filtersActive) ApplyFilter(game.now.screen.filtered, game.state.system.filters[0]);
+    if (game.now.screen.filters) FilterScreen(game.state.system.filters[0]);
     if (game.now.screen.images->Shows(PictureImages::Map))
         CaptureFor(game, game.now.screen.mapCapture, PictureImages::Map);
 }
@@ -156,11 +153,7 @@ static void DrawOldPicture(const Transition& transition) {
 }
 
 void FinishScreen(Game& game) {
-    if (library::GetDrawSettings().screen == game.now.screen.filtered) {
-        ApplyFilter(game.now.screen.filtered, game.state.system.filters[1]);
-        library::SetDrawScreen(library::BackScreen);
-        library::DrawGraph(game.now.screen.filtered, {0, 0}, {.opaque = true});
-    }
+    if (game.now.screen.filters) FilterScreen(game.state.system.filters[1]);
     Transition& transition = game.now.screen.transition;
     if (transition.Running()) DrawOldPicture(transition);
     if (!std::exchange(transition.wanted, false)) return;

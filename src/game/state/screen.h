@@ -27,10 +27,10 @@ struct Transition {
 
 struct Screen {
     Transition transition;
-    OwnedHandle filtered;             // where filtered frames are drawn
     OwnedHandle stillMap;             // what shows instead of the map, none while it lives
     OwnedHandle mapCapture, capture;  // "<MAP_SCREENSHOT>" and "<SCREENSHOT>"
     bool captured = false;            // in this frame
+    bool filters = false;             // this frame goes through the screen's filters
     Part<PictureImages> images;
     Part<ScreenMaskLayer> mask;
     bool masksObjects = false;      // each character, picture and the map say whether the mask cuts them
