@@ -7,12 +7,12 @@
 
 namespace library {
 
+// How a draw meets the screen. Whole pictures are laid over each other by BlendOver (image/filter.h).
 // Software drawing knows the first five, Inverted, Fade and Replace; with the others it draws nothing.
 //
 // To put a picture together, draw on an empty screen with alpha: with Over what covers, with AddColor what glows and
 // has its colours multiplied by their alpha. The result has multiplied colours, too. Drawn with MixMultiplied, it looks
 // as if each part had been drawn straight onto the end screen.
-// How a draw meets the screen. Whole pictures are laid over each other by BlendOver (image/filter.h).
 enum class Blend : uint8_t {
     Copy,      // at full strength, whatever the ink says
     Mix,       // over what is there
