@@ -211,7 +211,9 @@ TEST(Scales, KeepWhatIsEvenAndAddNoRim) {
             for (const uint32_t pixel : ReadPixels(target)) EXPECT_EQ(pixel, 0x80C86432);
             EXPECT_TRUE(FilterBaseImage(MakePicture(7, ARGB32, spot), target, filter));
             for (const uint32_t pixel : ReadPixels(target))
-                if (pixel >> 24) EXPECT_EQ(pixel & 0xFFFFFF, 0xFF0000u) << size.width;
+                if (pixel >> 24) {
+                    EXPECT_EQ(pixel & 0xFFFFFF, 0xFF0000u) << size.width;
+                }
         }
 }
 
