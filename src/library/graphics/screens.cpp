@@ -146,8 +146,8 @@ void PresentFrame() {
     if (!graphics.backEnd || GetLibraryEndRequest()) return;
     service.shownAt = GetMillisecondTime();
     service.exposed = GetMainWindow()->State().exposed;
-    graphics.backEnd->showScreen();
-    if (!graphics.backEnd->isLost || !graphics.backEnd->isLost()) return;
+    if (!graphics.backEnd->isLost || !graphics.backEnd->isLost()) return graphics.backEnd->showScreen();
+    // What was drawn is gone, and so is this frame.
     RestoreGraphics();
     if (service.restore) service.restore();
 }

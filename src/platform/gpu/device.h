@@ -203,6 +203,10 @@ public:
     virtual int MaxConstants() const = 0;     // vec4s of a vertex shader in all slots; one has 1024 at most
     virtual bool HasSecondColor() const = 0;  // Factor::SecondColor
     bool DrawsOnProcessor() const;            // there is no card, or it has no driver
+    // The system may reset the card: after a driver's fault, a long sleep, a change of the card. All that the device
+    // had is gone then; it goes on without an effect until somebody opens another one.
+    virtual bool TellsOfLoss() const { return false; }  // whether the next call would ever be true
+    virtual bool IsLost() { return false; }
 
     // Null when the device refuses; `messages` then tells why.
     virtual std::shared_ptr<Texture> CreateTexture(const TextureDesc& desc) = 0;

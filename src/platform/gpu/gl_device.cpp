@@ -191,6 +191,9 @@ bool Change(Value& current, const Value& wanted) {
     return true;
 }
 
+bool fragile = false;        // for tests
+GlDevice* opened = nullptr;  // the same
+
 class GlDevice final : public Device {
 public:
     GlDevice(SDL_Window* window, SDL_GLContext context, bool old) : window(window), context(context), old(old) {
@@ -210,10 +213,29 @@ public:
         // Mesa's drawing on the processor takes the vertices in one go when they have no more than 4096 indices. In
         // larger draws it looks up each by itself.
         if (Name().starts_with("llvmpipe")) quadsAtOnce = 4096 / 6;
+        GLint strategy = GL_NO_RESET_NOTIFICATION;
+        if (epoxy_gl_version() >= 45 || epoxy_has_gl_extension("GL_ARB_robustness"))
+            glGetIntegerv(GL_RESET_NOTIFICATION_STRATEGY, &strategy);
+        tellsOfLoss = strategy == GL_LOSE_CONTEXT_ON_RESET;
+        opened = this;
     }
     ~GlDevice() override {
+        if (opened == this) opened = nullptr;
         link->device = nullptr;
         SDL_GL_DeleteContext(context);
+    }
+
+    bool TellsOfLoss() const override { return tellsOfLoss || fragile; }
+    bool IsLost() override {
+        if (!lost && tellsOfLoss)
+            lost =
+                (epoxy_gl_version() >= 45 ? glGetGraphicsResetStatus() : glGetGraphicsResetStatusARB()) != GL_NO_ERROR;
+        return lost;
+    }
+    void Lose() {  // another context knows none of the names
+        SDL_GL_DeleteContext(context);
+        context = SDL_GL_CreateContext(window);
+        lost = true;
     }
 
     std::string Name() const override { return reinterpret_cast<const char*>(glGetString(GL_RENDERER)); }
@@ -387,12 +409,14 @@ public:
         auto& own = static_cast<GlBuffer&>(buffer);
         if (!own.content.empty()) return std::as_writable_bytes(std::span(own.content)).data();
         BindForEdit(own);
-        if (!old)
-            return static_cast<std::byte*>(
-                glMapBufferRange(EditTarget, 0, GLsizeiptr(buffer.size),
-                                 GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT | GL_MAP_FLUSH_EXPLICIT_BIT));
-        glBufferData(EditTarget, GLsizeiptr(buffer.size), nullptr, GL_STREAM_DRAW);  // the old one may still be drawn
-        return static_cast<std::byte*>(glMapBuffer(EditTarget, GL_WRITE_ONLY));
+        if (old) glBufferData(EditTarget, GLsizeiptr(buffer.size), nullptr, GL_STREAM_DRAW);  // it may still be drawn
+        void* mapped =
+            old ? glMapBuffer(EditTarget, GL_WRITE_ONLY)
+                : glMapBufferRange(EditTarget, 0, GLsizeiptr(buffer.size),
+                                   GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT | GL_MAP_FLUSH_EXPLICIT_BIT);
+        if (mapped) return static_cast<std::byte*>(mapped);
+        lostContent.resize(buffer.size);  // the device was lost
+        return lostContent.data();
     }
     void Unmap(Buffer& buffer, size_t bytesUsed) override {
         auto& own = static_cast<GlBuffer&>(buffer);
@@ -799,6 +823,8 @@ private:
 
     SDL_Window* window;
     SDL_GLContext context;
+    bool tellsOfLoss = false, lost = false;
+    std::vector<std::byte> lostContent;  // what is written after that
     const bool old;
     std::shared_ptr<Link> link = std::make_shared<Link>(this);
     GLint maxTextureSize = 0;
@@ -852,6 +878,10 @@ bool Device::DrawsOnProcessor() const {
 
 static bool recording = false;
 void UseRecordingDevice(bool on) { recording = on; }
+void UseFragileDevices(bool on) { fragile = on; }
+void LoseDevice() {
+    if (opened) opened->Lose();
+}
 
 // What 2.1 itself lacks, by its new or its old name. A call of what is missing would end the program.
 static bool HasOldExtensions() {
@@ -868,7 +898,15 @@ std::unique_ptr<Device> OpenDevice(Window& window, bool old) {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, old ? 2 : 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, old ? 1 : 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, old ? 0 : SDL_GL_CONTEXT_PROFILE_CORE);
-    const SDL_GLContext context = SDL_GL_CreateContext(handle);
+    // A context that tells when the card was reset; where there is none, a plain one.
+    SDL_GLContext context = nullptr;
+    for (const bool robust : {true, false}) {
+        if (context) break;
+        SDL_GL_SetAttribute(SDL_GL_CONTEXT_FLAGS, robust ? SDL_GL_CONTEXT_ROBUST_ACCESS_FLAG : 0);
+        SDL_GL_SetAttribute(SDL_GL_CONTEXT_RESET_NOTIFICATION,
+                            robust ? SDL_GL_CONTEXT_RESET_LOSE_CONTEXT : SDL_GL_CONTEXT_RESET_NO_NOTIFICATION);
+        context = SDL_GL_CreateContext(handle);
+    }
     if (!context) return nullptr;
     if (epoxy_gl_version() < (old ? 21 : 33) || (old && !HasOldExtensions())) {
         SDL_GL_DeleteContext(context);

@@ -79,4 +79,9 @@ private:
 void UseRecordingDevice(bool on = true);
 RecordingDevice* GetRecordingDevice();  // the one that is open
 
+// Real devices tell of their loss while it is on; and the one that is open loses all that it has, as if its card had
+// been reset.
+void UseFragileDevices(bool on = true);
+void LoseDevice();
+
 }  // namespace platform::gpu

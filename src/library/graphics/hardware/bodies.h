@@ -10,6 +10,8 @@ constexpr BackEnd SharedBodies = {
     .resizeScreen = ResizeScreen,
     .showScreen = ShowScreen,
     .showAgain = ShowAgain,
+    .tellsOfLoss = TellsOfLoss,
+    .isLost = IsLost,
 
     .makePixels = MakePixels,
     .releasePixels = ReleasePixels,

@@ -13,6 +13,8 @@ void ShowAgain();
 Result<ImageView> ReadPixels(Graph* graph, Rect area);
 Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at);
 void Clear(Rect area);
+bool TellsOfLoss();
+bool IsLost();
 void Fill(Graph& graph, Rect area, Color color);
 bool FilterGraph(const FilterJob& job);
 void ReleaseFilterTextures();

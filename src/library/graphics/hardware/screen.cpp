@@ -79,6 +79,9 @@ void SetScreen(Graph* screen, int face, int level) {
 void SetArea() { run.area = GetDrawSettings().area; }
 void SetRule() { run.End(); }
 
+bool TellsOfLoss() { return GetDevice()->TellsOfLoss(); }
+bool IsLost() { return GetDevice()->IsLost(); }
+
 void Clear(Rect area) {
     const Rect box = Moved(area, state.part.left, state.part.top);
     ClearTarget(state.target, {}, box == AreaAt({}, GetSurfaceSize(state.target)) ? nullptr : &box);

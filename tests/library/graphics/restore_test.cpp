@@ -1,0 +1,87 @@
+// A graphics card that is reset between two frames: the next one looks as if nothing had happened, but for what was
+// drawn on graphs.
+#include "graphics/masks.h"
+#include "graphics_test.h"
+#include "image/image_file.h"
+#include "platform/gpu/recording_device.h"
+#include "support/support.h"
+
+using namespace library;
+
+namespace {
+
+uint32_t Noise(int x, int y) { return 0xFF000000 | ((uint32_t(x * 7919 + y * 104729) * 2654435761u) >> 8 & 0xFFFFFF); }
+
+class LostDevice : public testing::TestWithParam<GraphicsApiType> {
+protected:
+    void SetUp() override {
+        platform::gpu::UseFragileDevices();
+        ASSERT_TRUE(OpenGraphics(GetParam()));
+    }
+    void TearDown() override {
+        CloseGraphics();
+        platform::gpu::UseFragileDevices(false);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, LostDevice, testing::Values(GraphicsApiType::Direct3D9, GraphicsApiType::Direct3D11),
+                         [](const auto& info) { return info.param == GraphicsApiType::Direct3D9 ? "Old" : "New"; });
+
+}  // namespace
+
+TEST_P(LostDevice, GetsItsPicturesBack) {
+    support::TemporaryFolder folder;
+    WriteBaseImageAsBMP(folder / "picture.bmp", MakePicture(60, 40, Noise));
+    WriteBaseImageAsBMP(folder / "other.bmp", MakePicture(60, 40, [](int x, int y) { return Noise(y, x + 9); }));
+    WriteBaseImageAsBMP(folder / "rule.bmp",
+                        MakePicture(60, 40, [](int x, int) { return 0xFF000000 | uint32_t(x * 4) * 0x010101; }));
+    const std::string bytes = support::ReadText(folder / "picture.bmp");
+    const int file = LoadGraph(folder / "picture.bmp").Or(-1), memory = LoadGraph(support::Bytes(bytes)).Or(-1),
+              made = MakeGraph(600, 20, Noise), rule = LoadRule(folder / "rule.bmp").Or(-1);
+    const auto cells = LoadSheet(folder / "picture.bmp", {.columns = 3, .rows = 2});
+    ASSERT_TRUE(cells);
+    const int part = MakePart(made, {500, 5, 560, 15}).Or(-1), again = LoadGraph(folder / "picture.bmp").Or(-1);
+    EXPECT_TRUE(ReloadGraph(again, folder / "other.bmp"));
+    const int canvas = MakeGraph(Size{30, 30}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1);
+    int canvasLost = 0, fileLost = 0;
+    SetLostFlag(canvas, &canvasLost);
+    SetLostFlag(file, &fileLost);
+    EXPECT_TRUE(MakeScreenMask());
+    SetMasked(false);
+
+    const auto draw = [&] {
+        ClearScreen();
+        DrawGraph(file, {0, 0});
+        DrawGraph(memory, {60, 0});
+        DrawGraph((*cells)[4], {130, 0});
+        DrawGraph(part, {0, 45});
+        DrawGraph(again, {60, 45});
+        SetRule({rule, 100, 64});
+        DrawGraph(file, {0, 80});
+        SetRule();
+        DrawBox({100, 90, 120, 110}, {200, 10, 50});
+        return ReadScreen();
+    };
+    const BaseImage before = draw();
+    static int restored;
+    restored = 0;
+    SetGraphicsRestoreCallback([] { ++restored; });
+    PresentFrame();
+    SetDrawArea({0, 0, Width - 1, Height});
+    platform::gpu::LoseDevice();
+    DrawGraph(file, {0, 0});  // goes nowhere
+    PresentFrame();
+    SetGraphicsRestoreCallback(nullptr);
+    EXPECT_EQ(restored, 1);
+    EXPECT_EQ(GetGraphicsApiType(), GetParam());
+    EXPECT_EQ(GetDrawSettings().area, (Rect{0, 0, Width - 1, Height}));
+    SetDrawArea({0, 0, Width, Height});
+    EXPECT_EQ(canvasLost, 1);
+    EXPECT_EQ(fileLost, 0);
+    const BaseImage after = draw();
+    for (int y = 0; y < Height; ++y)
+        for (int x = 0; x < Width; ++x)
+            ASSERT_EQ(after.Row<uint32_t>(y)[x], before.Row<uint32_t>(y)[x]) << x << ", " << y;
+    PresentFrame();
+    SetLostFlag(canvas, nullptr);
+    SetLostFlag(file, nullptr);
+}
