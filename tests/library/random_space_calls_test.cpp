@@ -1,0 +1,224 @@
+// Every call that draws in space, with any numbers: nothing may overflow, leave its memory or take long.
+#include "graphics/filters.h"
+#include "graphics/graphics_test.h"
+#include "graphics/shaders.h"
+#include "library/random_calls.h"
+#include "model/models.h"
+
+using namespace library;
+
+namespace {
+
+struct World {
+    std::vector<int> graphs, maps, buffers, lights, models;
+    Numbers any{0};
+    int One(const std::vector<int>& handles) {
+        return handles.empty() || !any.Below(30) ? any.Int() : handles[size_t(any.Below(int(handles.size())))];
+    }
+    void Keep(std::vector<int>& handles, const Result<int>& handle) {
+        if (!handle) return;
+        if (handles.size() == 6) DeleteHandle(handles[0]), handles.erase(handles.begin());
+        handles.push_back(*handle);
+    }
+};
+
+VectorD AnyVector(Numbers& any) { return {any.Real(), any.Real(), any.Real()}; }
+ColorF AnyColors(Numbers& any) { return {any.Float(), any.Float(), any.Float(), any.Float()}; }
+Matrix4D AnyMatrix(Numbers& any) {
+    Matrix4D matrix;
+    for (int i = any.Below(6); i > 0; --i) matrix.rows[size_t(any.Below(4))][size_t(any.Below(4))] = any.Real();
+    return matrix;
+}
+
+SurfaceTexture AnyPicture(World& w, Numbers& any) {
+    if (any.Bool()) return {};
+    return {.graph = w.One(any.Below(5) ? w.graphs : w.maps),
+            .join = Join(any.Below(4)),
+            .filter = SurfaceTexture::Filter(any.Below(3)),
+            .u = SurfaceTexture::Address(1 + any.Below(4)),
+            .scale = any.PlaceF()};
+}
+// Not too many kinds: each is a program of its own.
+Surface AnySurface(World& w, Numbers& any) {
+    Surface surface = {.ink = any.Ink(),
+                       .kind = Surface::Kind(any.Below(4)),
+                       .diffuse = AnyColors(any),
+                       .specular = AnyColors(any),
+                       .ambient = AnyColors(any),
+                       .power = any.Float(),
+                       .texture = AnyPicture(w, any)};
+    if (any.Below(4)) return surface;
+    surface.layer = AnyPicture(w, any), surface.normals = AnyPicture(w, any), surface.toon = AnyPicture(w, any);
+    surface.alphaTest = Comparison(1 + any.Below(8)), surface.alphaReference = any.Int();
+    surface.cull = Surface::Cull(any.Below(3)), surface.wireframe = any.Bool(), surface.depthBias = any.Int();
+    surface.outline = any.Float(), surface.outlineDots = any.Float(), surface.multiplied = any.Bool();
+    surface.vertexShader = any.Int(), surface.ownConstants = {any.Int(), w.One(w.buffers)};
+    return surface;
+}
+
+std::vector<Vertex3D> AnyVertices(Numbers& any) {
+    std::vector<Vertex3D> vertices(size_t(any.Below(12)));
+    for (Vertex3D& vertex : vertices)
+        vertex = {.position = Vector(AnyVector(any)), .normal = Vector(AnyVector(any)), .place = any.PlaceF()};
+    return vertices;
+}
+std::vector<uint32_t> AnyIndices(Numbers& any, size_t vertices) {
+    std::vector<uint32_t> indices(size_t(any.Below(12)));
+    for (uint32_t& index : indices)
+        index = any.Below(50) ? uint32_t(any.Below(int(vertices) + 1)) : uint32_t(any.Int());
+    return indices;
+}
+
+ModelBase AnyBase(World& w, Numbers& any) {
+    ModelBase base = {.materials = {AnySurface(w, any), {}}, .materialOrder = any.Bool()};
+    const auto below = [&any](size_t count) { return any.Below(60) ? any.Below(std::max(int(count), 1)) : any.Int(); };
+    for (int i = any.Below(4); i >= 0; --i)
+        base.frames.push_back({.parent = any.Below(int(base.frames.size()) + 1) - 1, .place = AnyMatrix(any)});
+    for (int i = any.Below(3); i > 0; --i) {
+        ModelMeshBase mesh = {.frame = below(base.frames.size()), .material = below(2), .vertices = AnyVertices(any)};
+        mesh.indices = AnyIndices(any, mesh.vertices.size() / 2);
+        if (any.Bool()) {
+            mesh.bones.resize(size_t(any.Below(5) ? 1 + any.Below(4) : 400));
+            for (ModelBone& bone : mesh.bones) bone = {below(base.frames.size()), AnyMatrix(any)};
+            mesh.weights.resize(mesh.vertices.size() * size_t(any.Below(12)));
+            for (ModelWeight& weight : mesh.weights) weight = {any.Below(int(mesh.bones.size())), any.Float()};
+        }
+        base.meshes.push_back(std::move(mesh));
+    }
+    if (!base.meshes.empty() && any.Bool())
+        base.shapes = {{{{.mesh = below(base.meshes.size()), .vertex = below(3), .offset = Vector(AnyVector(any))}}}};
+    return base;
+}
+
+const Call<World> Calls[] = {
+    {"cameras",
+     [](World&, Numbers& any) {
+         SetCameraPosTargetUp(AnyVector(any), AnyVector(any), AnyVector(any));
+         if (any.Bool()) SetCameraScreenCenter(any.Real(), any.Real());
+         Camera camera = GetCamera();
+         camera.world = AnyMatrix(any);
+         if (!any.Below(4))
+             camera.projection = {.kind = Projection::Kind(any.Below(3)),
+                                  .fieldOfView = any.Real(),
+                                  .height = any.Real(),
+                                  .nearest = any.Real(),
+                                  .farthest = any.Real(),
+                                  .matrix = AnyMatrix(any)};
+         SetCamera(camera);
+         ComputeCameraAngles();
+         ProjectWorldToScreenD(AnyVector(any));
+         ProjectScreenToWorldD(AnyVector(any));
+     }},
+    {"lights",
+     [](World& w, Numbers& any) {
+         const int light = any.Below(4) ? w.One(w.lights) : GetDefaultLight();
+         if (!any.Below(9)) w.Keep(w.lights, MakeLight());
+         if (Light* record = LookupHandle<Light>(light))
+             *record = {.kind = Light::Kind(1 + any.Below(3)),
+                        .enabled = any.Bool(),
+                        .position = AnyVector(any),
+                        .direction = AnyVector(any),
+                        .diffuse = AnyColors(any),
+                        .range = any.Float(),
+                        .attenuation = {any.Float(), any.Float(), any.Float()},
+                        .innerCone = any.Float(),
+                        .outerCone = any.Float(),
+                        .falloff = any.Float()};
+         EnableLighting(any.Below(5));
+     }},
+    {"SetFog",
+     [](World&, Numbers& any) {
+         SetFog({!any.Below(4), Fog::Kind(1 + any.Below(3)), {}, any.Float(), any.Float(), any.Float()});
+     }},
+    {"DrawVertices3D",
+     [](World& w, Numbers& any) {
+         const auto vertices = AnyVertices(any);
+         const auto indices = any.Bool() ? AnyIndices(any, vertices.size() / 2) : std::vector<uint32_t>();
+         VertexList3D list = {.vertices = vertices,
+                              .indices = indices,
+                              .primitive = PrimitiveType(1 + any.Below(6)),
+                              .pixels = !any.Below(5),
+                              .texturePlace = Matrix4(AnyMatrix(any))};
+         if (!any.Below(4)) list.vertexBuffer = w.One(w.buffers), list.indexBuffer = w.One(w.buffers);
+         if (!any.Below(4)) list.first = any.Int(), list.count = any.Int();
+         DrawVertices3D(list, AnySurface(w, any));
+     }},
+    {"buffers",
+     [](World& w, Numbers& any) {
+         const int count = any.Below(9) ? any.Below(40) : any.Int() / 5000;
+         w.Keep(w.buffers, any.Bool() ? MakeVertexBuffer(count) : MakeIndexBuffer(count));
+         (void)WriteVertices(w.One(w.buffers), any.Int(), AnyVertices(any));
+         (void)WriteIndices(w.One(w.buffers), any.Int(), AnyIndices(any, 30));
+         w.Keep(w.buffers, MakeShaderConstants(any.Int()));
+         (void)WriteShaderConstants(w.One(w.buffers), any.Int(), std::as_bytes(std::span("sixteen bytes...")));
+     }},
+    {"shadows",
+     [](World& w, Numbers& any) {
+         if (!any.Below(4)) w.Keep(w.maps, MakeShadowMap({any.Int(), any.Int()}));
+         const int map = w.One(w.maps);
+         if (ShadowMap* record = LookupHandle<ShadowMap>(map)) {
+             record->direction = AnyVector(any);
+             record->lowest = AnyVector(any), record->highest = AnyVector(any), record->edge = any.Float();
+         }
+         BindShadowMap(any.Below(4), map);
+         const DrawOn into(map);
+         DrawVertices3D({.vertices = AnyVertices(any)}, AnySurface(w, any));
+         DrawModel(w.One(w.models));
+     }},
+    {"models",
+     [](World& w, Numbers& any) {
+         if (!any.Below(3)) {
+             const auto base = MakeModelBase(AnyBase(w, any));
+             if (base) w.Keep(w.models, MakeModel(*base)), DeleteHandle(*base);
+         }
+         const int handle = w.One(w.models);
+         if (Model* model = LookupHandle<Model>(handle)) {
+             model->place = AnyMatrix(any), model->look.opacity = any.Below(4) ? 1 : any.Float();
+             for (float& rate : model->shapeRates) rate = any.Float();
+             for (int i = any.Below(3) ? 0 : any.Below(9); i > 0; --i) model->copies.push_back(AnyMatrix(any));
+         }
+         DrawModel(handle, ModelPart(any.Below(3)));
+         IsMeshTranslucent(handle, any.Int());
+     }},
+    {"screens",
+     [](World& w, Numbers& any) {
+         SetDrawScreen(any.Bool() ? BackScreen : w.One(w.graphs));
+         if (any.Bool()) SetDrawArea(any.Area());
+         if (!any.Below(3)) (void)BindRenderTarget(any.Int(), w.One(w.graphs), any.Below(7), any.Int());
+         SetDepth(any.Below(3) ? std::nullopt : std::optional(any.Float()));
+         ClearArea(any.Area());
+         DrawBox(any.Area(), {}, any.Ink());
+     }},
+    {"SSAO",
+     [](World& w, Numbers& any) {
+         const SSAO filter = {any.Float(), any.Float(), any.Float(), any.Float(), {}, any.Float()};
+         (void)ApplyGraphFilter(any.Bool() ? BackScreen : w.One(w.graphs), filter, {.second = w.One(w.graphs)});
+     }},
+    {"PresentFrame", [](World&, Numbers&) { PresentFrame(); }},
+};
+
+class RandomSpaceCalls : public testing::TestWithParam<GraphicsApiType> {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(OpenGraphics(GetParam()));
+        InitModels();
+    }
+    void TearDown() override {
+        TerminateModels();
+        CloseGraphics();
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, RandomSpaceCalls, testing::Values(GraphicsApiType::Software, GraphicsApiType::Direct3D11),
+                         NameOfWay);
+
+}  // namespace
+
+TEST_P(RandomSpaceCalls, BearAnyNumbers) {
+    World world;
+    const int picture = MakeGraph(60, 40, [](int x, int y) { return uint32_t(x * 7919 + y * 104729) * 2654435761u; });
+    world.graphs = {picture, MakePart(picture, {10, 10, 30, 30}).Or(-1)};
+    for (const bool cube : {false, true})
+        if (const auto screen = MakeGraph(Size{64, 64}, {.format = GraphFormat::XRGB8, .target = true, .cube = cube}))
+            world.graphs.push_back(*screen);
+    CallAtRandom<World>(Calls, world, 300);
+}
