@@ -88,6 +88,25 @@ TEST_P(Shaders, ReadTheSidesOfACube) {
     EXPECT_EQ(PixelAt(4, 4), PixelAt(80, 60));
 }
 
+// A level that was drawn on stays as it is until the picture itself changes.
+TEST_P(Shaders, DrawOnSmallerCopies) {
+    const int graph = *MakeGraph({64, 64}, {.format = GraphFormat::XRGB8, .target = true, .levels = 3});
+    EXPECT_FALSE(BindRenderTarget(0, graph, 0, 3));
+    const auto seenHalved = [graph] {
+        const DrawOn screen(BackScreen);
+        DrawStretched(graph, {0, 0, 32, 32}, {.smooth = true});
+        return PixelAt(16, 16);
+    };
+    ASSERT_TRUE(BindRenderTarget(0, graph, 0, 1));
+    EXPECT_EQ(GetDrawSettings().area, (Rect{0, 0, 32, 32}));
+    DrawBox({0, 0, 64, 64}, {0, 255, 0});
+    EXPECT_EQ(seenHalved(), 0x00FF00);
+    EXPECT_EQ(GetDrawSettings().level, 1);
+    SetDrawScreen(graph);
+    DrawWall({.kind = Surface::Unlit, .diffuse = {1, 0, 0, 1}});
+    EXPECT_EQ(seenHalved(), 0xFF0000);
+}
+
 TEST_P(Shaders, TellWhichLineIsWrong) {
     const auto made = MakeShader(ShaderKind::Pixel, "void main() {\n    result = vec4(1.0);\n    result = wrong;\n}");
     ASSERT_FALSE(made);

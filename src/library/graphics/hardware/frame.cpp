@@ -95,6 +95,13 @@ void UpdateLevels(gpu::Texture* texture) {
     if (texture && !state.outdated.empty() && std::erase(state.outdated, texture)) GetDevice()->MakeLevels(*texture);
 }
 
+void MarkDrawn(const gpu::Surface& target) {
+    if (target.level)  // who draws on them keeps them
+        std::erase(state.outdated, target.texture);
+    else
+        OutdateLevels(target.texture);
+}
+
 static void RunCommands(const Frame& frame) {
     gpu::Device& device = *GetDevice();
     const size_t capacity = GetBatchCapacity();
@@ -107,10 +114,7 @@ static void RunCommands(const Frame& frame) {
         if (command.kind == Command::Copy)
             device.Copy({command.paint.texture}, command.from, command.target, command.to);
         if (command.kind == Command::Draw && command.paint.smooth) UpdateLevels(command.paint.texture);
-        if (command.target.level)  // who draws on them keeps them
-            std::erase(state.outdated, command.target.texture);
-        else
-            OutdateLevels(command.target.texture);
+        MarkDrawn(command.target);
         const size_t end = i + 1 < frame.commands.size() ? frame.commands[i + 1].first : frame.quadCount;
         for (size_t first = command.first; first < end;) {
             if (first >= sentTo) {

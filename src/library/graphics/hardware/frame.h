@@ -69,6 +69,7 @@ void BeforeTextureChange(const gpu::Texture* inUse = nullptr);
 // What is drawn here outdates them by itself.
 void OutdateLevels(const gpu::Texture* texture);
 void UpdateLevels(gpu::Texture* texture);
+void MarkDrawn(const gpu::Surface& target);  // by who borrows the device; others needn't
 
 // Holds on to a picture that waiting commands may name; none does from now on. When many have come together, what waits
 // is drawn, so that they don't fill the memory.

@@ -360,6 +360,7 @@ static bool SetTarget(const SceneView& view, bool further) {
         if (further) targets[count++] = {TakeOwnTexture(*graph->image), face, level};
     const Point corner = GetDrawCorner();
     const Rect area = Moved(GetDrawSettings().area, corner.x, corner.y);
+    for (const gpu::Surface& target : std::span(targets).first(count)) MarkDrawn(target);
     device.SetTargets(std::span(targets).first(count), depth);
     device.SetViewport(AreaAt(corner, graphics.targetSize));
     device.SetScissor(&area);
