@@ -50,10 +50,11 @@ void RestoreGraphics() {
         if (!image->second && graph.lost) *graph.lost = 1;
     });
     SendWholeMask();
-    SetDrawScreen(before.screen);
+    SetDrawSurface(before.screen, before.face, before.level);
     SetDrawArea(before.area);
     SetRule(before.rule);
     SetMasked(before.masked);
+    SetDepth(before.depth);
     SetAddedColor(before.added);
     SetAlphaTest(before.alphaTest, before.alphaReference);
     graphics.settings.camera = before.camera;

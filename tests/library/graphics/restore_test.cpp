@@ -1,6 +1,8 @@
 // A graphics card that is reset between two frames: the next one looks as if nothing had happened, but for what was
 // drawn on graphs.
 #include "graphics/masks.h"
+#include "graphics/shaders.h"
+#include "graphics/space.h"
 #include "graphics_test.h"
 #include "image/image_file.h"
 #include "platform/gpu/recording_device.h"
@@ -84,4 +86,32 @@ TEST_P(LostDevice, GetsItsPicturesBack) {
     PresentFrame();
     SetLostFlag(canvas, nullptr);
     SetLostFlag(file, nullptr);
+}
+
+TEST_P(LostDevice, GetsItsMeshesAndShadersBack) {
+    std::vector<Vertex3D> corners(4);
+    for (size_t i = 0; i < 4; ++i)
+        corners[i] = {.position = {i % 2 ? 120.f : 40, i < 2 ? 90.f : 30, 0}, .normal = {0, 0, -1}};
+    const std::vector<uint32_t> order = {0, 1, 2, 2, 1, 3};
+    const int vertices = MakeVertexBuffer(4).Or(-1), indices = MakeIndexBuffer(6).Or(-1);
+    EXPECT_TRUE(WriteVertices(vertices, 0, corners));
+    EXPECT_TRUE(WriteIndices(indices, 0, order));
+    const int shader = MakeShader(ShaderKind::Pixel, "CONSTANTS3(1); void main() { result = constants3[0]; }").Or(-1);
+    const int constants = MakeShaderConstants(16).Or(-1);
+    const std::array<float, 4> color = {.2f, .4f, .6f, 1};
+    EXPECT_TRUE(WriteShaderConstants(constants, 0, std::as_bytes(std::span(color))));
+    const auto draw = [&] {
+        ClearScreen();
+        DrawVertices3D({.vertexBuffer = vertices, .indexBuffer = indices, .count = 3});
+        DrawVertices3D({.vertexBuffer = vertices, .indexBuffer = indices, .first = 3},
+                       {.pixelShader = shader, .ownConstants = {constants}});
+        return std::pair(PixelAt(50, 40), PixelAt(110, 80));
+    };
+    const auto before = draw();
+    EXPECT_NE(before.first, 0);
+    EXPECT_EQ(before.second, 0x336699);
+    PresentFrame();
+    platform::gpu::LoseDevice();
+    PresentFrame();
+    EXPECT_EQ(draw(), before);
 }
