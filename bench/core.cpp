@@ -14,6 +14,7 @@
 #include "graphics/screens.h"
 #include "image/image_file.h"
 #include "platform/clock.h"
+#include "platform/system.h"
 #include "platform/window.h"
 #include "window/window.h"
 
@@ -101,10 +102,17 @@ struct Pictures {
     }
 };
 
+// What this thread has calculated, whoever else wants the processor. Milliseconds.
+double OwnTime() {
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
+}
+
 void LoadPictures(benchmark::State& state, bool inBackground) {
     const bench::AllCores cores;
     static const Pictures pictures;
-    double longest = 0;  // milliseconds from one frame to the next
+    double longest = 0, longestWork = 0;  // milliseconds from one frame to the next, and what it calculates
     for (auto _ : state) {
         if (inBackground) {
             const InBackground here;
@@ -113,9 +121,11 @@ void LoadPictures(benchmark::State& state, bool inBackground) {
             pictures.Load();
         }
         for (int64_t shown = platform::NowNanoseconds(), due = shown; CountLoads();) {
+            const double workedBefore = OwnTime();
             PumpMessages();
             ClearScreen();
             DrawBox({0, 0, 640 - CountLoads() * 3, 20}, {255, 255, 255});
+            longestWork = std::max(longestWork, OwnTime() - workedBefore);
             platform::SleepUntil(due = std::max(due + 1'000'000'000 / 60, platform::NowNanoseconds()));
             PresentFrame();
             const int64_t now = platform::NowNanoseconds();
@@ -127,12 +137,15 @@ void LoadPictures(benchmark::State& state, bool inBackground) {
         state.ResumeTiming();
     }
     bench::rate(state, "pictures/s", Pictures::Count);
-    if (inBackground) state.counters["longest frame, ms:"] = longest;
+    if (!inBackground) return;
+    state.counters["longest frame, ms:"] = longest;
+    state.counters["its work:"] = longestWork;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
+    platform::UseLargePages();  // as the program does
     bench::useOneCore();
     benchmark::RegisterBenchmark("handle look-up/own", LookUpHandles);
     benchmark::RegisterBenchmark("file of 1 MB/plain file", ReadFiles, nullptr);

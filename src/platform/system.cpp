@@ -91,6 +91,7 @@ std::string ProgramFile() { return std::filesystem::read_symlink("/proc/self/exe
 void UseLargePages() {
     constexpr size_t room = 256 << 20, page = 2 << 20;
     mallopt(M_MMAP_THRESHOLD, 32 << 20);  // images and files come from the heap too
+    mallopt(M_ARENA_MAX, 1);              // and threads take theirs from it, too
     mallopt(M_TOP_PAD, room);             // it grows by so much at once, which costs nothing until it is touched
     void* volatile first = std::malloc(page);
     std::free(first);

@@ -95,6 +95,8 @@ struct BackEnd {
 
     // Pixels.
     Result<void> (*makePixels)(GraphImage& image);  // all 0
+    // Pixels in plain memory: any thread can prepare those of a picture, and makePixels leaves them as they are.
+    MemoryImage (*preparePixels)(const ImageView& picture) = nullptr;
     void (*releasePixels)(GraphImage& image);
     Result<void> (*writePixels)(Graph& graph, Point at, const ImageView& image, Rect area);
     // Null in place of a graph to read: the draw screen. The view serves until the next call.

@@ -219,9 +219,11 @@ struct Origin {
 
 struct Picture {
     BaseImage image;
+    MemoryImage prepared;     // or this, where a new graph takes its pixels so
     bool mayBeMovie = false;  // of a damaged image the movie decoder would make something, too: mostly black
 };
-static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> transColor) {
+static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> transColor,
+                                   decltype(BackEnd::preparePixels) prepare = nullptr) {
     std::shared_ptr<const Bytes> file = origin.bytes;
     if (!file)
         if (auto read = LoadWholeFile(origin.path)) file = std::make_shared<const Bytes>(*std::move(read));
@@ -232,10 +234,13 @@ static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> tr
         BaseImage keyed;
         ApplyKeyColor(*image, keyed, transColor);
         picture.image = keyed ? std::move(keyed) : *std::move(image);
+        if (prepare) picture.prepared = prepare(picture.image);
+        if (picture.prepared.data) picture.image = {};
     } else if (BeginsLikeImage(*file)) {
         return image.Why();
+    } else {
+        picture.mayBeMovie = true;
     }
-    picture.mayBeMovie = !picture.image;
     return picture;
 }
 static void KeepSource(int graph, const Origin& origin, std::optional<Color> transColor, Point corner = {}) {
@@ -269,10 +274,11 @@ static Result<void> SetMovie(int graph, const Origin& origin) {
 static constexpr std::string_view NoPicture = "This is no picture, or it is damaged";
 
 // Reads the picture, now or in the background, and hands it on.
-static Result<void> LoadPicture(LoadTarget target, const Origin& origin, std::optional<Color> transColor, auto use) {
+static Result<void> LoadPicture(LoadTarget target, const Origin& origin, std::optional<Color> transColor, auto use,
+                                decltype(BackEnd::preparePixels) prepare = nullptr) {
     target.name = origin.path;
     return Load(
-        std::move(target), [=] { return ReadPicture(origin, transColor); },
+        std::move(target), [=] { return ReadPicture(origin, transColor, prepare); },
         [=](const Result<Picture>& picture) { return picture ? Result<void>(use(*picture)) : picture.Why(); });
 }
 // For pictures only.
@@ -281,20 +287,31 @@ static auto WithImage(auto use) {
         return picture.image ? Result<void>(use(picture.image)) : Fault{std::string(NoPicture)};
     };
 }
+static Result<void> SetPrepared(int graph, const MemoryImage& pixels) {
+    auto image = std::make_shared<GraphImage>();
+    image->size = {pixels.width, pixels.height};
+    image->format = pixels.data->hasAlpha ? GraphFormat::ARGB8 : GraphFormat::XRGB8;
+    image->memory = pixels;
+    return SetImage(graph, std::move(image));
+}
 static Result<void> SetFile(int graph, const Picture& picture, const Origin& origin, std::optional<Color> transColor) {
-    if (picture.image) {
+    if (picture.image || picture.prepared.data) {
         const int levels = origin.load.levels == 1 ? std::max(picture.image.mipMapCount, 1) : origin.load.levels;
-        auto filled = SetPicture(graph, picture.image, {.levels = levels});
+        auto filled =
+            picture.image ? SetPicture(graph, picture.image, {.levels = levels}) : SetPrepared(graph, picture.prepared);
         if (filled) KeepSource(graph, origin, transColor);
         return filled;
     }
     return picture.mayBeMovie ? SetMovie(graph, origin) : Fault{std::string(NoPicture)};
 }
 
+static auto PrepareForGraphs() { return graphics.backEnd ? graphics.backEnd->preparePixels : nullptr; }
+
 static Result<int> LoadNew(const Origin& origin) {
     return AddGraph([&, transColor = loading.Applied()](int graph) {
-        return LoadPicture({{graph}}, origin, transColor,
-                           [=](const Picture& picture) { return SetFile(graph, picture, origin, transColor); });
+        return LoadPicture(
+            {{graph}}, origin, transColor,
+            [=](const Picture& picture) { return SetFile(graph, picture, origin, transColor); }, PrepareForGraphs());
     });
 }
 Result<int> LoadGraph(std::string_view path, const PictureLoad& load) { return LoadNew({path, load}); }
@@ -365,7 +382,7 @@ static Result<std::vector<int>> LoadCells(const Origin& origin, const SheetLayou
         DeleteHandle(*sheet);
         return divided;
     };
-    const auto loaded = LoadPicture({cells}, origin, loading.Applied(), divide);
+    const auto loaded = LoadPicture({cells}, origin, loading.Applied(), divide, PrepareForGraphs());
     if (!loaded) return loaded.Why();
     return cells;
 }

@@ -81,7 +81,15 @@ static void ShowScreen() {
 
 static const Fault NoMemory = {"There is no memory for the picture"};
 
+static MemoryImage PreparePixels(const ImageView& picture) {
+    const bool alpha = picture.format.HasAlpha();
+    MemoryImage made;
+    if (SetupPixels(made, picture.width, picture.height, 1, alpha)) return {};
+    made.data->hasKeyColor = alpha;
+    return Transfer(picture, picture.Bounds(), made, {}) ? MemoryImage() : made;
+}
 static Result<void> MakePixels(GraphImage& image) {
+    if (image.memory.data) return {};
     if (image.target && image.HasAlpha()) return Fault{"Without a graphics device nothing with alpha can be drawn on"};
     constexpr GraphFormat formats[] = {GraphFormat::XRGB8, GraphFormat::R8, GraphFormat::RG8, {}, GraphFormat::ARGB8};
     if (const int channels = CountChannels(image.format)) image.format = formats[channels];
@@ -522,6 +530,7 @@ const BackEnd SoftwareBackEnd = {
     .showAgain = software::ShowAgain,
 
     .makePixels = software::MakePixels,
+    .preparePixels = software::PreparePixels,
     .releasePixels = software::ReleasePixels,
     .writePixels = software::WritePixels,
     .readPixels = software::ReadPixels,
