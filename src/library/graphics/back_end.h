@@ -101,6 +101,8 @@ struct BackEnd {
     Result<void> (*writePixels)(Graph& graph, Point at, const ImageView& image, Rect area);
     // Null in place of a graph to read: the draw screen. The view serves until the next call.
     Result<ImageView> (*readPixels)(Graph* graph, Rect area);
+    // Of a side of a cube and a smaller copy of the picture. Null in software drawing, which has neither.
+    Result<ImageView> (*readSurface)(GraphImage& image, int face, int level);
     Result<void> (*copyPixels)(Graph* source, Rect area, Graph& target, Point at);
     void (*clear)(Rect area);  // of what is drawn on, to transparent black, whatever the draw area
     void (*fill)(Graph& graph, Rect area, Color color);  // pixels become the colour with its alpha

@@ -567,7 +567,41 @@ static Result<void> Save(const Result<ImageView>& pixels, std::string_view path,
     }();
     return written ? Result<void>() : Fault{"The file can't be written"};
 }
+// With its smaller copies, and all sides of a cube.
+static Result<BaseImage> ReadSurfaces(GraphImage& image) {
+    const int faces = image.cube ? 6 : 1;
+    BaseImage all;
+    uint8_t* next = nullptr;
+    for (int face = 0; face < faces; ++face)
+        for (int level = 0; level < image.levels; ++level) {
+            const auto surface = graphics.backEnd->readSurface(image, face, level);
+            if (!surface) return surface.Why();
+            if (!all) {
+                all = MakeBaseImage(surface->width, surface->height, surface->format,
+                                    GetBaseImageDataSize(*surface, image.levels) * size_t(faces));
+                if (!all) return NoMemory;
+                all.mipMapCount = image.levels;
+                all.cubeMap = image.cube;
+                next = all.pixels;
+            }
+            const size_t rowBytes = size_t(surface->width) * surface->format.bytesPerPixel;
+            for (int y = 0; y < surface->height; ++y, next += level ? rowBytes : size_t(all.pitch))
+                std::copy_n(surface->Row(y), rowBytes, next);
+        }
+    return all;
+}
+
 Result<void> SaveGraph(int graph, std::string_view path, const PictureFile& file, std::optional<Rect> area) {
+    if (Graph* data = LookupHandle<Graph>(graph); file.kind == PictureFile::Dds && data && data->image) {
+        GraphImage& image = *data->image;
+        const bool whole = data->size == image.size && area.value_or(WholeOf(image.size)) == WholeOf(image.size);
+        if (whole && (image.levels > 1 || image.cube) && graphics.backEnd->readSurface) {
+            const Settled settled(data);
+            const auto all = ReadSurfaces(image);
+            if (!all) return Logged(Result<void>(all.Why()), path);
+            return Logged(WriteBaseImageAsDDS(path, *all) ? Fault{"The file can't be written"} : Result<void>(), path);
+        }
+    }
     return Logged(Save(TakePixels(graph, area), path, file), path);
 }
 

@@ -107,6 +107,7 @@ struct PictureFile {
     enum Kind : uint8_t { Bmp, Jpeg, Png, Dds } kind = Png;
     int quality = 80, compression = -1;  // of a JPEG, 0 to 100; of a PNG, 0 to 9, -1: as its writer thinks best
 };
+// A whole graph as DDS has its smaller copies, and all sides of a cube.
 Result<void> SaveGraph(int graph, std::string_view path, const PictureFile& file = {}, std::optional<Rect> area = {});
 
 // Images on the processor's side behind a handle.

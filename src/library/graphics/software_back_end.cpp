@@ -534,6 +534,7 @@ const BackEnd SoftwareBackEnd = {
     .releasePixels = software::ReleasePixels,
     .writePixels = software::WritePixels,
     .readPixels = software::ReadPixels,
+    .readSurface = nullptr,
     .copyPixels = software::CopyPixels,
     .clear = software::Clear,
     .fill = software::Fill,

@@ -1,5 +1,6 @@
 // Graphs: where their pixels come from, and what can be done with them. Each on both ways to draw.
 #include <climits>
+#include <cstdlib>
 #include <functional>
 #include <limits>
 #include <numbers>
@@ -307,6 +308,43 @@ TEST_P(Graphs, TakeTheirAlphaFromASecondImage) {
     EXPECT_EQ(GetPixel(graph, {7, 3}), FromARGB((Noise(7, 3) & 0xFFFFFF) | 140u << 24));
     const BaseImage other = MakePicture(10, 9, Noise);
     EXPECT_FALSE(MakeGraph(colors, {}, &other));
+}
+
+TEST_P(Graphs, AreSavedWithTheirSmallerCopies) {
+    support::TemporaryFolder folder;
+    const std::string path = folder / "picture.dds";
+    const int graph = MakeGraph(MakePicture(20, 12, Noise), {.levels = 3}, nullptr).Or(-1);
+    ASSERT_TRUE(SaveGraph(graph, path, {.kind = PictureFile::Dds}));
+    const auto read = LoadBaseImage(path);
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->Row<uint32_t>(7)[13], Noise(13, 7));
+    if (GetParam() == GraphicsApiType::Software) return;  // it draws from one size only
+    EXPECT_EQ(read->mipMapCount, 3);
+    const auto* second = reinterpret_cast<const uint32_t*>(read->pixels + 20 * 12 * 4);
+    const auto third = reinterpret_cast<const uint32_t*>(second + 10 * 6);
+    for (const int shift : {0, 8, 16}) {
+        const auto at = [&](int x, int y) { return int(Noise(x, y) >> shift & 255); };
+        const int mean = (at(4, 2) + at(5, 2) + at(4, 3) + at(5, 3)) / 4;
+        EXPECT_NEAR(int(second[1 * 10 + 2] >> shift & 255), mean, 1);
+        int sum = 0;
+        for (int i = 0; i < 16; ++i) sum += at(4 + i % 4, 8 + i / 4);
+        EXPECT_NEAR(int(third[2 * 5 + 1] >> shift & 255), sum / 16, 2);
+    }
+    if (std::system("command -v convert >/dev/null") == 0) {  // another program reads it, too
+        const std::string png = folder / "read.png";
+        EXPECT_EQ(std::system(("convert " + path + " " + png).c_str()), 0);
+        const auto converted = LoadBaseImage(png);
+        ASSERT_TRUE(converted);
+        EXPECT_EQ(GetPixelBaseImage(*converted, {13, 7}), FromARGB(Noise(13, 7)));
+    }
+
+    const auto cube = MakeGraph(Size{8, 8}, {.cube = true, .levels = 2});
+    if (!cube) return;
+    ASSERT_TRUE(SaveGraph(*cube, path, {.kind = PictureFile::Dds}));
+    const auto sides = LoadBaseImage(path);
+    ASSERT_TRUE(sides);
+    EXPECT_TRUE(sides->cubeMap);
+    EXPECT_EQ(sides->mipMapCount, 2);
 }
 
 TEST_P(Graphs, TellWhenTheyCannotBeSaved) {

@@ -17,6 +17,7 @@ constexpr BackEnd SharedBodies = {
     .releasePixels = ReleasePixels,
     .writePixels = WritePixels,
     .readPixels = ReadPixels,
+    .readSurface = ReadSurface,
     .copyPixels = CopyPixels,
     .clear = Clear,
     .fill = Fill,

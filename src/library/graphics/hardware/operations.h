@@ -11,6 +11,7 @@ void ShowScreen();
 void ShowAgain();
 
 Result<ImageView> ReadPixels(Graph* graph, Rect area);
+Result<ImageView> ReadSurface(GraphImage& image, int face, int level);
 Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at);
 void Clear(Rect area);
 bool TellsOfLoss();

@@ -125,6 +125,16 @@ Result<ImageView> ReadPixels(Graph* graph, Rect area) {
     return read ? Result<ImageView>(view) : Fault{"The graphics device gives no pixels"};
 }
 
+Result<ImageView> ReadSurface(GraphImage& image, int face, int level) {
+    Flush();
+    gpu::Texture* texture = TakeOwnTexture(image);
+    if (level) UpdateLevels(texture);
+    const Size size = image.SizeOfLevel(level);
+    const ImageView view = ViewRead(size, GetPixelFormat(image));
+    const bool read = texture && GetDevice()->Read({texture, face, level}, AreaAt({}, size), view.pixels, view.pitch);
+    return read ? Result<ImageView>(view) : Fault{"The graphics device gives no pixels"};
+}
+
 Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at) {
     const auto copyThroughMemory = [&]() -> Result<void> {
         const auto pixels = ReadPixels(source, area);
