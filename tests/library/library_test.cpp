@@ -3,10 +3,13 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <optional>
 
+#include "core/log.h"
 #include "core/state.h"
+#include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "platform/window.h"
 #include "support/screen.h"
@@ -34,6 +37,27 @@ TEST(Library, MayBeLeftByExit) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
     EXPECT_EXIT(std::exit(LibraryStartUp()), testing::ExitedWithCode(0), "");
+}
+
+TEST(Library, SaysInItsLogWhatItHasFoundAndWhyItGivesUp) {
+    support::VirtualScreen desktop;
+    const support::TemporaryFolder folder;
+    const auto play = [&] {
+        SetLogFilePath(folder / "Log.txt");
+        SetLogFileOutput(true);
+        LibraryStartUp();
+        SetDrawScreen(BackScreen);
+        DrawLog();
+        const auto picture = ReadGraph(BackScreen);
+        int lit = 0;
+        for (int x = 0; x < picture->width; ++x) lit += (picture->Row<uint32_t>(12)[x] & 0xFFFFFF) > 0x808080;
+        if (lit > 5) std::fprintf(stderr, "The log is seen");
+        AbortWithMessage("Lost %d of %s", 3, "lanterns");
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(1), "The log is seen");
+    const std::string log = support::ReadText(folder / "Log.txt");
+    for (const char* part : {"System: ", "Processor: ", "Memory: ", "Started in ", "Lost 3 of lanterns\n"})
+        EXPECT_NE(log.find(part), log.npos) << part << " in\n" << log;
 }
 
 TEST(Library, EndsWithItsDesktop) {

@@ -15,6 +15,10 @@ namespace {
 constexpr unsigned long long Passes = 2;
 constexpr size_t Memory = 64 << 20;
 
+// Those that are known.
+std::mutex mutex;
+std::map<std::pair<std::string, Salt>, Seal> made;
+
 void Start() { [[maybe_unused]] static const int started = sodium_init(); }
 
 unsigned char* Raw(std::byte* bytes) { return reinterpret_cast<unsigned char*>(bytes); }
@@ -40,8 +44,6 @@ Salt MakeSalt() {
 }
 
 std::optional<Seal> Seal::Make(std::string_view text, const Salt& salt) {
-    static std::mutex mutex;
-    static std::map<std::pair<std::string, Salt>, Seal> made;
     const std::lock_guard lock(mutex);
     const std::pair wanted(std::string(text), salt);
     if (const auto known = made.find(wanted); known != made.end()) return known->second;

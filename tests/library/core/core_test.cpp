@@ -142,6 +142,10 @@ TEST(Log, StampsAndIndentsItsLines) {
     EXPECT_NE(log.find(": start... done\n"), log.npos);
     EXPECT_NE(log.find(":     inner\n"), log.npos);
     EXPECT_EQ(GetLastLibraryError().code, 5);
+    const auto lines = GetLastLogLines(2);
+    ASSERT_EQ(lines.size(), 2u);
+    EXPECT_TRUE(lines[0].ends_with(": start... done"));
+    EXPECT_TRUE(lines[1].ends_with(":     inner"));
 }
 
 TEST(Math, TurnsFollowTheTableAndTheSine) {
