@@ -131,12 +131,12 @@ void Voice::Add(std::span<float> stereo) {
     while (true) {
         const Piece piece = NextPiece();
         if (stopped && (!rampSteps || !piece.count)) over = true;
-        if (over || !piece.count || (rests && !rampSteps)) return;
+        if (over || !piece.count) return;
         if (const uint64_t passed = std::min(fraction >> 32, piece.count)) {
             Skip(passed);
             continue;
         }
-        if (stereo.empty()) return;
+        if (stereo.empty() || (rests && !rampSteps)) return;
         // The last frame of a piece has its neighbour elsewhere: both go into a piece of their own.
         int16_t border[4];
         const int16_t* frames = piece.frames;

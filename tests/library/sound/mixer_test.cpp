@@ -143,6 +143,27 @@ TEST(Mixer, FadesAVoiceThatStops) {
     EXPECT_EQ(sound[600], 0);
 }
 
+TEST(Mixer, GoesOnWhereAVoiceRests) {
+    std::vector<int16_t> ramp(20000);
+    std::iota(ramp.begin(), ramp.end(), int16_t(1));
+    const auto voice = MakeVoice(MakePcm(Mixer::Rate, 1, ramp));
+    Recorder recorder;
+    recorder.mixer.Start(voice, 0);
+    recorder.Record(4);
+    voice->rests = true;
+    recorder.Record(1);
+    const int64_t rest = voice->position;
+    const auto silence = recorder.Record(4);
+    EXPECT_TRUE(std::ranges::all_of(silence, [](float sample) { return sample == 0; }));
+    EXPECT_EQ(voice->position, rest);
+    EXPECT_FALSE(voice->ended);
+    voice->rests = false;
+    const auto sound = recorder.Record(1);
+    EXPECT_GT(sound[0], 0);  // it comes up softly
+    EXPECT_LT(sound[0], float(ramp[size_t(rest)]));
+    EXPECT_EQ(sound[800], float(ramp[size_t(rest) + 400]));
+}
+
 TEST(Mixer, NeverExceedsFullScale) {
     const auto loud = MakePcm(Mixer::Rate, 2, {0, 0, 30000, 15000, 1000, 1000});
     std::vector<int16_t> quiet(Mixer::Rate * 2, 1000);

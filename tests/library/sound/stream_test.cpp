@@ -104,6 +104,28 @@ TEST(SoundStream, RepeatsShortLoopsAtOnce) {
     StopSoundStreamThread();
 }
 
+// Nothing is lost, heard twice or decoded again.
+TEST(SoundStream, GoesOnWithWhatItHasDecoded) {
+    std::vector<int16_t> ramp(30000);
+    for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = int16_t(i);
+    const auto stream = Open(support::MakeWave(8000, 1, ramp));
+    const PlayRange range = {0, 30000};
+    EXPECT_FALSE(SoundStream::GoOn(stream, range));
+    const auto output = SoundStream::Start(stream, 0, range);
+    std::vector<int16_t> heard = Hear(*output, 10000);
+    stream->Rest();
+    const uint64_t decoded = output->ring.Written();
+    EXPECT_FALSE(stream->Refill());
+    EXPECT_EQ(stream->Position(), 10000);
+    EXPECT_FALSE(SoundStream::GoOn(stream, {0, 20000}));
+    EXPECT_TRUE(SoundStream::GoOn(stream, range));
+    EXPECT_GE(output->ring.Written(), decoded);
+    const auto rest = Hear(*output, 30000);
+    heard.insert(heard.end(), rest.begin(), rest.end());
+    EXPECT_EQ(heard, ramp);
+    StopSoundStreamThread();
+}
+
 TEST(SoundStream, PlaysAtTheLowestRate) {
     const std::vector<int16_t> samples = {1, 2, 3, 4, 5};
     const auto stream = Open(support::MakeWave(1, 1, samples));
