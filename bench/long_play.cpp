@@ -30,7 +30,7 @@ static long CountIn(const char* folder) {
 static int CountHandles() {
     int count = 0;
     for (const auto& table : library::detail::handleTables)
-        for (uint32_t slot = 0; slot < table.size; ++slot) count += table.slots[slot].handle != -1;
+        for (uint32_t slot = 0; slot <= table.mask; ++slot) count += table.slots[slot].handle != -1;
     return count;
 }
 

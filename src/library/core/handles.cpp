@@ -1,6 +1,7 @@
 #include "core/handles.h"
 
 #include <algorithm>
+#include <bit>
 #include <string>
 #include <utility>
 #include <vector>
@@ -34,7 +35,11 @@ TypeState types[32];
 constexpr uint32_t SlotMask = 0x3FFFF;
 constexpr int SerialCount = 255;
 
-void Publish(int type) { detail::handleTables[type] = {types[type].slots.data(), uint32_t(types[type].slots.size())}; }
+void Publish(int type) {
+    auto& slots = types[type].slots;
+    detail::handleTables[type] =
+        slots.empty() ? detail::HandleTable() : detail::HandleTable{slots.data(), uint32_t(slots.size()) - 1};
+}
 
 // Null for a stale handle.
 HandleSlot* FindSlot(int handle) {
@@ -103,8 +108,8 @@ int AllocateHandle(HandleType type, int wanted) {
         state.serial = (state.serial + 1) % SerialCount;
     }
     if (slot >= state.slots.size()) {
-        state.slots.resize(slot + 1);
-        state.notified.resize(slot + 1);
+        state.slots.resize(std::bit_ceil(slot + 1));
+        state.notified.resize(state.slots.size());
         Publish(int(type));
     }
     state.slots[slot] = {handle, record};

@@ -43,9 +43,10 @@ struct HandleSlot {
     int handle = -1;  // -1: free; with bit 31 as long as it loads, so that only then a lookup takes the slow way
     void* record = nullptr;
 };
-struct HandleTable {
-    HandleSlot* slots = nullptr;  // up to the highest slot that was ever taken
-    uint32_t size = 0;
+inline HandleSlot noSlot;
+struct HandleTable {  // a power of two of slots, so that any handle leads to one
+    HandleSlot* slots = &noSlot;
+    uint32_t mask = 0;  // of a slot's number
 };
 extern HandleTable handleTables[32];
 
@@ -78,11 +79,10 @@ int AllocateHandle(HandleType type, int wanted = -1);
 template <class Record>
 inline Record* LookupHandle(int handle) {
     const detail::HandleTable& table = detail::handleTables[int(Record::Type)];
-    const uint32_t slot = uint32_t(handle) & 0x3FFFF;
-    if (slot >= table.size) return nullptr;
-    if (table.slots[slot].handle != handle) [[unlikely]]
+    const detail::HandleSlot& slot = table.slots[uint32_t(handle) & table.mask];
+    if (slot.handle != handle) [[unlikely]]
         return handle >> 26 == int(Record::Type) ? static_cast<Record*>(detail::AwaitRecord(handle)) : nullptr;
-    return static_cast<Record*>(table.slots[slot].record);
+    return static_cast<Record*>(slot.record);
 }
 
 // The same without waiting: the record of a handle that loads is as it was before.
@@ -104,7 +104,7 @@ int SetHandleDeleteNotify(int handle, int* notified);
 template <class Record, class Visit>
 void ForEachHandle(Visit visit) {
     const detail::HandleTable& table = detail::handleTables[int(Record::Type)];
-    for (uint32_t slot = 0; slot < table.size; ++slot)
+    for (uint32_t slot = 0; slot <= table.mask; ++slot)
         if (const int handle = table.slots[slot].handle; handle != -1)
             visit(handle & ~detail::Loading, *static_cast<Record*>(table.slots[slot].record));
 }
