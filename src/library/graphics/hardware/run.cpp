@@ -159,14 +159,15 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
     const bool varied = !method.exact && (added || ink.bright != Ink().bright);
     gpu::Texture* const depth = settings.depth ? TakeDrawDepth() : nullptr;
     const bool adjusted = settings.added != decltype(settings.added){} || settings.alphaTest != Comparison::Always;
-    unsigned abilities = (ink.opaque ? Opaque : 0) | (masked ? Masked : 0) | (depth ? Standing : 0) |
-                         (adjusted ? Adjusted : 0) | (running ? Running : 0);
+    const auto when = [](bool has, unsigned ability) { return has ? ability : 0; };
+    unsigned abilities = when(ink.opaque, Opaque) | when(masked, Masked) | when(depth, Standing) |
+                         when(adjusted, Adjusted) | when(running, Running);
     DrawValues values;
     gpu::Texture* const rule = layer && layer->rule ? TakeOwnTexture(*layer->rule->image) : nullptr;
     if (rule) {
         PlaceRule(values, *picture, *layer, *rule);
         constexpr unsigned kinds[] = {RuleCrossFades, RuleWipes, RuleCuts};
-        abilities |= kinds[settings.rule.kind] | (settings.rule.onScreen ? RuleOnScreen : 0);
+        abilities |= kinds[settings.rule.kind] | when(settings.rule.onScreen, RuleOnScreen);
     }
     if (adjusted) AdjustDraws(values);
     const bool twice = method.number == FadedAlone;
