@@ -39,16 +39,18 @@ void LookUpHandles(benchmark::State& state) {
     bench::rate(state, "1000 M/s", double(handles.size()) / 1e9);
 }
 
-// 64 files of 1 MB that don't get smaller, in a folder and in its archives, one of them under a key.
+// 64 files of 1 MB, in a folder and in its archives, one of them under a key. Random bits stay as they are, like
+// pictures and music; where half of them are 0 they are packed, like texts and data.
 struct Game {
-    std::string folder = std::filesystem::temp_directory_path() / "varn-bench-files";
-    Game() {
+    std::string folder;
+    explicit Game(uint32_t bits)
+        : folder(std::filesystem::temp_directory_path() / ("varn-bench-" + std::to_string(bits))) {
         SetArchiveKeyText("key");
         std::filesystem::create_directories(folder + "/Data");
         bench::Random random;
         std::vector<uint32_t> content(1 << 18);
         for (int i = 0; i < 64; i++) {
-            for (auto& word : content) word = random();
+            for (auto& word : content) word = random() & bits;
             std::ofstream(Name(i), std::ios::binary).write(reinterpret_cast<char*>(content.data()), 1 << 20);
         }
         (void)PackArchive::Write(folder + "/Data", folder + "/Data.varn");
@@ -59,8 +61,9 @@ struct Game {
 };
 
 // From the disk, unless there is an ending.
+template <uint32_t bits = 0xFFFFFFFF>
 void ReadFiles(benchmark::State& state, const char* archiveEnding) {
-    static const Game game;
+    static const Game game(bits);
     EnableArchiveLookup(archiveEnding);
     if (archiveEnding) SetArchiveExtension(archiveEnding);
     int i = 0;
@@ -148,9 +151,11 @@ int main(int argc, char** argv) {
     platform::UseLargePages();  // as the program does
     bench::useOneCore();
     benchmark::RegisterBenchmark("handle look-up/own", LookUpHandles);
-    benchmark::RegisterBenchmark("file of 1 MB/plain file", ReadFiles, nullptr);
-    benchmark::RegisterBenchmark("file of 1 MB/own archive", ReadFiles, "varn");
-    benchmark::RegisterBenchmark("file of 1 MB/own archive under a key", ReadFiles, "sealed");
+    benchmark::RegisterBenchmark("file of 1 MB/plain file", ReadFiles<>, nullptr);
+    benchmark::RegisterBenchmark("file of 1 MB/own archive", ReadFiles<>, "varn");
+    benchmark::RegisterBenchmark("file of 1 MB/own archive under a key", ReadFiles<>, "sealed");
+    benchmark::RegisterBenchmark("packed file of 1 MB/archive", ReadFiles<0x0F0F0F0F>, "varn");
+    benchmark::RegisterBenchmark("packed file of 1 MB/own archive under a key", ReadFiles<0x0F0F0F0F>, "sealed");
     benchmark::RegisterBenchmark("200 large pictures/one after the other", LoadPictures, false)->UseRealTime();
     benchmark::RegisterBenchmark("200 large pictures/own in the background", LoadPictures, true)->UseRealTime();
     return bench::run(argc, argv);
