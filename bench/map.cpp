@@ -80,14 +80,14 @@ struct World {
     }
     ~World() {
         game.now.screen.map = {};
-        game.graphics = {};
+        game.images = {};
         library::TerminateGraphics();
         library::ShutDownMainWindow();
     }
     void AddImage(const char* name, int width, int height) {
         auto pixels = Pixels(width, height);
         library::ImageView image{library::ARGB32, width, height, width * 4, reinterpret_cast<uint8_t*>(pixels.data())};
-        game.graphics->images[name] =
+        game.images->images[name] =
             std::make_shared<const Graphic>(Graphic{OwnedHandle(library::MakeGraph(image).Or(-1)), {width, height}});
     }
     void Update() {

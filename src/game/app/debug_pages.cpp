@@ -172,7 +172,7 @@ void DrawDebugOverlay(Game& game) {
     y = list("[読込ピクチャ]", images, 0, y + 22);
     list("[読込サウンド]", sounds, 0, y + 2 * line);
     std::vector<std::string> sprites;
-    for (const auto& [name, graphic] : game.graphics->images) sprites.push_back(name);
+    for (const auto& [name, graphic] : game.images->images) sprites.push_back(name);
     list("[読込スプライト]", sprites, 320, 62);
 
     sheet.Darken(120, 300);

@@ -57,7 +57,7 @@ void ReloadGameData(Game& game) {
     }
     ReadOrReport(LoadCommonEvents(data), "読み込み失敗");
     ReadOrReport(LoadTileSets(data));
-    ReleaseGraphicCache(game);
+    ReleaseImages(game);
     ClearFontCache(game);
     game.now.screen.images = {};
     game.sound->Reset();

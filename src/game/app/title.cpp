@@ -16,7 +16,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
     GameData& data = game.data;
     if (!first) {
         game.now.screen = {};  // no mask lies over the loading screen
-        ReleaseGraphicCache(game);
+        ReleaseImages(game);
         loading.Open(LoadingPictures(data));
         loading.Fade({-100, -67, -34, -1});
         loading.Show(20);

@@ -59,7 +59,7 @@ void BeginNewGame(Game& game) {
 
 void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {
     GameData& data = game.data;
-    if (saved.map.id != game.state.map.id) ReleaseGraphicCache(game);
+    if (saved.map.id != game.state.map.id) ReleaseImages(game);
     if (game.run.start.testPlay)
         ReadOrReport(LoadCommonEvents(data), "読み込み失敗");  // as the author has just saved them
 

@@ -24,7 +24,7 @@ constexpr int PlayFrames = 10'000'000;
 void EnterMap(Game& game) {
     const bool transition = game.now.transfer && game.now.transfer->transition;
     if (ChangeMap(game)) {
-        ReleaseGraphicCache(game);
+        ReleaseImages(game);
         game.sound->UnloadIdleSounds();
         game.now.screen.map = {};
     }

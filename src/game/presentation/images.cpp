@@ -43,7 +43,7 @@ static GraphicPtr ReadGraphic(const std::string& path, std::string_view name) {
 GraphicPtr LoadGraphic(Game& game, std::string_view name) {
     if (name.empty()) return {};
     if (name.find(TokenMark) != name.npos) return LoadGraphic(game, RestoreEscapeCodes(name));  // from a text
-    auto& images = game.graphics->images;
+    auto& images = game.images->images;
     if (const auto known = images.find(name); known != images.end()) return known->second;
     return images[std::string(name)] = ReadGraphic(game.run.start.dataFolder + std::string(name), name);
 }
@@ -65,18 +65,18 @@ static std::string FindTextIcon(const Game& game, int icon) {
 }
 
 GraphicPtr GetTextIcon(Game& game, int icon) {
-    auto& icons = game.graphics->icons;
+    auto& icons = game.images->icons;
     if (const auto known = icons.find(icon); known != icons.end()) return known->second;
     return icons[icon] = LoadGraphic(game, FindTextIcon(game, icon));
 }
 
-void ReleaseGraphicCache(Game& game) { game.graphics = {}; }
+void ReleaseImages(Game& game) { game.images = {}; }
 
 void ReloadGraphicFile(Game& game, std::string_view name) {
-    game.graphics->icons.clear();
+    game.images->icons.clear();
     ++game.fonts->changes;  // texts are laid out anew
     const auto isIt = [name](const auto& image) { return IsSameFile(image.first, name); };
-    if (!std::erase_if(game.graphics->images, isIt)) return;
+    if (!std::erase_if(game.images->images, isIt)) return;
     game.now.screen.reloadTiles = game.now.screen.reloadCharacters = game.now.screen.reloadBackdrops = true;
     LoadWindowImages(game);
 }

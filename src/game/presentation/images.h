@@ -33,7 +33,7 @@ GraphicPtr LoadGraphic(Game& game, std::string_view name);
 // "icon9999.png", or as "EncodedIconList.xxxxx" lists them.
 GraphicPtr GetTextIcon(Game& game, int icon);
 
-void ReleaseGraphicCache(Game& game);
+void ReleaseImages(Game& game);
 // A file has changed, or is there now: whoever shows it asks for it anew.
 void ReloadGraphicFile(Game& game, std::string_view name);
 

@@ -147,7 +147,7 @@ struct Game {
 
     // These last over titles and loads, too.
     Input input;  // keys stay held
-    Part<Images> graphics;
+    Part<Images> images;
     Part<WindowImages> windowImages;
     Part<Fonts> fonts;
     Part<SoundManager> sound;

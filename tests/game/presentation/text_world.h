@@ -72,7 +72,7 @@ protected:
         SetupFontFaces(game);
     }
     void TearDown() override {
-        ReleaseGraphicCache(game);
+        ReleaseImages(game);
         ClearFontCache(game);
         game.now.dialogue = {};
         game.windowImages = {};

@@ -12,15 +12,15 @@
 namespace varn {
 
 void ChooseBackdrop(const Game& game, BackdropSettings& backdrop, int number) {
-    const Database& sysDB = game.now.system;
+    const Database& system = game.now.system;
     backdrop.number = number;
     if (number == -2) return;  // by the image that it names already
     backdrop.image.clear();
     if (number < 0) return;
-    backdrop.image = GetText(sysDB, {sys::Backdrops, number, 0});
-    backdrop.x = GetNumber(sysDB, {sys::Backdrops, number, 1});
-    backdrop.y = GetNumber(sysDB, {sys::Backdrops, number, 2});
-    if (GetDBFieldCount(sysDB, sys::Backdrops) > 3) backdrop.follow = GetNumber(sysDB, {sys::Backdrops, number, 3});
+    backdrop.image = GetText(system, {sys::Backdrops, number, 0});
+    backdrop.x = GetNumber(system, {sys::Backdrops, number, 1});
+    backdrop.y = GetNumber(system, {sys::Backdrops, number, 2});
+    if (GetDBFieldCount(system, sys::Backdrops) > 3) backdrop.follow = GetNumber(system, {sys::Backdrops, number, 3});
 }
 
 void DescribeBackdrop(BackdropSettings& backdrop, std::string_view text) {

@@ -15,15 +15,15 @@ namespace varn {
 
 // The panorama that the map itself has; a map may leave the running one alone.
 static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama) {
-    const Database& sysDB = game.now.system;
+    const Database& system = game.now.system;
     constexpr int number = 4, description = 7;
-    if (GetDBFieldCount(sysDB, sys::Maps) <= number) return;
-    const int chosen = GetNumber(sysDB, {sys::Maps, map, number});
+    if (GetDBFieldCount(system, sys::Maps) <= number) return;
+    const int chosen = GetNumber(system, {sys::Maps, map, number});
     if (chosen >= -1) {
         ChooseBackdrop(game, panorama, chosen);
-    } else if (chosen == -3 && GetDBFieldCount(sysDB, sys::Maps) > description) {
+    } else if (chosen == -3 && GetDBFieldCount(system, sys::Maps) > description) {
         panorama.x = panorama.y = panorama.follow = 0;
-        DescribeBackdrop(panorama, GetText(sysDB, {sys::Maps, map, description}));
+        DescribeBackdrop(panorama, GetText(system, {sys::Maps, map, description}));
     }
 }
 
@@ -57,14 +57,14 @@ bool OpenMap(Game& game, int number) {
 
 void PlayMapSound(Game& game) {
     constexpr int fadeFrames = 5, byFile = -3;
-    const Database& sysDB = game.now.system;
+    const Database& system = game.now.system;
     const struct {
         int kind, entryField, fileField;
     } sounds[] = {{SoundManager::Music, 1, 5}, {SoundManager::Ambience, 2, 6}};
     for (const auto& [kind, entryField, fileField] : sounds) {
-        int entry = GetNumber(sysDB, {sys::Maps, game.state.map.id, entryField});
-        if (entry == byFile && GetDBFieldCount(sysDB, sys::Maps) > fileField) {
-            const std::string file = GetText(sysDB, {sys::Maps, game.state.map.id, fileField});
+        int entry = GetNumber(system, {sys::Maps, game.state.map.id, entryField});
+        if (entry == byFile && GetDBFieldCount(system, sys::Maps) > fileField) {
+            const std::string file = GetText(system, {sys::Maps, game.state.map.id, fileField});
             entry = game.sound->PlayFile(game, {.kind = kind, .text = file, .frames = fadeFrames});
         }
         if (entry >= -1) game.sound->PlayListed(game, kind, entry, fadeFrames);

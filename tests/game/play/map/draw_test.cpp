@@ -39,7 +39,7 @@ protected:
     }
     void TearDown() override {
         game.now.screen.map = {};
-        ReleaseGraphicCache(game);
+        ReleaseImages(game);
         library::LibraryShutDown();
         platform::UseHiddenDisplay(false);
     }
@@ -48,7 +48,7 @@ protected:
         library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::ARGB32);
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) image.Row<uint32_t>(y)[x] = color(x / cell.width, y / cell.height);
-        game.graphics->images[name] =
+        game.images->images[name] =
             std::make_shared<const Graphic>(Graphic{OwnedHandle(library::MakeGraph(image).Or(-1)), size});
     }
     void Show() {
