@@ -453,14 +453,20 @@ static std::array<Four, 2> PlacePicture(const MeshDraw& mesh, const SurfaceTextu
 }
 
 static SurfaceValues DescribeSurface(const MeshDraw& mesh, const Surface& surface, const Meeting& meeting,
-                                     Color ownFog) {
+                                     const SceneView& view) {
     const auto [placeU, placeV] = PlacePicture(mesh, surface.texture);
     const auto share = [](int value) { return float(value) / 255; };
     const auto shares = [share](const auto& three, float last) -> Four {
         const auto& [a, b, c] = three;
         return {share(a), share(b), share(c), last};
     };
-    const std::array fogs = {ownFog, Color{}, Color{255, 255, 255}};  // by BlendRow::Fog
+    ColorF emissive = surface.emissive;
+    for (const Light& light : view.lights.first(size_t(view.counts[0]))) {
+        emissive.red += surface.ambient.red * light.ambient.red;
+        emissive.green += surface.ambient.green * light.ambient.green;
+        emissive.blue += surface.ambient.blue * light.ambient.blue;
+    }
+    const std::array fogs = {view.fog.color, Color{}, Color{255, 255, 255}};  // by BlendRow::Fog
     const Color fog = fogs[meeting.row.fog];
     const int passes = int(surface.alphaTest) - 1;  // a bit each for less, equal and greater
     const ColorF outline = surface.outlineColor;
@@ -468,7 +474,7 @@ static SurfaceValues DescribeSurface(const MeshDraw& mesh, const Surface& surfac
         .diffuse = surface.diffuse,
         .specular = surface.specular,
         .ambient = surface.ambient,
-        .emissive = surface.emissive,
+        .emissive = emissive,
         .bright = shares(surface.ink.bright, mesh.opacity * share(meeting.strength)),
         .added = shares(surface.added, std::max(surface.power, 1e-11f)),
         .fogColor = shares(std::array{fog.red, fog.green, fog.blue}, mesh.outline),
@@ -540,7 +546,7 @@ void RenderMesh(const MeshDraw& mesh, const Surface& surface, const SceneView& v
 
     SetDeviceState(surface, meeting, inMap, isOutline);
     state.scene.Set(0, DescribeScene(view, foggy));
-    state.surface.Set(1, DescribeSurface(mesh, surface, meeting, view.fog.color));
+    state.surface.Set(1, DescribeSurface(mesh, surface, meeting, view));
     if (mesh.copies > 1 || mesh.weights) SendMatrices(mesh.matrices);
     device.SetProgram(program);
     device.SetVertexBuffer(vertices, GetLayout(mesh.weights));

@@ -51,7 +51,7 @@ CONSTANTS1(17);  // the surface
 #define diffuse constants1[0]
 #define specular constants1[1]
 #define ambient constants1[2]
-#define emissive constants1[3]
+#define emissive constants1[3]  // with the ambient light of directional ones, which is the same everywhere
 #define bright constants1[4].rgb
 #define opacity constants1[4].w
 #define added constants1[5].rgb

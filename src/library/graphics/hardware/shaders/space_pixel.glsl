@@ -67,8 +67,8 @@ vec4 shade(vec4 pixel) {
                 float inside = (dot(lightDirection(i), way) - lightOuter(i)) * lightCone(i);
                 reaching *= inside > 0.0 ? pow(min(inside, 1.0), lightFalloff(i)) : 0.0;
             }
+            around += ambient.rgb * lightAmbient(i) * reaching;
         }
-        around += ambient.rgb * lightAmbient(i) * reaching;
 #if SHADOWS > 0
         vec3 left = mix(vec3(1.0), through, lightShadows(i));
         reaching *= left.x * left.y * left.z;
