@@ -120,8 +120,8 @@ TEST_P(Background, ShowsInNoPicture) {
                 default: DrawGraph(known[size_t(one)].graph, {below(Width), below(Height)}), FinishLoads();
             }
         }
-        if (round % 2 == 0)
-            for (const auto& [graph, file] : known) EXPECT_EQ(FileShown(graph), file);
+        if (round % 2) known.clear();  // they are released as they are
+        for (const auto& [graph, file] : known) EXPECT_EQ(FileShown(graph), file);
         ReleaseAllGraphs();
         EXPECT_EQ(CountLoads(), 0);
     }
