@@ -68,11 +68,12 @@ Pixel Blended(const BlendRow& row, Pixel source, const Pixel& target, double str
     return result;
 }
 
-class Blends : public GraphicsTest {};
+class Blends : public DeviceTest {};
+INSTANTIATE_TEST_SUITE_P(, Blends, AllDevices, NameOfWay);
 
 }  // namespace
 
-TEST_F(Blends, FollowTheirFormulas) {
+TEST_P(Blends, FollowTheirFormulas) {
     const int picture = MakeGraph(Side, Side, [](int x, int) { return ToARGB(AnyColor(x)); });
     const BaseImage under = MakePicture(Side, Side, [](int, int y) { return ToARGB(AnyColor(y)); });
     for (const auto format : {GraphFormat::XRGB8, GraphFormat::ARGB8}) {
