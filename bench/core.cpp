@@ -89,7 +89,7 @@ struct Pictures {
         platform::UseHiddenDisplay(true);
         SelectGraphicsApi(0);
         StartUpMainWindow();
-        InitGraphics();
+        if (!InitGraphics()) std::abort();
         AddPumpStep(FinishLoads);
         SetDrawScreen(BackScreen);
     }

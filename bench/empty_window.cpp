@@ -1,8 +1,10 @@
 // The library's window with nothing in it, for `startup`.
+#include <cstdlib>
+
 #include "graphics/screens.h"
 #include "library.h"
 
 int main() {
-    library::ChangeScreenMode(1280, 720, 32, 60);
+    if (!library::ChangeScreenMode({1280, 720})) std::abort();
     return library::LibraryStartUp();
 }

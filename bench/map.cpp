@@ -1,5 +1,7 @@
 // A map of 100 x 75 cells with 1000 people who never rest, at 640 x 480 pixels: the processor time of a frame, and how
 // much of one core it takes 60 times a second. Everything but one pixel is clipped away, so the driver fills nothing.
+#include <cstdlib>
+
 #include "common.h"
 
 #define GL_GLEXT_PROTOTYPES
@@ -39,9 +41,9 @@ struct World {
     GameData& data = game.data;
 
     World() {
-        library::ChangeScreenMode(ViewWidth, ViewHeight, 32, 0);
+        if (!library::ChangeScreenMode({ViewWidth, ViewHeight})) std::abort();
         SDL_InitSubSystem(SDL_INIT_VIDEO);  // the window ends one when it closes
-        if (library::StartUpMainWindow() || library::InitGraphics()) std::abort();
+        if (library::StartUpMainWindow() || !library::InitGraphics()) std::abort();
         library::SetDrawScreen(library::BackScreen);
         AddImage("Tiles.png", 8 * Tile, 8 * Tile);
         AddImage("People.png", 6 * 24, 4 * 32);

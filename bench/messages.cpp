@@ -1,5 +1,7 @@
 // Texts of a game as authors write them: 50 on the screen in every frame, and one laid out anew. Each has two lines and
 // 48 characters in three colours and two sizes. Processor time of the main thread, up to the batch of quads.
+#include <cstdlib>
+
 #include "common.h"
 
 #include <imgui.h>
@@ -65,7 +67,7 @@ std::string Written() {
 
 void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
     platform::UseHiddenDisplay();
-    library::ChangeScreenMode(1280, 720, 32, 0);
+    if (!library::ChangeScreenMode({1280, 720})) std::abort();
     if (library::LibraryStartUp()) std::abort();
     library::SetRunInBackgroundFlag(true);
     library::SetDrawScreen(library::BackScreen);

@@ -2,6 +2,8 @@
 // colour and shake. Processor time of the main thread for updating them and for their draw calls, up to the batch of
 // quads; "and flush" is that with the driver's part, without filling. Dear ImGui draws as many turned quads and texts,
 // and remembers nothing.
+#include <cstdlib>
+
 #include "common.h"
 
 #include <imgui.h>
@@ -86,7 +88,7 @@ void DrawWithImGui(benchmark::State& state) {
 void DrawOwn(benchmark::State& state, bool flush) {
     const std::filesystem::path folder = std::filesystem::temp_directory_path() / "varn_pictures";
     std::filesystem::create_directories(folder);
-    library::ChangeScreenMode(ViewWidth, ViewHeight, 32, 0);
+    if (!library::ChangeScreenMode({ViewWidth, ViewHeight})) std::abort();
     if (library::LibraryStartUp()) std::abort();
     library::SetRunInBackgroundFlag(true);
     library::SetDrawScreen(library::BackScreen);

@@ -158,9 +158,9 @@ struct Own : Painter {
     std::vector<int> models;
     std::vector<library::Matrix4D> copies;
     Own(int rings, const std::vector<Thing>& things, bool asCopies) {
-        library::ChangeScreenMode(W, H, 32, 0);
+        if (!library::ChangeScreenMode({W, H})) std::abort();
         SDL_InitSubSystem(SDL_INIT_VIDEO);  // the window ends one when it closes
-        if (library::StartUpMainWindow() || library::InitGraphics()) std::abort();
+        if (library::StartUpMainWindow() || !library::InitGraphics()) std::abort();
         library::InitModels();
         library::SetDrawScreen(library::BackScreen);
         Ball ball = makeBall(rings);

@@ -1,6 +1,8 @@
 // A page of 400 characters with edges, drawn character by character, as a game draws it in every frame: 300 Japanese
 // and 100 Latin ones. Each takes two quads of the glyph texture. Processor time of the main thread, up to the batch of
 // quads; "and flush" is that with the driver's part.
+#include <cstdlib>
+
 #include "common.h"
 
 #include <imgui.h>
@@ -90,8 +92,8 @@ void DrawWithImGui(benchmark::State& state) {
 
 void DrawOwn(benchmark::State& state, bool vertical, bool flush) {
     using namespace library;
-    ChangeScreenMode(1280, 720, 32, 0);
-    if (StartUpMainWindow() || InitGraphics() || InitFontSystem()) std::abort();
+    if (!ChangeScreenMode({1280, 720})) std::abort();
+    if (StartUpMainWindow() || !InitGraphics() || InitFontSystem()) std::abort();
     SetRunInBackgroundFlag(true);
     SetDrawScreen(BackScreen);
     const int font = CreateFontToHandle({.face = "IPAGothic", .size = Size, .type = 0x23, .edge = 1}).Or(-1);

@@ -75,8 +75,8 @@ double ProcessorTime() {
 void Measure(benchmark::State& state, int api, const std::function<void(const World&)>& draw) {
     platform::UseHiddenDisplay();
     SelectGraphicsApi(api);
-    ChangeScreenMode(Width, Height, 32, 0);
-    if (StartUpMainWindow() || InitGraphics() || IsGpuRenderingActive() != (api != 0)) {
+    if (!ChangeScreenMode({Width, Height})) std::abort();
+    if (StartUpMainWindow() || !InitGraphics() || IsGpuRenderingActive() != (api != 0)) {
         state.SkipWithError("doesn't open");
     } else {
         SetDrawScreen(BackScreen);

@@ -34,8 +34,8 @@ struct Module {
 // Graphics come early, since they show the first picture; movies before sound, since they are to pause first.
 constexpr Module Modules[] = {
     {"window", StartUpMainWindow, [] { return ShutDownMainWindow(), 0; }, true},
-    {"graphics", InitGraphics, TerminateGraphics, true},
-    {"input", SetupInputSystem, ShutdownInputSystem, false},
+    {"graphics", [] { return InitGraphics() ? 0 : -1; }, [] { return TerminateGraphics(), 0; }, true},
+    {"input", [] { return SetupInputSystem(), 0; }, [] { return 0; }, false},
     {"movies", InitMovieSystem, TerminateMovieSystem, false},
     {"sound", StartSoundSystem, EndSoundSystem, false},
     {"fonts", InitFontSystem, TerminateFontSystem, false},

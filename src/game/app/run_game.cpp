@@ -71,7 +71,8 @@ void ApplyBasicData(Game& game) {
     start.midiEnabled = settings[BasicInfoData::Midi] == 1;
     library::SetVolumeCurveFlag(DataRules(basic).oldVolumes);
     library::SetRunInBackgroundFlag(true);
-    library::ChangeScreenMode(start.screenWidth, start.screenHeight, 32, 60);
+    if (!library::ChangeScreenMode({start.screenWidth, start.screenHeight}))
+        start.screenWidth = library::QueryScreenSize().width, start.screenHeight = library::QueryScreenSize().height;
     library::SetWindowResizable(true, true);
     library::SetPresentFilter(settings[BasicInfoData::Smoothing] == 1 ? 0 : 1);
 }

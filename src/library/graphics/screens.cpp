@@ -74,8 +74,8 @@ bool OpenBackEnd() {
     return false;
 }
 
-int InitGraphics() {
-    if (graphics.backEnd) return 0;
+Result<void> InitGraphics() {
+    if (graphics.backEnd) return {};
     InitHandleType<Graph>(HandleType::Graph, 262144, "Graph");
     InitSoftImages();
     InitMasks();
@@ -84,7 +84,7 @@ int InitGraphics() {
 
     if (!OpenBackEnd()) {
         TerminateGraphics();
-        return -1;
+        return Report({"No way to draw works here"});
     }
     if (graphics.api == GraphicsApiType::Software)
         LogFormat("Drawn by the processor: %s",
@@ -95,10 +95,10 @@ int InitGraphics() {
     SetDrawScreen(FrontScreen);
     ClearScreen();
     PresentFrame();
-    return 0;
+    return {};
 }
 
-int TerminateGraphics() {
+void TerminateGraphics() {
     if (graphics.models.deleteAll) graphics.models.deleteAll();
     TerminateMasks();
     TerminateShaders();
@@ -109,7 +109,6 @@ int TerminateGraphics() {
     if (graphics.backEnd) graphics.backEnd->close();
     graphics.backEnd = nullptr;
     graphics.settings = {};
-    return 0;
 }
 
 GraphicsApiType GetGraphicsApiType() { return graphics.api; }
@@ -124,22 +123,21 @@ void SetWaitForVSync(bool waits) { service.waitsForVSync = waits; }
 bool GetWaitForVSync() { return service.waitsForVSync; }
 void SetGraphicsRestoreCallback(void (*restore)()) { service.restore = restore; }
 
-int ChangeScreenMode(int width, int height, int depth, int /*refreshRate*/) {
-    if (width <= 0 || height <= 0 || (depth != 0 && depth != 8 && depth != 16 && depth != 32)) return -1;
-    const Size old = graphics.screen, wanted = {width, height};
-    if (wanted == old) return 0;
-    graphics.screen = wanted;
+Result<void> ChangeScreenMode(Size size) {
+    if (size.width <= 0 || size.height <= 0) return Report({"A screen without pixels can't be"});
+    const Size old = graphics.screen;
+    if (size == old) return {};
+    graphics.screen = size;
     if (graphics.backEnd) {
         if (!graphics.backEnd->resizeScreen()) {
-            LogWrite("画面モードの変更に失敗しました\n");
             graphics.screen = old;
-            return -1;
+            return Report({"画面モードの変更に失敗しました"});
         }
         if (!graphics.screenGraph) SetDrawScreen(graphics.settings.screen);
     }
-    SetWindowScreenSize(wanted);
+    SetWindowScreenSize(size);
     if (graphics.backEnd && service.restore) service.restore();
-    return 0;
+    return {};
 }
 
 void PresentFrame() {

@@ -8,6 +8,7 @@
 
 #include "core/geometry.h"
 #include "core/ink.h"
+#include "core/result.h"
 
 namespace library {
 
@@ -16,14 +17,14 @@ enum class GraphicsApiType : int { Software, Direct3D9, Direct3D11 };
 // Before the start: 0 software, 1 and 2 Direct3D 9, 3 Direct3D 11. Where that doesn't work, the next one down is taken.
 // `cardOnly`: no device that draws on the processor; software drawing does that many times faster.
 int SelectGraphicsApi(int choice, bool cardOnly = false);
-int InitGraphics();  // the window exists by then
-int TerminateGraphics();
+Result<void> InitGraphics();  // the window exists by then
+void TerminateGraphics();
 GraphicsApiType GetGraphicsApiType();
 bool IsGpuRenderingActive();  // a hardware back end draws
 
-int ChangeScreenMode(int width, int height, int depth, int refreshRate);  // before or after the start
-Size QueryScreenSize();                                                   // 640 x 480 before it is set
-void SetPresentFilter(int filter);  // 1: the picture is scaled to the window by nearest pixel, else smoothly
+Result<void> ChangeScreenMode(Size size);  // before or after the start; when it fails, the old size stays
+Size QueryScreenSize();                    // 640 x 480 before it is set
+void SetPresentFilter(int filter);         // 1: the picture is scaled to the window by nearest pixel, else smoothly
 enum class FullScreen : uint8_t { Fitted, OwnSize };  // scaled to the display; pixel for pixel in its middle
 void SetFullScreenSize(FullScreen size);
 // It makes again what depends on the screen's size, and what was drawn on graphs before the graphics card was reset.

@@ -106,35 +106,30 @@ bool IsMouseUsed() {
 
 }  // namespace
 
-int SetupInputSystem() {
-    deadZones.fill(DefaultDeadZone);
-    return 0;
-}
-int ShutdownInputSystem() { return 0; }
+void SetupInputSystem() { deadZones.fill(DefaultDeadZone); }
 
 bool IsKeyDown(int key) {
     WaitWhileInactive();
     return key >= 0 && key < 256 && platform::KeysDown()[size_t(key)];
 }
 
-int ReadKeyboardTable(std::span<uint8_t, 256> down) {
+void ReadKeyboardTable(std::span<uint8_t, 256> down) {
     WaitWhileInactive();
     std::ranges::copy(platform::KeysDown(), down.begin());
-    return 0;
 }
 
-int GetJoypadState(int number, JoypadState& state) {
+std::optional<JoypadState> GetJoypadState(int number) {
     WaitWhileInactive();
-    state = {};
     const platform::Pad* pad = FindPad(number & ~AddKeyboard);
-    if (!pad) return -1;
+    if (!pad) return {};
+    JoypadState state;
     (pad->gamepad ? ReadGamepad : ReadJoystick)(*pad, deadZones[size_t((number & ~AddKeyboard) - 1)], state);
-    return 0;
+    return state;
 }
 
 int GetJoypadButtonBits(int number) {
-    JoypadState state;
-    int bits = GetJoypadState(number, state) == 0 ? ButtonBits(state) : 0;
+    const auto state = GetJoypadState(number);
+    int bits = state ? ButtonBits(*state) : 0;
     if (number & AddKeyboard && (number & ~AddKeyboard) <= 1)
         for (size_t i = 0; i < std::size(KeysOfBits); ++i)
             for (const uint8_t key : KeysOfBits[i])
@@ -142,11 +137,11 @@ int GetJoypadButtonBits(int number) {
     return bits;
 }
 
-int ReadXInputPadState(int number, XInputPadState& state) {
+std::optional<XInputPadState> ReadXInputPadState(int number) {
     WaitWhileInactive();
-    state = {};
     const platform::Pad* pad = FindPad(number & ~AddKeyboard);
-    if (!pad || !pad->gamepad) return -1;
+    if (!pad || !pad->gamepad) return {};
+    XInputPadState state;
     for (size_t i = 0; i < state.buttons.size(); ++i) state.buttons[i] = pad->buttons >> i & 1;
     const auto upward = [](int16_t down) { return int16_t(std::min(-down, 32767)); };
     state.leftTrigger = uint8_t(pad->axes[4] >> 7);
@@ -155,7 +150,7 @@ int ReadXInputPadState(int number, XInputPadState& state) {
     state.leftY = upward(pad->axes[1]);
     state.rightX = pad->axes[2];
     state.rightY = upward(pad->axes[3]);
-    return 0;
+    return state;
 }
 
 bool IsGamepad(int number) {
@@ -163,11 +158,10 @@ bool IsGamepad(int number) {
     return pad && pad->gamepad;
 }
 
-int ChangePadDeadZone(int number, double zone) {
+void ChangePadDeadZone(int number, double zone) {
     const int pad = number & ~AddKeyboard;
     if (pad >= 1 && pad <= MaximumPads)
         deadZones[size_t(pad - 1)] = TruncateToInt(std::clamp(zone, 0.0, 0.99) * 0x10000);
-    return 0;
 }
 
 int GetMouseButtonBits() {
@@ -189,12 +183,11 @@ int TakeMouseWheelRotation(bool take) {
 
 int GetTouchPointCount() { return std::min(int(platform::Touches().size()), 16); }
 
-int GetTouchPoint(int index, TouchPoint& point) {
-    if (index < 0 || index >= GetTouchPointCount()) return -1;
+std::optional<TouchPoint> GetTouchPoint(int index) {
+    if (index < 0 || index >= GetTouchPointCount()) return {};
     const platform::Touch& touch = platform::Touches()[size_t(index)];
     const Point place = WindowToDrawScreenPos({touch.x, touch.y});
-    point = {place.x, place.y, int(touch.finger), 0};
-    return 0;
+    return TouchPoint{place.x, place.y, int(touch.finger), 0};
 }
 
 std::optional<int> CheckAnyInputDown(int devices) {

@@ -13,11 +13,10 @@
 
 namespace library {
 
-int SetupInputSystem();
-int ShutdownInputSystem();
+void SetupInputSystem();
 
-bool IsKeyDown(int key);                              // 0 to 255
-int ReadKeyboardTable(std::span<uint8_t, 256> down);  // 1 or 0 for every key code
+bool IsKeyDown(int key);                               // 0 to 255
+void ReadKeyboardTable(std::span<uint8_t, 256> down);  // 1 or 0 for every key code
 
 struct JoypadState {
     int x = 0, y = 0, z = 0, rx = 0, ry = 0, rz = 0;  // -1000 to 1000, right and down positive; 0 in the dead zone
@@ -25,7 +24,7 @@ struct JoypadState {
     std::array<int, 4> hats = {-1, -1, -1, -1};  // 1/100 degree clockwise from up; -1 centred
     std::array<bool, 32> buttons = {};
 };
-int GetJoypadState(int pad, JoypadState& state);  // -1 and a pad at rest when there is none of that number
+std::optional<JoypadState> GetJoypadState(int pad);  // empty when there is none of that number
 
 // 1 down, 2 left, 4 right, 8 up, buttons from 0x10. Pad + 0x1000 adds the keyboard.
 int GetJoypadButtonBits(int pad);
@@ -36,9 +35,9 @@ struct XInputPadState {
     uint8_t leftTrigger = 0, rightTrigger = 0;
     int16_t leftX = 0, leftY = 0, rightX = 0, rightY = 0;  // right and up positive
 };
-int ReadXInputPadState(int pad, XInputPadState& state);  // -1 and zeros when the pad is none of that kind
-bool IsGamepad(int pad);                                 // its layout is known: the call above has an answer
-int ChangePadDeadZone(int pad, double zone);             // fraction of the half range; 0.35 at first
+std::optional<XInputPadState> ReadXInputPadState(int pad);  // empty when the pad is none of that kind
+bool IsGamepad(int pad);                                    // its layout is known: the call above has an answer
+void ChangePadDeadZone(int pad, double zone);               // fraction of the half range; 0.35 at first
 
 int GetMouseButtonBits();               // 1 left, 2 right, 4 middle, 8 and 0x10 the side ones
 Point GetMousePosition();               // on the draw screen; may lie outside
@@ -49,7 +48,7 @@ struct TouchPoint {
     int id = 0, device = 0;
 };
 int GetTouchPointCount();
-int GetTouchPoint(int index, TouchPoint& point);  // -1 outside
+std::optional<TouchPoint> GetTouchPoint(int index);
 
 // 1 keys, 2 pads, 4 mouse. The code of the first key that is down; 0: a pad or the mouse.
 std::optional<int> CheckAnyInputDown(int devices);

@@ -49,7 +49,7 @@ protected:
     void SetUp() override { Start(0); }
     void Start(int graphicsApi) {
         platform::UseHiddenDisplay();
-        library::ChangeScreenMode(Width, Height, 32, 60);
+        EXPECT_TRUE(library::ChangeScreenMode({Width, Height}));
         library::SelectGraphicsApi(graphicsApi);
         ASSERT_EQ(library::LibraryStartUp(), 0);
         library::SetRunInBackgroundFlag(true);

@@ -25,11 +25,11 @@ protected:
 
     void SetUp() override {
         platform::UseHiddenDisplay();
-        ChangeScreenMode(Width, Height, 32, 60);
+        EXPECT_TRUE(ChangeScreenMode({Width, Height}));
         SelectGraphicsApi(GetParam());
         ASSERT_EQ(StartUpMainWindow(), 0);
         SetRunInBackgroundFlag(true);
-        ASSERT_EQ(InitGraphics(), 0);
+        ASSERT_TRUE(InitGraphics());
         ASSERT_EQ(InitFontSystem(), 0);
         ASSERT_EQ(IsGpuRenderingActive(), GetParam() != 0);
         SetDrawScreen(BackScreen);

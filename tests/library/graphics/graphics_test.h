@@ -21,8 +21,8 @@ constexpr int Width = 160, Height = 120;
 inline bool OpenGraphics(GraphicsApiType api, bool hidden = true) {
     platform::UseHiddenDisplay(hidden);
     SelectGraphicsApi(api == GraphicsApiType::Software ? 0 : api == GraphicsApiType::Direct3D9 ? 1 : 3);
-    ChangeScreenMode(Width, Height, 32, 0);
-    if (StartUpMainWindow() || InitGraphics()) return false;
+    EXPECT_TRUE(ChangeScreenMode({Width, Height}));
+    if (StartUpMainWindow() || !InitGraphics()) return false;
     SetKeyColorTransferEnabled(false);
     SetDrawScreen(BackScreen);
     ClearScreen();

@@ -192,7 +192,7 @@ TEST_P(SpaceSeen, CreasesGrowDark) {
 
 // Balls in each kind of surface on a floor, in fog, with 2D drawing below and above.
 TEST_P(SpaceSeen, LooksAsItWasKept) {
-    ChangeScreenMode(320, 240, 32, 0);
+    EXPECT_TRUE(ChangeScreenMode({320, 240}));
     const int tiles = MakeGraph(64, 64, [](int x, int y) { return (x < 32) == (y < 32) ? 0xFF907050 : 0xFFD0C0A0; });
     const int sky =
         MakeGraph(64, 64, [](int x, int y) { return 0xFF203040 + uint32_t(y < 30 ? 0xA0A0B0 - y * 0x010102 : x / 2); });

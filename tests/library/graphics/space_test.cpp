@@ -16,7 +16,7 @@ class Space : public testing::Test {
 protected:
     void SetUp() override {
         ASSERT_TRUE(OpenGraphics(GraphicsApiType::Software));
-        ChangeScreenMode(640, 480, 32, 0);
+        EXPECT_TRUE(ChangeScreenMode({640, 480}));
         recorder.emplace();
     }
     void TearDown() override {

@@ -101,9 +101,9 @@ TEST_P(ShownPicture, GetsAnotherSizeAndKeepsItsGraphs) {
     SetGraphicsRestoreCallback([] { ++restored; });
     SetDrawArea({5, 5, 6, 6});
     PresentFrame();
-    EXPECT_EQ(ChangeScreenMode(Width, 0, 32, 0), -1);
-    EXPECT_EQ(ChangeScreenMode(Width * 2, Height + 10, 32, 0), 0);
-    EXPECT_EQ(ChangeScreenMode(Width * 2, Height + 10, 32, 0), 0);
+    EXPECT_FALSE(ChangeScreenMode({Width, 0}));
+    EXPECT_TRUE(ChangeScreenMode({Width * 2, Height + 10}));
+    EXPECT_TRUE(ChangeScreenMode({Width * 2, Height + 10}));
     SetGraphicsRestoreCallback(nullptr);
     EXPECT_EQ(restored, 1);
     RefreshWindowScreen();
@@ -118,7 +118,7 @@ TEST(Ways, AreTakenFromTheNewestThatWorks) {
     const auto open = [](int choice, bool cardOnly) {
         SelectGraphicsApi(choice, cardOnly);
         EXPECT_EQ(StartUpMainWindow(), 0);
-        EXPECT_EQ(InitGraphics(), 0);
+        EXPECT_TRUE(InitGraphics());
         const GraphicsApiType api = GetGraphicsApiType();
         CloseGraphics();
         return api;

@@ -32,9 +32,7 @@ protected:
     }
     static JoypadState Read(int pad) {
         PumpMessages();
-        JoypadState state;
-        GetJoypadState(pad, state);
-        return state;
+        return GetJoypadState(pad).value_or(JoypadState());
     }
 };
 
@@ -70,9 +68,9 @@ TEST_F(PadsAtHand, GamepadsHaveOneLayout) {
     EXPECT_EQ(Read(1).z, 1000);
     pad.SetAxis(RightTrigger, 32767);
     EXPECT_EQ(Read(1).z, 0);
-    XInputPadState raw;
-    EXPECT_EQ(ReadXInputPadState(1, raw), 0);
-    EXPECT_EQ(raw.leftTrigger, 255);
+    const auto raw = ReadXInputPadState(1);
+    ASSERT_TRUE(raw);
+    EXPECT_EQ(raw->leftTrigger, 255);
     EXPECT_TRUE(IsGamepad(1));
     EXPECT_FALSE(IsGamepad(2));
     EXPECT_EQ(CheckAnyInputDown(2), std::nullopt);
@@ -104,12 +102,10 @@ TEST_F(PadsAtHand, OtherPadsTellWhatTheyHave) {
     pad.Press(11);
     Read(1);
     EXPECT_EQ(GetJoypadButtonBits(1), 0x10 << 11);
-    XInputPadState raw;
-    EXPECT_EQ(ReadXInputPadState(1, raw), -1);
+    EXPECT_FALSE(ReadXInputPadState(1));
     EXPECT_FALSE(IsGamepad(1));
     EXPECT_EQ(CheckAnyInputDown(2), 0);
-    JoypadState none;
-    EXPECT_EQ(GetJoypadState(9, none), -1);
+    EXPECT_FALSE(GetJoypadState(9));
 }
 
 TEST(Input, FindsTheGamesPixelInAScaledWindow) {

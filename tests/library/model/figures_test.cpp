@@ -15,7 +15,7 @@ protected:
     void SetUp() override {
         DeviceTest::SetUp();
         InitModels();
-        ChangeScreenMode(320, 240, 32, 0);
+        EXPECT_TRUE(ChangeScreenMode({320, 240}));
         LookupHandle<Light>(GetDefaultLight())->direction = {1, -1, 1.5};
     }
     void TearDown() override {

@@ -49,11 +49,11 @@ protected:
     void SetUp() override {
         setenv("SDL_AUDIODRIVER", "dummy", 1);
         platform::UseHiddenDisplay();
-        ChangeScreenMode(64, 48, 32, 60);
+        EXPECT_TRUE(ChangeScreenMode({64, 48}));
         SelectGraphicsApi(GetParam());
         ASSERT_EQ(StartUpMainWindow(), 0);
         SetRunInBackgroundFlag(true);
-        ASSERT_EQ(InitGraphics(), 0);
+        ASSERT_TRUE(InitGraphics());
         ASSERT_EQ(StartSoundSystem(), 0);
         ASSERT_EQ(InitMovieSystem(), 0);
         SetDrawScreen(BackScreen);

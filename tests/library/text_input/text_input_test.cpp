@@ -22,7 +22,7 @@ protected:
         SetMainWindowTitle("typed text");
         ASSERT_EQ(StartUpMainWindow(), 0);
         SelectGraphicsApi(0);
-        ASSERT_EQ(InitGraphics(), 0);
+        ASSERT_TRUE(InitGraphics());
         InitFontSystem();
         InitTextInput();
         SetDrawScreen(BackScreen);

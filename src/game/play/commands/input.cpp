@@ -68,8 +68,8 @@ int ReadDevice(Game& game, Interpreter& interpreter, int what, int when, int a) 
     };
     const Input& input = game.input;
     const auto touch = [a](int library::TouchPoint::*part, int scale = 1) {
-        library::TouchPoint point;
-        return library::GetTouchPoint(a, point) < 0 ? -1 : point.*part / scale;
+        const auto point = library::GetTouchPoint(a);
+        return point ? (*point).*part / scale : -1;
     };
     switch (what) {
         case ButtonSum: return SumOfButtons(input, when, false, false);

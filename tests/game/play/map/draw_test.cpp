@@ -21,7 +21,7 @@ class MapDrawing : public MapWorld {
 protected:
     void SetUp() override {
         platform::UseHiddenDisplay();
-        library::ChangeScreenMode(160, 96, 32, 60);  // 5 x 3 cells
+        EXPECT_TRUE(library::ChangeScreenMode({160, 96}));  // 5 x 3 cells
         library::SelectGraphicsApi(0);
         ASSERT_EQ(library::LibraryStartUp(), 0);
         library::SetDrawScreen(library::BackScreen);
