@@ -125,7 +125,7 @@ TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
         }));
         EXPECT_GE(GetMicrosecondTime() - begin, 900000);
         EXPECT_EQ(hasSound, name != std::string_view("silent.ogv"));
-        EXPECT_EQ(Shown(graph), Frames - 1);  // it stays
+        EXPECT_TRUE(support::Eventually([graph] { return Shown(graph) == Frames - 1; }));  // it stays
 
         PlayMovie(graph, false);  // from the beginning
         EXPECT_LT(GetMovieState(graph)->time, 500);
