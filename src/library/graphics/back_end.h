@@ -40,10 +40,11 @@ struct GraphImage {
     GraphFormat format = GraphFormat::ARGB8;
     bool target = false, rewritten = false, grows = false;  // GraphOptions
     bool cube = false;                                      // no draw shows it, but shaders
-    int levels = 1;     // the picture itself and its smaller copies, each half as large
-    int samples = 1;    // GraphOptions
-    bool rule = false;  // a rule image: its strength is the alpha; in software drawing one byte a pixel
-    int movie = -1;     // whose frames feed the image
+    int levels = 1;         // the picture itself and its smaller copies, each half as large
+    bool asInFile = false;  // the first pixels may stay compressed, and bring all levels with them
+    int samples = 1;        // GraphOptions
+    bool rule = false;      // a rule image: its strength is the alpha; in software drawing one byte a pixel
+    int movie = -1;         // whose frames feed the image
     std::shared_ptr<const PixelSource> source;  // restore.h; null: none is kept
 
     std::shared_ptr<hardware::GraphTexture> texture;  // where the pixels are with a hardware back end

@@ -129,17 +129,20 @@ BaseImage TakeChannel(const ImageView& image, int channel) {
     return values;
 }
 
-static Result<void> SetPicture(int graph, const ImageView& pixels, GraphFormat format,
-                               const GraphOptions& options = {}) {
+static Result<void> SetPicture(int graph, const ImageView& pixels, GraphFormat format, const GraphOptions& options = {},
+                               bool asInFile = false) {
     auto image = NewImage(options);
     image->size = {pixels.width, pixels.height};
     image->format = format;
     image->rule = format == GraphFormat::R8;
+    image->asInFile = asInFile;
     if (auto made = SetImage(graph, std::move(image)); !made) return made;
     return graphics.backEnd->writePixels(*LookupHandle<Graph>(graph), {}, pixels, pixels.Bounds());
 }
-static Result<void> SetPicture(int graph, const ImageView& pixels, const GraphOptions& options = {}) {
-    return SetPicture(graph, pixels, pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8, options);
+static Result<void> SetPicture(int graph, const ImageView& pixels, const GraphOptions& options = {},
+                               bool asInFile = false) {
+    return SetPicture(graph, pixels, pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8, options,
+                      asInFile);
 }
 Result<int> MakePassingGraph(const ImageView& image) {
     BaseImage keyed;
@@ -296,9 +299,11 @@ static Result<void> SetPrepared(int graph, const MemoryImage& pixels) {
 }
 static Result<void> SetFile(int graph, const Picture& picture, const Origin& origin, std::optional<Color> transColor) {
     if (picture.image || picture.prepared.data) {
-        const int levels = origin.load.levels == 1 ? std::max(picture.image.mipMapCount, 1) : origin.load.levels;
+        const int given = picture.image.mipMapCount, wanted = origin.load.levels;
+        const bool asInFile = wanted == 1 && (given > 1 || picture.image.format.blockType);
+        const GraphOptions options = {.levels = wanted == 1 ? std::max(given, 1) : wanted};
         auto filled =
-            picture.image ? SetPicture(graph, picture.image, {.levels = levels}) : SetPrepared(graph, picture.prepared);
+            picture.image ? SetPicture(graph, picture.image, options, asInFile) : SetPrepared(graph, picture.prepared);
         if (filled) KeepSource(graph, origin, transColor);
         return filled;
     }

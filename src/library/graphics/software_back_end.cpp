@@ -114,6 +114,11 @@ static ImageView ViewPixels(const Graph& graph) {
 static Result<ImageView> ReadPixels(Graph* graph, Rect area) { return ViewPixels(graph, area); }
 
 static Result<void> WritePixels(Graph& graph, Point at, const ImageView& image, Rect area) {
+    if (image.format.blockType) {
+        BaseImage pixels = MakeBaseImage(image.width, image.height, ARGB32);
+        if (!pixels || BltWholeBaseImage(image, pixels)) return NoMemory;
+        return WritePixels(graph, at, pixels, area);
+    }
     MemoryImage target = PixelsOf(graph);
     ImageView pixels = ViewPixels(graph);
     const int failed = graph.image->format == GraphFormat::RG8 ? BltBaseImage(image, area, pixels, at)

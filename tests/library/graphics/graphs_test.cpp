@@ -172,6 +172,37 @@ TEST_P(Graphs, AreLoadedAsAsked) {
     EXPECT_EQ(Draw((*cells)[0]).Row<uint32_t>(5)[5] & 0xFFFFFF, 0xFF0000u) << "counted from the right";
 }
 
+// Textures as other programs make them: they may stay compressed on the device, but nobody has to know.
+TEST_P(Graphs, MayComeInBlocks) {
+    std::vector<uint32_t> file = {0x20534444, 124, 0x1007, 16, 16};
+    file.resize(32);
+    file[19] = 32, file[20] = 4, file[21] = 0x31545844, file[27] = 0x1000;
+    for (int block = 0; block < 16; ++block) file.insert(file.end(), {0x001FF800, 0});  // all red
+    const int graph = LoadGraph(std::as_bytes(std::span(file))).Or(-1);
+    EXPECT_EQ(Draw(graph).Row<uint32_t>(9)[9] & 0xFFFFFF, 0xFF0000u);
+    const auto pixels = ReadGraph(graph);
+    ASSERT_TRUE(pixels);
+    EXPECT_EQ(GetPixelBaseImage(*pixels, {3, 3}), (Color{255, 0, 0}));
+    EXPECT_TRUE(ApplyGraphFilter(graph, Invert{}));
+    EXPECT_EQ(Draw(graph).Row<uint32_t>(9)[9] & 0xFFFFFF, 0x00FFFFu);
+}
+
+TEST_P(Graphs, TakeTheLevelsOfTheirFile) {
+    if (GetParam() == GraphicsApiType::Software) return;
+    const support::TemporaryFolder folder;
+    BaseImage image = MakeBaseImage(32, 32, ARGB32, 16 * 16 * 4);
+    PaintBaseImage(image, {255, 255, 255});
+    std::fill_n(image.Row<uint32_t>(32), 16 * 16, 0xFF0000FF);
+    image.mipMapCount = 2;
+    ASSERT_EQ(WriteBaseImageAsDDS(folder / "levels.dds", image), 0);
+    const int graph = LoadGraph(folder / "levels.dds").Or(-1);
+    ClearScreen();
+    DrawStretched(graph, {0, 0, 32, 32}, {.smooth = true});
+    DrawStretched(graph, {40, 0, 56, 16}, {.smooth = true});
+    EXPECT_EQ(PixelAt(8, 8), 0xFFFFFFu);
+    EXPECT_EQ(PixelAt(48, 8), 0x0000FFu);
+}
+
 TEST_P(Graphs, BecomeColorsOfTwoPlanes) {
     // Brightness 180, and colours that differ for each of four pixels.
     const auto plane = [](int width, int height, GraphFormat format, int value) {

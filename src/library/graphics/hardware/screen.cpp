@@ -110,7 +110,7 @@ static bool Read(GraphImage& image, const Rect& area, const ImageView& view) {
         if (!Read(*piece.image, moved(piece.held), view.Part(moved(area)))) return false;
     }
     if (IsInPieces(image)) return true;
-    const GraphTexture* texture = TextureToDraw(image);
+    const GraphTexture* texture = TextureToRead(image);
     return texture && GetDevice()->Read({texture->texture.get()}, Moved(area, int(texture->left), int(texture->top)),
                                         view.pixels, view.pitch);
 }
@@ -143,7 +143,7 @@ Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at) {
     if (IsInPieces(*target.image) || (source && IsInPieces(*source->image))) return copyThroughMemory();
     static const Fault noMemory = {"There is no memory for the picture"};
     gpu::Texture* to = TakeOwnTexture(*target.image);
-    const GraphTexture* texture = source ? TextureToDraw(*source->image) : nullptr;
+    const GraphTexture* texture = source ? TextureToRead(*source->image) : nullptr;
     if (!to || (source && !texture)) return noMemory;
     if (!CanBeDrawnOn(*to)) return copyThroughMemory();
     gpu::Texture* from = source ? texture->texture.get() : state.screen.get();

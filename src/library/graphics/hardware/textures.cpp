@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <utility>
 #include <vector>
 
 #include "core/log.h"
@@ -200,9 +201,33 @@ void ReleasePixels(GraphImage& image) {
     image.texture = nullptr;
 }
 
+// Pictures in blocks stay compressed as long as they are only drawn.
+static bool IsCompressed(const GraphTexture& texture) {
+    return texture.texture && !gpu::BytesPerPixel(texture.texture->desc.format);
+}
+static gpu::Format FindBlockFormat(const ColorFormat& format) {
+    using enum gpu::Format;
+    // Colours that stand multiplied by their alpha have to become pixels.
+    constexpr gpu::Format formats[] = {None, BC1, None, BC2, None, BC3, BC7, BC7};
+    const gpu::Format found = formats[format.blockType];
+    return found != None && GetDevice()->FormatSupport(found) & gpu::Sampled ? found : None;
+}
+static bool Decompress(GraphImage& image) {
+    GraphTexture& texture = *image.texture;
+    const auto pixels = MakeTexture(image.size, GetTextureFormat(image), false, image.levels);
+    gpu::Program* program = pixels ? FindProgram("draw") : nullptr;
+    if (!program) return false;
+    BeginQuads({pixels.get()}, {.program = program, .texture = texture.texture.get()}, true);
+    AddUpright(AreaAt({}, image.size), {0, 0, 1, 1}, 0xFFFFFFFF);
+    Flush();
+    SetPlace(texture, pixels, {});
+    return true;
+}
+
 gpu::Texture* TakeOwnTexture(GraphImage& image) {
     if (IsInPieces(image)) return nullptr;
     GraphTexture& texture = *image.texture;
+    if (IsCompressed(texture) && !Decompress(image)) return nullptr;
     if (texture.texture && !texture.sheet) return texture.texture.get();
     auto own = MakeTexture(image.size, GetTextureFormat(image), image.cube, image.levels);
     if (!own) return nullptr;
@@ -264,6 +289,36 @@ static bool MayShare(const GraphImage& image, const Rect& place) {
            image.levels == 1 && std::max(width, height) <= LongestShared;
 }
 
+// A whole picture with the levels that its file has brought, as they are. False: the device doesn't take them so.
+static bool WriteLevels(const ImageView& image, GraphImage& original) {
+    const bool blocks = image.format.blockType;
+    const gpu::Format format = blocks ? FindBlockFormat(image.format) : GetTextureFormat(original);
+    if (format == gpu::Format::None) return false;
+    auto texture = GetDevice()->CreateTexture({.width = image.width,
+                                               .height = image.height,
+                                               .levels = original.levels,
+                                               .format = format,
+                                               .usage = gpu::Sampled | (blocks ? 0 : unsigned(gpu::Target))});
+    if (!texture) return false;
+    BeforeTextureChange();
+    ImageView level = image;
+    for (int i = 0; i < original.levels; ++i) {
+        BaseImage own;
+        if (!blocks) {
+            own = MakeBaseImage(level.width, level.height, GetPixelFormat(original));
+            if (!own || BltWholeBaseImage(level, own)) return false;
+        }
+        const int blockRow = (level.width + 3) / 4 * (image.format.blockType == 1 ? 8 : 16);
+        GetDevice()->Update({texture.get(), 0, i}, level.Bounds(), blocks ? level.pixels : own.pixels,
+                            blocks ? blockRow : own.pitch);
+        level.pixels += GetBaseImageDataSize(level);
+        level.width = std::max(level.width / 2, 1), level.height = std::max(level.height / 2, 1);
+        level.pitch = blocks ? 0 : level.width * level.format.bytesPerPixel;
+    }
+    SetPlace(*original.texture, std::move(texture), {});
+    return true;
+}
+
 static Result<void> Write(const ImageView& image, Rect area, GraphImage& original, Point position) {
     GraphTexture& texture = *original.texture;
     const Rect place = AreaAt(position, SizeOf(area));
@@ -279,6 +334,9 @@ static Result<void> Write(const ImageView& image, Rect area, GraphImage& origina
     if (!texture.pieces.empty()) return {};
 
     const bool fresh = !texture.texture;  // then no draw can name the place yet
+    if (fresh && std::exchange(original.asInFile, false) && place == AreaAt({}, original.size) &&
+        area == image.Bounds() && WriteLevels(image, original))
+        return {};
     if (MayShare(original, place) && (texture.sheet || (fresh && MoveIntoSheet(texture))))
         return WriteToSheet(image, area, original, place, fresh);
 
@@ -311,6 +369,7 @@ void FillImage(GraphImage& image, Rect area, Color color) {
     }
     if (!texture.pieces.empty()) return;
     const bool whole = area == AreaAt({}, image.size);
+    if (IsCompressed(texture) && !TakeOwnTexture(image)) return;
     if (!texture.texture && !(whole && MayShare(image, area) && MoveIntoSheet(texture)) && !TakeOwnTexture(image))
         return;
     if (texture.sheet) {

@@ -55,11 +55,18 @@ const ColorFormat& GetPixelFormat(const GraphImage& image);  // of its texture
 
 // The image's own texture; it moves out of its sheet for that. Null when the device has no room, or not in one piece.
 gpu::Texture* TakeOwnTexture(GraphImage& image);
-// The texture to draw from; makes it when no pixels have come yet.
+// The texture to draw from, which may be compressed; makes it when no pixels have come yet.
 inline const GraphTexture* TextureToDraw(GraphImage& image) {
     if (!image.texture->texture && !TakeOwnTexture(image)) [[unlikely]]
         return nullptr;
     return image.texture.get();
+}
+
+// The same for its pixels themselves: a compressed picture becomes one of pixels.
+inline const GraphTexture* TextureToRead(GraphImage& image) {
+    const GraphTexture* texture = TextureToDraw(image);
+    const bool compressed = texture && !gpu::BytesPerPixel(texture->texture->desc.format);
+    return !compressed || TakeOwnTexture(image) ? texture : nullptr;
 }
 
 // A texture with one white and one black pixel, for flat shapes; any sheet has them, so `wanted` is taken when it is
