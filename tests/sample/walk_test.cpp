@@ -208,7 +208,9 @@ TEST_F(WholeGame, EndsAsTheKeptWalkDid) {
         return held;
     });
     ASSERT_GT(end.size(), 1000u);
-    if (!keep.empty()) EXPECT_TRUE(platform::WriteFile(endFile, std::as_bytes(std::span(end))));
+    if (!keep.empty()) {
+        EXPECT_TRUE(platform::WriteFile(endFile, std::as_bytes(std::span(end))));
+    }
     const std::string kept = support::ReadText(endFile);
     const auto [here, there] = std::ranges::mismatch(end, kept, {}, {}, [](char c) { return uint8_t(c); });
     EXPECT_TRUE(here == end.end() && there == kept.end())
