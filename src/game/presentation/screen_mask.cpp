@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "data/error_report.h"
+#include "data/limits.h"
 #include "graphics/masks.h"
 #include "graphics/screens.h"
 #include "messages/messages.h"
@@ -41,7 +42,8 @@ void ScreenMaskLayer::DrawMaskFile(Game& game, library::Point position, int mode
                          Say("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
     }
     if (known->second < 0 || (mode != 0 && mode != 1)) return;
-    position.x *= game.run.start.screenScale, position.y *= game.run.start.screenScale;
+    position.x = limits::Cut(position.x, limits::Pixels) * game.run.start.screenScale;
+    position.y = limits::Cut(position.y, limits::Pixels) * game.run.start.screenScale;
     if (const auto size = library::GetMaskSize(known->second); centred && size)
         position.x -= size->width / 2, position.y -= size->height / 2;
     library::DrawMask(known->second, position, mode ? library::MaskMode::Either : library::MaskMode::Both);

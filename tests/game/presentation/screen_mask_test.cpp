@@ -1,4 +1,7 @@
 #include "presentation/screen_mask.h"
+
+#include <limits>
+
 #include "game/presentation/text_world.h"
 #include "graphics/masks.h"
 
@@ -33,6 +36,9 @@ TEST_F(ScreenMask, HidesWhatAsksForIt) {
     EXPECT_EQ(HiddenAt(90, 60), nobody);
     game.now.screen.mask->DrawMaskFile(game, {200, 100}, 1, true, "Mask.png");
     EXPECT_EQ(HiddenAt(185, 95), whoAsks);
+
+    constexpr int least = std::numeric_limits<int>::min();
+    game.now.screen.mask->DrawMaskFile(game, {least, least}, 1, true, "Mask.png");  // lies beside the screen
 
     game.now.screen.mask->MaskObjects(game, false);
     EXPECT_EQ(HiddenAt(110, 60), everybody);
