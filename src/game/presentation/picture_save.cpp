@@ -111,8 +111,8 @@ void Picture(Archive& a, PictureRecord& p) {
     p.shape = FindShape(p.fileName);
     for (auto& channel : p.color)
         channel = {std::clamp(channel.target, -255, 255), std::clamp(channel.start, -255, 255)};
-    for (int* value : {&e.flash.period, &e.zoomPulse.countdown, &e.zoomPulse.period, &e.zoomPulse.pause,
-                       &e.animation.first, &e.animation.last, &e.animation.pattern})
+    for (int* value : {&p.moveLeft, &p.moveTotal, &e.flash.period, &e.zoomPulse.countdown, &e.zoomPulse.period,
+                       &e.zoomPulse.pause, &e.animation.first, &e.animation.last, &e.animation.pattern})
         *value = std::clamp(*value, -PictureEffects::Most, PictureEffects::Most);
     if (e != PictureEffects()) p.effects.Make() = e;
     width = std::clamp(width, 1, 65536);

@@ -564,6 +564,7 @@ TEST_F(Pictures, EffectsOfDamagedSavesRun) {
                        &effects.animation.pattern, &effects.animation.interval})
         *value = std::numeric_limits<int>::max();
     effects.animation.countdown = 1;
+    game.state.pictures->Find(1)->moveLeft = std::numeric_limits<int>::min();
     SaveWriter writer;
     writer(*game.state.pictures);
     SaveReader reader(writer.bytes);
