@@ -99,8 +99,7 @@ struct World {
         game.now.screen.map->UpdateScroll(game);
     }
     void Draw() {
-        const platform::Rect one{0, 0, 1, 1};
-        library::hardware::GetDevice()->SetScissor(&one);
+        glEnable(GL_SCISSOR_TEST), glScissor(0, 0, 1, 1);  // not by the device: each draw gives it a scissor anew
         library::ClearScreen();
         game.now.screen.map->DrawPanorama(game, MapInk(game));
         game.now.screen.map->DrawGround(game, MapInk(game));
