@@ -2,6 +2,7 @@
 // much of one core it takes 60 times a second. Everything but one pixel is clipped away, so the driver fills nothing.
 #include <cstdlib>
 
+#include "clip.h"
 #include "common.h"
 
 #define GL_GLEXT_PROTOTYPES
@@ -99,7 +100,7 @@ struct World {
         game.now.screen.map->UpdateScroll(game);
     }
     void Draw() {
-        glEnable(GL_SCISSOR_TEST), glScissor(0, 0, 1, 1);  // not by the device: each draw gives it a scissor anew
+        ClipToOnePixel();
         library::ClearScreen();
         game.now.screen.map->DrawPanorama(game, MapInk(game));
         game.now.screen.map->DrawGround(game, MapInk(game));

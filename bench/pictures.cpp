@@ -4,6 +4,7 @@
 // and remembers nothing.
 #include <cstdlib>
 
+#include "clip.h"
 #include "common.h"
 
 #include <imgui.h>
@@ -114,8 +115,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
         Measure(
             state,
             [&] {
-                const platform::Rect one{0, 0, 1, 1};  // the driver fills nothing
-                library::hardware::GetDevice()->SetScissor(&one);
+                ClipToOnePixel();
                 game.state.pictures->UpdateAll(game);
                 game.state.pictures->DrawLayer(game, 0);
                 if (flush) library::hardware::Flush();
