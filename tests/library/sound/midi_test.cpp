@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "library/sound/silent_output.h"
 #include "platform/synth.h"
 #include "sound/sound_handles.h"
 #include "support/screen.h"
@@ -109,16 +110,8 @@ TEST(Song, ChangesItsKeyButNotByItsTempo) {
     EndSharedSynth();
 }
 
-class Songs : public testing::Test {
+class Songs : public SilentOutput {
 protected:
-    void SetUp() override {
-        setenv("SDL_AUDIODRIVER", "dummy", 1);
-        ASSERT_EQ(StartSoundSystem(), 0);
-    }
-    void TearDown() override {
-        EndSoundSystem();
-        unsetenv("SDL_AUDIODRIVER");
-    }
     static int64_t PositionMs(int sound) {
         const SoundState state = *GetSoundState(sound);
         return state.ToMs(state.position);

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <numbers>
 
+#include "library/sound/silent_output.h"
 #include "sound/sound_handles.h"
 #include "support/media.h"
 #include "support/support.h"
@@ -13,16 +14,8 @@ namespace {
 
 constexpr int Rate = 48000;
 
-class SoftSounds : public testing::Test {
+class SoftSounds : public SilentOutput {
 protected:
-    void SetUp() override {
-        setenv("SDL_AUDIODRIVER", "dummy", 1);
-        ASSERT_EQ(StartSoundSystem(), 0);
-    }
-    void TearDown() override {
-        EndSoundSystem();
-        unsetenv("SDL_AUDIODRIVER");
-    }
     static int MakeTone(const SoftSoundFormat& format, int64_t frames, double hz) {
         const int sound = *CreateSoftSound(format, frames);
         std::vector<float> samples(size_t(frames * format.channels));

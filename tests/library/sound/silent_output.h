@@ -1,0 +1,23 @@
+// For tests of sounds that nobody needs to hear: the sound system runs, and its output goes nowhere.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "sound/sound.h"
+
+namespace library {
+
+class SilentOutput : public testing::Test {
+protected:
+    void SetUp() override {
+        setenv("SDL_AUDIODRIVER", "dummy", 1);
+        ASSERT_EQ(StartSoundSystem(), 0);
+    }
+    void TearDown() override {
+        EndSoundSystem();
+        unsetenv("SDL_AUDIODRIVER");
+    }
+};
+
+}  // namespace library
