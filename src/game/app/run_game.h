@@ -8,7 +8,7 @@
 
 namespace varn {
 
-// Plays in place of the devices: called once a frame with the game as it stands. May end it by its scene mode.
+// Plays in place of the devices: called once a frame with the game as it stands. May end it by its outcome.
 using PlayerHook = std::function<InputDevices(Game&)>;
 
 // The arguments begin with the program's own name. "-f FOLDER" names the game's data folder, seen from the program's

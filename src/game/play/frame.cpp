@@ -89,14 +89,14 @@ Outcome PlayFrame(Game& game) {
     state.people->Update(game);
     if (!scriptsFirst) {
         state.people->hero.UpdateMovement(game);
-        game.now.screen.map->UpdateScroll(game);
+        now.screen.map->UpdateScroll(game);
     }
     if (!RunScripts(game)) return now.outcome;
     state.people->hero.UpdateInput(game);
     if (scriptsFirst) state.people->hero.UpdateMovement(game);
     if (now.transfer) EnterMap(game);
-    game.now.dialogue.choiceWindow->Update(game);
-    game.now.dialogue.messageWindow->Update(game);
+    now.dialogue.choiceWindow->Update(game);
+    now.dialogue.messageWindow->Update(game);
     state.pictures->UpdateAll(game);
     game.sound->UpdateFades(game);
     if (library::IsMainWindowActive()) UpdateMouseLock(game);
