@@ -93,6 +93,11 @@ std::vector<std::string> GetLastLogLines(size_t count) {
     return {log.lastLines.end() - ptrdiff_t(std::min(count, log.lastLines.size())), log.lastLines.end()};
 }
 
+Fault Report(Fault fault) {
+    LogFormat("%s", fault.text);
+    return fault;
+}
+
 int LogWriteError(int code, std::string_view text, std::string_view reason) {
     LogFormat("%s", text);
     Log& log = TheLog();

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/result.h"
 #include "core/text.h"
 
 namespace library {
@@ -23,6 +24,9 @@ int LogFormat(std::string_view format, const auto&... values) {
     if (!line.ends_with('\n')) line += '\n';
     return LogWrite(line);
 }
+
+// Logs why a public call of the library fails, and hands it on.
+Fault Report(Fault fault);
 
 // Logs, keeps all as the library's last error, returns -1. `reason` is what the system says, for people.
 int LogWriteError(int code, std::string_view text, std::string_view reason = {});

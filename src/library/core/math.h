@@ -1,5 +1,6 @@
 // Arithmetic with fixed rules: the same picture on every machine.
 #pragma once
+#include <cmath>
 #include <limits>
 
 namespace library {
@@ -11,5 +12,12 @@ inline int TruncateToInt(double value) {
 
 // A table of 65536 steps for the full turn; exact beyond 10 radians.
 void FastSinCos(float angle, float& sine, float& cosine);
+
+inline void SinCos(float angle, bool fast, float& sine, float& cosine) {
+    if (fast)
+        FastSinCos(angle, sine, cosine);
+    else
+        sine = std::sin(angle), cosine = std::cos(angle);
+}
 
 }  // namespace library

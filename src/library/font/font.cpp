@@ -199,15 +199,15 @@ void SetDefaultFontSpace(int space) { SetInDefaultFont(&FontSettings::space, spa
 
 Result<void> AddFontImageChar(int font, std::string_view character, int graph, Point offset, int advance) {
     Font* record = LookupFont(font);
-    if (!record) return NoFont;
+    if (!record) return Report(NoFont);
     size_t position = 0;
     const char32_t code = ReadCharCode(character, position);
     const auto size = GetGraphSize(graph);
-    if (!code || !size) return Fault{!code ? "There is no character" : "There is no such graph"};
+    if (!code || !size) return Report({!code ? "There is no character" : "There is no such graph"});
     auto& [lying, vertical] = record->pictures;
-    if (lying.size() >= MaximumPictures && !lying.contains(code)) return Fault{"The font has too many pictures"};
+    if (lying.size() >= MaximumPictures && !lying.contains(code)) return Report({"The font has too many pictures"});
     constexpr int most = std::numeric_limits<int16_t>::max() / 2;  // sums of two stay within a glyph's numbers
-    if (size->width > most || size->height > most) return Fault{"The picture is too large for a text"};
+    if (size->width > most || size->height > most) return Report({"The picture is too large for a text"});
     const auto cut = [most](int number) { return int16_t(std::clamp(number, -most, most)); };
 
     const GlyphSet& glyphs = *record->glyphs;
@@ -228,7 +228,7 @@ Result<void> AddFontImageChar(int font, std::string_view character, int graph, P
 
 Result<int> CreateFontFromDataImage(std::span<const std::byte> image, int edge) {
     auto letters = ReadLetterFile(image);
-    if (!letters) return letters.Why();
+    if (!letters) return Report(letters.Why());
     FontSettings& settings = letters->settings;
     settings.edge = std::clamp(edge, 0, limits::FontEdge);
     if (edge > 0) settings.type |= 1;
@@ -237,7 +237,7 @@ Result<int> CreateFontFromDataImage(std::span<const std::byte> image, int edge) 
 
 Result<std::vector<std::byte>> MakeFontDataImage(int font, std::string_view characters) {
     const Font* record = LookupFont(font);
-    if (!record) return NoFont;
+    if (!record) return Report(NoFont);
     return WriteLetterFile(*record->glyphs, characters);
 }
 

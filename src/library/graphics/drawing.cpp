@@ -23,8 +23,7 @@ static bool NothingIsSeen() {
 static inline Graph* TakeGraph(int graph) {
     if (NothingIsSeen()) return nullptr;
     Graph* data = LookupHandle<Graph>(graph);
-    if (data && data->image->movie >= 0 && graphics.movies.update) [[unlikely]]
-        graphics.movies.update(data->image->movie);
+    if (data) ShowCurrentFrame(*data);
     return data;
 }
 
@@ -108,10 +107,7 @@ void DrawTurned(int graph, const Turn& turn, Ink ink) {
         return DrawWhole(*data, ink, Mirrored(PlaceAt(corner, width * scale.x, height * scale.y), flip));
     }
     float sine, cosine;
-    if (fast)
-        FastSinCos(float(angle), sine, cosine);
-    else
-        sine = std::sin(float(angle)), cosine = std::cos(float(angle));
+    SinCos(float(angle), fast, sine, cosine);
     const auto place = [&](float x, float y) -> PointF {
         return {turn.at.x + x * cosine - y * sine, turn.at.y + x * sine + y * cosine};
     };

@@ -27,12 +27,6 @@ static std::optional<Picture> FindPicture(int handle) {
     return Picture{graph, graph->size, HasColors(graph->image->format)};
 }
 
-static void ShowCurrentFrame(int handle) {
-    const Graph* graph = LookupHandle<Graph>(handle);
-    if (graph && graph->image && graph->image->movie >= 0 && graphics.movies.update)
-        graphics.movies.update(graph->image->movie);
-}
-
 // One side of the area in the source, and where it begins in the target. False when nothing is left. `divisor`: so many
 // pixels of the source become one.
 struct Side {
@@ -147,8 +141,8 @@ static Result<void> ClearBeside(Graph* graph, const Rect& area, const Rect& resu
 }
 
 Result<void> ApplyGraphFilterToGraph(int source, int target, const GraphFilter& filter, const FilterPlace& place) {
-    ShowCurrentFrame(source);
-    if (place.second > 0) ShowCurrentFrame(place.second);
+    for (const int handle : {source, place.second})
+        if (const Graph* graph = LookupHandle<Graph>(handle); graph && graph->image) ShowCurrentFrame(*graph);
     const auto from = FindPicture(source), to = FindPicture(target);
     Graph* second = place.second > 0 ? LookupHandle<Graph>(place.second) : nullptr;
     if (!from || !to || (place.second > 0 && !second)) return NoGraph;

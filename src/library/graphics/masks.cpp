@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "core/loads.h"
+#include "core/log.h"
 #include "graphics/state.h"
 #include "image/image_file.h"
 #include "window/window.h"

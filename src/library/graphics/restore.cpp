@@ -50,14 +50,8 @@ void RestoreGraphics() {
         if (!image->second && graph.lost) *graph.lost = 1;
     });
     SendWholeMask();
-    SetDrawSurface(before.screen, before.face, before.level);
-    SetDrawArea(before.area);
-    SetRule(before.rule);
-    SetMasked(before.masked);
-    SetDepth(before.depth);
-    SetAddedColor(before.added);
-    SetAlphaTest(before.alphaTest, before.alphaReference);
-    graphics.settings.camera = before.camera;
+    SetDrawSurface(before.screen, before.face, before.level);  // the new device knows of none
+    ReturnTo(before);
     LogWrite("グラフィックの復帰が完了しました\n");
 }
 

@@ -24,11 +24,6 @@ static struct {
     unsigned exposed = 0;  // of the window, when it was shown last
 } service;
 
-Fault Report(Fault fault) {
-    LogFormat("%s", fault.text);
-    return fault;
-}
-
 Appearance GetAppearance() {
     const Rect place = GetLetterboxRect();
     const Size size = graphics.screen;
@@ -216,6 +211,19 @@ void SetAlphaTest(Comparison test, Byte reference) {
     if (graphics.backEnd) graphics.backEnd->setRule();
 }
 
+void ReturnTo(const DrawSettings& wanted) {
+    const DrawSettings& now = graphics.settings;
+    if (now.screen != wanted.screen || now.face != wanted.face || now.level != wanted.level)
+        SetDrawSurface(wanted.screen, wanted.face, wanted.level);
+    SetDrawArea(wanted.area);
+    SetRule(wanted.rule);
+    SetMasked(wanted.masked);
+    SetAddedColor(wanted.added);
+    SetAlphaTest(wanted.alphaTest, wanted.alphaReference);
+    SetDepth(wanted.depth);
+    graphics.settings.camera = wanted.camera;
+}
+
 void ClearScreen() { ClearArea(WholeTarget()); }
 void ClearArea(Rect area) {
     if (!graphics.backEnd) return;
@@ -234,17 +242,6 @@ DrawOn::DrawOn(int screen) : before(graphics.settings) {
     SetDepth();
     ClearShadowMap(screen);
 }
-DrawOn::~DrawOn() {
-    const DrawSettings& now = graphics.settings;
-    if (now.screen != before.screen || now.face != before.face || now.level != before.level)
-        SetDrawSurface(before.screen, before.face, before.level);
-    SetDrawArea(before.area);
-    SetRule(before.rule);
-    SetMasked(before.masked);
-    SetAddedColor(before.added);
-    SetAlphaTest(before.alphaTest, before.alphaReference);
-    SetDepth(before.depth);
-    graphics.settings.camera = before.camera;
-}
+DrawOn::~DrawOn() { ReturnTo(before); }
 
 }  // namespace library

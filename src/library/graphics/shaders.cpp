@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/loads.h"
+#include "core/log.h"
 #include "core/text.h"
 #include "graphics/mesh.h"
 #include "graphics/state.h"

@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "core/limits.h"
+#include "core/log.h"
 #include "graphics/mesh.h"
 #include "graphics/state.h"
 #include "window/window.h"
@@ -229,8 +230,7 @@ static void TakeShadows(SceneView& view) {
 static void UpdateMovies(const Surface& surface) {
     for (const SurfaceTexture* texture : {&surface.texture, &surface.layer, &surface.normals, &surface.shine,
                                           &surface.toon, &surface.toonShine, &surface.sphere}) {
-        const Graph* graph = texture->graph > 0 ? LookupHandle<Graph>(texture->graph) : nullptr;
-        if (graph && graph->image->movie >= 0 && graphics.movies.update) graphics.movies.update(graph->image->movie);
+        if (const Graph* graph = LookupHandle<Graph>(texture->graph)) ShowCurrentFrame(*graph);
     }
 }
 

@@ -25,6 +25,12 @@ inline bool Contains(Size size, const Rect& area) {
     return !area.IsEmpty() && area.left >= 0 && area.top >= 0 && area.right <= size.width && area.bottom <= size.height;
 }
 
+// The graph of a movie gets the picture that is due now.
+inline void ShowCurrentFrame(const Graph& graph) {
+    if (graph.image->movie >= 0 && graphics.movies.update) [[unlikely]]
+        graphics.movies.update(graph.image->movie);
+}
+
 // A graph of this image; its pixels are all 0.
 Result<int> AddGraph(std::shared_ptr<GraphImage> image, bool stays);
 
@@ -47,10 +53,8 @@ void TerminateSpace();
 void InitShaders();
 void TerminateShaders();
 void SetDrawSurface(int screen, int face, int level);  // the last two have to be there
+void ReturnTo(const DrawSettings& settings);           // draws obey these again, all of them
 std::span<const DrawSurface> FindFurtherTargets();     // those of BindRenderTarget that go with the draw screen
 void ClearShadowMap(int map);                          // anything else is left alone
-
-// Logs why a public call has failed, and hands it on.
-Fault Report(Fault fault);
 
 }  // namespace library

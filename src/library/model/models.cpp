@@ -303,14 +303,9 @@ std::optional<bool> IsMeshTranslucent(int handle, int mesh) {
     return IsTranslucent(*model, size_t(mesh));
 }
 
-static Fault Refuse(Fault fault) {
-    LogFormat("%s", fault.text);
-    return fault;
-}
-
 Result<int> MakeModelBase(ModelBase base) {
-    if (!IsSpaceSeen()) return Refuse({"3D models need a graphics device"});
-    if (const auto fault = FindFault(base); !fault.empty()) return Refuse({FormatText("A model names %s", fault)});
+    if (!IsSpaceSeen()) return Report({"3D models need a graphics device"});
+    if (const auto fault = FindFault(base); !fault.empty()) return Report({FormatText("A model names %s", fault)});
     const int handle = AllocateHandle(HandleType::ModelBase);
     if (handle < 0) return Fault{"There are too many models"};  // the log has it
     auto ready = std::make_shared<ReadyBase>();
@@ -324,7 +319,7 @@ Result<int> MakeModelBase(ModelBase base) {
 
 Result<int> MakeModel(int modelBase) {
     const BaseRecord* record = LookupHandle<BaseRecord>(modelBase);
-    if (!record) return Refuse({"The model's base is gone"});
+    if (!record) return Report({"The model's base is gone"});
     const int handle = AllocateHandle(HandleType::Model);
     if (handle < 0) return Fault{"There are too many models"};  // the log has it
     Model& model = *LookupHandle<Model>(handle);

@@ -175,13 +175,13 @@ Result<int> LoadMovieSound(std::unique_ptr<StreamSource> movie) {
 
 Result<int> DuplicateSound(int handle, int voices) {
     const Sound* sound = LookupHandle<Sound>(handle);
-    if (!sound || !sound->pcm) return Fault{"There is no such sound, or it is decoded while it plays"};
+    if (!sound || !sound->pcm) return Report({"There is no such sound, or it is decoded while it plays"});
     return AddSound(SoundOf(sound->pcm, {.voices = voices}));
 }
 
 Result<int> CreateSoundPlayer(int rate, int channels) {
     if (rate <= 0 || rate > limits::SoundRate || channels < 1 || channels > 2)
-        return Fault{FormatText("A player of %d Hz with %d channels can't be", rate, channels)};
+        return Report({FormatText("A player of %d Hz with %d channels can't be", rate, channels)});
     auto queue = std::make_unique<SampleQueue>(rate, channels);
     SampleQueue* const control = queue.get();
     return AddSound({.stream = std::make_shared<SoundStream>(SoundReader(std::move(queue))), .queue = control});

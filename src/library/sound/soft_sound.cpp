@@ -119,8 +119,8 @@ Result<Sound> Change(const SoftSound& source, SoundLoad load) {
 
 Result<int> CreateSoftSound(const SoftSoundFormat& format, int64_t frames) {
     const auto fail = [&] {
-        return Fault{FormatText("A soft sound of %d frames at %d Hz with %d channels can't be", frames, format.rate,
-                                format.channels)};
+        return Report({FormatText("A soft sound of %d frames at %d Hz with %d channels can't be", frames, format.rate,
+                                  format.channels)});
     };
     if (format.rate <= 0 || format.rate > limits::SoundRate || format.channels < 1 || format.channels > 2)
         return fail();
@@ -193,7 +193,7 @@ bool TimeStretchSoftSound(int source, int target) { return ChangeInto(source, ta
 
 Result<int> MakeSoundFromSoftSound(int softSound, const SoundLoad& load) {
     const auto* source = LookupHandle<SoftSound>(softSound);
-    if (!source) return Fault{"There is no such soft sound"};
+    if (!source) return Report({"There is no such soft sound"});
     return AddHandle("", [source = *source, load] { return Change(source, load); });
 }
 

@@ -23,7 +23,7 @@ struct Command {
 struct Frame {
     std::vector<Command> commands;
     std::vector<Quad> quads;
-    size_t places = 0, quadCount = 0;  // some take two places
+    size_t places = 0, quadCount = 0;  // some take several places
     Appearance appearance;
     bool interrupted = false;  // some of it was drawn early, or textures changed
 };

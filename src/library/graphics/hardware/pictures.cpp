@@ -23,6 +23,11 @@ static void DrawPieces(const Layer& layer, const RectF& part, const Draw& draw) 
     const Graph* whole = cutsRule ? layer.rule : &layer.graph;
     if (!whole) return;
     const auto [x, y] = whole->corner;
+    const auto asWhole = [&](const Piece& piece) {
+        return Graph{.image = piece.image,
+                     .size = whole->size,
+                     .corner = {x - float(piece.held.left), y - float(piece.held.top)}};
+    };
     if (cutsRule && GetDrawSettings().rule.onScreen) {
         // Each piece lies over a part of the screen. The outermost ones go on beyond their sides.
         const PointF corner = {float(GetDrawSettings().rule.at.x) - x, float(GetDrawSettings().rule.at.y) - y};
@@ -34,9 +39,7 @@ static void DrawPieces(const Layer& layer, const RectF& part, const Draw& draw) 
                 top ? std::max(before.top, corner.y + float(top)) : before.top,
                 right < whole->image->size.width ? std::min(before.right, corner.x + float(right)) : before.right,
                 bottom < whole->image->size.height ? std::min(before.bottom, corner.y + float(bottom)) : before.bottom};
-            Graph own = {.image = piece.image,
-                         .size = whole->size,
-                         .corner = {x - float(piece.held.left), y - float(piece.held.top)}};
+            const Graph own = asWhole(piece);
             if (!run.area.IsEmpty()) draw(Layer{layer.graph, layer.ink, &own, {}, layer.running}, part);
         }
         run.area = before;
@@ -49,9 +52,7 @@ static void DrawPieces(const Layer& layer, const RectF& part, const Draw& draw) 
         const RectF seen = {std::max(part.left, area.left), std::max(part.top, area.top),
                             std::min(part.right, area.right), std::min(part.bottom, area.bottom)};
         if (seen.IsEmpty()) continue;
-        Graph own = {.image = piece.image,
-                     .size = whole->size,
-                     .corner = {x - float(piece.held.left), y - float(piece.held.top)}};
+        Graph own = asWhole(piece);
         draw(Layer{cutsRule ? layer.graph : own, layer.ink, cutsRule ? &own : layer.rule, layer.toRule, layer.running},
              seen);
     }
@@ -158,8 +159,8 @@ void DrawTurned(Graph& graph, Ink ink, const Turn& turn, const Placing& placing)
     const auto [width, height] = graph.size;
     const auto& [centre, half, shifted] = placing;
     const float scale = turn.scale.x;
-    float sine = std::sin(float(turn.angle)), cosine = std::cos(float(turn.angle));
-    if (turn.fast) FastSinCos(float(turn.angle), sine, cosine);
+    float sine, cosine;
+    SinCos(float(turn.angle), turn.fast, sine, cosine);
     const float scaleX = turn.flip.x ? -scale : scale, scaleY = turn.flip.y ? -scale : scale;
     const auto corner = [&](int u, int v) -> Corner {
         const float dx = (float(u) - half.x) * scaleX, dy = (float(v) - half.y) * scaleY;

@@ -271,8 +271,7 @@ static const BlendRow& FindMultipliedRow(Blend blend) {
 
 static SceneValues DescribeScene(const SceneView& view, bool foggy) {
     SceneValues scene = {.toTarget = Matrix4(view.toTarget).rows};
-    const Point corner = view.into ? Point{} : GetDrawCorner();
-    scene.targetCorner = corner;
+    scene.targetCorner = view.into ? Point{} : GetDrawCorner();
     if (const gpu::Texture* mask = GetMaskTexture())
         scene.maskPixel = {1.f / float(mask->desc.width), 1.f / float(mask->desc.height)};
     for (size_t i = 0; i < view.lights.size(); ++i) scene.lights[i] = Describe(view.lights[i], view.view);

@@ -201,10 +201,6 @@ void ReleasePixels(GraphImage& image) {
     image.texture = nullptr;
 }
 
-// Pictures in blocks stay compressed as long as they are only drawn.
-static bool IsCompressed(const GraphTexture& texture) {
-    return texture.texture && !gpu::BytesPerPixel(texture.texture->desc.format);
-}
 static gpu::Format FindBlockFormat(const ColorFormat& format) {
     using enum gpu::Format;
     // Colours that stand multiplied by their alpha have to become pixels.

@@ -62,11 +62,14 @@ inline const GraphTexture* TextureToDraw(GraphImage& image) {
     return image.texture.get();
 }
 
+// Pictures in blocks stay compressed as long as they are only drawn.
+inline bool IsCompressed(const GraphTexture& texture) {
+    return texture.texture && !gpu::BytesPerPixel(texture.texture->desc.format);
+}
 // The same for its pixels themselves: a compressed picture becomes one of pixels.
 inline const GraphTexture* TextureToRead(GraphImage& image) {
     const GraphTexture* texture = TextureToDraw(image);
-    const bool compressed = texture && !gpu::BytesPerPixel(texture->texture->desc.format);
-    return !compressed || TakeOwnTexture(image) ? texture : nullptr;
+    return !texture || !IsCompressed(*texture) || TakeOwnTexture(image) ? texture : nullptr;
 }
 
 // A texture with one white and one black pixel, for flat shapes; any sheet has them, so `wanted` is taken when it is
