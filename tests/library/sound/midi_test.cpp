@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <limits>
 
 #include "library/sound/silent_output.h"
 #include "platform/synth.h"
@@ -107,6 +108,11 @@ TEST(Song, ChangesItsKeyButNotByItsTempo) {
     song->SetKey(12);
     Pitch(*song, 2400);
     EXPECT_NEAR(Pitch(*song, 24000), 880, 24);
+    song->SetKey(std::numeric_limits<int>::max());  // above the highest note
+    Pitch(*song, 2400);
+    song->SetKey(0);
+    Pitch(*song, 2400);
+    EXPECT_NEAR(Pitch(*song, 24000), 440, 12);
     EndSharedSynth();
 }
 

@@ -1,5 +1,6 @@
 // MIDI songs: their files, and their sound through a General MIDI sound font.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstddef>
@@ -39,7 +40,7 @@ public:
     SongDecoder(MidiSong&& song, std::shared_ptr<SharedSynth> synth);
 
     // From any thread.
-    void SetKey(int semitones) { key = semitones; }
+    void SetKey(int semitones) { key = std::clamp(semitones, -127, 127); }
     bool IsMute() const;  // for want of a sound font
 
     size_t Read(std::span<int16_t> samples) override;
