@@ -16,7 +16,7 @@
 namespace platform {
 namespace {
 
-constexpr uint32_t Paper = 0xFAFAFA, Ink = 0x000000, Edge = 0x828282, Button = 0xE1E1E1;
+constexpr uint32_t Paper = 0xFAFAFA, Edge = 0x828282, Button = 0xE1E1E1;
 constexpr int Escape = 0x01, Enter = 0x1C, Space = 0x39, NumEnter = 0x9C;
 
 struct Picture {
