@@ -179,10 +179,10 @@ TEST(Folders, HoldWholeFilesWhoeverIsKilled) {
     constexpr const char* names[] = {"Save/one.sav", "Save/two.sav"};
     const auto startWriter = [&](char letter) {
         const pid_t writer = fork();
-        for (size_t turn = 0; writer == 0; ++turn)  // until it is killed
+        if (writer != 0) return writer;
+        for (size_t turn = 0;; ++turn)  // until it is killed
             if (!game.Write(names[turn % 2], support::Bytes(std::string(1000 * (1 + turn * 7 % 300), letter))))
                 _exit(1);
-        return writer;
     };
     std::mt19937 random(1);
     const char* asked = std::getenv("VARN_KILLS");

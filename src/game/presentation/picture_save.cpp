@@ -21,10 +21,9 @@ void Filters(Archive& a, std::vector<PictureFilterEntry>& filters) {
     int count = int(filters.size());
     a(count);
     for (int i = 0; i < count; ++i) {
-        PictureFilterEntry filter;
-        std::vector<int> values;
         int length = 5;
         if constexpr (Archive::Reading) {
+            std::vector<int> values;
             a(length);
             a.Run(values, size_t(std::max(length, 0)));
             if (!a.Ok()) return;

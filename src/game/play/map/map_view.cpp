@@ -44,7 +44,9 @@ void MapView::DrawPanorama(Game& game, library::Ink ink) { parts->panorama.Draw(
 void MapView::DrawFog(Game& game, library::Ink ink) { parts->fog.Draw(game, ink); }
 
 void MapView::DrawGround(Game& game, library::Ink ink) {
-    if (std::exchange(game.now.screen.reloadCharacters, false) | std::exchange(game.now.screen.reloadTiles, false)) {
+    const bool newCharacters = std::exchange(game.now.screen.reloadCharacters, false);
+    const bool newTiles = std::exchange(game.now.screen.reloadTiles, false);
+    if (newCharacters || newTiles) {
         parts->sprites.clear();
         parts->tiles = {};
     }
