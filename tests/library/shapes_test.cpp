@@ -27,7 +27,7 @@ void DrawShape(unsigned number) {
     const Round oval = {from, radii, any(0, 1) == 1, any(0, 1) == 1};
     const Round circle = {from, {radii.width, radii.width}, oval.evenWidth, oval.evenHeight};
     const char* only = std::getenv("KIND");
-    switch (only ? std::atoi(only) : any(0, 6)) {
+    switch (only ? std::atoi(only) : any(0, 8)) {
         case 0: return DrawLine(from, to, color, adding);
         case 1: return DrawLine(from, {from.x, to.y}, color, adding, any(1, 12));
         case 2: return DrawLine(from, {to.x, from.y}, color, adding, any(1, 12));
@@ -35,6 +35,8 @@ void DrawShape(unsigned number) {
         case 4: return DrawRing(oval, color, adding);
         case 5: return DrawRing(any(0, 1) ? oval : circle, color, adding, any(1, 20));
         case 6: return DrawTriangleFrame({from, to, place()}, color, adding);
+        case 7: return DrawTriangle({from, to, place()}, color, adding);
+        case 8: return DrawLine(from, to, color, adding, any(2, 12));
     }
 }
 
@@ -56,8 +58,11 @@ std::vector<size_t> DrawShapes(GraphicsApiType api) {
 
 }  // namespace
 
-TEST(Shapes, CoverTheSamePixelsOnTheDeviceAndInSoftware) {
-    const auto device = DrawShapes(GraphicsApiType::Direct3D11), software = DrawShapes(GraphicsApiType::Software);
+class Shapes : public testing::TestWithParam<GraphicsApiType> {};
+INSTANTIATE_TEST_SUITE_P(, Shapes, AllDevices, NameOfWay);
+
+TEST_P(Shapes, CoverTheSamePixelsOnTheDeviceAndInSoftware) {
+    const auto device = DrawShapes(GetParam()), software = DrawShapes(GraphicsApiType::Software);
     ASSERT_EQ(device.size(), size_t(CountPictures()));
     ASSERT_EQ(software.size(), device.size());
     for (size_t i = 0; i < device.size(); ++i) EXPECT_EQ(device[i], software[i]) << "picture " << i;

@@ -125,7 +125,7 @@ struct BackEnd {
     // Three corners for each. Without a graph only their colours. Null in software drawing.
     void (*drawTriangles)(Graph* graph, Ink ink, std::span<const ScreenVertex> corners);
     void (*fillAreas)(std::span<const Rect> areas, Color color, Ink ink);  // inside the draw area
-    void (*fillQuad)(const Corners& corners, Color color, Ink ink);
+    void (*fillQuad)(const Corners& corners, Color color, Ink ink);        // with soft edges; null in software drawing
 
     // Whatever waits of the draws above goes first. Null: nothing is seen in space.
     void (*renderMesh)(const MeshDraw& mesh, const Surface& surface, const SceneView& view) = nullptr;

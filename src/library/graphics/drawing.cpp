@@ -7,6 +7,7 @@
 
 #include "core/curves.h"
 #include "core/math.h"
+#include "core/triangles.h"
 #include "graphics/state.h"
 #include "window/window.h"
 
@@ -292,6 +293,20 @@ void DrawFrame(Rect area, Color color, Ink ink) {
     });
 }
 
+// What has slanting sides is two triangles. Only screens with soft edges leave it to the device which pixels it covers.
+static void DrawTriangles(const Corners& corners, Color color, Ink ink) {
+    if (NothingIsSeen()) return;
+    if (graphics.backEnd->fillQuad && graphics.screenGraph && graphics.screenGraph->image->samples > 1)
+        return graphics.backEnd->fillQuad(corners, color, ink);
+    std::array<Point, 4> p;
+    std::ranges::transform(corners, p.begin(), [](PointF c) { return Point{TruncateToInt(c.x), TruncateToInt(c.y)}; });
+    const TriangleRows triangles[] = {TriangleRows({p[0], p[1], p[3]}), TriangleRows({p[2], p[3], p[1]})};
+    // They are as bright as pictures under the same ink.
+    const auto [red, green, blue] = std::exchange(ink.bright, Ink().bright);
+    color = {uint8_t(color.red * red / 255), uint8_t(color.green * green / 255), uint8_t(color.blue * blue / 255)};
+    DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkTriangles(triangles, seen, add); });
+}
+
 void DrawLine(Point from, Point to, Color color, Ink ink, int thickness) {
     if (thickness <= 1)
         return DrawAreas(color, ink, [&](const Rect& seen, const auto& add) { WalkLine(from, to, seen, add); });
@@ -309,16 +324,14 @@ void DrawLine(Point from, Point to, Color color, Ink ink, int thickness) {
         const auto [top, bottom] = around(from.y);
         return DrawBox({from.x, top, to.x, bottom}, color, ink);
     }
-    if (NothingIsSeen()) return;
     const float dx = float(int64_t{to.x} - from.x), dy = float(int64_t{to.y} - from.y);
     const float k = float(thickness) * .5f / std::sqrt(dx * dx + dy * dy), x = dy * k, y = -dx * k;
     const PointF a = from, b = to;
-    graphics.backEnd->fillQuad({{{a.x + x, a.y + y}, {b.x + x, b.y + y}, {b.x - x, b.y - y}, {a.x - x, a.y - y}}},
-                               color, ink);
+    DrawTriangles({{{a.x + x, a.y + y}, {b.x + x, b.y + y}, {b.x - x, b.y - y}, {a.x - x, a.y - y}}}, color, ink);
 }
 
 void DrawTriangle(const std::array<Point, 3>& corners, Color color, Ink ink) {
-    if (!NothingIsSeen()) graphics.backEnd->fillQuad({corners[0], corners[1], corners[2], corners[2]}, color, ink);
+    DrawTriangles({corners[0], corners[1], corners[2], corners[2]}, color, ink);
 }
 void DrawTriangleFrame(const std::array<Point, 3>& corners, Color color, Ink ink) {
     DrawAreas(color, ink, [&](const Rect& seen, const auto& add) {

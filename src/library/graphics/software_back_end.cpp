@@ -406,14 +406,6 @@ static void FillSeenAreas(std::span<const Rect> areas, Color color, Ink ink) {
                [&](MemoryImage& target) { FillAreas(target, areas, ToARGB(color), ink); });
 }
 
-static void FillQuad(const Corners& corners, Color color, Ink ink) {
-    const std::array p = {ToWhole(corners[0]), ToWhole(corners[1]), ToWhole(corners[2]), ToWhole(corners[3])};
-    DrawMasked(ink, p, [&](MemoryImage& target) {
-        FillTriangle(target, {p[0], p[1], p[3]}, ToARGB(color), ink);
-        FillTriangle(target, {p[2], p[3], p[1]}, ToARGB(color), ink);
-    });
-}
-
 // ---- texts ----
 
 static void WriteLetters(MemoryImage& image, Rect clip, const Letters& text, Point origin) {
@@ -557,7 +549,7 @@ const BackEnd SoftwareBackEnd = {
     .drawLetters = software::DrawLetters,
     .drawTriangles = nullptr,
     .fillAreas = software::FillSeenAreas,
-    .fillQuad = software::FillQuad,
+    .fillQuad = nullptr,
 
     .setMask = software::SetMask,
 };

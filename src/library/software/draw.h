@@ -47,8 +47,8 @@ struct TexturedPoint {
 };
 void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::array<TexturedPoint, 3>& corners,
                   Ink ink = {}, const MemoryImage* rule = nullptr);
-void FillTriangle(MemoryImage& target, const std::array<Point, 3>& corners, uint32_t color, Ink ink = {});
 
+// Shapes are areas: core/curves.h and core/triangles.h have their pixels.
 void FillAreas(MemoryImage& target, std::span<const Rect> areas, uint32_t color, Ink ink = {});
 
 }  // namespace library

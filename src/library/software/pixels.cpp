@@ -233,18 +233,14 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
     return true;
 }
 
-// Triangles take brightness / 255 like textures, all other shapes / 256.
-FlatPen::FlatPen(MemoryImage& target, uint32_t color, Ink ink, bool exactBrightness)
-    : clip(GetPixelClip(target)), target(target) {
+FlatPen::FlatPen(MemoryImage& target, uint32_t color, Ink ink) : clip(GetPixelClip(target)), target(target) {
     const std::optional<Blending> blending = ChooseBlending(rule, target, ink, false);
     if (!blending) return;
     const auto take = [&]<class Format>(Format) {
         TakeFunctions<Format>(rule, Texel::Color, *blending, false);
         if (!IsDarkened(ink)) return;
-        color = (color & ~Format::colors) | EachChannel<Format>([&](Channel c) {
-                    const uint32_t product = c.Of(color) * (BrightOf(ink) >> c.bright & 255);
-                    return exactBrightness ? Over255(product) : product >> 8;
-                });
+        color = (color & ~Format::colors) |
+                EachChannel<Format>([&](Channel c) { return c.Of(color) * (BrightOf(ink) >> c.bright & 255) >> 8; });
     };
     target.data->pixelKind == 1 ? take(Xrgb32{}) : take(Rgb565{});
     run.colorMemory.fill(color ^ rule.invert);

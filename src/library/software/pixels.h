@@ -88,7 +88,7 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
 // not drawn.
 class FlatPen {
 public:
-    FlatPen(MemoryImage& target, uint32_t color, Ink ink, bool exactBrightness = false);
+    FlatPen(MemoryImage& target, uint32_t color, Ink ink);
     explicit operator bool() const { return rule.blend; }  // false: there is nothing to draw
     void Box(Rect area);
     const Rect clip;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/math.h"
+#include "core/triangles.h"
 #include "core/versions.h"
 #include "software/texels.h"
 
@@ -75,95 +76,23 @@ void DrawRow(TexelPen& pen, int x, int y, const Texture& texture, TexelWalk walk
     }
 }
 
-// ---- triangles ----
-
-struct Corner {
-    Fixed x, y, u, v;  // the middle of the target's pixel, the corner of the source's
-    explicit Corner(const TexturedPoint& vertex)
-        : x(vertex.x * One + One / 2), y(vertex.y * One + One / 2), u(vertex.u * One), v(vertex.v * One) {}
-};
-
-// One side of a triangle: an edge, or two that meet at the middle corner.
-class Side {
-public:
-    Side(const Corner& top, const Corner& bottom) : upper(top, bottom, 0), lower(upper) {}
-    // `nudge` moves the start of the lower edge, in the smallest unit.
-    Side(const Corner& top, const Corner& middle, const Corner& bottom, Fixed nudge)
-        : upper(top, middle, 0), lower(middle, bottom, nudge) {}
-    int64_t ColumnAt(int64_t row) const {
-        const Edge& edge = row < lower.row ? upper : lower;
-        return (edge.x + (row - edge.row) * edge.step) >> FractionBits;
-    }
-
-private:
-    struct Edge {
-        Fixed x;
-        int64_t row;
-        Fixed step;
-        Edge(const Corner& from, const Corner& to, Fixed nudge)
-            : x(from.x + nudge), row(from.y >> FractionBits), step((to.x - x) / ((to.y - from.y) / One)) {}
-    };
-    Edge upper, lower;
-};
-
-std::pair<Side, Side> FindSides(const Corner& top, const Corner& middle, const Corner& bottom) {
-    if (top.y == middle.y)
-        return top.x < middle.x ? std::pair(Side(top, bottom), Side(middle, bottom))
-                                : std::pair(Side(middle, bottom), Side(top, bottom));
-    if (middle.y == bottom.y)
-        return middle.x < bottom.x ? std::pair(Side(top, middle), Side(top, bottom))
-                                   : std::pair(Side(top, bottom), Side(top, middle));
-    const auto slopeTo = [&](const Corner& end) { return double(end.x - top.x) / (double(end.y - top.y) / One); };
-    if (slopeTo(bottom) > slopeTo(middle)) return {Side(top, middle, bottom, 0), Side(top, bottom)};
-    return {Side(top, bottom), Side(top, middle, bottom, 1)};
-}
-
-// The corners in two orders. Which of several equal ones comes first decides where texels start: this order is part of
-// the picture.
-struct Triangle {
-    std::array<TexturedPoint, 3> byX, byY;
-    explicit Triangle(const std::array<TexturedPoint, 3>& corners) : byX(corners), byY(corners) {
-        for (int i = 0; i < 3; ++i)
-            for (int j = i + 1; j < 3; ++j) {
-                if (byX[i].x > byX[j].x) std::swap(byX[i], byX[j]);
-                if (byY[i].y > byY[j].y) std::swap(byY[i], byY[j]);
-            }
-    }
-    struct Way {
-        double x, y;
-    };
-    Way From0To(int corner) const { return {double(byX[corner].x) - byX[0].x, double(byX[corner].y) - byX[0].y}; }
-    double Area() const { return From0To(2).x * From0To(1).y - From0To(1).x * From0To(2).y; }  // twice, with a sign
-
-    // draw(y, first, last), `last` left out, for each row inside.
-    void EachRow(const Rect& clip, auto draw) const {
-        const auto [left, right] = FindSides(Corner(byY[0]), Corner(byY[1]), Corner(byY[2]));
-        for (int y = std::max(byY[0].y, clip.top); y < std::min(byY[2].y, clip.bottom); ++y) {
-            const int first = int(std::max<int64_t>(left.ColumnAt(y), clip.left));
-            const int last = int(std::min<int64_t>(right.ColumnAt(y), clip.right - 1));
-            if (first <= last) draw(y, first, last + 1);
-        }
-    }
-};
-
 }  // namespace
-
-void FillTriangle(MemoryImage& target, const std::array<Point, 3>& p, uint32_t color, Ink ink) {
-    const Triangle triangle({{{p[0].x, p[0].y}, {p[1].x, p[1].y}, {p[2].x, p[2].y}}});
-    FlatPen pen(target, color, ink, true);
-    if (pen && triangle.Area() != 0)
-        triangle.EachRow(pen.clip, [&](int y, int first, int last) { pen.Box({first, y, last, y + 1}); });
-}
 
 void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::array<TexturedPoint, 3>& corners, Ink ink,
                   const MemoryImage* rule) {
-    const Triangle triangle(corners);
-    const double area = triangle.Area();
+    // Which of several on one column comes first decides where texels start: this order is part of the picture.
+    auto [a, b, c] = corners;
+    if (a.x > b.x) std::swap(a, b);
+    if (a.x > c.x) std::swap(a, c);
+    if (b.x > c.x) std::swap(b, c);
+    struct Way {
+        double x, y;
+    };
+    const Way to1 = {double(b.x) - a.x, double(b.y) - a.y}, to2 = {double(c.x) - a.x, double(c.y) - a.y};
+    const double area = to2.x * to1.y - to1.x * to2.y;  // twice, with a sign
     TexelPen pen(target, source, ink, rule, Walk::Turned);
     if (area == 0 || !pen) return;
 
-    const auto& [a, b, c] = triangle.byX;
-    const auto to1 = triangle.From0To(1), to2 = triangle.From0To(2);
     struct Slope {  // texels for each pixel to the right and down
         double x, y;
     };
@@ -182,12 +111,13 @@ void BlitTriangle(MemoryImage& target, const MemoryImage& source, const std::arr
     };
     const Texture texture{source, rule};
     const TexturedPoint start = a;
-    triangle.EachRow(GetPixelClip(target), [&](int y, int first, int last) {
-        const int64_t right = int64_t(first) - start.x, down = int64_t(y) - start.y;
-        DrawRow(pen, first, y, texture,
+    const TriangleRows rows({{{a.x, a.y}, {b.x, b.y}, {c.x, c.y}}});
+    WalkTriangles({&rows, 1}, GetPixelClip(target), [&](const Rect& run) {
+        const int64_t right = int64_t(run.left) - start.x, down = int64_t(run.top) - start.y;
+        DrawRow(pen, run.left, run.top, texture,
                 {positionAt(start.u, u, right, down), positionAt(start.v, v, right, down), TruncateToInt(u.x),
                  TruncateToInt(v.x)},
-                last - first);
+                run.Width());
     });
 }
 

@@ -103,9 +103,10 @@ int FarthestStep(const ImageView& a, const ImageView& b) {
 
 }  // namespace
 
-class PaintingTest : public GraphicsTest {};
+class PaintingTest : public DeviceTest {};
+INSTANTIATE_TEST_SUITE_P(, PaintingTest, AllDevices, NameOfWay);
 
-TEST_F(PaintingTest, LooksAsItWasKept) {
+TEST_P(PaintingTest, LooksAsItWasKept) {
     const int leaf =
         MakeGraph(20, 20, [](int x, int y) { return 0xFF205030 + uint32_t((x * 3 + y * 5) % 20) * 0x010201; });
     const int day =

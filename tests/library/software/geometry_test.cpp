@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/curves.h"
+#include "core/triangles.h"
 #include "software/draw.h"
 #include "software/pixels.h"
 
@@ -47,6 +48,10 @@ const auto Fill = [](MemoryImage& target) {
     return [&target](const Rect& area) { FillAreas(target, {{area}}, 1, Counting); };
 };
 void Line(MemoryImage& target, Point from, Point to) { WalkLine(from, to, GetPixelClip(target), Fill(target)); }
+void Triangle(MemoryImage& target, const std::array<Point, 3>& corners) {
+    const TriangleRows rows(corners);
+    WalkTriangles({&rows, 1}, GetPixelClip(target), Fill(target));
+}
 void Round(MemoryImage& target, const Curve& curve, bool fill, int thickness = 1) {
     const Rect seen = GetPixelClip(target);
     const auto span = [&target](int left, int right, int y) { Fill(target)({left, y, right, y + 1}); };
@@ -100,27 +105,27 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
           "..1111..............", "......1111.........."}},
         {"triangle with a flat top",
          [](MemoryImage& t) {
-             FillTriangle(t, {{{1, 1}, {5, 1}, {1, 5}}}, 1, Counting);
+             Triangle(t, {{{1, 1}, {5, 1}, {1, 5}}});
          },
          {".......", ".11111.", ".1111..", ".111...", ".11....", "......."}},
         {"triangle with its middle corner on the right",
          [](MemoryImage& t) {
-             FillTriangle(t, {{{2, 1}, {6, 3}, {1, 5}}}, 1, Counting);
+             Triangle(t, {{{2, 1}, {6, 3}, {1, 5}}});
          },
          {".......", "..1....", "..111..", "..11111", ".1111..", "......."}},
         {"thin triangle",
          [](MemoryImage& t) {
-             FillTriangle(t, {{{0, 0}, {0, 10}, {1, 5}}}, 1, Counting);
+             Triangle(t, {{{0, 0}, {0, 10}, {1, 5}}});
          },
          {"1..", "1..", "1..", "11.", "11.", "11.", "11.", "11.", "1..", "1..", "..."}},
         {"triangle without area",
          [](MemoryImage& t) {
-             FillTriangle(t, {{{0, 0}, {1, 1}, {2, 2}}}, 1, Counting);
+             Triangle(t, {{{0, 0}, {1, 1}, {2, 2}}});
          },
          {"...", "...", "..."}},
         {"triangle whose corners lie far outside",
          [](MemoryImage& t) {
-             FillTriangle(t, {{{-20000, -20000}, {20000, -20000}, {2, 2}}}, 1, Counting);
+             Triangle(t, {{{-20000, -20000}, {20000, -20000}, {2, 2}}});
          },
          {"11111", ".111.", "....."}},
         {"circle of radius 0",
@@ -167,7 +172,7 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
          {"...", "111", "111"}},
         {"triangle larger than any screen",
          [](MemoryImage& t) {
-             FillTriangle(t, {{{-2000000000, -2000000000}, {2000000000, 0}, {0, 2000000000}}}, 1, Counting);
+             Triangle(t, {{{-2000000000, -2000000000}, {2000000000, 0}, {0, 2000000000}}});
          },
          {"111", "111"}},
         {"flat oval",
@@ -456,7 +461,6 @@ TEST_F(SoftwareGeometry, TargetsWithPaletteOrAlphaStayAsTheyAre) {
         BlitScaled(target, source, {0, 0, 8, 8}, Plain);
         BlitRotated(target, source, {.centre = {2, 2}}, Plain);
         FillAreas(target, {{target.Bounds()}}, 1);
-        FillTriangle(target, {{{0, 0}, {4, 0}, {0, 4}}}, 1);
         EXPECT_EQ(Read(target), Sketch(4, "...."));
     }
 }

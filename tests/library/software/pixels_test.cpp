@@ -98,7 +98,7 @@ const Case Cases[] = {
     {"subtract nothing of a palette", 32, 3, Index, -1, 0, false, 0, White, 0xFFFFFF, 0xAA123456, 0x133556},
     {"multiply", 16, 4, Color, 255, 0, false, 77, White, 0xFFFF, 0xFFFF, 0xEFBD},
     {"invert, then brightness", 32, 10, Color, -1, 0, false, 255, 0x808080, 0, 0, 0x7F7F7F},
-    {"brightness, then invert", 32, 10, Flat, -1, 0, false, 255, 0x808080, 0, 0, 0xFEFEFE, {Box, Triangle}},
+    {"brightness, then invert", 32, 10, Flat, -1, 0, false, 255, 0x808080, 0, 0, 0xFEFEFE, {Box}},
     {"multiply by strength", 16, 11, Color, -1, 0, false, 200, White, 0x1234, 0xFFFF, 0x4376},
     {"multiply by strength and alpha", 16, 11, Alpha, -1, 255, false, 200, White, 0x1234, 0xFFFF, 0x3B55},
     {"exact green", 16, 11, Alpha, -1, 255, false, 255, White, 0x03E0, 0x0420, 0x0200},
@@ -120,7 +120,6 @@ const Case Cases[] = {
      0x11000000,
      {Rotated, Triangle}},
     {"brightness of shapes", 32, 0, Flat, -1, 0, false, 77, 0xFFFFFE, 0xFFFFFFFF, 0, 0xFFFEFEFD, {Box}},
-    {"brightness of triangles", 32, 0, Flat, -1, 0, false, 77, 0xFFFFFE, 0xFFFFFFFF, 0, 0xFFFFFFFE, {Triangle}},
 };
 
 TEST_F(SoftwarePixels, FollowTheirRules) {
@@ -135,8 +134,6 @@ TEST_F(SoftwarePixels, FollowTheirRules) {
                 const Ink ink = MakeInk(c.mode, c.parameter, c.bright, c.trans);
                 if (draw == Box) {
                     FillAreas(target, {{target.Bounds()}}, c.source, ink);
-                } else if (c.kind == Flat) {
-                    FillTriangle(target, {{{0, 0}, {2 * Width, 0}, {0, 2 * Height}}}, c.source, ink);
                 } else {
                     MemoryImage source = MakeImage(Width, Height, c.bits, c.kind);
                     source.data->keyColor = 0x01020304;

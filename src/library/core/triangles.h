@@ -1,0 +1,86 @@
+// The pixels of triangles, row by row: every way to draw fills these and so shows the same shape.
+#pragma once
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <span>
+#include <utility>
+
+#include "core/geometry.h"
+
+namespace library {
+
+// Its sides run through the middles of the corners' pixels, in fixed point. The lowest row is left out, so that
+// neighbours meet.
+class TriangleRows {
+public:
+    int top = 0, bottom = 0;  // equal: it covers nothing
+
+    explicit TriangleRows(std::array<Point, 3> corners) {
+        // The order of several on one height makes no difference.
+        std::ranges::sort(corners, {}, &Point::y);
+        const auto [a, b, c] = corners;
+        const double x1 = double(b.x) - a.x, y1 = double(b.y) - a.y, x2 = double(c.x) - a.x, y2 = double(c.y) - a.y;
+        if (x1 * y2 == x2 * y1) return;
+        top = a.y, bottom = c.y;
+        const Edge whole(a, c);
+        left = right = {whole, whole};
+        if (a.y == b.y) {
+            const Edge other(b, c);
+            (a.x < b.x ? right : left) = {other, other};
+        } else if (b.y == c.y) {
+            const Edge other(a, b);
+            (b.x < c.x ? left : right) = {other, other};
+        } else if (x2 / y2 > x1 / y1) {
+            left = {{a, b}, {b, c}};
+        } else {
+            right = {{a, b}, {b, c, 1}};
+        }
+    }
+
+    struct Run {
+        int64_t first, last;  // columns
+    };
+    Run At(int64_t row) const { return {left.ColumnAt(row), right.ColumnAt(row)}; }  // inside
+
+private:
+    static constexpr int FractionBits = 18;  // kept in 64 bits: what lies far outside stays right
+    struct Edge {
+        int64_t row = 0, x = 0, step = 0;
+        Edge() = default;
+        // `nudge` moves its start, in the smallest unit.
+        Edge(Point from, Point to, int nudge = 0) : row(from.y), x(MiddleOf(from) + nudge) {
+            step = (MiddleOf(to) - x) / (int64_t{to.y} - from.y);
+        }
+        static int64_t MiddleOf(Point p) { return (int64_t{p.x} * 2 + 1) << (FractionBits - 1); }
+    };
+    struct Side {
+        Edge upper, lower;  // they meet at the middle corner, or are one and the same
+        int64_t ColumnAt(int64_t row) const {
+            const Edge& edge = row < lower.row ? upper : lower;
+            return (edge.x + (row - edge.row) * edge.step) >> FractionBits;
+        }
+    };
+    Side left, right;
+};
+
+// run(area) for the pixels of each row that one of the triangles has. These lie side by side: where they meet, no pixel
+// is drawn twice.
+void WalkTriangles(std::span<const TriangleRows> triangles, const Rect& seen, auto run) {
+    int top = seen.bottom, bottom = seen.top;
+    for (const TriangleRows& triangle : triangles)
+        if (triangle.top < triangle.bottom)
+            top = std::min(top, triangle.top), bottom = std::max(bottom, triangle.bottom);
+    for (int y = std::max(top, seen.top); y < std::min(bottom, seen.bottom); ++y) {
+        int64_t first = seen.right, last = int64_t{seen.left} - 1;
+        for (const TriangleRows& triangle : triangles)
+            if (y >= triangle.top && y < triangle.bottom) {
+                const auto [left, right] = triangle.At(y);
+                if (left <= right) first = std::min(first, left), last = std::max(last, right);
+            }
+        first = std::max<int64_t>(first, seen.left), last = std::min<int64_t>(last, seen.right - 1);
+        if (first <= last) run(Rect{int(first), y, int(last) + 1, y + 1});
+    }
+}
+
+}  // namespace library
