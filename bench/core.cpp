@@ -28,14 +28,14 @@ struct Thing {
 };
 
 void LookUpHandles(benchmark::State& state) {
-    InitHandleType<Thing>(Thing::Type, 4096, "Thing");
+    StartHandles<Thing>(4096, "Thing");
     std::vector<int> handles(1024);
     for (int& handle : handles) handle = AllocateHandle(Thing::Type);
     int sum = 0;
     for (auto _ : state)
         for (const int handle : handles) sum += LookupHandle<Thing>(handle)->value;
     benchmark::DoNotOptimize(sum);
-    TerminateHandleType(Thing::Type);
+    EndHandles(Thing::Type);
     bench::rate(state, "1000 M/s", double(handles.size()) / 1e9);
 }
 
@@ -88,15 +88,15 @@ struct Pictures {
         }
         platform::UseHiddenDisplay(true);
         SelectGraphicsApi(0);
-        StartUpMainWindow();
-        if (!InitGraphics()) std::abort();
+        if (!StartWindow()) std::abort();
+        if (!StartGraphics()) std::abort();
         AddPumpStep(FinishLoads);
         SetDrawScreen(BackScreen);
     }
     ~Pictures() {
         EndLoads();
-        TerminateGraphics();
-        ShutDownMainWindow();
+        EndGraphics();
+        EndWindow();
         std::filesystem::remove_all(folder);
     }
     std::string Name(int i) const { return folder + "/" + std::to_string(i % 8) + ".png"; }

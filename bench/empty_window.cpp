@@ -6,5 +6,5 @@
 
 int main() {
     if (!library::ChangeScreenMode({1280, 720})) std::abort();
-    return library::LibraryStartUp();
+    return library::StartLibrary() ? 0 : 1;
 }

@@ -44,7 +44,7 @@ struct World {
     World() {
         if (!library::ChangeScreenMode({ViewWidth, ViewHeight})) std::abort();
         SDL_InitSubSystem(SDL_INIT_VIDEO);  // the window ends one when it closes
-        if (library::StartUpMainWindow() || !library::InitGraphics()) std::abort();
+        if (!library::StartWindow() || !library::StartGraphics()) std::abort();
         library::SetDrawScreen(library::BackScreen);
         AddImage("Tiles.png", 8 * Tile, 8 * Tile);
         AddImage("People.png", 6 * 24, 4 * 32);
@@ -84,8 +84,8 @@ struct World {
     ~World() {
         game.now.screen.map = {};
         game.images = {};
-        library::TerminateGraphics();
-        library::ShutDownMainWindow();
+        library::EndGraphics();
+        library::EndWindow();
     }
     void AddImage(const char* name, int width, int height) {
         auto pixels = Pixels(width, height);

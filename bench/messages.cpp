@@ -68,7 +68,7 @@ std::string Written() {
 void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
     platform::UseHiddenDisplay();
     if (!library::ChangeScreenMode({1280, 720})) std::abort();
-    if (library::LibraryStartUp()) std::abort();
+    if (!library::StartLibrary()) std::abort();
     library::SetRunInBackgroundFlag(true);
     library::SetDrawScreen(library::BackScreen);
     auto game = std::make_unique<varn::Game>();
@@ -83,7 +83,7 @@ void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
     varn::SetupFontFaces(*game);
     use(*game, varn::ExpandEscapeCodes(*game, Written()));
     game = nullptr;
-    library::LibraryShutDown();
+    library::EndLibrary();
 }
 
 void DrawOwn(benchmark::State& state) {

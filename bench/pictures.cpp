@@ -90,7 +90,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
     const std::filesystem::path folder = std::filesystem::temp_directory_path() / "varn_pictures";
     std::filesystem::create_directories(folder);
     if (!library::ChangeScreenMode({ViewWidth, ViewHeight})) std::abort();
-    if (library::LibraryStartUp()) std::abort();
+    if (!library::StartLibrary()) std::abort();
     library::SetRunInBackgroundFlag(true);
     library::SetDrawScreen(library::BackScreen);
     {
@@ -125,7 +125,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
                 library::ClearScreen();
             });
     }
-    library::LibraryShutDown();
+    library::EndLibrary();
     std::filesystem::remove_all(folder);
 }
 

@@ -160,8 +160,8 @@ struct Own : Painter {
     Own(int rings, const std::vector<Thing>& things, bool asCopies) {
         if (!library::ChangeScreenMode({W, H})) std::abort();
         SDL_InitSubSystem(SDL_INIT_VIDEO);  // the window ends one when it closes
-        if (library::StartUpMainWindow() || !library::InitGraphics()) std::abort();
-        library::InitModels();
+        if (!library::StartWindow() || !library::StartGraphics()) std::abort();
+        library::StartModels();
         library::SetDrawScreen(library::BackScreen);
         Ball ball = makeBall(rings);
         const library::Surface surface = {.specular = {.5f, .5f, .5f, 1}, .power = Power};
@@ -180,7 +180,7 @@ struct Own : Painter {
             model.place = place, model.look.diffuse = asCopies ? library::ColorF{.5f, .7f, .9f, 1} : thing.color;
         }
     }
-    ~Own() override { library::TerminateModels(), library::TerminateGraphics(), library::ShutDownMainWindow(); }
+    ~Own() override { library::EndModels(), library::EndGraphics(), library::EndWindow(); }
     void frame() override {
         library::ClearScreen();
         if (!copies.empty()) library::LookupHandle<library::Model>(models[0])->copies = copies;

@@ -93,7 +93,8 @@ void DrawWithImGui(benchmark::State& state) {
 void DrawOwn(benchmark::State& state, bool vertical, bool flush) {
     using namespace library;
     if (!ChangeScreenMode({1280, 720})) std::abort();
-    if (StartUpMainWindow() || !InitGraphics() || InitFontSystem()) std::abort();
+    if (!StartWindow() || !StartGraphics()) std::abort();
+    StartFonts();
     SetRunInBackgroundFlag(true);
     SetDrawScreen(BackScreen);
     const int font = CreateFontToHandle({.face = "IPAGothic", .size = Size, .type = 0x23, .edge = 1}).Or(-1);
@@ -111,9 +112,9 @@ void DrawOwn(benchmark::State& state, bool vertical, bool flush) {
         [&] {
             if (flush) hardware::Flush();
         });
-    TerminateFontSystem();
-    TerminateGraphics();
-    ShutDownMainWindow();
+    EndFonts();
+    EndGraphics();
+    EndWindow();
 }
 
 }  // namespace

@@ -76,7 +76,7 @@ void Measure(benchmark::State& state, int api, const std::function<void(const Wo
     platform::UseHiddenDisplay();
     SelectGraphicsApi(api);
     if (!ChangeScreenMode({Width, Height})) std::abort();
-    if (StartUpMainWindow() || !InitGraphics() || IsGpuRenderingActive() != (api != 0)) {
+    if (!StartWindow() || !StartGraphics() || IsGpuRenderingActive() != (api != 0)) {
         state.SkipWithError("doesn't open");
     } else {
         SetDrawScreen(BackScreen);
@@ -94,8 +94,8 @@ void Measure(benchmark::State& state, int api, const std::function<void(const Wo
         }
         bench::rate(state, "frames/s", 1);
     }
-    TerminateGraphics();
-    ShutDownMainWindow();
+    EndGraphics();
+    EndWindow();
 }
 
 }  // namespace

@@ -27,21 +27,24 @@ namespace {
 
 struct Module {
     const char* name;
-    int (*start)();
-    int (*end)();
-    bool needed;  // without it the program can't run
+    Result<void> (*start)();  // a fault: the program can't run
+    void (*end)();
 };
+template <auto start>
+Result<void> Started() {
+    return start(), Result<void>();
+}
 // Graphics come early, since they show the first picture; movies before sound, since they are to pause first.
 constexpr Module Modules[] = {
-    {"window", StartUpMainWindow, [] { return ShutDownMainWindow(), 0; }, true},
-    {"graphics", [] { return InitGraphics() ? 0 : -1; }, [] { return TerminateGraphics(), 0; }, true},
-    {"input", [] { return SetupInputSystem(), 0; }, [] { return 0; }, false},
-    {"movies", InitMovieSystem, TerminateMovieSystem, false},
-    {"sound", StartSoundSystem, EndSoundSystem, false},
-    {"fonts", InitFontSystem, TerminateFontSystem, false},
-    {"text input", InitTextInput, TerminateTextInput, false},
-    {"models", InitModels, TerminateModels, false},
-    {"animated models", InitLive2D, TerminateLive2D, false},
+    {"window", StartWindow, EndWindow},
+    {"graphics", StartGraphics, EndGraphics},
+    {"input", Started<StartInput>, [] {}},
+    {"movies", Started<StartMovies>, EndMovies},
+    {"sound", Started<StartSound>, EndSound},
+    {"fonts", Started<StartFonts>, EndFonts},
+    {"text input", Started<StartTextInput>, EndTextInput},
+    {"models", Started<StartModels>, EndModels},
+    {"animated models", Started<StartLive2D>, EndLive2D},
 };
 
 void EndModules(size_t count) {
@@ -58,30 +61,30 @@ void LogMachine() {
 
 }  // namespace
 
-int LibraryStartUp() {
-    if (IsLibraryStarted()) return 0;
+Result<void> StartLibrary() {
+    if (IsLibraryStarted()) return {};
     LogMachine();
     const int64_t begun = GetMillisecondTime();
     std::string times;
     for (size_t i = 0; i < std::size(Modules); ++i) {
         const int64_t before = GetMillisecondTime();
-        const bool works = Modules[i].start() == 0;
+        const Result<void> started = Modules[i].start();
         if (const int64_t time = GetMillisecondTime() - before; time > 0)
             times += FormatText("%s%s %d", times.empty() ? ": " : ", ", Modules[i].name, time);
-        if (works || !Modules[i].needed) continue;
+        if (started) continue;
         LogFormat("The program can't run: no %s", Modules[i].name);
         EndModules(i);
-        return -1;
+        return started.Why();
     }
     LogFormat("Started in %d ms%s", GetMillisecondTime() - begun, times);
     AddPumpStep(FinishLoads);
     SetLibraryStarted(true);
     // A program may also end by `exit`: the window's device has to go before the system's libraries do.
-    [[maybe_unused]] static const int registered = std::atexit(LibraryShutDown);
-    return 0;
+    [[maybe_unused]] static const int registered = std::atexit(EndLibrary);
+    return {};
 }
 
-void LibraryShutDown() {
+void EndLibrary() {
     if (!IsLibraryStarted()) return;
     SetLibraryStarted(false);
     EndLoads();
@@ -101,7 +104,7 @@ void DrawLog() {
 
 void EndWithMessage(std::string_view text) {
     LogFormat("%s", text);
-    LibraryShutDown();
+    EndLibrary();
     std::exit(1);
 }
 

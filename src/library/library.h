@@ -2,12 +2,13 @@
 #pragma once
 #include <string_view>
 
+#include "core/result.h"
 #include "core/text.h"
 
 namespace library {
 
-int LibraryStartUp();    // the window first; -1: the program can't run
-void LibraryShutDown();  // in reverse order; the window goes last
+Result<void> StartLibrary();  // the window first; a fault: the program can't run
+void EndLibrary();            // in reverse order; the window goes last
 
 // The last lines of the log over what is drawn on, as many as there is room for.
 void DrawLog();

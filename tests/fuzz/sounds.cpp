@@ -46,7 +46,7 @@ void Hear(const std::shared_ptr<SoundStream>& stream, int64_t from, const PlayRa
 
 extern "C" int LLVMFuzzerTestOneInput(const std::byte* data, size_t size) {
     const fuzz::TimeLimit limit;
-    static const bool started = (setenv("SDL_AUDIODRIVER", "dummy", 1), StartSoundSystem() == 0);
+    static const bool started = (setenv("SDL_AUDIODRIVER", "dummy", 1), StartSound(), true);
     if (!started || !size) return 0;
     const bool isHeader = data[0] == std::byte(0);
     std::vector<std::byte> file = isHeader ? MakeWave(data + 1, size - 1) : std::vector(data, data + size);

@@ -20,13 +20,13 @@ using namespace library;
 TEST(Library, StartsAndEndsAsOftenAsItIsAsked) {
     platform::UseHiddenDisplay();
     for (int i = 0; i < 2; ++i) {
-        ASSERT_EQ(LibraryStartUp(), 0);
+        ASSERT_TRUE(StartLibrary());
         EXPECT_TRUE(IsLibraryStarted());
         EXPECT_EQ(PumpMessages(), 0);
         PresentFrame();
         RequestLibraryEnd();
         EXPECT_NE(PumpMessages(), 0);
-        LibraryShutDown();
+        EndLibrary();
         EXPECT_FALSE(IsLibraryStarted());
         EXPECT_EQ(GetMainWindow(), nullptr);
     }
@@ -36,7 +36,7 @@ TEST(Library, StartsAndEndsAsOftenAsItIsAsked) {
 TEST(Library, MayBeLeftByExit) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
-    EXPECT_EXIT(std::exit(LibraryStartUp()), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(std::exit(StartLibrary() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(Library, SaysInItsLogWhatItHasFoundAndWhyItGivesUp) {
@@ -45,7 +45,7 @@ TEST(Library, SaysInItsLogWhatItHasFoundAndWhyItGivesUp) {
     const auto play = [&] {
         SetLogFilePath(folder / "Log.txt");
         SetLogFileOutput(true);
-        LibraryStartUp();
+        EXPECT_TRUE(StartLibrary());
         SetDrawScreen(BackScreen);
         DrawLog();
         const auto picture = ReadGraph(BackScreen);
@@ -66,7 +66,7 @@ TEST(Library, EndsWithItsDesktop) {
     const auto play = [&] {
         alarm(60);                                    // in place of waiting without end
         SetMainWindowTitle("Ends with its desktop");  // the next screen may have the same number
-        if (LibraryStartUp() != 0) return;
+        if (!StartLibrary()) return;
         desktop.reset();
         while (PumpMessages() == 0) PresentFrame();
     };
@@ -75,6 +75,6 @@ TEST(Library, EndsWithItsDesktop) {
 
 TEST(Library, DoesNotStartWithoutADisplay) {
     for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) unsetenv(name);
-    EXPECT_EQ(LibraryStartUp(), -1);
+    EXPECT_FALSE(StartLibrary());
     EXPECT_FALSE(IsLibraryStarted());
 }

@@ -169,10 +169,10 @@ class RandomCalls : public testing::TestWithParam<GraphicsApiType> {
 protected:
     void SetUp() override {
         ASSERT_TRUE(OpenGraphics(GetParam()));
-        ASSERT_EQ(InitFontSystem(), 0);
+        StartFonts();
     }
     void TearDown() override {
-        TerminateFontSystem();
+        EndFonts();
         CloseGraphics();
     }
 };

@@ -176,13 +176,13 @@ protected:
     void SetUp() override {
         setenv("SDL_AUDIODRIVER", "dummy", 1);
         ASSERT_TRUE(OpenGraphics(GetParam()));
-        ASSERT_EQ(InitFontSystem() | StartSoundSystem() | InitMovieSystem(), 0);
+        StartFonts(), StartSound(), StartMovies();
     }
     void TearDown() override {
-        TerminateMovieSystem();
-        EndSoundSystem();
+        EndMovies();
+        EndSound();
         SetVolumeCurveFlag(false);
-        TerminateFontSystem();
+        EndFonts();
         CloseGraphics();
     }
 };

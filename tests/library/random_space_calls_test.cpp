@@ -201,10 +201,10 @@ class RandomSpaceCalls : public testing::TestWithParam<GraphicsApiType> {
 protected:
     void SetUp() override {
         ASSERT_TRUE(OpenGraphics(GetParam()));
-        InitModels();
+        StartModels();
     }
     void TearDown() override {
-        TerminateModels();
+        EndModels();
         CloseGraphics();
     }
 };

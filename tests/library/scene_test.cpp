@@ -278,7 +278,7 @@ std::vector<BaseImage> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX
     std::vector<BaseImage> pictures;
     hardware::LimitTextures(largestTexture);
     if (OpenGraphics(api)) {
-        InitFontSystem();
+        StartFonts();
         support::TemporaryFolder folder;
         const std::string rule = folder / "rule.bmp", tallRule = folder / "tall.bmp";
         const auto waves = [](int x, int y) { return 0xFF404040 | uint32_t(x % 64 * 3) << 16 | uint32_t(y % 128); };
@@ -317,7 +317,7 @@ std::vector<BaseImage> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX
             part.draw(p);
             pictures.push_back(ReadScreen());
         }
-        TerminateFontSystem();
+        EndFonts();
     }
     CloseGraphics();
     hardware::LimitTextures(INT_MAX);

@@ -176,7 +176,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     auto read = std::async(std::launch::async, [&] { return ReadDataFiles(data); });
     library::SelectWindowStyle(7);
     ShowStartTitle(data.basic, -1);
-    if (library::LibraryStartUp() != 0) {
+    if (!library::StartLibrary()) {
         const library::LibraryError fault = library::GetLastLibraryError();
         if (fault.code == library::AlreadyRunning)
             TellItRuns();
@@ -207,7 +207,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     loading.Close();
     game.run.debugWindow->Close();
     AbortDownload(game);
-    library::LibraryShutDown();
+    library::EndLibrary();
     return playable;
 }
 

@@ -66,24 +66,22 @@ void* detail::AwaitRecord(int handle) {
 
 void detail::MarkLoading(int handle, bool on) { FindSlot(handle)->handle = on ? handle | Loading : handle; }
 
-int detail::InitHandleType(HandleType type, int maximum, std::string_view name, void* (*make)(),
-                           void (*destroy)(void*)) {
+void detail::StartHandles(HandleType type, int maximum, std::string_view name, void* (*make)(),
+                          void (*destroy)(void*)) {
     TypeState& state = types[int(type)];
-    if (state.maximum) return -1;
+    if (state.maximum) return;
     state.maximum = uint32_t(std::clamp(maximum, 1, int(SlotMask) + 1));
     state.name = name;
     state.make = make;
     state.destroy = destroy;
-    return 0;
 }
 
-int TerminateHandleType(HandleType type) {
+void EndHandles(HandleType type) {
     TypeState& state = types[int(type)];
-    if (!state.maximum) return -1;
+    if (!state.maximum) return;
     DeleteHandlesOfType(type);
     state = {.serial = state.serial};
     Publish(int(type));
-    return 0;
 }
 
 int AllocateHandle(HandleType type, int wanted) {

@@ -50,25 +50,23 @@ struct HandleTable {  // a power of two of slots, so that any handle leads to on
 };
 extern HandleTable handleTables[32];
 
-int InitHandleType(HandleType type, int maximum, std::string_view name, void* (*make)(), void (*destroy)(void*));
+void StartHandles(HandleType type, int maximum, std::string_view name, void* (*make)(), void (*destroy)(void*));
 void* FindRecord(int handle);           // also of one that loads
 void* AwaitRecord(int handle);          // null also when the load has failed
 void MarkLoading(int handle, bool on);  // of a live one
 
 }  // namespace detail
 
-// Sets up the type's table; -1 when it is set up already. The record's constructor and destructor run when a handle is
-// made and deleted.
+// Sets up the table of the record's type, unless there is one. The record's constructor and destructor run when a
+// handle is made and deleted.
 template <class Record>
-int InitHandleType(HandleType type, int maximum, std::string_view name) {
-    return type != Record::Type ? -1
-                                : detail::InitHandleType(
-                                      type, maximum, name, []() -> void* { return new Record(); },
-                                      [](void* record) { delete static_cast<Record*>(record); });
+void StartHandles(int maximum, std::string_view name) {
+    detail::StartHandles(
+        Record::Type, maximum, name, []() -> void* { return new Record(); },
+        [](void* record) { delete static_cast<Record*>(record); });
 }
 
-// Deletes all handles of the type and its table; -1 when there is none. Serials go on counting.
-int TerminateHandleType(HandleType type);
+void EndHandles(HandleType type);  // deletes all handles of the type and its table. Serials go on counting
 
 // New handle with a fresh record, -1 when the table is full (logged). A wanted handle whose slot is free comes back
 // with its slot and serial.

@@ -98,12 +98,12 @@ Fault Report(Fault fault) {
     return fault;
 }
 
-int LogWriteError(int code, std::string_view text, std::string_view reason) {
-    LogFormat("%s", text);
+Fault Report(LibraryError error) {
+    LogFormat("%s", error.text);
     Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
-    log.lastError = {code, std::string(text), std::string(reason)};
-    return -1;
+    log.lastError = std::move(error);
+    return {log.lastError.text};
 }
 
 LibraryError GetLastLibraryError() {

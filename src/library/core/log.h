@@ -28,12 +28,12 @@ int LogFormat(std::string_view format, const auto&... values) {
 // Logs why a public call of the library fails, and hands it on.
 Fault Report(Fault fault);
 
-// Logs, keeps all as the library's last error, returns -1. `reason` is what the system says, for people.
-int LogWriteError(int code, std::string_view text, std::string_view reason = {});
+// Faults that a program tells apart have a code; the last one is kept.
 struct LibraryError {
     int code = 0;
-    std::string text, reason;
+    std::string text, reason;  // reason: what the system says, for people
 };
+Fault Report(LibraryError error);
 LibraryError GetLastLibraryError();
 
 void LogIndentIn();  // following lines one level deeper

@@ -4,6 +4,6 @@
 namespace library {
 
 bool IsLibraryStarted();               // between the end of the start and the beginning of the end
-void SetLibraryStarted(bool started);  // LibraryStartUp and LibraryShutDown tell
+void SetLibraryStarted(bool started);  // StartLibrary and EndLibrary tell
 
 }  // namespace library

@@ -134,17 +134,15 @@ void DrawTextQuads(const Font& font, std::string_view text, const TextLook& look
 
 }  // namespace
 
-int InitFontSystem() {
-    if (InitHandleType<Font>(HandleType::Font, MaximumFonts, "Font") < 0) return -1;
+void StartFonts() {
+    StartHandles<Font>(MaximumFonts, "Font");
     fonts.started = true;
-    return 0;
 }
 
-int TerminateFontSystem() {
-    if (TerminateHandleType(HandleType::Font) < 0) return -1;
+void EndFonts() {
+    EndHandles(HandleType::Font);
     fonts = {};
     DeleteGlyphPages();
-    return 0;
 }
 
 Result<int> CreateFontToHandle(const FontSettings& font, int wanted) {

@@ -44,8 +44,8 @@ struct FontSettings {   // a negative number means its default
     bool operator==(const FontSettings&) const = default;
 };
 
-int InitFontSystem();  // graphics run by then
-int TerminateFontSystem();
+void StartFonts();  // graphics run by then
+void EndFonts();
 
 Result<int> CreateFontToHandle(const FontSettings& font, int wanted = -1);  // DeleteHandle deletes it
 void SetFontSpace(int font, int space);                                     // FontSettings

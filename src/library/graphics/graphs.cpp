@@ -617,7 +617,7 @@ struct SoftImage {
     BaseImage image;
 };
 
-void InitSoftImages() { InitHandleType<SoftImage>(HandleType::SoftImage, 8192, "SoftImage"); }
+void StartSoftImages() { StartHandles<SoftImage>(8192, "SoftImage"); }
 
 Result<int> MakeSoftImage(Size size) {
     BaseImage image = MakeBaseImage(size.width, size.height, XRGB32);

@@ -26,10 +26,10 @@ static void SendMask(Rect changed) {
 
 void SendWholeMask() { SendMask(screenMask.Bounds()); }
 
-void InitMasks() { InitHandleType<Mask>(HandleType::Mask, 32768, "Mask"); }
-void TerminateMasks() {
+void StartMasks() { StartHandles<Mask>(32768, "Mask"); }
+void EndMasks() {
     DeleteScreenMask();
-    TerminateHandleType(HandleType::Mask);
+    EndHandles(HandleType::Mask);
 }
 
 // Never shrinks, so that a smaller screen in between loses nothing.

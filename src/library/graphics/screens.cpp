@@ -69,16 +69,16 @@ bool OpenBackEnd() {
     return false;
 }
 
-Result<void> InitGraphics() {
+Result<void> StartGraphics() {
     if (graphics.backEnd) return {};
-    InitHandleType<Graph>(HandleType::Graph, 262144, "Graph");
-    InitSoftImages();
-    InitMasks();
-    InitSpace();
-    InitShaders();
+    StartHandles<Graph>(262144, "Graph");
+    StartSoftImages();
+    StartMasks();
+    StartSpace();
+    StartShaders();
 
     if (!OpenBackEnd()) {
-        TerminateGraphics();
+        EndGraphics();
         return Report({"No way to draw works here"});
     }
     if (graphics.api == GraphicsApiType::Software)
@@ -93,14 +93,14 @@ Result<void> InitGraphics() {
     return {};
 }
 
-void TerminateGraphics() {
+void EndGraphics() {
     if (graphics.models.deleteAll) graphics.models.deleteAll();
-    TerminateMasks();
-    TerminateShaders();
-    TerminateSpace();
-    TerminateHandleType(HandleType::SoftImage);
+    EndMasks();
+    EndShaders();
+    EndSpace();
+    EndHandles(HandleType::SoftImage);
     if (graphics.backEnd) SetDrawScreen(BackScreen);
-    TerminateHandleType(HandleType::Graph);
+    EndHandles(HandleType::Graph);
     if (graphics.backEnd) graphics.backEnd->close();
     graphics.backEnd = nullptr;
     graphics.settings = {};

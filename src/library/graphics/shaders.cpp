@@ -18,13 +18,13 @@ struct FurtherScreen {
 };
 static std::array<FurtherScreen, 7> furtherScreens;
 
-void InitShaders() {
-    InitHandleType<Shader>(HandleType::Shader, 8192, "Shader");
-    InitHandleType<ShaderConstants>(HandleType::ShaderConstantBuffer, 32768, "ShaderConstantBuffer");
+void StartShaders() {
+    StartHandles<Shader>(8192, "Shader");
+    StartHandles<ShaderConstants>(32768, "ShaderConstantBuffer");
 }
-void TerminateShaders() {
-    TerminateHandleType(HandleType::Shader);
-    TerminateHandleType(HandleType::ShaderConstantBuffer);
+void EndShaders() {
+    EndHandles(HandleType::Shader);
+    EndHandles(HandleType::ShaderConstantBuffer);
     furtherScreens = {};
 }
 

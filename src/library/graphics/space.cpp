@@ -182,17 +182,17 @@ void ClearShadowMap(int map) {
     if (ShadowMap* data = LookupHandle<ShadowMap>(map)) data->texture = std::make_shared<ShadowTexture>();
 }
 
-void InitSpace() {
-    InitHandleType<Light>(HandleType::Light, 4096, "Light");
-    InitHandleType<VertexBuffer>(HandleType::VertexBuffer, 32768, "VertexBuffer");
-    InitHandleType<IndexBuffer>(HandleType::IndexBuffer, 32768, "IndexBuffer");
-    InitHandleType<ShadowMap>(HandleType::ShadowMap, 8192, "ShadowMap");
+void StartSpace() {
+    StartHandles<Light>(4096, "Light");
+    StartHandles<VertexBuffer>(32768, "VertexBuffer");
+    StartHandles<IndexBuffer>(32768, "IndexBuffer");
+    StartHandles<ShadowMap>(8192, "ShadowMap");
     space.defaultLight = MakeLight({.kind = Light::Directional, .direction = Normalize(VectorD{1, -1, 1})});
 }
-void TerminateSpace() {
+void EndSpace() {
     for (const HandleType type :
          {HandleType::Light, HandleType::VertexBuffer, HandleType::IndexBuffer, HandleType::ShadowMap})
-        TerminateHandleType(type);
+        EndHandles(type);
     space = {};
 }
 

@@ -43,15 +43,15 @@ Result<int> MakePassingGraph(const ImageView& image);
 // One channel of a picture as R8: 0 blue, 1 green, 2 red. Empty when memory is short.
 BaseImage TakeChannel(const ImageView& image, int channel);
 
-void InitSoftImages();
-void InitMasks();
-void TerminateMasks();
+void StartSoftImages();
+void StartMasks();
+void EndMasks();
 void FitMaskToTarget();  // it grows with what is drawn on
 void SendWholeMask();
-void InitSpace();
-void TerminateSpace();
-void InitShaders();
-void TerminateShaders();
+void StartSpace();
+void EndSpace();
+void StartShaders();
+void EndShaders();
 void SetDrawSurface(int screen, int face, int level);  // the last two have to be there
 void ReturnTo(const DrawSettings& settings);           // draws obey these again, all of them
 std::span<const DrawSurface> FindFurtherTargets();     // those of BindRenderTarget that go with the draw screen

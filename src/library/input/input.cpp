@@ -106,7 +106,7 @@ bool IsMouseUsed() {
 
 }  // namespace
 
-void SetupInputSystem() { deadZones.fill(DefaultDeadZone); }
+void StartInput() { deadZones.fill(DefaultDeadZone); }
 
 bool IsKeyDown(int key) {
     WaitWhileInactive();

@@ -13,7 +13,7 @@
 
 namespace library {
 
-void SetupInputSystem();
+void StartInput();
 
 bool IsKeyDown(int key);                               // 0 to 255
 void ReadKeyboardTable(std::span<uint8_t, 256> down);  // 1 or 0 for every key code

@@ -14,27 +14,26 @@ static std::unique_ptr<platform::Module> core;
 void SetLive2DLibrary(std::string_view where) { path = where; }
 void* FindLive2DFunction(const char* name) { return core ? core->Find(name) : nullptr; }
 
-int InitLive2D() {
-    if (core) return 0;
-    if (!IsGpuRenderingActive()) return -1;
+bool StartLive2D() {
+    if (core) return true;
+    if (!IsGpuRenderingActive()) return false;
     core = platform::Module::Open(path.empty() ? "Live2DCubismCore.dll" : path);
     if (!core) {
         if (!path.empty()) LogFormat("Live2DCubismCore.dll の読み込みに失敗しました");
-        return -1;
+        return false;
     }
     LogFormat("Live2DCubismCore.dll の読み込みに成功しました");
     if (!HasLive2DFunctions(FindLive2DFunction)) {
         core.reset();
-        return -1;
+        return false;
     }
-    InitHandleType<Live2DModel>(HandleType::Live2DModel, 32768, "Live2DModel");
-    return 0;
+    StartHandles<Live2DModel>(32768, "Live2DModel");
+    return true;
 }
 
-int TerminateLive2D() {
-    TerminateHandleType(HandleType::Live2DModel);
+void EndLive2D() {
+    EndHandles(HandleType::Live2DModel);
     core.reset();
-    return 0;
 }
 
 bool HasLive2DFunctions(const std::function<void*(const char* name)>& find) {

@@ -9,8 +9,8 @@
 
 namespace library {
 
-int InitLive2D();  // the graphics run by then; -1: there is no such library, or software drawing
-int TerminateLive2D();
+bool StartLive2D();  // the graphics run by then; false: there is no such library, or software drawing
+void EndLive2D();
 void SetLive2DLibrary(std::string_view path);  // before the start; else it is looked for beside the program
 void* FindLive2DFunction(const char* name);    // null when it isn't there
 

@@ -355,18 +355,16 @@ static void DeleteAll() {
     DeleteHandlesOfType(HandleType::ModelBase);
 }
 
-int InitModels() {
-    InitHandleType<BaseRecord>(HandleType::ModelBase, MaximumModels, "ModelBase");
-    InitHandleType<Model>(HandleType::Model, MaximumModels, "Model");
+void StartModels() {
+    StartHandles<BaseRecord>(MaximumModels, "ModelBase");
+    StartHandles<Model>(MaximumModels, "Model");
     SetModelHooks({.deleteAll = DeleteAll});
-    return 0;
 }
 
-int TerminateModels() {
+void EndModels() {
     SetModelHooks({});
-    TerminateHandleType(HandleType::Model);
-    TerminateHandleType(HandleType::ModelBase);
-    return 0;
+    EndHandles(HandleType::Model);
+    EndHandles(HandleType::ModelBase);
 }
 
 }  // namespace library

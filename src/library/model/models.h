@@ -89,7 +89,7 @@ void DrawModel(int model, ModelPart part = ModelPart::All);
 std::optional<bool> IsMeshTranslucent(int model, int mesh);
 int GetRampTexture(int ramp);  // for `toon`: black to white, -1 in four steps, -2 evenly
 
-int InitModels();  // the graphics run by then
-int TerminateModels();
+void StartModels();  // the graphics run by then
+void EndModels();
 
 }  // namespace library

@@ -152,16 +152,15 @@ Movie* FindMovie(int graph) {
 
 }  // namespace
 
-int InitMovieSystem() {
-    if (InitHandleType<Movie>(HandleType::Movie, 100, "Movie") != 0) return -1;
+void StartMovies() {
+    StartHandles<Movie>(100, "Movie");
     SetMovieHooks({.open = OpenMovie, .update = UpdateMovieFrame});
     AddActivationHook([](bool active) { active ? ResumeMoviesAfterActivate() : PauseMoviesOnDeactivate(); });
-    return 0;
 }
 
-int TerminateMovieSystem() {
+void EndMovies() {
     SetMovieHooks({});
-    return TerminateHandleType(HandleType::Movie);
+    EndHandles(HandleType::Movie);
 }
 
 platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile, Size& size) {

@@ -11,8 +11,8 @@
 
 namespace library {
 
-int InitMovieSystem();
-int TerminateMovieSystem();
+void StartMovies();
+void EndMovies();
 
 // The Movie handle whose picture the graph shows, stopped at its first frame.
 platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile, Size& size);

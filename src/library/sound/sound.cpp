@@ -134,29 +134,28 @@ Sound::~Sound() {
     for (Playing& playing : voices) Forget(*this, playing);
 }
 
-int StartSoundSystem() {
-    if (output || InitHandleType<Sound>(HandleType::Sound, 32768, "Sound") != 0) return -1;
-    InitHandleType<SoftSound>(HandleType::SoftSound, 8192, "SoftSound");
+void StartSound() {
+    if (output) return;
+    StartHandles<Sound>(32768, "Sound");
+    StartHandles<SoftSound>(8192, "SoftSound");
     output = std::make_unique<Output>();
     // A program may exit in the middle: the output has to end before what it stands on.
-    static const int atExit [[maybe_unused]] = std::atexit([] { EndSoundSystem(); });
+    static const int atExit [[maybe_unused]] = std::atexit([] { EndSound(); });
     AddActivationHook([](bool active) {
         platform::RestAudio(!active);
         HoldSounds(!active);
     });
-    return 0;
 }
 
 bool IsSoundStarted() { return output != nullptr; }
 
-int EndSoundSystem() {
-    if (!output) return -1;
-    TerminateHandleType(HandleType::Sound);
-    TerminateHandleType(HandleType::SoftSound);
+void EndSound() {
+    if (!output) return;
+    EndHandles(HandleType::Sound);
+    EndHandles(HandleType::SoftSound);
     StopSoundStreamThread();
     EndSharedSynth();
     output = nullptr;
-    return 0;
 }
 
 void SetVolumeCurveFlag(bool old) { oldVolumeCurve = old; }

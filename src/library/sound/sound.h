@@ -17,8 +17,8 @@
 
 namespace library {
 
-int StartSoundSystem();  // a failed start leaves the game silent
-int EndSoundSystem();
+void StartSound();  // without an output the program is silent
+void EndSound();
 
 void SetVolumeCurveFlag(bool old);  // volume curve of old game data
 

@@ -104,17 +104,16 @@ void Paste(const TextField& field) {
 
 }  // namespace
 
-int InitTextInput() {
-    if (InitHandleType<TextInput>(HandleType::TextInput, 256, "TextInput") != 0) return -1;
+void StartTextInput() {
+    StartHandles<TextInput>(256, "TextInput");
     colors = {};
     AddPumpStep(UpdateTextInput);
-    return 0;
 }
 
-int TerminateTextInput() {
+void EndTextInput() {
     SetCharInput(false);
     Deactivate();
-    return TerminateHandleType(HandleType::TextInput);
+    EndHandles(HandleType::TextInput);
 }
 
 int PushInputChar(char32_t code) { return Push({code}); }

@@ -22,8 +22,8 @@ struct TextInputOptions {
     bool multiLine = false;  // Enter starts a new line: the program decides when the text is done
 };
 
-int InitTextInput();
-int TerminateTextInput();
+void StartTextInput();
+void EndTextInput();
 
 int CreateTextInputHandle(const TextInputOptions& options);  // -1 without a length, or when 256 fields exist
 int DeleteTextInputHandle(int handle);                       // 0 and below mean none

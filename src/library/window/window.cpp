@@ -138,13 +138,13 @@ void TellActivity() {
 
 }  // namespace
 
-int StartUpMainWindow() {
-    if (own.window) return 0;
+Result<void> StartWindow() {
+    if (own.window) return {};
     own.endRequested = false;
     own.name = platform::ClaimName(own.title);
     if (!own.name) {
         own.endRequested = true;
-        return LogWriteError(AlreadyRunning, "二重起動されています、ソフトを終了します\n");
+        return Report({AlreadyRunning, "二重起動されています、ソフトを終了します"});
     }
     const int number = own.display >= 0 ? own.display : platform::DisplayUnderMouse();
     const platform::Display display = CurrentDisplay(number);
@@ -167,16 +167,16 @@ int StartUpMainWindow() {
     if (!own.window) {
         own.name.reset();
         own.endRequested = true;
-        return LogWriteError(0x01010003, "ウインドウの作成に失敗しました " + reason + "\n", reason);
+        return Report({0x01010003, "ウインドウの作成に失敗しました " + reason, reason});
     }
     own.shownMaximized = own.paused = own.resizing = false;
     if (own.maximized) ApplyLayout();
     if (!own.icon.empty()) own.window->SetIcon(own.iconSize.width, own.iconSize.height, own.icon);
     if (!own.cursor) own.window->ShowCursor(false);
-    return 0;
+    return {};
 }
 
-void ShutDownMainWindow() {
+void EndWindow() {
     own.window.reset();
     own.name.reset();
     own.displays.clear();

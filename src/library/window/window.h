@@ -14,6 +14,7 @@
 #include <string_view>
 
 #include "core/geometry.h"
+#include "core/result.h"
 
 namespace platform {
 class Window;
@@ -22,11 +23,10 @@ struct Display;
 
 namespace library {
 
-// -1, with the reason logged, when there is no display or a copy of this game runs already: the last error has the code
-// AlreadyRunning then.
-int StartUpMainWindow();
+// Fails when there is no display or a copy of this game runs already: the last error has the code AlreadyRunning then.
+Result<void> StartWindow();
 constexpr int AlreadyRunning = 0x01010002;
-void ShutDownMainWindow();
+void EndWindow();
 platform::Window* GetMainWindow();  // for what draws into it; null before the start
 
 int PumpMessages();                // one pass: window events, then every pump step; 0 while the program goes on

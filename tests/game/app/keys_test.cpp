@@ -39,7 +39,7 @@ protected:
         setenv("SDL_AUDIODRIVER", "dummy", 1);
         platform::UseHiddenDisplay();
         library::SelectGraphicsApi(0);
-        EXPECT_EQ(library::LibraryStartUp(), 0);
+        EXPECT_TRUE(library::StartLibrary());
         game.run.devices = [polls = 0](Game&) mutable {  // closes every notice
             InputDevices devices;
             devices.active = true;
@@ -48,7 +48,7 @@ protected:
         };
     }
     ~FunctionKeys() override {
-        library::LibraryShutDown();
+        library::EndLibrary();
         platform::UseHiddenDisplay(false);
         unsetenv("SDL_AUDIODRIVER");
     }
@@ -263,7 +263,7 @@ TEST(DebugWindow, TheWheelGoesBackInItsText) {
     ASSERT_TRUE(screen.Works());
     library::SelectGraphicsApi(0);
     library::SetMainWindowTitle("debug window");
-    ASSERT_EQ(library::LibraryStartUp(), 0);
+    ASSERT_TRUE(library::StartLibrary());
     {
         Game game;
         DebugWindow& window = *game.run.debugWindow;
@@ -299,5 +299,5 @@ TEST(DebugWindow, TheWheelGoesBackInItsText) {
         EXPECT_TRUE(support::Eventually([&] { return ink() < 40; }));
         window.Close();
     }
-    library::LibraryShutDown();
+    library::EndLibrary();
 }

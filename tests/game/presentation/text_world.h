@@ -51,7 +51,7 @@ protected:
         platform::UseHiddenDisplay();
         EXPECT_TRUE(library::ChangeScreenMode({Width, Height}));
         library::SelectGraphicsApi(graphicsApi);
-        ASSERT_EQ(library::LibraryStartUp(), 0);
+        ASSERT_TRUE(library::StartLibrary());
         library::SetRunInBackgroundFlag(true);
         library::SetDrawScreen(library::BackScreen);
 
@@ -76,7 +76,7 @@ protected:
         ClearFontCache(game);
         game.now.dialogue = {};
         game.windowImages = {};
-        library::LibraryShutDown();
+        library::EndLibrary();
         platform::UseHiddenDisplay(false);
     }
 

@@ -22,11 +22,11 @@ struct Lamp {
 };
 
 struct Loads : testing::Test {
-    void SetUp() override { ASSERT_EQ(InitHandleType<Lamp>(Lamp::Type, 1000, "Light"), 0); }
+    void SetUp() override { StartHandles<Lamp>(1000, "Light"); }
     void TearDown() override {
         EndLoads();
         EXPECT_EQ(CountLoads(), 0);
-        TerminateHandleType(Lamp::Type);
+        EndHandles(Lamp::Type);
     }
 };
 

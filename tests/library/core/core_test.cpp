@@ -26,9 +26,9 @@ struct Shade {
 };
 
 struct Lamps : testing::Test {
-    void SetUp() override { ASSERT_EQ(InitHandleType<Lamp>(Lamp::Type, 3, "Light"), 0); }
+    void SetUp() override { StartHandles<Lamp>(3, "Light"); }
     void TearDown() override {
-        TerminateHandleType(Lamp::Type);
+        EndHandles(Lamp::Type);
         EXPECT_EQ(Lamp::alive, 0);
     }
 };
@@ -51,11 +51,11 @@ TEST_F(Lamps, AStaleHandleNeverNamesItsSuccessor) {
 }
 
 TEST_F(Lamps, HandlesOfOtherTypesNameNothing) {
-    ASSERT_EQ(InitHandleType<Shade>(Shade::Type, 3, "Shade"), 0);
+    StartHandles<Shade>(3, "Shade");
     const int lamp = AllocateHandle(Lamp::Type), shade = AllocateHandle(Shade::Type);
     EXPECT_TRUE(LookupHandle<Lamp>(lamp) && LookupHandle<Shade>(shade));
     EXPECT_FALSE(LookupHandle<Lamp>(shade) || LookupHandle<Shade>(lamp));
-    TerminateHandleType(Shade::Type);
+    EndHandles(Shade::Type);
 }
 
 TEST_F(Lamps, FullTablesRefuseAndWantedHandlesComeBack) {
@@ -133,7 +133,7 @@ TEST(Log, StampsAndIndentsItsLines) {
     LogWrite("start... ");
     LogWrite("done\n");
     LogIndentIn();
-    EXPECT_EQ(LogWriteError(5, "inner"), -1);
+    EXPECT_EQ(Report({5, "inner"}).text, "inner");
     LogIndentOut();
     SetLogFileOutput(false);
     const std::string log = support::ReadText(folder / "Log.txt");

@@ -27,17 +27,17 @@ protected:
         platform::UseHiddenDisplay();
         EXPECT_TRUE(ChangeScreenMode({Width, Height}));
         SelectGraphicsApi(GetParam());
-        ASSERT_EQ(StartUpMainWindow(), 0);
+        ASSERT_TRUE(StartWindow());
         SetRunInBackgroundFlag(true);
-        ASSERT_TRUE(InitGraphics());
-        ASSERT_EQ(InitFontSystem(), 0);
+        ASSERT_TRUE(StartGraphics());
+        StartFonts();
         ASSERT_EQ(IsGpuRenderingActive(), GetParam() != 0);
         SetDrawScreen(BackScreen);
     }
     void TearDown() override {
-        TerminateFontSystem();
-        TerminateGraphics();
-        ShutDownMainWindow();
+        EndFonts();
+        EndGraphics();
+        EndWindow();
         platform::UseHiddenDisplay(false);
     }
 

@@ -22,15 +22,15 @@ inline bool OpenGraphics(GraphicsApiType api, bool hidden = true) {
     platform::UseHiddenDisplay(hidden);
     SelectGraphicsApi(api == GraphicsApiType::Software ? 0 : api == GraphicsApiType::Direct3D9 ? 1 : 3);
     EXPECT_TRUE(ChangeScreenMode({Width, Height}));
-    if (StartUpMainWindow() || !InitGraphics()) return false;
+    if (!StartWindow() || !StartGraphics()) return false;
     SetKeyColorTransferEnabled(false);
     SetDrawScreen(BackScreen);
     ClearScreen();
     return GetGraphicsApiType() == api;
 }
 inline void CloseGraphics() {
-    TerminateGraphics();
-    ShutDownMainWindow();
+    EndGraphics();
+    EndWindow();
     platform::UseHiddenDisplay(false);
 }
 

@@ -117,8 +117,8 @@ TEST(Ways, AreTakenFromTheNewestThatWorks) {
     ASSERT_TRUE(desktop.Works());
     const auto open = [](int choice, bool cardOnly) {
         SelectGraphicsApi(choice, cardOnly);
-        EXPECT_EQ(StartUpMainWindow(), 0);
-        EXPECT_TRUE(InitGraphics());
+        EXPECT_TRUE(StartWindow());
+        EXPECT_TRUE(StartGraphics());
         const GraphicsApiType api = GetGraphicsApiType();
         CloseGraphics();
         return api;

@@ -23,11 +23,11 @@ protected:
     void SetUp() override {
         platform::UseHiddenDisplay();
         SetMainWindowTitle("pads");
-        ASSERT_EQ(StartUpMainWindow(), 0);
-        SetupInputSystem();
+        ASSERT_TRUE(StartWindow());
+        StartInput();
     }
     void TearDown() override {
-        ShutDownMainWindow();
+        EndWindow();
         platform::UseHiddenDisplay(false);
     }
     static JoypadState Read(int pad) {
@@ -114,7 +114,7 @@ TEST(Input, FindsTheGamesPixelInAScaledWindow) {
     SetMainWindowTitle("input");
     SetWindowScreenSize({320, 240});
     SetWindowScaleRate(2, -1);
-    ASSERT_EQ(StartUpMainWindow(), 0);
+    ASSERT_TRUE(StartWindow());
     const auto inside = [] { return GetMainWindow()->State().inside; };
     // With its frame the window gets its place.
     ASSERT_TRUE(Until([&] { return GetMainWindow()->FrameWidths().top > 0 && IsMainWindowActive(); }));
@@ -134,5 +134,5 @@ TEST(Input, FindsTheGamesPixelInAScaledWindow) {
     EXPECT_FALSE(CheckAnyInputDown(4));
     screen.Do("keyup Right");
     EXPECT_TRUE(Until([] { return !CheckAnyInputDown(7); }));
-    ShutDownMainWindow();
+    EndWindow();
 }

@@ -14,12 +14,12 @@ class Figures : public DeviceTest {
 protected:
     void SetUp() override {
         DeviceTest::SetUp();
-        InitModels();
+        StartModels();
         EXPECT_TRUE(ChangeScreenMode({320, 240}));
         LookupHandle<Light>(GetDefaultLight())->direction = {1, -1, 1.5};
     }
     void TearDown() override {
-        TerminateModels();
+        EndModels();
         DeviceTest::TearDown();
     }
 };

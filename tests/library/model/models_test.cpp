@@ -12,10 +12,10 @@ protected:
     void SetUp() override {
         ASSERT_TRUE(OpenGraphics(GraphicsApiType::Software));
         recorder.emplace();
-        InitModels();
+        StartModels();
     }
     void TearDown() override {
-        TerminateModels();
+        EndModels();
         recorder.reset();
         CloseGraphics();
     }

@@ -51,18 +51,18 @@ protected:
         platform::UseHiddenDisplay();
         EXPECT_TRUE(ChangeScreenMode({64, 48}));
         SelectGraphicsApi(GetParam());
-        ASSERT_EQ(StartUpMainWindow(), 0);
+        ASSERT_TRUE(StartWindow());
         SetRunInBackgroundFlag(true);
-        ASSERT_TRUE(InitGraphics());
-        ASSERT_EQ(StartSoundSystem(), 0);
-        ASSERT_EQ(InitMovieSystem(), 0);
+        ASSERT_TRUE(StartGraphics());
+        StartSound();
+        StartMovies();
         SetDrawScreen(BackScreen);
     }
     void TearDown() override {
-        TerminateMovieSystem();
-        EndSoundSystem();
-        TerminateGraphics();
-        ShutDownMainWindow();
+        EndMovies();
+        EndSound();
+        EndGraphics();
+        EndWindow();
         platform::UseHiddenDisplay(false);
         unsetenv("SDL_AUDIODRIVER");
     }

@@ -15,7 +15,7 @@ TEST(SoundsInBackground, AreThoseThatLoadAtOnce) {
     support::WriteText(folder / "a.wav", second);
     support::WriteText(folder / "a_loop.txt", "LOOPSTART=100\nLOOPEND=200\n");
     support::WriteText(folder / "broken.wav", second.substr(0, 20));
-    ASSERT_EQ(StartSoundSystem(), 0);
+    StartSound();
     const auto load = [&] {
         std::vector<int> sounds;
         const auto add = [&](Result<int> sound) { sounds.push_back(std::move(sound).Or(-1)); };
@@ -51,5 +51,5 @@ TEST(SoundsInBackground, AreThoseThatLoadAtOnce) {
     }
     EXPECT_EQ(GetSoftSoundLength(soft), 8000);
     EXPECT_EQ(CountLoads(), 0);
-    EndSoundSystem();
+    EndSound();
 }

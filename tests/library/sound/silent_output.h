@@ -12,10 +12,10 @@ class SilentOutput : public testing::Test {
 protected:
     void SetUp() override {
         setenv("SDL_AUDIODRIVER", "dummy", 1);
-        ASSERT_EQ(StartSoundSystem(), 0);
+        StartSound();
     }
     void TearDown() override {
-        EndSoundSystem();
+        EndSound();
         unsetenv("SDL_AUDIODRIVER");
     }
 };

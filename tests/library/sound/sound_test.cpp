@@ -25,17 +25,17 @@ protected:
     void SetUp() override {
         setenv("SDL_AUDIODRIVER", "disk", 1);
         setenv("SDL_DISKAUDIOFILE", (folder / "heard").c_str(), 1);
-        ASSERT_EQ(StartSoundSystem(), 0);
+        StartSound();
     }
     void TearDown() override {
-        EndSoundSystem();
+        EndSound();
         SetVolumeCurveFlag(false);
         unsetenv("SDL_AUDIODRIVER");
         unsetenv("SDL_DISKAUDIOFILE");
     }
     // Ends the sound system. What it played, in 16-bit steps, from the first sample on that is not silent.
     std::vector<float> Heard() {
-        EndSoundSystem();
+        EndSound();
         const std::string bytes = support::ReadText(folder / "heard");
         std::vector<float> samples(bytes.size() / sizeof(float));
         std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
@@ -462,9 +462,7 @@ TEST_F(Sounds, LiveUntilTheyAreDeleted) {
     EXPECT_TRUE(GetSoundState(stays));
     EXPECT_FALSE(GetSoundState(other));
     EXPECT_FALSE(DuplicateSound(track, 1));  // music plays once at a time
-    EXPECT_EQ(StartSoundSystem(), -1);
-    EXPECT_EQ(EndSoundSystem(), 0);
-    EXPECT_EQ(EndSoundSystem(), -1);
+    StartSound(), EndSound(), EndSound();    // again: no more than once
     PlaySound(track), StopSound(track), SetSoundVolume(track, 1), DeleteAllSounds(), HoldSounds(true);
     EXPECT_FALSE(IsSoundPlaying(track));
     EXPECT_FALSE(LoadSound(support::Bytes(second)));
@@ -474,7 +472,7 @@ TEST(SoundSystem, EndsWithTheProgram) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const auto exitWhileItPlays = [] {
         setenv("SDL_AUDIODRIVER", "dummy", 1);
-        StartSoundSystem();
+        StartSound();
         std::exit(0);
     };
     EXPECT_EXIT(exitWhileItPlays(), testing::ExitedWithCode(0), "");

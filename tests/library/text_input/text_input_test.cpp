@@ -20,19 +20,19 @@ protected:
     void SetUp() override {
         platform::UseHiddenDisplay();
         SetMainWindowTitle("typed text");
-        ASSERT_EQ(StartUpMainWindow(), 0);
+        ASSERT_TRUE(StartWindow());
         SelectGraphicsApi(0);
-        ASSERT_TRUE(InitGraphics());
-        InitFontSystem();
-        InitTextInput();
+        ASSERT_TRUE(StartGraphics());
+        StartFonts();
+        StartTextInput();
         SetDrawScreen(BackScreen);
         SetDefaultFont({.size = 20});
     }
     void TearDown() override {
-        TerminateTextInput();
-        TerminateFontSystem();
-        TerminateGraphics();
-        ShutDownMainWindow();
+        EndTextInput();
+        EndFonts();
+        EndGraphics();
+        EndWindow();
         platform::UseHiddenDisplay(false);
     }
     static uint32_t Pixel(int x, int y) {

@@ -87,11 +87,11 @@ protected:
         SetWindowScreenSize({320, 240});
         SetWindowScaleRate(1, -1);
         SetRunInBackgroundFlag(false);
-        ASSERT_EQ(StartUpMainWindow(), 0);
+        ASSERT_TRUE(StartWindow());
         ASSERT_TRUE(Until([] { return Inside() == Size{320, 240}; }));
     }
     void TearDown() override {
-        ShutDownMainWindow();
+        EndWindow();
         ChangeWindowMode(true);
     }
     static bool Until(const std::function<bool()>& isTrue) {
@@ -111,12 +111,12 @@ TEST(EnlargedDesktop, EnlargesTheWindowToo) {
     VirtualScreen screen(VirtualScreen::EnlargedWayland);
     ASSERT_TRUE(screen.Works());
     SetWindowScreenSize({320, 240});
-    ASSERT_EQ(StartUpMainWindow(), 0);
+    ASSERT_TRUE(StartWindow());
     EXPECT_TRUE(Eventually([] { return PumpMessages() == 0 && GetLetterboxRect() == Rect{0, 0, 640, 480}; }));
     EXPECT_EQ(GetWindowScaleRate(), 2);
     ASSERT_EQ(GetDisplays().size(), 1u);
     EXPECT_EQ(GetDisplays()[0].scale, 2);
-    ShutDownMainWindow();
+    EndWindow();
 }
 
 TEST_F(MainWindow, ChangesScaleStyleAndMode) {

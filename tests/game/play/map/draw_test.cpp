@@ -23,7 +23,7 @@ protected:
         platform::UseHiddenDisplay();
         EXPECT_TRUE(library::ChangeScreenMode({160, 96}));  // 5 x 3 cells
         library::SelectGraphicsApi(0);
-        ASSERT_EQ(library::LibraryStartUp(), 0);
+        ASSERT_TRUE(library::StartLibrary());
         library::SetDrawScreen(library::BackScreen);
         game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;
         AddImage("Tiles.png", 8, 1, {Tile, Tile}, [](int column, int) { return 0xFF000010u + uint32_t(column); });
@@ -40,7 +40,7 @@ protected:
     void TearDown() override {
         game.now.screen.map = {};
         ReleaseImages(game);
-        library::LibraryShutDown();
+        library::EndLibrary();
         platform::UseHiddenDisplay(false);
     }
     void AddImage(const char* name, int columns, int rows, library::Size cell, uint32_t (*color)(int column, int row)) {

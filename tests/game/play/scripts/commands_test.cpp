@@ -391,12 +391,12 @@ TEST_F(Commands, ButtonsAreReadSimulatedAndForbidden) {
 }
 
 TEST_F(Commands, WhatIsTypedCanBeReadByAll) {
-    library::InitTextInput();
+    library::StartTextInput();
     Run({Line(0, Code::InputText, {S + 1}, {"Aki"})});
     EXPECT_EQ(GetText(system_id::TypedText), "Aki");
     interpreter.Clear(game);
     EXPECT_EQ(GetText(system_id::TypedText), "");
-    library::TerminateTextInput();
+    library::EndTextInput();
 }
 
 class Files : public ScriptWorld {

@@ -139,7 +139,7 @@ protected:
 
     // An endless loop of the command, until the window is closed at its third look.
     void LiveWith(const EventCommand& command) {
-        ASSERT_EQ(library::StartUpMainWindow(), 0);
+        ASSERT_TRUE(library::StartWindow());
         static int looks;
         looks = 0;
         library::AddPumpStep([] {
@@ -152,9 +152,9 @@ protected:
         EXPECT_LT(passes, 10000);
         RunFrames(1);
         EXPECT_LE(Get(V + 1), passes + 1) << "nothing runs any more";
-        library::ShutDownMainWindow();
-        ASSERT_EQ(library::StartUpMainWindow(), 0);  // takes the request back
-        library::ShutDownMainWindow();
+        library::EndWindow();
+        ASSERT_TRUE(library::StartWindow());  // takes the request back
+        library::EndWindow();
     }
 };
 
