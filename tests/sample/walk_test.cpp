@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <map>
 #include <sstream>
 
 #include "app/run_game.h"
@@ -16,6 +17,7 @@
 #include "graphics/screens.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/gpu/recording_device.h"
 #include "platform/system.h"
 #include "play/map/map_change.h"
 #include "play/map/people.h"
@@ -67,9 +69,9 @@ protected:
         platform::SetProgramPath(home + "/varn");
         return RunGame({home + "/varn"}, std::move(player));
     }
-    // Plays in software, from a start that chance has no part in, and gives what a save would hold at the end.
-    // `nextKey` gives the key of the next frame, or none to end.
-    std::vector<uint8_t> PlayByKeys(const std::function<std::optional<int>(Game&)>& nextKey) {
+    // Plays from a start that chance has no part in, and gives what a save would hold at the end. `nextKey` gives the
+    // key of the next frame, or none to end.
+    std::vector<uint8_t> PlayByKeys(const char* way, const std::function<std::optional<int>(Game&)>& nextKey) {
         bool started = false;
         std::vector<uint8_t> end;
         const auto player = [&](Game& game) {
@@ -89,14 +91,24 @@ protected:
             }
             return devices;
         };
-        EXPECT_EQ(Play(Loose, Software, player), 0);
+        EXPECT_EQ(Play(Loose, way, player), 0);
         return end;
+    }
+    // The keys of the kept walk, one for each frame.
+    static auto KeptKeys() {
+        return [keys = std::make_shared<std::istringstream>(support::ReadText(KeysFile)), frames = 0,
+                held = 0]() mutable -> std::optional<int> {
+            if (!frames && !(*keys >> frames >> held)) return {};
+            --frames;
+            return held;
+        };
     }
     static void Photograph(const std::string& name) {
         EXPECT_TRUE(library::SaveGraph(library::BackScreen, Pictures + "/" + name + ".png"));
     }
 
-    static inline const std::string Pictures = WALK_PICTURES;
+    static inline const std::string Pictures = WALK_PICTURES, KeysFile = KEPT_WALK "/walk.keys",
+                                    EndFile = KEPT_WALK "/walk.end";
     const support::VirtualScreen screen;
     const support::TemporaryFolder folder;
     const std::string Loose = folder / "loose", Packed = folder / "packed";
@@ -180,14 +192,13 @@ TEST_F(WholeGame, IsTheSameInEveryWayToPlayIt) {
 // plays the walk anew.
 TEST_F(WholeGame, EndsAsTheKeptWalkDid) {
     ASSERT_TRUE(screen.Works());
-    const std::string keysFile = KEPT_WALK "/walk.keys", endFile = KEPT_WALK "/walk.end";
     const char* const wish = std::getenv("KEEP_WALK");
     const std::string keep = wish ? wish : "";
     if (keep == "keys") {
         std::ostringstream keys;  // lines of a number of frames and the key that is down in them
         int frames = 0, held = 0;
         std::optional<SamplePlayer> player;
-        PlayByKeys([&](Game& game) -> std::optional<int> {
+        PlayByKeys(Software, [&](Game& game) -> std::optional<int> {
             if (!player)
                 player.emplace(PlayWalk(game, SampleWalk, [](const std::string& fault) { EXPECT_EQ(fault, ""); }));
             const int key = player->NextKey();
@@ -196,25 +207,62 @@ TEST_F(WholeGame, EndsAsTheKeptWalkDid) {
             ++frames;
             return player->Done() ? std::nullopt : std::optional(key);
         });
-        support::WriteText(keysFile, keys.str());
+        support::WriteText(KeysFile, keys.str());
         fs::remove_all(Loose + "/Save");
     }
 
-    std::istringstream keys(support::ReadText(keysFile));
-    int frames = 0, held = 0;
-    const std::vector<uint8_t> end = PlayByKeys([&](Game&) -> std::optional<int> {
-        if (!frames && !(keys >> frames >> held)) return {};
-        --frames;
-        return held;
-    });
+    const std::vector<uint8_t> end = PlayByKeys(Software, [next = KeptKeys()](Game&) mutable { return next(); });
     ASSERT_GT(end.size(), 1000u);
     if (!keep.empty()) {
-        EXPECT_TRUE(platform::WriteFile(endFile, std::as_bytes(std::span(end))));
+        EXPECT_TRUE(platform::WriteFile(EndFile, std::as_bytes(std::span(end))));
     }
-    const std::string kept = support::ReadText(endFile);
+    const std::string kept = support::ReadText(EndFile);
     const auto [here, there] = std::ranges::mismatch(end, kept, {}, {}, [](char c) { return uint8_t(c); });
     EXPECT_TRUE(here == end.end() && there == kept.end())
         << "other from byte " << here - end.begin() << " on; " << end.size() << " bytes, kept are " << kept.size();
+}
+
+// The graphics card is reset every few seconds: the next frame is the same picture, and the walk ends as it would have.
+TEST_F(WholeGame, GoesOnAfterAResetOfTheCard) {
+    ASSERT_TRUE(screen.Works());
+    constexpr int Between = 100;  // frames
+    static int restored;
+    std::map<int, library::BaseImage> pictures;  // by the number of their frame
+    int resets = 0, compared = 0;
+    const auto play = [&](bool isDisturbed, const std::function<void(int, const library::BaseImage&)>& look) {
+        fs::remove_all(Loose + "/Save");
+        return PlayByKeys(NewCards, [&, next = KeptKeys(), frame = 0, changes = false](Game& game) mutable {
+            ++frame;
+            // The frame in which it happens is lost, and the one after it finds that out. While one map changes into
+            // another, the old one is a capture, which can't come back.
+            const bool changed = std::exchange(changes, game.now.screen.transition.Running());
+            if (frame > Between && frame % Between == 2 && !changes && !changed)
+                look(frame, *library::ReadGraph(library::BackScreen));
+            if (isDisturbed && frame % Between == 0) platform::gpu::LoseDevice(), ++resets;
+            return next();
+        });
+    };
+    platform::gpu::UseFragileDevices();
+    const auto undisturbed =
+        play(false, [&](int frame, const library::BaseImage& seen) { pictures[frame] = library::CopyBaseImage(seen); });
+    restored = 0;
+    library::SetGraphicsRestoreCallback([] { ++restored; });
+    const auto disturbed = play(true, [&](int frame, const library::BaseImage& seen) {
+        const library::BaseImage& wanted = pictures[frame];
+        int different = 0;
+        for (int y = 0; y < seen.height; ++y)
+            for (int x = 0; x < seen.width; ++x)
+                different += ((seen.Row<uint32_t>(y)[x] ^ wanted.Row<uint32_t>(y)[x]) & 0xFFFFFF) != 0;
+        // Scaled pictures lie elsewhere in their texture now, which may round a row to the next one.
+        if (different > 40) Photograph("reset-" + std::to_string(frame));
+        EXPECT_LE(different, 40) << "frame " << frame;
+        ++compared;
+    });
+    library::SetGraphicsRestoreCallback(nullptr);
+    platform::gpu::UseFragileDevices(false);
+    EXPECT_GE(restored, resets);
+    EXPECT_GE(compared, 20);
+    EXPECT_TRUE(disturbed == undisturbed);
 }
 
 TEST_F(WholeGame, ShowsEveryColorOfItsPictures) {
