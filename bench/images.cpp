@@ -1,4 +1,5 @@
 // Images of 1280 x 720 pixels: conversions, filters and blends, each side with the threads that it takes by itself.
+// Cheap work is as fast as memory: all peers read and write the same places, and blends change the picture below.
 #include "common.h"
 
 #include <libyuv.h>
@@ -27,11 +28,16 @@ BaseImage noise(const ColorFormat& format) {
     for (int i = 0; i < H * image.pitch; i++) image.pixels[i] = uint8_t(random() >> 8);
     return image;
 }
-const BaseImage argb = noise(ARGB32), above = noise(ARGB32), xrgb = noise(XRGB32), rgb = noise(RGB24);
-BaseImage target = MakeBaseImage(W, H, ARGB32), reversed = MakeBaseImage(W, H, ABGR32);
+const BaseImage argb = noise(ARGB32), above = noise(ARGB32), rgb = noise(RGB24);
+BaseImage target = MakeBaseImage(W, H, ARGB32);
 BaseImage large = MakeBaseImage(2 * W, 2 * H, ARGB32), small = MakeBaseImage(W / 2, H / 2, ARGB32);
 const std::vector<uint8_t> movie(W* H * 3 / 2, 99);
 
+ImageView as(const ColorFormat& format, const ImageView& image) {
+    ImageView view = image;
+    view.format = format;
+    return view;
+}
 cv::Mat matrix(const ImageView& image) {
     return {image.height, image.width, CV_8UC4, image.pixels, size_t(image.pitch)};
 }
@@ -48,7 +54,10 @@ void add(const char* name, std::function<void()> work) {
 }
 
 void addFilter(const std::string& name, const GraphFilter& filter) {
-    add((name + "/own").c_str(), [filter] { (void)FilterBaseImage(argb, target, filter, &above); });
+    add((name + "/own").c_str(), [filter] { (void)FilterBaseImage(argb, target, filter); });
+}
+void addBlend(const std::string& name, BlendType type) {
+    add((name + "/own").c_str(), [type] { (void)FilterBaseImage(target, target, BlendOver{type}, &above); });
 }
 
 // ---- peers ----
@@ -86,9 +95,12 @@ int main(int argc, char** argv) {
     add("32 bits, red and blue change places/memcpy", copy);
     add("32 bits, red and blue change places/libyuv",
         [] { libyuv::ARGBToABGR(argb.pixels, W * 4, target.pixels, W * 4, W, H); });
-    add("32 bits, red and blue change places/own", [] { BltWholeBaseImage(argb, reversed); });
+    add("32 bits, red and blue change places/own", [] {
+        ImageView reversed = as(ABGR32, target);
+        BltWholeBaseImage(argb, reversed);
+    });
     add("32 bits get their alpha/memcpy", copy);
-    add("32 bits get their alpha/own", [] { BltWholeBaseImage(xrgb, target); });
+    add("32 bits get their alpha/own", [] { BltWholeBaseImage(as(XRGB32, argb), target); });
     add("24 to 32 bits/memcpy", copy);
     add("24 to 32 bits/libyuv", [] { libyuv::RGB24ToARGB(rgb.pixels, W * 3, target.pixels, W * 4, W, H); });
     add("24 to 32 bits/own", [] { BltWholeBaseImage(rgb, target); });
@@ -107,18 +119,19 @@ int main(int argc, char** argv) {
 
     const uint8_t *below = argb.pixels, *over = above.pixels;
     uint8_t* to = target.pixels;
-    add("Multiple/libyuv", [=] { libyuv::ARGBMultiply(below, W * 4, over, W * 4, to, W * 4, W, H); });
-    add("Multiple/OpenCV", [] { cv::multiply(matrix(argb), matrix(above), matrix(target), 1 / 255.); });
+    add("Multiple/libyuv", [=] { libyuv::ARGBMultiply(to, W * 4, over, W * 4, to, W * 4, W, H); });
+    add("Multiple/OpenCV", [] { cv::multiply(matrix(target), matrix(above), matrix(target), 1 / 255.); });
     addPixman("Multiple", PIXMAN_OP_MULTIPLY);
-    addFilter("Multiple", BlendOver{BlendType::Multiple});
-    add("Add/libyuv", [=] { libyuv::ARGBAdd(below, W * 4, over, W * 4, to, W * 4, W, H); });
-    add("Add/OpenCV", [] { cv::add(matrix(argb), matrix(above), matrix(target)); });
+    addBlend("Multiple", BlendType::Multiple);
+    add("Add/libyuv", [=] { libyuv::ARGBAdd(to, W * 4, over, W * 4, to, W * 4, W, H); });
+    add("Add/OpenCV", [] { cv::add(matrix(target), matrix(above), matrix(target)); });
     addPixman("Add", PIXMAN_OP_ADD);
-    addFilter("Add", BlendOver{BlendType::Add});
-    add("Normal/libyuv", [=] { libyuv::ARGBBlend(over, W * 4, below, W * 4, to, W * 4, W, H); });
-    add("Normal/OpenCV, one strength", [] { cv::addWeighted(matrix(argb), .4, matrix(above), .6, 0, matrix(target)); });
+    addBlend("Add", BlendType::Add);
+    add("Normal/libyuv", [=] { libyuv::ARGBBlend(over, W * 4, to, W * 4, to, W * 4, W, H); });
+    add("Normal/OpenCV, one strength",
+        [] { cv::addWeighted(matrix(target), .4, matrix(above), .6, 0, matrix(target)); });
     addPixman("Normal", PIXMAN_OP_OVER);
-    addFilter("Normal", BlendOver{BlendType::Normal});
+    addBlend("Normal", BlendType::Normal);
     const struct {
         const char* name;
         pixman_op_t operation;
@@ -131,7 +144,7 @@ int main(int argc, char** argv) {
                   {"Exclusion", PIXMAN_OP_EXCLUSION, BlendType::Exclusion}};
     for (const auto& blend : blends) {
         addPixman(blend.name, blend.operation);
-        addFilter(blend.name, BlendOver{blend.type});
+        addBlend(blend.name, blend.type);
     }
 
     add("Mono/libyuv", [=] { libyuv::ARGBGrayTo(below, W * 4, to, W * 4, W, H); });
@@ -144,8 +157,9 @@ int main(int argc, char** argv) {
     for (const int divisor : {2, 4, 8}) {
         const std::string name = "DownScale " + std::to_string(divisor);
         const int width = W / divisor, height = H / divisor;
-        add((name + "/libyuv").c_str(),
-            [=] { libyuv::ARGBScale(below, W * 4, W, H, to, width * 4, width, height, libyuv::kFilterBox); });
+        if (divisor < 8)  // there it looks at four pixels of each block
+            add((name + "/libyuv").c_str(),
+                [=] { libyuv::ARGBScale(below, W * 4, W, H, to, width * 4, width, height, libyuv::kFilterBox); });
         add((name + "/OpenCV").c_str(), [=] {
             cv::Mat smaller(height, width, CV_8UC4, to);
             cv::resize(matrix(argb), smaller, smaller.size(), 0, 0, cv::INTER_AREA);

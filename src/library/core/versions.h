@@ -27,6 +27,17 @@ struct VersionsOfFunction<function> {
 template <auto function>
 constexpr auto VersionsOf = VersionsOfFunction<function>::all;
 
+// The same for a function that is written for some pixels at a time: as many as each processor's registers hold.
+template <auto plain, auto avx2, auto avx512>
+constexpr auto VersionsByWidth = [] {
+    auto versions = VersionsOf<plain>;
+#ifdef __x86_64__
+    versions[1] = VersionsOfFunction<avx2>::Avx2;
+    versions[2] = VersionsOfFunction<avx512>::Avx512;
+#endif
+    return versions;
+}();
+
 // What the processor can: an index of the array.
 inline int BestVersion() {
 #ifdef __x86_64__

@@ -15,9 +15,9 @@ namespace library {
 
 namespace {
 
-std::unique_ptr<uint8_t[]> AllocatePixels(size_t bytes) {
+std::unique_ptr<PixelBlock[]> AllocatePixels(size_t bytes) {
     try {
-        return std::make_unique_for_overwrite<uint8_t[]>(std::max<size_t>(bytes, 1));
+        return std::make_unique_for_overwrite<PixelBlock[]>(bytes / sizeof(PixelBlock) + 1);
     } catch (const std::bad_alloc&) {
         return nullptr;
     }
@@ -67,8 +67,8 @@ BaseImage MakeBaseImage(int width, int height, const ColorFormat& format, size_t
     const int64_t pitch = format.blockType ? 0 : (rowBytes + 3) / 4 * 4;
     if (pitch > INT_MAX || (pitch && height > INT_MAX / pitch)) return image;
     image.pixelMemory = AllocatePixels(LevelSize(format, width, height, pitch) + spareBytes);
-    image.pixels = image.pixelMemory.get();
-    if (!image.pixels) return image;
+    if (!image.pixelMemory) return image;
+    image.pixels = image.pixelMemory[0].bytes;
     image.width = width;
     image.height = height;
     image.pitch = int(pitch);

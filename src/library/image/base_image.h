@@ -37,8 +37,12 @@ struct ImageView {
     }
 };
 
+struct alignas(64) PixelBlock {  // a line of the processor's cache: many pixels at once never lie in two
+    uint8_t bytes[64];
+};
+
 struct BaseImage : ImageView {
-    std::unique_ptr<uint8_t[]> pixelMemory;
+    std::unique_ptr<PixelBlock[]> pixelMemory;
     std::unique_ptr<Palette> ownPalette;  // `format.palette` points here
     // What only some files bring: smaller levels behind the first, without padding; six such faces in a row.
     int mipMapCount = 0;  // 0 and 1: one level

@@ -1,10 +1,12 @@
 #include "image/filter.h"
 
 #include <cmath>
+#include <cstring>
 #include <type_traits>
 
 #include "core/versions.h"
 #include "image/filter_work.h"
+#include "image/lanes.h"
 
 namespace library {
 
@@ -14,29 +16,43 @@ using enum PixelCost;
 
 // ---- One rule over a whole picture ----
 
+template <class Rule>
+using RowFilter = void(const Rule& rule, const uint32_t* source, uint32_t sourceAlpha, const uint32_t* other,
+                       uint32_t otherAlpha, uint32_t* target, int count);
+
+// Processors read ahead by themselves, but not far enough for rules that take less time than memory.
+inline void ReadAhead(const uint32_t* pixels, bool writes = false) {
+    constexpr int Ahead = 256;
+    writes ? __builtin_prefetch(pixels + Ahead, 1) : __builtin_prefetch(pixels + Ahead);
+}
+
 // The rule makes a new pixel of the source's, and of another picture's where it takes two. Packed rules take the pixels
 // as they are stored.
 template <class Rule>
 void FilterRow(const Rule& given, const uint32_t* source, uint32_t sourceAlpha, const uint32_t* other,
                uint32_t otherAlpha, uint32_t* target, int count) {
     const Rule rule = given;
+    constexpr int Block = 64, Line = 16;
+    for (int begin = 0; begin < count; begin += Block) {
+        for (int x = begin; x < begin + Block; x += Line) ReadAhead(source + x), ReadAhead(target + x, true);
+        const int end = std::min(begin + Block, count);
 #pragma GCC ivdep  // the target may be one of the others
-    for (int x = 0; x < count; ++x) {
-        const uint32_t pixel = source[x] | sourceAlpha;
-        if constexpr (std::is_invocable_v<Rule, uint32_t>)
-            target[x] = rule(pixel);
-        else if constexpr (std::is_invocable_v<Rule, uint32_t, uint32_t>)
-            target[x] = rule(pixel, other[x] | otherAlpha);
-        else if constexpr (std::is_invocable_v<Rule, FilterPixel>)
-            target[x] = FromFilterPixel(rule(ToFilterPixel(pixel)));
-        else
-            target[x] = FromFilterPixel(rule(ToFilterPixel(pixel), ToFilterPixel(other[x] | otherAlpha)));
+        for (int x = begin; x < end; ++x) {
+            const uint32_t pixel = source[x] | sourceAlpha;
+            if constexpr (std::is_invocable_v<Rule, uint32_t>)
+                target[x] = rule(pixel);
+            else if constexpr (std::is_invocable_v<Rule, FilterPixel>)
+                target[x] = FromFilterPixel(rule(ToFilterPixel(pixel)));
+            else
+                target[x] = FromFilterPixel(rule(ToFilterPixel(pixel), ToFilterPixel(other[x] | otherAlpha)));
+        }
     }
 }
 
 template <class Rule>
-Result<void> FilterPixels(const FilterWork& work, const Rule& rule, PixelCost cost, const ImageView* other = nullptr) {
-    const auto filterRow = VersionsOf<FilterRow<Rule>>[BestVersion()];
+Result<void> FilterPixels(const FilterWork& work, const Rule& rule, PixelCost cost, const ImageView* other = nullptr,
+                          const Versions<RowFilter<Rule>>& versions = VersionsOf<FilterRow<Rule>>) {
+    const auto filterRow = versions[size_t(BestVersion())];
     const auto& [source, target, second, multiplied] = work;
     ForRowBands(target.height, target.width, cost, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y)
@@ -54,43 +70,49 @@ Result<void> FilterColors(const FilterWork& work, const Rule& rule, PixelCost co
 
 // ---- Packed rules ----
 
-// The same as the rules of these names, in a fraction of the time: two channels lie side by side in one number, 16 bits
-// for each, and what is calculated with it happens to both.
-constexpr uint32_t Pair = 0x00FF00FF;
-
+// The same as the rules of these names, in a fraction of the time.
 struct PackedInvert {
     constexpr uint32_t operator()(uint32_t p) const { return p ^ 0xFFFFFF; }
 };
-struct PackedPremultiply {
+struct PackedGray {  // Mono without a tint
     constexpr uint32_t operator()(uint32_t p) const {
+        return uint32_t(Luma(ToFilterPixel(p)) >> 12) * 0x010101 | (p & 0xFF000000);
+    }
+};
+struct PackedPremultiply {  // red and blue lie side by side in one number, 16 bits for each
+    constexpr uint32_t operator()(uint32_t p) const {
+        constexpr uint32_t Pair = 0x00FF00FF;
         const uint32_t alpha = p >> 24;
         return ((p & Pair) * alpha >> 8 & Pair) | ((p >> 8 & 0xFF) * alpha & 0xFF00) | (p & 0xFF000000);
     }
 };
-template <BlendType Type>
-struct PackedBlend {  // at full ratio
-    // What a pair of channels becomes under a fully opaque pixel.
-    static constexpr uint32_t Combine(uint32_t a, uint32_t b) {
-        if constexpr (Type == BlendType::Add) {
-            const uint32_t sum = a + b, beyond = sum & 0x01000100;
-            return (sum | (beyond - (beyond >> 8))) & Pair;
-        }
-        if constexpr (Type == BlendType::Multiple)
-            return ((a & 0xFF) * (b & 0xFF) >> 8) | ((a >> 16) * (b >> 16) << 8 & 0xFF0000);
-        return b;
+
+// The blends that programs use most, at full ratio.
+template <BlendType Type, int lanes>
+void BlendRow(const BlendRule<Type>& rule, const uint32_t* below, uint32_t belowAlpha, const uint32_t* above,
+              uint32_t aboveAlpha, uint32_t* target, int count) {
+    using Words = typename Lanes<lanes>::Words;
+    using Halves = typename Lanes<lanes>::Halves;
+    for (; count >= lanes; count -= lanes, below += lanes, above += lanes, target += lanes) {
+        ReadAhead(below), ReadAhead(above), ReadAhead(target, true);
+        Words a, b;
+        std::memcpy(&a, below, sizeof a), std::memcpy(&b, above, sizeof b);
+        a |= belowAlpha, b |= aboveAlpha;
+        const Words alpha = b >> 24;
+        Mix(a, b, Halves(alpha | alpha << 16), Halves(alpha), [](const Halves& x, Halves& y) {
+            if constexpr (Type == BlendType::Add) y = x + (y < 255 - x ? y : 255 - x);
+            if constexpr (Type == BlendType::Multiple) y = x * y >> 8;
+        });
+        std::memcpy(target, &a, sizeof a);
     }
-    constexpr uint32_t operator()(uint32_t a, uint32_t b) const {
-        const uint32_t alpha = b >> 24, redBlue = a & Pair, green = a >> 8 & 0xFF;
-        // What one difference borrows from the next pair, its sum gives back.
-        const uint32_t pair = (redBlue << 8) + (Combine(redBlue, b & Pair) - redBlue) * alpha;
-        const uint32_t single = (green << 8) + (Combine(green, b >> 8 & 0xFF) - green) * alpha;
-        return (pair >> 8 & Pair) | (single & 0xFF00) | (a & 0xFF000000);
-    }
-};
+    FilterRow(rule, below, belowAlpha, above, aboveAlpha, target, count);
+}
 
 // ---- Each filter ----
 
-Result<void> Run(const FilterWork& work, const Mono& f) { return FilterPixels(work, MonoRule(f), Cheap); }
+Result<void> Run(const FilterWork& work, const Mono& f) {
+    return f.blue || f.red ? FilterPixels(work, MonoRule(f), Cheap) : FilterPixels(work, PackedGray(), Cheap);
+}
 Result<void> Run(const FilterWork& work, const BrightClip& f) {
     return FilterPixels(work, ClipRule(f, work.multiplied), Cheap, &work.target);
 }
@@ -128,10 +150,11 @@ Result<void> Run(const FilterWork& work, const MixChannels& f) {
 
 template <BlendType Type>
 Result<void> BlendAs(const FilterWork& work, int ratio) {
-    constexpr bool hasPacked = Type == BlendType::Normal || Type == BlendType::Multiple || Type == BlendType::Add;
-    if constexpr (hasPacked)
-        if (!work.multiplied && ratio >= 255) return FilterPixels(work, PackedBlend<Type>(), Cheap, work.second);
     const BlendRule<Type> rule = {BlendWeight(ratio)};
+    if constexpr (Type == BlendType::Normal || Type == BlendType::Multiple || Type == BlendType::Add)
+        if (!work.multiplied && ratio >= 255)
+            return FilterPixels(work, rule, Cheap, work.second,
+                                VersionsByWidth<BlendRow<Type, 4>, BlendRow<Type, 8>, BlendRow<Type, 16>>);
     return work.multiplied ? FilterPixels(work, MultipliedBlendRule<Type>{rule}, Moderate, work.second)
                            : FilterPixels(work, rule, Cheap, work.second);
 }

@@ -14,10 +14,6 @@
 
 namespace library {
 
-struct alignas(64) PixelBlock {  // a line of the processor's cache
-    uint8_t bytes[64];
-};
-
 struct MemoryPixels {
     int rowBytes = 0;  // from one row to the next
     const ColorFormat* format = nullptr;

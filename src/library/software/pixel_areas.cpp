@@ -5,7 +5,7 @@
 #include <immintrin.h>
 #endif
 
-#include "software/lanes.h"
+#include "image/lanes.h"
 #include "software/pixels.h"
 
 namespace library {
@@ -68,16 +68,6 @@ template <>
     _mm512_mask_storeu_epi32(target, __mmask16(~keys), _mm512_loadu_si512(source));
 }
 #endif
-
-// old + (color - old) x weight / 256 for the three colours; the fourth byte stays. `weights` has one number in both
-// halves of a pixel, `green` in the lower one.
-template <class Words, class Halves>
-void Mix(Words& old, const Words& color, const Halves& weights, const Halves& green) {
-    const Halves s = Halves(color), d = Halves(old);
-    const Halves redBlue = ((d & 0xFF) * (256 - weights) + (s & 0xFF) * weights) >> 8;
-    const Halves greenRest = ((d >> 8) * (256 - green) + (s >> 8) * green) & 0xFF00;
-    old = Words(redBlue | greenRest);
-}
 
 // Each draws one group of pixels.
 struct Copy {
@@ -222,13 +212,8 @@ void DrawArea(const PixelArea& area) {
 }
 
 template <class Operation>
-constexpr Versions<DrawPixelArea> VersionsOfArea = {
-    DrawArea<4, Operation>,
-#ifdef __x86_64__
-    VersionsOfFunction<DrawArea<8, Operation>>::Avx2,
-    VersionsOfFunction<DrawArea<16, Operation>>::Avx512,
-#endif
-};
+constexpr auto VersionsOfArea =
+    VersionsByWidth<DrawArea<4, Operation>, DrawArea<8, Operation>, DrawArea<16, Operation>>;
 
 #ifdef __x86_64__
 // The tile that maps are made of has a row to a register: all rows are read before the first is written, so that no

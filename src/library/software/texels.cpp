@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "core/versions.h"
-#include "software/lanes.h"
+#include "image/lanes.h"
 
 namespace library {
 
@@ -62,15 +62,9 @@ static void GatherPlain(uint32_t* run, const uint32_t* row, int, const uint32_t*
 }
 
 void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const uint32_t* places, int count) {
-    static constexpr Versions<void(uint32_t*, const uint32_t*, int, const uint32_t*, int)> versions = {
-        GatherPlain,
-#ifdef __x86_64__
-        VersionsOfFunction<GatherGroups<8>>::Avx2,
-        VersionsOfFunction<GatherGroups<16>>::Avx512,
-#endif
-    };
     if (texelSize != 4) return GatherTexels(run, row, texelSize, places, count);
-    versions[pixelVersion](static_cast<uint32_t*>(run), reinterpret_cast<const uint32_t*>(row), width, places, count);
+    VersionsByWidth<GatherPlain, GatherGroups<8>, GatherGroups<16>>[size_t(pixelVersion)](
+        static_cast<uint32_t*>(run), reinterpret_cast<const uint32_t*>(row), width, places, count);
 }
 
 TexelPen::TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* ruleImage, Walk walk)

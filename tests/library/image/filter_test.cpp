@@ -101,6 +101,8 @@ TEST(Filters, ImagesFollowTheRuleOfThePixel) {
     expect(hsb, [rule = HsbRule(hsb)](FilterPixel p, FilterPixel) { return rule(p); });
     expect(level, [rule = TableRule(level)](FilterPixel p, FilterPixel) { return rule(p); });
     expect(scale, [rule = TableRule(scale)](FilterPixel p, FilterPixel) { return rule(p); });
+    for (const Mono& mono : {Mono{}, Mono{.blue = 90, .red = -70}})
+        expect(mono, [rule = MonoRule(mono)](FilterPixel p, FilterPixel) { return rule(p); });
     expect(Invert{}, [](FilterPixel p, FilterPixel) { return InvertRule()(p); });
     expect(PremultipliedAlpha{}, [](FilterPixel p, FilterPixel) { return PremultiplyRule()(p); });
     expect(BlendOver{BlendType::Normal}, BlendRule<BlendType::Normal>{256});

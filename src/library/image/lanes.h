@@ -1,0 +1,30 @@
+// Some pixels, worked on together: as words, or as 16-bit halves when products of two bytes are enough.
+#pragma once
+#include <cstdint>
+
+namespace library {
+
+template <int count>
+struct Lanes {
+    using Words [[gnu::vector_size(4 * count)]] = uint32_t;
+    using Halves [[gnu::vector_size(4 * count)]] = uint16_t;
+};
+
+// old + (color - old) x weight / 256 for the three colours; the fourth byte stays. `weights` has one number in both
+// halves of a pixel, `green` in the lower one. combine(old, color) may change the colour before, two channels at a
+// time.
+template <class Words, class Halves, class Combine>
+void Mix(Words& old, const Words& color, const Halves& weights, const Halves& green, const Combine& combine) {
+    const Halves oldRedBlue = Halves(old) & 0xFF, oldGreen = Halves(old) >> 8;
+    Halves redBlue = Halves(color) & 0xFF, greenRest = Halves(color) >> 8;
+    combine(oldRedBlue, redBlue), combine(oldGreen, greenRest);
+    redBlue = (oldRedBlue << 8) + (redBlue - oldRedBlue) * weights;
+    greenRest = (oldGreen << 8) + (greenRest - oldGreen) * green;
+    old = Words((redBlue >> 8) | (greenRest & 0xFF00));
+}
+template <class Words, class Halves>
+void Mix(Words& old, const Words& color, const Halves& weights, const Halves& green) {
+    Mix(old, color, weights, green, [](const Halves&, const Halves&) {});
+}
+
+}  // namespace library
