@@ -224,4 +224,11 @@ void As(Archive& a, T&... values) {
     (one(values), ...);
 }
 
+// Numbers that are summed up later, and that a damaged file may have made any: they are cut to -most to most.
+template <class Archive, class... T>
+void Cut(Archive& a, int most, T&... numbers) {
+    a(numbers...);
+    if constexpr (Archive::Reading) ((numbers = std::clamp(numbers, -most, most)), ...);
+}
+
 }  // namespace varn

@@ -27,8 +27,7 @@ bool Valid(const TileSetList& sets) {
 }
 
 bool Valid(const MapData& map) {
-    const auto isSide = [](int cells) { return cells >= 1 && cells <= 2000; };
-    if (!isSide(map.width) || !isSide(map.height)) return false;
+    if (!MapData::IsSide(map.width) || !MapData::IsSide(map.height)) return false;
     for (const auto& layer : map.layers)
         if (layer.size() != size_t(map.width) * size_t(map.height) ||
             std::ranges::any_of(layer, [](int cell) { return cell < 0; }))

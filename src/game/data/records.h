@@ -161,6 +161,8 @@ void Fields(Archive& a, MapEvent& event) {
 struct MapData {
     static constexpr int EmptyCell = 100000;
 
+    static constexpr bool IsSide(int cells) { return cells >= 1 && cells <= 2000; }
+
     std::string name;
     int tileset = 0;              // index into the tileset list
     int width = 20, height = 15;  // cells

@@ -54,7 +54,8 @@ void BeginNewGame(Game& game) {
     library::SetMouseCursorVisible(game.state.system.showMouseCursor);
 
     const auto start = [&](int field) { return GetNumber(game.now.system, {sys::Start, 0, field}); };
-    game.now.transfer = {.map = start(0), .x = 2 * start(1), .y = 2 * start(2)};
+    const auto halfTile = [&](int field) { return 2 * std::clamp(start(field), -BeyondAnyMap, BeyondAnyMap); };
+    game.now.transfer = {.map = start(0), .x = halfTile(1), .y = halfTile(2)};
 }
 
 void RestoreRunningGame(Game& game, SavedGame saved, MapData map) {

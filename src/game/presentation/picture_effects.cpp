@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "data/limits.h"
+
 namespace varn {
 
 // From the commands' -200 to 200.
@@ -15,7 +17,7 @@ static ColorPercent ToPercent(int red, int green, int blue) {
 static void GoOn(Tween<int>& value, Progress time, int to) { value = {to, value.At(time)}; }
 
 bool PictureEffects::Start(EffectCode effect, std::array<int, 4> values) {
-    for (int& value : values) value = std::clamp(value, -Most, Most);
+    for (int& value : values) value = limits::Cut(value, limits::Number);
     const auto [a, b, c, frames] = values;
     const Progress time = {frames, frames};
     const auto go = [&](Pair& pair) {

@@ -53,8 +53,6 @@ struct PictureEffects {
         bool operator==(const Animation&) const = default;
     };
 
-    static constexpr int Most = 1 << 29;  // any number of theirs can be doubled
-
     Fading tint, pulse;
     Tone tone;
     Pair shift, orbit;

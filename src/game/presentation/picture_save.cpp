@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "data/limits.h"
 #include "presentation/picture_images.h"
 #include "presentation/pictures.h"
 
@@ -51,31 +52,38 @@ void Picture(Archive& a, PictureRecord& p) {
     a.Text16(content);
 
     As<int32_t>(a, p.x.place.target, p.y.place.target);
-    a(p.columns, p.rows, p.pattern, p.opacity.target, p.blend, p.moveLeft, p.moveTotal);
+    a(p.columns, p.rows, p.pattern, p.opacity.target, p.blend);
+    Cut(a, limits::Frames, p.moveLeft, p.moveTotal);
     As<int32_t>(a, p.x.zoom.target, p.y.zoom.target);
     a(p.angle.target);
     for (auto& channel : p.color) a(channel.target);
     for (auto& channel : p.color) a(channel.start);
 
     PictureEffects e = p.effects ? *p.effects : PictureEffects();
+    const auto numbers = [&a](auto&... all) { Cut(a, limits::Number, all...); };
     if (a.version >= 105) {
         Packed(a, e.tone.target);
         Packed(a, e.tone.start);
-        a(e.tone.time.left, e.tone.time.total);
-        a(e.shift.x.target, e.shift.y.target, e.shift.x.start, e.shift.y.start, e.shift.time.left, e.shift.time.total);
-        a(e.focus.x.target, e.focus.x.start, e.focus.y.target, e.focus.y.start, e.focus.time.left, e.focus.time.total,
-          e.focus.zoom.target, e.focus.zoom.start);
+        numbers(e.tone.time.left, e.tone.time.total);
+        numbers(e.shift.x.target, e.shift.y.target, e.shift.x.start, e.shift.y.start, e.shift.time.left,
+                e.shift.time.total);
+        numbers(e.focus.x.target, e.focus.x.start, e.focus.y.target, e.focus.y.start, e.focus.time.left,
+                e.focus.time.total, e.focus.zoom.target, e.focus.zoom.start);
     }
     a.Since(107, p.mapLinked);
     a.Since(114, p.tiledWindow, isQuad);
     if (a.version >= 114)
         for (PictureAxis* axis : {&p.x, &p.y})
             for (auto& corner : axis->corners) As<int32_t>(a, corner.target);
-    if (a.version >= 115) Packed(a, e.flash.color);
-    a.Since(115, e.flash.period, e.flash.phase, e.flash.mode);
-    a.Since(116, e.zoomPulse.x, e.zoomPulse.y, e.zoomPulse.countdown, e.zoomPulse.period, e.zoomPulse.pause);
-    a.Since(117, e.animation.first, e.animation.last, e.animation.countdown, e.animation.interval, e.animation.mode,
-            e.animation.pattern);
+    if (a.version >= 115) {
+        Packed(a, e.flash.color);
+        numbers(e.flash.period, e.flash.phase, e.flash.mode);
+    }
+    if (a.version >= 116)
+        numbers(e.zoomPulse.x, e.zoomPulse.y, e.zoomPulse.countdown, e.zoomPulse.period, e.zoomPulse.pause);
+    if (a.version >= 117)
+        numbers(e.animation.first, e.animation.last, e.animation.countdown, e.animation.interval, e.animation.mode,
+                e.animation.pattern);
     if (a.version >= 115) {
         Location(a, p.shownBy);
         Location(a, p.movedBy);
@@ -87,10 +95,10 @@ void Picture(Archive& a, PictureRecord& p) {
     }
     if (a.version >= 129) {
         for (auto* pair : {&e.orbit, &e.zoom})
-            a(pair->x.target, pair->x.start, pair->y.target, pair->y.start, pair->time.total, pair->time.left);
-        a(e.turn.value.target, e.turn.value.start, e.turn.time.total, e.turn.time.left);
+            numbers(pair->x.target, pair->x.start, pair->y.target, pair->y.start, pair->time.total, pair->time.left);
+        numbers(e.turn.value.target, e.turn.value.start, e.turn.time.total, e.turn.time.left);
         As<int32_t>(a, p.sharp);
-        a(e.fade.value.target, e.fade.value.start, e.fade.time.total, e.fade.time.left);
+        numbers(e.fade.value.target, e.fade.value.start, e.fade.time.total, e.fade.time.left);
     }
     int loops = !p.image || !p.image->isMovie ? -1 : p.image->loops;
     a.Since(135, p.movie.time, p.movie.playing, loops, p.movie.volume, p.movie.speed);
@@ -110,9 +118,7 @@ void Picture(Archive& a, PictureRecord& p) {
     p.shape = FindShape(p.fileName);
     for (auto& channel : p.color)
         channel = {std::clamp(channel.target, -255, 255), std::clamp(channel.start, -255, 255)};
-    for (int* value : {&p.moveLeft, &p.moveTotal, &e.flash.period, &e.zoomPulse.countdown, &e.zoomPulse.period,
-                       &e.zoomPulse.pause, &e.animation.first, &e.animation.last, &e.animation.pattern})
-        *value = std::clamp(*value, -PictureEffects::Most, PictureEffects::Most);
+    e.flash.phase = std::clamp(e.flash.phase, 0, 2 * std::max(e.flash.period, 0));
     if (e != PictureEffects()) p.effects.Make() = e;
     width = std::clamp(width, 1, 65536);
     height = std::clamp(height, 1, 65536);

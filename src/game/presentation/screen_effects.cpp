@@ -76,7 +76,7 @@ void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames
             break;
         case 3:
         case 8:
-            filter.blur = {std::clamp(values[0], 0, 1000), filter.blur.At(filter.blurTime)};
+            filter.blur = {std::clamp(values[0], 0, ScreenFilter::StrongestBlur), filter.blur.At(filter.blurTime)};
             filter.blurTime = time;
             break;
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "data/error_report.h"
+#include "data/limits.h"
 #include "messages/messages.h"
 #include "presentation/images.h"
 #include "state/game.h"
@@ -13,7 +14,8 @@ void LoadWindowImages(Game& game) {
     const Database& database = game.now.system;
     const auto image = [&](int entry) { return LoadGraphic(game, TextOr(database, {sys::WindowImages, entry, 0})); };
     const auto cursor = [&](int entry) {
-        return WindowImages::Cursor{image(entry), std::max(1, NumberOr(database, {sys::WindowImages, entry, 1}, 1))};
+        const int frames = NumberOr(database, {sys::WindowImages, entry, 1}, 1);
+        return WindowImages::Cursor{image(entry), std::clamp(frames, 1, limits::Pixels)};
     };
     *game.windowImages = {cursor(0), image(1), cursor(2)};
     const auto& [choice, frames] = game.windowImages->choice;

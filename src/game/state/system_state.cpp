@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "data/limits.h"
 #include "data/text.h"
 #include "state/game.h"
 
@@ -54,8 +55,11 @@ static void TakeTileImages(SystemState& s, const std::vector<std::string>& image
     for (const std::string& text : images) {
         const auto lines = Lines(text);
         const auto number = [&lines](size_t i) { return i < lines.size() ? ReadNumber(lines[i]) : 0; };
-        s.tileImages.push_back({std::string(lines.empty() ? "" : lines[0]), std::max(number(1), 1),
-                                std::max(number(2), 1), number(3), number(4)});
+        s.tileImages.push_back({.file = std::string(lines.empty() ? "" : lines[0]),
+                                .frames = std::clamp(number(1), 1, limits::Pixels),
+                                .period = std::clamp(number(2), 1, limits::Frames),
+                                .x = limits::Cut(number(3), limits::Pixels),
+                                .y = limits::Cut(number(4), limits::Pixels)});
     }
 }
 
@@ -66,7 +70,9 @@ static void SystemFields(Archive& a, SystemState& s) {
     int spare = 0;
     std::string spareText;
 
-    a(spareByte, spareByte, s.playSeconds, spare);
+    a(spareByte, spareByte);
+    Cut(a, limits::Number, s.playSeconds);
+    a(spare);
     Entry(a, s.bgm);
     Entry(a, s.bgs);
     float drawRate = s.DrawRate();  // these two belong to the player and stay when a game is loaded
@@ -97,13 +103,13 @@ static void SystemFields(Archive& a, SystemState& s) {
         As<int32_t>(a, s.choiceCursorBlend, s.panorama.follow, s.fog.follow, s.decideRepeat, s.cancelRepeat);
     }
     if (a.version >= 101)
-        for (size_t i = 0; i < 3; ++i) a(s.keyConfigKeyboard[i], s.keyConfigPad[i]);
+        for (size_t i = 0; i < 3; ++i) Cut(a, limits::Number, s.keyConfigKeyboard[i], s.keyConfigPad[i]);
     a.Since(102, s.followerSpacing);
     if (a.version >= 103) {
         a.Text16(spareText);
         a.Text16(spareText);
     }
-    a.Since(104, s.playFrames);
+    if (a.version >= 104) Cut(a, limits::Number, s.playFrames);
     a.Since(106, s.masterVolume);
     if (a.version >= 108)
         for (PlayingMusic* music : {&s.bgm, &s.bgs}) {
@@ -134,11 +140,16 @@ static void SystemFields(Archive& a, SystemState& s) {
     a.Since(136, s.stickDirections);
     if (a.version >= 137) {
         As<int32_t>(a, s.drawTopLimit, s.filtersActive, s.filters[0].setsHue, s.filters[1].setsHue);
-        for (ScreenFilter& f : s.filters)
-            a(f.color[0].target, f.color[1].target, f.color[2].target, f.blur.target, f.colorTime.left,
-              f.blurTime.left);
-        for (ScreenFilter& f : s.filters)
-            a(f.color[0].start, f.color[1].start, f.color[2].start, f.blur.start, f.colorTime.total, f.blurTime.total);
+        for (ScreenFilter& f : s.filters) {
+            Cut(a, limits::Number, f.color[0].target, f.color[1].target, f.color[2].target);
+            Cut(a, ScreenFilter::StrongestBlur, f.blur.target);
+            a(f.colorTime.left, f.blurTime.left);
+        }
+        for (ScreenFilter& f : s.filters) {
+            Cut(a, limits::Number, f.color[0].start, f.color[1].start, f.color[2].start);
+            Cut(a, ScreenFilter::StrongestBlur, f.blur.start);
+            a(f.colorTime.total, f.blurTime.total);
+        }
     }
     if (a.version >= 138) {
         a(s.mapMask, s.choiceMargin, s.language);

@@ -51,6 +51,7 @@ struct ScreenFlash {
 
 // A filter over the screen: hue, saturation and brightness, and a blur.
 struct ScreenFilter {
+    static constexpr int StrongestBlur = 1000;
     bool setsHue = false;  // else it turns it
     std::array<Tween<int>, 3> color;
     Tween<int> blur;

@@ -25,11 +25,11 @@ struct Tween {
     // Whole numbers are cut toward zero, on the difference.
     T At(Progress time) const {
         if (time.left <= 0) return target;
-        const int total = std::max(time.total, 1);
+        if (time.left >= time.total) return start;
         if constexpr (std::is_integral_v<T>)
-            return T(target + (int64_t{start} - target) * time.left / total);
+            return T(target + (int64_t{start} - target) * time.left / time.total);
         else
-            return target + (start - target) * time.left / total;
+            return target + (start - target) * time.left / time.total;
     }
     bool operator==(const Tween&) const = default;
 };

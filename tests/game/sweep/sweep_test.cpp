@@ -1,21 +1,31 @@
-// Every number that a script can give, at both ends of `int`, in the whole program without a window. Then the game goes
-// on: a message with choices, a step, a save and a load. The sanitizers tell what is wrong.
+// Every number that a script can give or a save can hold, at both ends of `int`, in the whole program without a window.
+// Then the game goes on: a message with choices, a step, a save and a load. The sanitizers tell what is wrong.
 #include <sanitizer/common_interface_defs.h>
 
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <filesystem>
 
 #include "app/run_game.h"
+#include "data/basic_info.h"
 #include "data/error_report.h"
+#include "data/files.h"
+#include "data/mix.h"
+#include "data/paths.h"
 #include "data/script_writer.h"
 #include "odd_commands.h"
 #include "platform/clock.h"
 #include "platform/system.h"
 #include "platform/window.h"
+#include "play/begin.h"
+#include "play/map/map_change.h"
+#include "play/map/people.h"
 #include "play/saves.h"
 #include "play/scripts/scripts.h"
 #include "play/scripts/system_variables.h"
 #include "play/scripts/variables.h"
+#include "presentation/pictures.h"
 #include "sample/player.h"
 #include "state/game.h"
 #include "support/support.h"
@@ -58,6 +68,104 @@ std::vector<Case> CommandCases() {
 }
 
 constexpr const char* Clean = "Save/Clean";
+
+// A save of a game in which much goes on, and the places in it where any four bytes leave a save that can be read.
+struct BusySave {
+    std::string bytes;  // without scrambling and check sum
+    std::vector<size_t> numbers;
+
+    void Make(Game& game);
+    std::string Damaged(size_t first, size_t step, int value) const {
+        std::string damaged = bytes;
+        for (size_t i = first; i < numbers.size(); i += step) std::memcpy(&damaged[numbers[i]], &value, sizeof value);
+        return damaged;
+    }
+};
+
+std::vector<EventCommand> MuchToDo() {
+    std::vector<EventCommand> all = {
+        Line(0, Code::Picture, {1, Keep, 0, 1, 1, 8, 8}, {"Pictures/Mira.png"}),
+        Line(0, Code::Picture, {2, Keep, 1, 40, 40, 8, 8}, {"Window/Frame.png"}),
+        Line(0, Code::Picture, {3, Keep, 1, 40, 40, 8, 8}, {"<GRADX-999-000>"}),
+        Line(0, Code::PictureText, {4, Keep, 8, 8}, {"text"}),
+        Line(0, Code::PictureQuad, {5, Keep, 1, 1, 0, 0, 9, 0, 0, 9, 9, 9}, {"Pictures/Glow.png"}),
+        Line(0, Code::MovePicture, {1, 5, 20, 20, 1, 200, 0, 100}),
+        Line(0, Code::Tone, {50, 150, 50, 100}),
+        Line(0, Code::Flash, {50, 50, 50, 100}),
+        Line(0, Code::Shake, {3, 1, 1, 100}),
+        Line(0, Code::Zoom, {150, Keep, Keep, 100}),
+        Line(0, Code::Scroll, {0, 1, 1, 3}),
+        Line(0, Code::Backdrop, {1, -1, 4, 4, 4}, {"Backdrop/Mist.png"}),
+        Line(0, Code::TileImage, {1}, {"Tiles/Town.png"}),
+        Line(0, Code::Graphic, {-2, 1}, {"Characters/Scarf.png"}),
+        Line(0, Code::EraseEvent, {1, 100}),
+    };
+    for (const int filter : {1, 3, 6, 8}) all.push_back(Line(0, Code::Filter, {filter, 5, 5, 5, 100}));
+    for (int effect = 0; effect <= int(EffectCode::Levels); ++effect) {
+        const auto what = EffectCode(effect);
+        if (what == EffectCode::Copy || what == EffectCode::Move || what == EffectCode::EndEffects) continue;
+        all.push_back(Line(0, Code::PictureEffect, {1, 5, effect, 5, 5, 5, 100}));
+        all.push_back(Line(0, Code::CharacterEffect, {Hero, effect, 5, 5, 5, 100}));
+    }
+    return all;
+}
+
+void BusySave::Make(Game& game) {
+    constexpr const char* file = "Save/Busy";
+    WriteSaveFile(game, 0, file);
+    bytes = support::ReadText(GetExeFolderUtf8() + file);
+    constexpr size_t header = 20, seeds[] = {0, 3, 9};
+    ScrambleFileBuffer(std::as_writable_bytes(std::span(bytes)).subspan(header),
+                       {uint8_t(bytes[seeds[0]]), uint8_t(bytes[seeds[1]]), uint8_t(bytes[seeds[2]])});
+    for (const size_t seed : seeds) bytes[seed] = 0;
+
+    SavedGame read = NewGameState(game);
+    const Map& map = game.state.map;
+    size_t at = header + 1 + 2 + game.data.basic.strings[BasicInfoData::Title].size() + 1 + 2;
+    const auto add = [&](auto write, auto readPart, size_t first = 0) {
+        SaveWriter writer;
+        write(writer);
+        for (size_t i = first; i + sizeof(int) <= writer.bytes.size(); ++i) {
+            std::vector<uint8_t> damaged = writer.bytes;
+            const int most = std::numeric_limits<int>::max();
+            std::memcpy(&damaged[i], &most, sizeof most);
+            SaveReader reader(damaged);
+            readPart(reader);
+            if (reader.Ok() && !reader.Left()) numbers.push_back(at + i);
+        }
+        at += writer.bytes.size();
+    };
+    const auto addPart = [&](auto& from, auto& to) {
+        add([&](SaveWriter& a) { a(from); }, [&](SaveReader& a) { a(to); });
+    };
+    const size_t behindTiles = size_t(5 + 3 * map.x.cells * map.y.cells) * sizeof(int);
+    add([&](SaveWriter& a) { WriteMap(a, game.state); }, [&](SaveReader& a) { ReadMap(a, read); }, behindTiles);
+    addPart(game.state.system, read.system);
+    SaveWriter variables;
+    variables(game.state.variables);
+    at += variables.bytes.size();
+    addPart(game.state.people->hero, read.people->hero);
+    addPart(*game.state.pictures, *read.pictures);
+    EXPECT_GT(numbers.size(), 1000u);
+}
+
+std::vector<Case> SaveCases(size_t loads) {
+    const auto busy = std::make_shared<BusySave>();
+    std::vector<Case> cases = {{"a busy game", {}}};
+    cases[0].changes = {[](Game& game) { Run(game, MuchToDo()); }, [](Game&) {},
+                        [busy](Game& game) { busy->Make(game); }};
+    for (size_t load = 0; load < loads; ++load)
+        for (const int end : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()}) {
+            Case& each = cases.emplace_back("a damaged save");
+            each.changes = {[=](Game& game) {
+                                const std::string save = busy->Damaged(load, loads, end);
+                                support::WriteText(GetExeFolderUtf8() + "Save/Odd", save);
+                                game.now.load = {0, "Save/Odd", false};
+                            },
+                            [](Game&) { EXPECT_TRUE(std::filesystem::exists(GetExeFolderUtf8() + "Save/Odd")); }};
+        }
+    return cases;
+}
 
 struct Place {
     size_t each = 0, change = 0;  // what comes next
@@ -105,6 +213,11 @@ void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {
     std::filesystem::copy(SAMPLE_GAME, folder.path, std::filesystem::copy_options::recursive);
     support::WriteText(folder / "Game.ini", "SoftModeFlag=1\r\n");
     support::WriteText(folder / "tiles.txt", "1,2\n3,4");
+    const std::string basics = folder / "Data/BasicData/Game.dat";
+    auto basic = LoadRecord<BasicInfoData>(basics, 'G', 0);
+    ASSERT_TRUE(basic);
+    basic->screenWidth = 160, basic->screenHeight = 120;  // so that the time goes to other things than pixels
+    ASSERT_TRUE(SaveRecord(basics, 'G', *basic));
     platform::SetProgramPath(folder / "varn");
     platform::StepClock();
     platform::UseHiddenDisplay();
@@ -130,6 +243,11 @@ void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {
 }  // namespace
 
 TEST(Sweep, NoSystemVariableDoesHarm) { Play(SystemVariableCases()); }
+
+TEST(Sweep, NoNumberOfASaveDoesHarm) {
+    const char* const wish = std::getenv("LOADS");  // for longer searches: each load has fewer damages
+    Play(SaveCases(wish ? size_t(std::atoi(wish)) : 50));
+}
 
 TEST(Sweep, NoCommandDoesHarm) { Play(CommandCases()); }
 TEST(Sweep, NoCommandDoesHarmWhereMapsGoRound) { Play(CommandCases(), Edges::GoRound); }

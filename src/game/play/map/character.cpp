@@ -80,6 +80,7 @@ static void KeepInRange(SavedCharacter& c) {
     for (int* value : {&c.x, &c.y, &c.height, &c.opacityShift.value.target}) keep(*value, -BeyondAnyMap, BeyondAnyMap);
     for (int* value : {&c.pulse.length, &c.pulse.phase}) keep(*value, 0, BeyondAnyMap);
     for (int* value : {&c.shiftX, &c.shiftY}) keep(*value, 0, 23);
+    keep(c.id, LastFollower, MapEvent::MaxId);
     keep(c.tile, -1, MapData::EmptyCell);
     for (int* value : {&c.fineX, &c.fineY}) keep(*value, NotDrawn, -NotDrawn);
     keep(c.jumpHalf, 0, 100);

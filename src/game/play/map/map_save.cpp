@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "data/error_report.h"
+#include "data/limits.h"
 #include "messages/messages.h"
 #include "play/map/map_change.h"
 #include "play/map/people.h"
@@ -22,7 +23,7 @@ static void ReadTiles(SaveReader& a, Map& map) {
     map.tilesSaved = mark != -1;
     if (!map.tilesSaved) return a.Since(105, mark);
     const int width = map.x.cells, height = map.y.cells;
-    if (width < 1 || height < 1 || width > INT32_MAX / height) return a.Fail();
+    if (!MapData::IsSide(width) || !MapData::IsSide(height)) return a.Fail();
     for (auto& layer : map.layers.Edit()) {
         a.Run(layer, size_t(width) * size_t(height));
         if (std::ranges::any_of(layer, [](int tile) { return tile < 0; })) a.Fail();
@@ -55,6 +56,16 @@ static void Fields(Archive& a, MapAxis& axis) {  // how the view moves
     axis.shakePower = std::clamp(axis.shakePower, 0, strongest);
     axis.shakeSpeed = std::clamp(axis.shakeSpeed, 0, strongest);
     axis.shakeLeft = std::max(axis.shakeLeft, 0);
+}
+
+template <class Archive, class Zoom>
+static void ZoomFields(Archive& a, Zoom& zoom) {
+    auto& [current, way, time] = zoom;
+    for (auto* part : {&way[0], &way[1]}) Cut(a, limits::Pixels, part->target, part->start);
+    Cut(a, limits::Percent, way[2].target, way[2].start);
+    a(time.total, time.left);
+    Cut(a, limits::Pixels, current[0], current[1]);
+    Cut(a, limits::Percent, current[2]);
 }
 
 // What only events have.
@@ -97,9 +108,7 @@ static void MapFields(Archive& a, Saved& saved) {
         else
             a(static_cast<const SavedCharacter&>(events[size_t(i)]));
     }
-    auto& [current, way, time] = map.zoom;
-    for (auto& part : way) a.Since(114, part.target, part.start);
-    a.Since(114, time.total, time.left, current);
+    if (a.version >= 114) ZoomFields(a, map.zoom);
 
     // So many numbers follow; older saves have none of them.
     const auto expected = uint32_t(1 + 2 * 5 + 2 * events.size());

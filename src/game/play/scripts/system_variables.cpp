@@ -283,9 +283,8 @@ constexpr SystemVariable Table[] = {
                                     [](Game& game, int) { game.now.screen.reloadTiles = true; }),
     Plain<&State::tileSmoothing>(SmoothMap, "smooth map when zoomed"),
     Plain<&State::pictureSharp>(SharpPictures, "next pictures sharp when zoomed"),
-    {FontThickness, "font thickness", [](Game&, Saved& saved) { return saved.system.fontThickness; },
-     [](Saved& saved, int value) { saved.system.fontThickness = std::clamp(value, 1, 10); },
-     [](Game& game, int) { ClearFontCache(game); }},
+    Plain<&State::fontThickness>(FontThickness, "font thickness", [](Game& game, int) { ClearFontCache(game); })
+        .Within(1, 10),
     Plain<&State::saveWithoutTiles>(SavesWithoutTiles, "saves leave the tiles out"),
     Plain<&State::diagonalSpeed, &library::Point::x>(DiagonalSpeedX, "diagonal speed x")
         .Within(-limits::Percent, limits::Percent),
