@@ -14,6 +14,7 @@ struct RecordedCall {
     int count = 0, copies = 1;         // Draw: vertices or indices, and what follows
     BlendState blend = {};
     DepthState depth = {};
+    bool waits = false;  // Present: for the display
 };
 
 class RecordingDevice final : public Device {
@@ -65,8 +66,8 @@ public:
 
     void Draw(Primitive, int count, int) override { Record(count, 1); }
     void DrawIndexed(Primitive, int count, int, int copies) override { Record(count, copies); }
-    void Present(Texture& picture, const Rect&, Filter, bool) override {
-        calls.push_back({RecordedCall::Present, &picture});
+    void Present(Texture& picture, const Rect&, Filter, bool waitForDisplay) override {
+        calls.push_back({.kind = RecordedCall::Present, .target = &picture, .waits = waitForDisplay});
     }
     void Flush() override {}
 

@@ -150,6 +150,17 @@ TEST_F(DeviceCallsTest, AFrameThatEqualsTheLastIsNotShownAgain) {
     }
 }
 
+TEST_F(DeviceCallsTest, FramesWaitForTheDisplayUnlessTheyAreToldNotTo) {
+    for (const bool waits : {true, false, true}) {
+        SetWaitForVSync(waits);
+        EXPECT_EQ(GetWaitForVSync(), waits);
+        DrawBox({0, 0, 10, 10}, {});
+        ShowAndCount();
+        ASSERT_EQ(CountPresents(), 1);
+        EXPECT_EQ(platform::gpu::GetRecordingDevice()->calls.back().waits, waits);
+    }
+}
+
 TEST_F(DeviceCallsTest, AMaskThatIsOnForSomeDrawsIsSentWhenItChanges) {
     const int graph = MakeGraph(8, 8, Orange);
     auto& device = *platform::gpu::GetRecordingDevice();

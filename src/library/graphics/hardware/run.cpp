@@ -70,9 +70,10 @@ enum Ability : unsigned {
     Adjusted = 128,
     Running = 256,
     Varied = 512,
+    Plain = 1024,
 };
-static constexpr const char* AbilityWords[] = {"OPAQUE", "RULE",     "CROSSFADE", "STENCIL", "ON_SCREEN",
-                                               "MASKED", "STANDING", "ADJUSTED",  "RUNNING", "VARIED"};
+static constexpr const char* AbilityWords[] = {"OPAQUE",   "RULE",     "CROSSFADE", "STENCIL", "ON_SCREEN", "MASKED",
+                                               "STANDING", "ADJUSTED", "RUNNING",   "VARIED",  "PLAIN"};
 static std::unordered_map<unsigned, gpu::Program*> programs;
 void ForgetPrograms() { programs = {}; }
 
@@ -161,7 +162,7 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
     const bool adjusted = settings.added != decltype(settings.added){} || settings.alphaTest != Comparison::Always;
     const auto when = [](bool has, unsigned ability) { return has ? ability : 0; };
     unsigned abilities = when(ink.opaque, Opaque) | when(masked, Masked) | when(depth, Standing) |
-                         when(adjusted, Adjusted) | when(running, Running);
+                         when(adjusted, Adjusted) | when(running, Running) | when(running && !layer, Plain);
     DrawValues values;
     gpu::Texture* const rule = layer && layer->rule ? TakeOwnTexture(*layer->rule->image) : nullptr;
     if (rule) {

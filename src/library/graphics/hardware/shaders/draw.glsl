@@ -1,7 +1,7 @@
 // Pictures and flat shapes. OPAQUE: the picture's alpha doesn't count; MASKED: nothing where the mask isn't 0; VARIED:
 // some have less than full brightness, or are added to the target although the others are mixed; STANDING: what is
-// wholly transparent hides nothing behind it; RUNNING: the colour runs from corner to corner; ADJUSTED: a colour is added
-// to each draw, and its alpha tested.
+// wholly transparent hides nothing behind it; RUNNING: the colour runs from corner to corner; PLAIN: there is no picture,
+// only the colour; ADJUSTED: a colour is added to each draw, and its alpha tested.
 //
 // Another picture takes part with RULE: it decides how much is seen; CROSSFADE: it is seen in part; STENCIL: its alpha
 // counts, too. With ON_SCREEN it lies on the target, else on the picture.
@@ -35,7 +35,11 @@ void main() {
 #ifdef MASKED
     if (pixel2(floor(gl_FragCoord.xy) - targetCorner).r > 0.0) discard;
 #endif
+#ifdef PLAIN
+    vec4 pixel = vec4(color.rgb, 1.0);
+#else
     vec4 pixel = texture2D(texture0, place);
+#endif
 #ifdef OPAQUE
     pixel.a = 1.0;
 #endif
@@ -63,7 +67,9 @@ void main() {
 #ifdef INVERTED
     pixel.rgb = 1.0 - pixel.rgb;
 #endif
+#ifndef PLAIN
     pixel.rgb *= color.rgb;
+#endif
 #ifdef ADJUSTED
     pixel.rgb = clamp(pixel.rgb + addedColor, 0.0, 1.0);
     float step = floor(pixel.a * (color.a < 1.0 ? color.a / unit : 1.0) * 255.0 + 0.5) - alphaReference;

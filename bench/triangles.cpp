@@ -1,0 +1,109 @@
+// 20000 triangles whose colours run from corner to corner, at 1280 x 720, through OpenGL: beside SDL's renderer.
+// "submit" clips everything but one pixel away: what remains is the processor's time to hand them to the driver, and
+// the driver's own without filling. "frame" is the time of whole frames.
+#include <cstdlib>
+
+#include "clip.h"
+#include "common.h"
+
+#include <SDL.h>
+#include <malloc.h>
+
+#include <memory>
+
+#include "graphics/drawing.h"
+#include "graphics/hardware/frame.h"
+#include "graphics/screens.h"
+#include "window/window.h"
+
+namespace {
+
+constexpr int W = 1280, H = 720, Size = 32, Count = 20000;
+
+template <class Vertex>
+std::vector<Vertex> makeCorners(auto make) {
+    bench::Random random;
+    std::vector<Vertex> corners;
+    for (int i = 0; i < Count; ++i) {
+        const int x = int(random() % (W - Size)), y = int(random() % (H - Size));
+        for (int corner = 0; corner < 3; ++corner)
+            corners.push_back(make(float(x + int(random() % Size)), float(y + int(random() % Size)), random()));
+    }
+    return corners;
+}
+
+struct Sdl {
+    SDL_Window* window = SDL_CreateWindow("sdl", 0, 0, W, H, SDL_WINDOW_OPENGL);
+    SDL_Renderer* renderer;
+    const std::vector<SDL_Vertex> corners = makeCorners<SDL_Vertex>([](float x, float y, uint32_t color) {
+        return SDL_Vertex{{x, y}, {Uint8(color), Uint8(color >> 8), Uint8(color >> 16), Uint8(color >> 24)}, {}};
+    });
+    Sdl() {
+        SDL_SetHint(SDL_HINT_RENDER_DRIVER, "opengl");
+        renderer = SDL_CreateRenderer(window, -1, SDL_RENDERER_ACCELERATED);
+        SDL_SetRenderDrawBlendMode(renderer, SDL_BLENDMODE_BLEND);
+    }
+    ~Sdl() { SDL_DestroyRenderer(renderer), SDL_DestroyWindow(window); }
+    void draw(bool clipped) {
+        const SDL_Rect one = {0, 0, 1, 1};
+        SDL_RenderSetClipRect(renderer, clipped ? &one : nullptr);
+        SDL_RenderClear(renderer);
+        SDL_RenderGeometry(renderer, nullptr, corners.data(), int(corners.size()), nullptr, 0);
+        SDL_RenderFlush(renderer);
+    }
+    void present() { SDL_RenderPresent(renderer); }
+};
+
+struct Own {
+    const std::vector<library::ScreenVertex> corners =
+        makeCorners<library::ScreenVertex>([](float x, float y, uint32_t color) {
+            return library::ScreenVertex{
+                {x, y}, {}, {uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16), uint8_t(color >> 24)}};
+        });
+    int frame = 0;
+    Own() {
+        if (!library::ChangeScreenMode({W, H})) std::abort();
+        SDL_InitSubSystem(SDL_INIT_VIDEO);  // the window ends one when it closes
+        if (!library::StartWindow() || !library::StartGraphics()) std::abort();
+        library::SetWaitForVSync(false);
+        library::SetDrawScreen(library::BackScreen);
+    }
+    ~Own() { library::EndGraphics(), library::EndWindow(); }
+    void draw(bool clipped) {
+        ClipToOnePixel(clipped);
+        library::ClearScreen();
+        // Equal frames wouldn't be drawn.
+        library::DrawBox({0, 0, 1, 1}, library::FromARGB(uint32_t(++frame)));
+        library::DrawVertices(0, corners);
+        library::hardware::Flush();
+    }
+    void present() { library::PresentFrame(); }
+};
+
+template <class Painter>
+void measure(benchmark::State& state, bool clipped) {
+    const auto painter = std::make_unique<Painter>();
+    const auto frame = [&] {
+        painter->draw(clipped);
+        clipped ? glFinish() : painter->present();
+    };
+    for (int i = 0; i < 3; ++i) frame();
+    for (auto _ : state) frame();
+    bench::rate(state, clipped ? "Mtriangle/s" : "frames/s", clipped ? Count / 1e6 : 1);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    // The software driver allocates for every draw call; without this, page faults hide everything else.
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);
+    mallopt(M_TOP_PAD, 100 << 20);
+    if (SDL_Init(SDL_INIT_VIDEO)) return std::fprintf(stderr, "%s\n", SDL_GetError()), 1;
+    for (const bool clipped : {true, false}) {
+        const std::string work = clipped ? "submit/" : "frame/";
+        benchmark::RegisterBenchmark((work + "SDL2 renderer").c_str(), measure<Sdl>, clipped)->UseRealTime();
+        benchmark::RegisterBenchmark((work + "own").c_str(), measure<Own>, clipped)->UseRealTime();
+    }
+    return bench::run(argc, argv);
+}

@@ -1,0 +1,97 @@
+// What draws obey beside their ink, and lists of corners, as the graphics device shows them.
+#include <algorithm>
+
+#include "graphics_test.h"
+
+using namespace library;
+
+namespace {
+
+class DrawnByDevice : public DeviceTest {};
+INSTANTIATE_TEST_SUITE_P(, DrawnByDevice, AllDevices, NameOfWay);
+
+void ExpectNear(uint32_t is, uint32_t wanted, int steps, const char* what) {
+    for (const int shift : {0, 8, 16})
+        EXPECT_NEAR(int(is >> shift & 255), int(wanted >> shift & 255), steps)
+            << what << ": " << std::hex << is << ", not " << wanted;
+}
+
+}  // namespace
+
+TEST_P(DrawnByDevice, ColorsAreAddedToEachDraw) {
+    const int picture = MakeGraph(8, 8, [](int, int) { return 0xFFC86432; });
+    SetAddedColor({100, -60, 20});
+    DrawGraph(picture, {0, 0}, {.bright = {255, 255, 128}});
+    DrawBox({10, 0, 20, 10}, {200, 100, 50}, {.strength = 128});
+    {
+        const DrawOn plain(BackScreen);
+        DrawGraph(picture, {20, 0});
+    }
+    DrawGraph(picture, {30, 0});
+    SetAddedColor();
+    DrawGraph(picture, {40, 0});
+    ExpectNear(PixelAt(4, 4), 0xFF282D, 1, "after the brightness, cut at both ends");
+    ExpectNear(PixelAt(14, 4), 0x801423, 1, "before the blend");
+    ExpectNear(PixelAt(24, 4), 0xC86432, 0, "not on another screen");
+    ExpectNear(PixelAt(34, 4), 0xFF2846, 1, "but again after it");
+    ExpectNear(PixelAt(44, 4), 0xC86432, 0, "no longer");
+}
+
+// The alpha that counts is the picture's times the strength.
+TEST_P(DrawnByDevice, PixelsAreTestedByTheirAlpha) {
+    const int picture = MakeGraph(3, 1, [](int x, int) { return uint32_t(99 + x) << 24 | 0xFFFFFF; });
+    const int strong = MakeGraph(3, 1, [](int x, int) { return uint32_t(198 + x * 2) << 24 | 0xFFFFFF; });
+    using enum Comparison;
+    const struct {
+        Comparison test;
+        std::array<bool, 3> drawn;  // of the alphas 99, 100 and 101
+    } cases[] = {{Never, {}},
+                 {Less, {true}},
+                 {Equal, {false, true}},
+                 {LessEqual, {true, true}},
+                 {Greater, {false, false, true}},
+                 {NotEqual, {true, false, true}},
+                 {GreaterEqual, {false, true, true}},
+                 {Always, {true, true, true}}};
+    for (const auto& [test, drawn] : cases) {
+        SCOPED_TRACE(int(test));
+        ClearScreen();
+        SetAlphaTest(test, 100);
+        DrawGraph(picture, {0, 0});
+        DrawGraph(strong, {0, 1}, {.strength = 128});
+        SetAlphaTest();
+        const BaseImage seen = ReadScreen();
+        for (int y = 0; y < 2; ++y)
+            for (int x = 0; x < 3; ++x)
+                EXPECT_EQ((seen.Row<uint32_t>(y)[x] & 0xFFFFFF) != 0, drawn[size_t(x)]) << x << ", " << y;
+    }
+}
+
+TEST_P(DrawnByDevice, ColorsRunFromCornerToCorner) {
+    const int picture = MakeGraph(100, 100, [](int x, int) { return x < 50 ? 0xFFFFFFFF : 0xFF0000FF; });
+    const auto corners = [](float left) {
+        return std::array<ScreenVertex, 4>{{{{left, 0}, {0, 0}, {255, 0, 0}},
+                                            {{left + 50, 0}, {100, 0}, {0, 255, 0}},
+                                            {{left, 100}, {0, 100}, {255, 0, 0, 0}},
+                                            {{left + 50, 100}, {100, 100}, {0, 255, 0, 0}}}};
+    };
+    DrawBox({0, 0, Width, Height}, {0, 0, 200});
+    DrawVertices(0, corners(0), PrimitiveType::TriangleStrip);
+    DrawVertices(picture, corners(50), PrimitiveType::TriangleStrip);
+    DrawVertices(0, corners(100), PrimitiveType::TriangleStrip, {.blend = Blend::Inverted, .bright = {128, 255, 255}});
+    // At the middle of each edge's pixels: a share of the way to the right and down.
+    const auto mixed = [](std::array<double, 3> color, double alpha) {
+        const std::array below = {0., 0., 200.};
+        uint32_t result = 0;
+        for (size_t i = 0; i < 3; ++i) result = result << 8 | uint32_t(color[i] * alpha + below[i] * (1 - alpha) + .5);
+        return result;
+    };
+    for (const Point p : {Point{1, 1}, {10, 40}, {40, 20}, {48, 97}}) {
+        const double right = (p.x + .5) / 50, alpha = 1 - (p.y + .5) / 100, red = 255 * (1 - right),
+                     green = 255 * right;
+        ExpectNear(PixelAt(p.x, p.y), mixed({red, green, 0}, alpha), 3, "plain");
+        ExpectNear(PixelAt(p.x + 50, p.y), right < .5 ? mixed({red, green, 0}, alpha) : mixed({0, 0, 0}, alpha), 3,
+                   "times a picture");
+        ExpectNear(PixelAt(p.x + 100, p.y), mixed({255 - red * 128 / 255, 255 - green, 255}, alpha), 3, "the inverse");
+    }
+}
