@@ -90,8 +90,8 @@ struct World {
     void AddImage(const char* name, int width, int height) {
         auto pixels = Pixels(width, height);
         library::ImageView image{library::ARGB32, width, height, width * 4, reinterpret_cast<uint8_t*>(pixels.data())};
-        game.images->images[name] =
-            std::make_shared<const Graphic>(Graphic{OwnedHandle(library::MakeGraph(image).Or(-1)), {width, height}});
+        game.images->images[name] = std::make_shared<const Graphic>(
+            Graphic{library::OwnedHandle(library::MakeGraph(image).Or(-1)), {width, height}});
     }
     void Update() {
         game.state.people->Update(game);

@@ -79,7 +79,7 @@ void WithGame(const std::function<void(varn::Game&, std::string text)>& use) {
         system.types[varn::sys::TextColors].Edit().data.push_back(
             {.numbers = {int(color >> 16), int(color >> 8 & 255), int(color & 255)}});
     system.types[varn::sys::TextColors].Edit().fields = {1000, 1001, 1002};
-    game->data.basic.strings[varn::BasicInfoData::FontFaces] = Face;
+    game->data.basic.strings[varn::BasicInfo::FontFaces] = Face;
     varn::SetupFontFaces(*game);
     use(*game, varn::ExpandEscapeCodes(*game, Written()));
     game = nullptr;

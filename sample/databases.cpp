@@ -5,14 +5,14 @@
 
 namespace sample {
 
-using varn::BasicInfoData;
+using varn::BasicInfo;
 using varn::Database;
 using varn::DBType;
 using varn::DBTypeDef;
 
-BasicInfoData MakeBasicInfo() {
-    BasicInfoData basic;
-    basic.dataVersion = BasicInfoData::RuntimeVersion;
+BasicInfo MakeBasicInfo() {
+    BasicInfo basic;
+    basic.dataVersion = BasicInfo::RuntimeVersion;
     basic.settings[basic.Facings] = 4;
     basic.settings[basic.Midi] = 0;
     basic.settings[basic.WholeTileSteps] = 1;

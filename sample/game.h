@@ -27,7 +27,7 @@ std::vector<std::shared_ptr<const varn::MapEvent>> MakeHouseEvents();
 std::vector<std::shared_ptr<const varn::MapEvent>> MakePierEvents();
 varn::CommonEventList MakeCommonEvents();
 
-varn::BasicInfoData MakeBasicInfo();
+varn::BasicInfo MakeBasicInfo();
 varn::Database MakeUserDatabase();
 varn::Database MakeChangeableDatabase();
 varn::Database MakeSystemDatabase();

@@ -137,7 +137,7 @@ static int Play(unsigned seed, const std::string& home) {
     platform::SetProgramPath(home + "/varn");
     SetErrorPresenter([](const ErrorReport&) {});
     const std::string basics = home + "/Data/BasicData/Game.dat";
-    if (auto basic = LoadRecord<BasicInfoData>(basics, 'G', 0)) {
+    if (auto basic = LoadRecord<BasicInfo>(basics, 'G', 0)) {
         basic->screenWidth = 160, basic->screenHeight = 120;  // so that the time goes to other things than pixels
         SaveRecord(basics, 'G', *basic);
     }

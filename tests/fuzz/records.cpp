@@ -19,7 +19,7 @@ static void Read(std::span<const uint8_t> bytes) {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const fuzz::TimeLimit limit;
     using namespace varn;
-    constexpr void (*read[])(std::span<const uint8_t>) = {Read<BasicInfoData>,
+    constexpr void (*read[])(std::span<const uint8_t>) = {Read<BasicInfo>,
                                                           Read<MapData>,
                                                           Read<CommonEventList>,
                                                           Read<TileSetList>,

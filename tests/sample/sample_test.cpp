@@ -52,7 +52,7 @@ protected:
 
 TEST_F(SampleGame, HoldsEveryFileThatItNames) {
     std::vector<std::string> names = graphics;
-    for (const int string : {BasicInfoData::HeroGraphic, BasicInfoData::LoadingImage, BasicInfoData::LoadingGauge})
+    for (const int string : {BasicInfo::HeroGraphic, BasicInfo::LoadingImage, BasicInfo::LoadingGauge})
         names.push_back(data.basic.strings[size_t(string)]);
     for (const auto& image : GetTileSet(data, 0)->images) names.push_back(image);
     for (const int type : {sys::Maps, sys::Music, sys::AmbientSounds, sys::SoundEffects, sys::CharacterImages,

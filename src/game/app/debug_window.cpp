@@ -98,7 +98,7 @@ void DebugWindow::Refresh(const Game& game) {
     exposed = state.exposed;
 
     const int width = state.inside.Width(), height = state.inside.Height();
-    const OwnedHandle sheet =
+    const library::OwnedHandle sheet =
         library::MakeGraph({width, height}, {.format = library::GraphFormat::XRGB8, .target = true}).Or(-1);
     const library::DrawOn onSheet(sheet);
     DrawSheet(game.run.debugText, linesBack, width, height);

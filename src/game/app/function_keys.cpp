@@ -61,23 +61,22 @@ struct FunctionKey {
     When when;
     void (*act)(Game& game);
 };
-using Basic = BasicInfoData;
 constexpr FunctionKey FunctionKeys[] = {
     {Key::F3, -1, FunctionKey::Tested, ToggleDebugWindow},
-    {Key::F4, Basic::AllowF4, FunctionKey::Always, StepWindowSize},
-    {Key::F5, Basic::AllowF5, FunctionKey::Always, SkipMoreFrames},
+    {Key::F4, BasicInfo::AllowF4, FunctionKey::Always, StepWindowSize},
+    {Key::F5, BasicInfo::AllowF5, FunctionKey::Always, SkipMoreFrames},
     {Key::F6, -1, FunctionKey::Tested, ToggleLog},
-    {Key::F8, Basic::AllowF8, FunctionKey::Always, ChangeInformation},
+    {Key::F8, BasicInfo::AllowF8, FunctionKey::Always, ChangeInformation},
     {Key::F7, -1, FunctionKey::Tested, ShowPictureDebugPage},
     {Key::F9, -1, FunctionKey::Always, ToggleMouseLock},
     {Key::F9, -1, FunctionKey::Tested, ShowSystemVariablePage},
-    {Key::F11, Basic::AllowF11, FunctionKey::Played, ToggleFrame},
+    {Key::F11, BasicInfo::AllowF11, FunctionKey::Played, ToggleFrame},
     {Key::F11, -1, FunctionKey::TestedWithShift, ToggleFrame},
     {Key::F11, -1, FunctionKey::TestedWithoutShift, ReloadGameData},
-    {Key::F12, Basic::AllowF12, FunctionKey::Always, ResetToTitle},
-    {Key::Print, Basic::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
-    {Key::Scroll, Basic::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
-    {Key::Pause, Basic::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
+    {Key::F12, BasicInfo::AllowF12, FunctionKey::Always, ResetToTitle},
+    {Key::Print, BasicInfo::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
+    {Key::Scroll, BasicInfo::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
+    {Key::Pause, BasicInfo::AllowScreenshot, FunctionKey::Always, TakeScreenshot},
 };
 
 }  // namespace

@@ -32,16 +32,16 @@ void CoverScreen(int opacity) {
     library::DrawBox({0, 0, screen.width, screen.height}, {0, 0, 0}, {.strength = opacity});
 }
 
-std::string FillTitle(const BasicInfoData& basic, std::string_view form) {
-    return ReplaceAll(ReplaceAll(form, "<TITLE>", basic.strings[BasicInfoData::Title]), "<TITLE_PLUS>",
-                      basic.strings[BasicInfoData::TitleSuffix]);
+std::string FillTitle(const BasicInfo& basic, std::string_view form) {
+    return ReplaceAll(ReplaceAll(form, "<TITLE>", basic.strings[BasicInfo::Title]), "<TITLE_PLUS>",
+                      basic.strings[BasicInfo::TitleSuffix]);
 }
 
 }  // namespace
 
 LoadingPictures::LoadingPictures(const GameData& data)
-    : background(Read(data, data.basic.strings[BasicInfoData::LoadingImage])),
-      gauge(Read(data, data.basic.strings[BasicInfoData::LoadingGauge])) {}
+    : background(Read(data, data.basic.strings[BasicInfo::LoadingImage])),
+      gauge(Read(data, data.basic.strings[BasicInfo::LoadingGauge])) {}
 
 void LoadingScreen::Open(const LoadingPictures& pictures) {
     Close();
@@ -66,13 +66,13 @@ void LoadingScreen::Close() {
 }
 
 void LoadingScreen::Show(int progress) {
-    const BasicInfoData& basic = data.basic;
-    const int fades = basic.settings[BasicInfoData::LoadingFades];
+    const BasicInfo& basic = data.basic;
+    const int fades = basic.settings[BasicInfo::LoadingFades];
     library::ClearScreen();
     if (const auto size = library::GetGraphSize(background))
         library::DrawStretched(background, {0, 0, size->width * scale, size->height * scale});
     if (const auto size = library::GetGraphSize(gauge); size && progress >= 0) {
-        const bool light = basic.strings[BasicInfoData::LoadingGauge].find(Light) != std::string::npos;
+        const bool light = basic.strings[BasicInfo::LoadingGauge].find(Light) != std::string::npos;
         const int filled = size->width * std::min(progress, 100) / 100;
         const int x = basic.gaugeX * scale, y = basic.gaugeY * scale;
         library::DrawPartStretched(gauge, {0, 0, filled, size->height},
@@ -96,18 +96,18 @@ void LoadingScreen::Fade(std::initializer_list<int> steps) {
     }
 }
 
-std::string GameWindowTitle(const BasicInfoData& basic) {
-    const std::string& own = basic.strings[BasicInfoData::TitleTemplate];
+std::string GameWindowTitle(const BasicInfo& basic) {
+    const std::string& own = basic.strings[BasicInfo::TitleTemplate];
     return FillTitle(basic, own.empty() ? Say("<TITLE><TITLE_PLUS> 　　　　 F4:画面変更 / F8:情報変更") : own);
 }
 
-void ShowStartTitle(const BasicInfoData& basic, int step) {
+void ShowStartTitle(const BasicInfo& basic, int step) {
     constexpr int cells = 4;
     std::string title;
     if (step < 0) {
         title = GameWindowTitle(basic);
     } else {
-        title = basic.customTitle ? FillTitle(basic, basic.strings[BasicInfoData::LoadingTemplate])
+        title = basic.customTitle ? FillTitle(basic, basic.strings[BasicInfo::LoadingTemplate])
                                   : Say("起動中です、初期化処理を行っています") + " <GUAGE>";
         std::string gauge;
         for (int cell = 0; cell < cells; ++cell) gauge += Say(cell < step ? Text("■ ") : Text("□ "));

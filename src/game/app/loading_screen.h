@@ -8,7 +8,7 @@
 
 namespace varn {
 
-struct BasicInfoData;
+struct BasicInfo;
 struct GameData;
 
 // The pictures of the loading screen, read on any thread.
@@ -41,7 +41,7 @@ private:
 };
 
 // The title of the window when the game starts (step -1), and while it loads: four cells, `step` of them filled.
-void ShowStartTitle(const BasicInfoData& basic, int step);
-std::string GameWindowTitle(const BasicInfoData& basic);  // while the game runs
+void ShowStartTitle(const BasicInfo& basic, int step);
+std::string GameWindowTitle(const BasicInfo& basic);  // while the game runs
 
 }  // namespace varn

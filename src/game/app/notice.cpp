@@ -6,13 +6,13 @@
 #include <vector>
 
 #include "core/handles.h"
+#include "core/owned_handle.h"
 #include "data/text.h"
 #include "font/font.h"
 #include "graphics/drawing.h"
 #include "graphics/screens.h"
 #include "presentation/screen_effects.h"
 #include "state/game.h"
-#include "state/owned_handle.h"
 #include "state/report.h"
 
 namespace varn {
@@ -57,7 +57,7 @@ void ShowNotice(Game& game, std::string_view text) {
     const int band = std::max(height + 2 * Margin, screen.height / 5), top = (screen.height - band) / 2;
 
     const library::DrawOn whole(library::BackScreen);
-    OwnedHandle under;  // a second notice or a held screen may follow in the same frame
+    library::OwnedHandle under;  // a second notice or a held screen may follow in the same frame
     Capture(under);
     library::DrawBox({0, top, screen.width, top + band}, {0, 90, 0}, {.strength = 180});
     int y = (screen.height - height) / 2;

@@ -48,33 +48,33 @@ void TellItRuns() {
                                       "\r\n\r\n応答しない場合は、プログラム「varn」を終了させてください。"));
 }
 
-void LogGame(const BasicInfoData& basic) {
-    library::LogFormat("Game: %s, data version %d, character set %d, %d x %d", basic.strings[BasicInfoData::Title],
-                       basic.dataVersion, basic.settings[BasicInfoData::CharacterSet], basic.screenWidth,
+void LogGame(const BasicInfo& basic) {
+    library::LogFormat("Game: %s, data version %d, character set %d, %d x %d", basic.strings[BasicInfo::Title],
+                       basic.dataVersion, basic.settings[BasicInfo::CharacterSet], basic.screenWidth,
                        basic.screenHeight);
 }
 
 // What the game's data ask for.
 void ApplyBasicData(Game& game) {
-    const BasicInfoData& basic = game.data.basic;
+    const BasicInfo& basic = game.data.basic;
     const auto& settings = basic.settings;
     StartValues& start = game.run.start;
-    if (const int size = settings[BasicInfoData::TileSize]; size == 16 || size == 32 || size == 40 || size == 48)
+    if (const int size = settings[BasicInfo::TileSize]; size == 16 || size == 32 || size == 40 || size == 48)
         start.tileSize = size;
     const bool doubled =
-        settings[BasicInfoData::DoubleSmallScreen] == 1 && basic.screenWidth == 320 && basic.screenHeight == 240;
-    start.screenScale = doubled ? 2 : std::max(settings[BasicInfoData::ScreenScale], 1);
+        settings[BasicInfo::DoubleSmallScreen] == 1 && basic.screenWidth == 320 && basic.screenHeight == 240;
+    start.screenScale = doubled ? 2 : std::max(settings[BasicInfo::ScreenScale], 1);
     start.screenWidth = basic.screenWidth * start.screenScale;
     start.screenHeight = basic.screenHeight * start.screenScale;
-    start.frameStep = 60 / std::clamp(settings[BasicInfoData::FramesPerSecond], 1, 60);
-    start.smooth = settings[BasicInfoData::Smoothing] == 1;
-    start.midiEnabled = settings[BasicInfoData::Midi] == 1;
+    start.frameStep = 60 / std::clamp(settings[BasicInfo::FramesPerSecond], 1, 60);
+    start.smooth = settings[BasicInfo::Smoothing] == 1;
+    start.midiEnabled = settings[BasicInfo::Midi] == 1;
     library::SetVolumeCurveFlag(DataRules(basic).oldVolumes);
     library::SetRunInBackgroundFlag(true);
     if (!library::ChangeScreenMode({start.screenWidth, start.screenHeight}))
         start.screenWidth = library::QueryScreenSize().width, start.screenHeight = library::QueryScreenSize().height;
     library::SetWindowResizable(true, true);
-    library::SetPresentFilter(settings[BasicInfoData::Smoothing] == 1 ? 0 : 1);
+    library::SetPresentFilter(settings[BasicInfo::Smoothing] == 1 ? 0 : 1);
 }
 
 // The player's settings. After a start that did not end, the next one is as safe as it can be.
@@ -223,7 +223,7 @@ int RunGame(const std::vector<std::string>& arguments, PlayerHook player) {
         return 1;
     }
     library::SetLogFileOutput(line.testPlay);
-    library::LogFormat("varn %s, for games up to version %.2f", VARN_VERSION, BasicInfoData::RuntimeVersion / 100.0);
+    library::LogFormat("varn %s, for games up to version %.2f", VARN_VERSION, BasicInfo::RuntimeVersion / 100.0);
     SetKeepDamagedFiles(line.testPlay);
 
     const auto game = std::make_unique<Game>();

@@ -23,7 +23,7 @@ bool StartTitle(Game& game, LoadingScreen& loading, bool first) {
         if (!ReadBasicInfo(data) || !ReadDataFiles(data)) return false;  // an author may have changed them
     }
     if (game.now.outcome == Outcome::Ends) return false;  // a report has ended the program
-    library::SetRunInBackgroundFlag(data.basic.settings[BasicInfoData::RunInBackground] != 0);
+    library::SetRunInBackgroundFlag(data.basic.settings[BasicInfo::RunInBackground] != 0);
     if (first) ShowStartTitle(data.basic, 2);
     loading.Show(40);
 

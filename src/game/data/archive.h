@@ -110,7 +110,7 @@ public:
 
     int version;                                                     // of the file
     std::string (*decode)(std::string, int characterSet) = nullptr;  // for files whose texts are not in today's form
-    int characterSet = 1;                                            // of texts that are not UTF-8: see BasicInfoData
+    int characterSet = 1;                                            // of texts that are not UTF-8: see BasicInfo
 
     template <class... T>
     void operator()(T&... values) {

@@ -38,9 +38,9 @@ static constexpr Rule SettingRules[] = {
     {1, 0, 3},                                                                             // LoadingFades
     {0, 0, 1},                                                                             // LoopPatterns
 };
-static_assert(std::size(SettingRules) == BasicInfoData::SettingCount);
+static_assert(std::size(SettingRules) == BasicInfo::SettingCount);
 
-BasicInfoData::BasicInfoData() {
+BasicInfo::BasicInfo() {
     std::ranges::transform(SettingRules, settings.begin(), &Rule::first);
     strings[Title] = "新規ゲーム名";
 }
@@ -61,7 +61,7 @@ static void Numbers(Archive& a, std::span<const Number> numbers) {
 }
 
 template <class Archive>
-static void BasicFields(Archive& a, BasicInfoData& basic) {
+static void BasicFields(Archive& a, BasicInfo& basic) {
     constexpr int any = 32767;
     const Number first[] = {{basic.versionWord, -any, any},
                             {basic.screenWidth, 160, 4096},
@@ -94,7 +94,7 @@ static void BasicFields(Archive& a, BasicInfoData& basic) {
     int& patterns = basic.settings[basic.Patterns];
     if (patterns != 5) patterns = 3;
 }
-void Fields(SaveReader& a, BasicInfoData& basic) { BasicFields(a, basic); }
-void Fields(SaveWriter& a, BasicInfoData& basic) { BasicFields(a, basic); }
+void Fields(SaveReader& a, BasicInfo& basic) { BasicFields(a, basic); }
+void Fields(SaveWriter& a, BasicInfo& basic) { BasicFields(a, basic); }
 
 }  // namespace varn

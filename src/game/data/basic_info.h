@@ -8,7 +8,7 @@
 
 namespace varn {
 
-struct BasicInfoData {
+struct BasicInfo {
     static constexpr int RuntimeVersion = 306;  // of the game data that this program knows: version x 100
 
     static constexpr int NoVersion = 10000;  // the file names none: it counts as the newest
@@ -67,11 +67,11 @@ struct BasicInfoData {
     };
     std::array<std::string, StringCount> strings;
 
-    BasicInfoData();
+    BasicInfo();
 
     varn::Language FirstLanguage() const { return LanguageOf(settings[CharacterSet] >= 2 ? 1 : settings[Language]); }
 };
-void Fields(SaveReader& a, BasicInfoData& basic);
-void Fields(SaveWriter& a, BasicInfoData& basic);
+void Fields(SaveReader& a, BasicInfo& basic);
+void Fields(SaveWriter& a, BasicInfo& basic);
 
 }  // namespace varn

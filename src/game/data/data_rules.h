@@ -6,7 +6,7 @@
 namespace varn {
 
 struct DataRules {
-    explicit DataRules(const BasicInfoData& basic) : version(basic.dataVersion), editor(basic.versionWord) {}
+    explicit DataRules(const BasicInfo& basic) : version(basic.dataVersion), editor(basic.versionWord) {}
 
     int version, editor;  // of the data, and of the editor that wrote them
 

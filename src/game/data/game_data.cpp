@@ -44,19 +44,19 @@ bool Valid(const MapData& map) {
 
 template <class T>
 static platform::Result<T> Load(const GameData& data, std::string_view path, char kind, const FileTexts& texts = {}) {
-    return LoadRecord<T>(path, kind, data.basic.settings[BasicInfoData::CharacterSet], texts);
+    return LoadRecord<T>(path, kind, data.basic.settings[BasicInfo::CharacterSet], texts);
 }
 
 platform::Result<> LoadBasicInfo(GameData& data, std::string_view path) {
     constexpr FileTexts texts = {
         .damaged = "基本情報データ Game.dat が破損しているか、この実行ファイルが古くて読み込めません"};
-    auto read = Load<BasicInfoData>(data, path, 'G', texts);
+    auto read = Load<BasicInfo>(data, path, 'G', texts);
     if (!read) return read.Why();
     data.basic = *std::move(read);
     data.rules = DataRules(data.basic);
     ChooseLanguage(data.basic.FirstLanguage());
-    const int version = data.basic.dataVersion, known = BasicInfoData::RuntimeVersion;
-    if (version > known && version != BasicInfoData::NoVersion) {
+    const int version = data.basic.dataVersion, known = BasicInfo::RuntimeVersion;
+    if (version > known && version != BasicInfo::NoVersion) {
         const auto name = [](int number) { return library::FormatText("%d.%02d", number / 100, number % 100); };
         ReportFile(
             Say("エラー"),

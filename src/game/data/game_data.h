@@ -19,7 +19,7 @@ namespace varn {
 
 struct GameData {
     std::string folder;  // the data folder, with "/" at its end
-    BasicInfoData basic;
+    BasicInfo basic;
     DataRules rules = DataRules(basic);
     std::array<std::shared_ptr<const Database>, 3> databases;  // by Database::Kind
     CommonEventList commonEvents;

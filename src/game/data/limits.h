@@ -5,7 +5,12 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace varn::limits {
+namespace varn {
+
+// What scripts calculate stops at the largest and the smallest number, so that a full purse never turns into a debt.
+constexpr int Saturate(int64_t value) { return int(std::clamp<int64_t>(value, INT32_MIN, INT32_MAX)); }
+
+namespace limits {
 
 constexpr size_t ScriptText = 16 << 20;  // bytes; a longer text is cut, so that a script can't use up the memory
 constexpr size_t AllTexts = 256 << 20;   // bytes of all texts that scripts keep; so many variables could hold 16 TB
@@ -25,4 +30,5 @@ constexpr int Percent = 1000000;
 
 constexpr int Cut(int value, int most) { return std::clamp(value, -most, most); }
 
-}  // namespace varn::limits
+}  // namespace limits
+}  // namespace varn

@@ -9,7 +9,7 @@
 
 namespace varn {
 
-// Between UTF-8 and the code page of a game's character set, which its BasicInfoData names.
+// Between UTF-8 and the code page of a game's character set, which its BasicInfo names.
 std::string LocaleTextToUtf8(std::string_view text, int characterSet);
 std::string Utf8ToLocaleText(std::string_view text, int characterSet);
 

@@ -28,7 +28,7 @@ SavedGame NewGameState(const Game& game) {
     SavedGame state;
     state.system = SystemState(game.run.start, data.basic);
     state.people->hero = Player(data.basic);
-    state.people->hero.graphic = data.basic.strings[BasicInfoData::HeroGraphic];
+    state.people->hero.graphic = data.basic.strings[BasicInfo::HeroGraphic];
     state.changeable = *data.databases[Database::Changeable];
     state.variables.Fit(data, game.now.system);
     return state;

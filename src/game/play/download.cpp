@@ -155,7 +155,7 @@ bool StartDownload(Game& game, DownloadRequest request) {
                       .maximumSize = limits::Download};
     download->request = std::move(request);
     download->fileName = fileName;
-    download->characterSet = game.data.basic.settings[BasicInfoData::CharacterSet];
+    download->characterSet = game.data.basic.settings[BasicInfo::CharacterSet];
     download->thread = std::jthread([&work = *download](std::stop_token stop) { work.Run(stop); });
     downloads.running = download;
     downloads.progress.status = DownloadProgress::Running;

@@ -52,7 +52,7 @@ void DrawLivingMap(Game& game, library::Ink ink) {
 }
 
 void DrawMap(Game& game) {
-    OwnedHandle& still = game.now.screen.stillMap;
+    library::OwnedHandle& still = game.now.screen.stillMap;
     const library::Ink ink = MapInk(game);
     if (game.state.system.display != SystemState::StillMap) {
         still = {};

@@ -44,7 +44,7 @@ std::vector<uint8_t> Pack(const Game& game, const SavedGame& saved) {
     SaveWriter a;
     a.bytes.resize(HeaderSize);
     a(Marker);
-    a.Text16(game.data.basic.strings[BasicInfoData::Title]);
+    a.Text16(game.data.basic.strings[BasicInfo::Title]);
     a(int16_t(FormatVersion));
     WriteMap(a, saved);
     a(saved.system, saved.variables, saved.people->hero, *saved.pictures);
@@ -81,7 +81,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     SaveReader a({reinterpret_cast<const uint8_t*>(body.data()), body.size()});
     const bool isUtf8 = header(Utf8At) == 'U';
     a.decode = FindTextDecoder(FormatVersion, isUtf8);
-    a.characterSet = game.data.basic.settings[BasicInfoData::CharacterSet];
+    a.characterSet = game.data.basic.settings[BasicInfo::CharacterSet];
     ReadSave read;
     const auto refuse = [&](ReadSave::Fault fault) {
         read.fault = unchanged ? fault : ReadSave::Changed;
@@ -93,7 +93,7 @@ ReadSave Unpack(Game& game, std::span<std::byte> file) {
     a.Text16(read.title);
     a(version);
     if (!a.Ok() || first != Marker) return refuse(ReadSave::Damaged);
-    if (read.title != game.data.basic.strings[BasicInfoData::Title]) return refuse(ReadSave::Foreign);
+    if (read.title != game.data.basic.strings[BasicInfo::Title]) return refuse(ReadSave::Foreign);
     if (version > FormatVersion) return refuse(ReadSave::Newer);
     a.version = version;
     a.decode = FindTextDecoder(version, isUtf8);

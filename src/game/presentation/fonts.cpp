@@ -35,13 +35,13 @@ std::string_view ChooseFace(int characterSet) {
 
 // Korean and Chinese games borrow their own forms of characters, whatever the face that lacks them.
 library::FontCharSet CharSetOf(const Game& game) {
-    const auto charSet = library::FontCharSet(game.data.basic.settings[BasicInfoData::CharacterSet] % 100);
+    const auto charSet = library::FontCharSet(game.data.basic.settings[BasicInfo::CharacterSet] % 100);
     const bool has = charSet >= library::FontCharSet::Hangul && charSet <= library::FontCharSet::Gb2312;
     return has ? charSet : library::FontCharSet::Default;
 }
 
 std::string OwnFace(const Game& game, int slot) {
-    const std::string& face = game.data.basic.strings[size_t(BasicInfoData::FontFaces + slot)];
+    const std::string& face = game.data.basic.strings[size_t(BasicInfo::FontFaces + slot)];
     return face.empty() ? game.fonts->defaultFace : face;
 }
 
@@ -52,12 +52,12 @@ constexpr int SmoothType = 0x22, HardType = 0;  // of the library's fonts; one m
 void SetupFontFaces(Game& game) {
     Fonts& fonts = *game.fonts;
     const auto& settings = game.data.basic.settings;
-    fonts.defaultFace = ChooseFace(settings[BasicInfoData::CharacterSet]);
+    fonts.defaultFace = ChooseFace(settings[BasicInfo::CharacterSet]);
     library::SetDefaultFont(
         {.face = fonts.defaultFace, .size = 10, .thickness = 5, .type = SmoothType, .charSet = CharSetOf(game)});
     for (int slot = 0; slot < Fonts::Slots; ++slot) fonts.faces[size_t(slot)] = OwnFace(game, slot);
-    fonts.smooth = settings[BasicInfoData::TextSmoothing] == 0;
-    fonts.renderPercent = settings[BasicInfoData::TextSmoothing] == 2 ? 200 : 100;
+    fonts.smooth = settings[BasicInfo::TextSmoothing] == 0;
+    fonts.renderPercent = settings[BasicInfo::TextSmoothing] == 2 ? 200 : 100;
     ClearFontCache(game);
 }
 

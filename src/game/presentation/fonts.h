@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "state/owned_handle.h"
+#include "core/owned_handle.h"
 
 namespace varn {
 
@@ -29,7 +29,7 @@ struct Fonts {
     bool smooth = true;
     int renderPercent = 100;  // 200: pixel font, laid out at half the size and enlarged
 
-    std::map<FontLook, OwnedHandle> made;
+    std::map<FontLook, library::OwnedHandle> made;
     int changes = 0;  // grows whenever a text may look different
 };
 

@@ -24,7 +24,7 @@ static GraphicPtr ReadGraphic(const std::string& path, std::string_view name) {
                      Say("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
         return {};
     }
-    OwnedHandle handle = library::LoadGraph(*file).Or(-1);
+    library::OwnedHandle handle = library::LoadGraph(*file).Or(-1);
     if (handle < 0) {
         if (IsMovieFileName(name))
             ShowErrorBox(Say("■LoadGraphic error:動画ファイルは読み込めません"), name);

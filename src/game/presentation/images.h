@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "core/geometry.h"
-#include "state/owned_handle.h"
+#include "core/owned_handle.h"
 
 namespace varn {
 
@@ -16,7 +16,7 @@ struct Game;
 // An image on the graphics device. It lives as long as someone holds it, also when the cache has let it go. Its parts
 // are drawn with DrawPart.
 struct Graphic {
-    OwnedHandle handle;
+    library::OwnedHandle handle;
     library::Size size;
 };
 using GraphicPtr = std::shared_ptr<const Graphic>;

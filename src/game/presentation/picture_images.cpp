@@ -19,7 +19,8 @@ namespace varn {
 using library::Rect;
 using library::Size;
 
-PictureImage::PictureImage(OwnedHandle whole, const ImageLayout& wanted) : graph(std::move(whole)), layout(wanted) {
+PictureImage::PictureImage(library::OwnedHandle whole, const ImageLayout& wanted)
+    : graph(std::move(whole)), layout(wanted) {
     size = library::GetGraphSize(graph).value_or(Size{});
     if (size.width < layout.columns || size.height < layout.rows) layout.columns = layout.rows = 1;
     const Size full = {size.width / layout.columns, size.height / layout.rows};
@@ -49,9 +50,9 @@ bool IsSameFile(std::string_view a, std::string_view b) {
     return spelling(a) == spelling(b);
 }
 
-static OwnedHandle LoadFile(Game& game, const std::string& name) {
+static library::OwnedHandle LoadFile(Game& game, const std::string& name) {
     const std::string path = game.run.start.dataFolder + name;
-    OwnedHandle graph = library::LoadGraph(path).Or(-1);
+    library::OwnedHandle graph = library::LoadGraph(path).Or(-1);
     if (graph >= 0 || name.empty()) return graph;
     const bool missing = library::GetFileSizeByPath(path) < 0;
     ReportLines(game, Say("【ピクチャ表示】ファイル読み込みエラー"),
@@ -60,7 +61,7 @@ static OwnedHandle LoadFile(Game& game, const std::string& name) {
     return graph;
 }
 
-static OwnedHandle ShowCapture(const OwnedHandle& capture) {
+static library::OwnedHandle ShowCapture(const library::OwnedHandle& capture) {
     const auto size = library::GetGraphSize(capture);
     return size ? library::MakePart(capture, library::AreaAt({}, *size)).Or(-1) : -1;
 }
@@ -86,15 +87,15 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
         entries.erase(found);
     }
 
-    OwnedHandle graph = !isCapture    ? LoadFile(game, name)
-                        : name == Map ? ShowCapture(game.now.screen.mapCapture)
-                                      : ShowCapture(game.now.screen.capture);
+    library::OwnedHandle graph = !isCapture    ? LoadFile(game, name)
+                                 : name == Map ? ShowCapture(game.now.screen.mapCapture)
+                                               : ShowCapture(game.now.screen.capture);
     if (graph < 0) return nullptr;
     auto image = std::make_shared<PictureImage>(std::move(graph), layout);
     if (image->layout.columns != columns || image->layout.rows != rows)
         Report(game, "分割数が画像サイズより大きすぎます！ 横%d分割 縦%d分割  サイズX=%d Y=%d", columns, rows,
                image->size.width, image->size.height);
-    if (std::ranges::any_of(image->cells, [](const OwnedHandle& cell) { return cell < 0; }))
+    if (std::ranges::any_of(image->cells, [](const library::OwnedHandle& cell) { return cell < 0; }))
         Report(game,
                "総スプライト数が32000を超えました！　これ以上は正常に表示されません。表示中のピクチャや、"
                "ピクチャの分割数を減らしてください");

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "core/geometry.h"
-#include "state/owned_handle.h"
+#include "core/owned_handle.h"
 
 namespace varn {
 
@@ -23,14 +23,14 @@ struct ImageLayout {
 };
 
 struct PictureImage {
-    OwnedHandle graph;  // the whole image
+    library::OwnedHandle graph;  // the whole image
     library::Size size;
     ImageLayout layout;
-    std::vector<OwnedHandle> cells;  // row by row
-    library::Size cell;              // pixels
+    std::vector<library::OwnedHandle> cells;  // row by row
+    library::Size cell;                       // pixels
     bool isMovie = false, loops = false;
 
-    PictureImage(OwnedHandle whole, const ImageLayout& layout);
+    PictureImage(library::OwnedHandle whole, const ImageLayout& layout);
     std::shared_ptr<const PictureImage> MakeEmptyCopy() const;
 };
 

@@ -98,7 +98,7 @@ static void FilterScreen(const ScreenFilter& filter) {
 // Captures.
 
 // What is on the draw screen goes into the graph; pictures that show parts of it change with it.
-void Capture(OwnedHandle& graph) {
+void Capture(library::OwnedHandle& graph) {
     const Size size = library::QueryScreenSize();
     if (library::GetGraphSize(graph) != size)
         graph = library::MakeGraph(size, {.format = library::GraphFormat::XRGB8, .rewritten = true}).Or(-1);
@@ -108,7 +108,7 @@ void Capture(OwnedHandle& graph) {
         graph = {};
 }
 
-static void CaptureFor(Game& game, OwnedHandle& graph, std::string_view name) {
+static void CaptureFor(Game& game, library::OwnedHandle& graph, std::string_view name) {
     Capture(graph);
     for (PictureRecord& picture : game.state.pictures->pictures)
         if (!picture.filters.empty() && picture.fileName == name) picture.RunFilters();

@@ -8,10 +8,13 @@
 
 #include "core/ink.h"
 
+namespace library {
+class OwnedHandle;
+}
+
 namespace varn {
 
 struct Game;
-class OwnedHandle;
 
 void UpdateScreenEffects(Game& game);  // one frame of tone, flash, filters and transition
 
@@ -32,7 +35,7 @@ void SetScreenFilter(Game& game, int kind, std::array<int, 3> values, int frames
 void HoldScreen(Game& game);  // from the end of this frame on
 void ShowScreen(Game& game);  // by the rule and in the frames that the system state names
 
-void Capture(OwnedHandle& graph);          // what is on the draw screen
-void CaptureScreen(Game& game, bool map);  // for the pictures "<MAP_SCREENSHOT>" or "<SCREENSHOT>"
+void Capture(library::OwnedHandle& graph);  // what is on the draw screen
+void CaptureScreen(Game& game, bool map);   // for the pictures "<MAP_SCREENSHOT>" or "<SCREENSHOT>"
 
 }  // namespace varn

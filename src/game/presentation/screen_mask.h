@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "core/geometry.h"
-#include "state/owned_handle.h"
+#include "core/owned_handle.h"
 
 namespace varn {
 
@@ -28,7 +28,7 @@ private:
     void Make(Game& game);
 
     bool exists = false;
-    std::map<std::string, OwnedHandle, std::less<>> masks;  // by file; -1: missing, which has been reported
+    std::map<std::string, library::OwnedHandle, std::less<>> masks;  // by file; -1: missing, which has been reported
 };
 
 }  // namespace varn

@@ -6,12 +6,12 @@
 #include <utility>
 
 #include "data/error_report.h"
+#include "data/limits.h"
 #include "data/text.h"
 #include "data/tokens.h"
 #include "files/streams.h"
 #include "platform/media_decoder.h"
 #include "sound/sound.h"
-#include "state/arithmetic.h"
 #include "state/game.h"
 #include "state/report.h"
 
@@ -77,11 +77,11 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry&
     if (isMidi && !game.run.start.midiEnabled) return std::make_shared<Sound>(Sound{.isMidi = true});
 
     // Music stays compressed and has the loop that its file tells; effects are decoded at once.
-    OwnedHandle handle = library::LoadSound(*file, {.keep = kind == Effect ? library::SoundLoad::Decoded
-                                                                           : library::SoundLoad::Compressed,
-                                                    .readsLoop = kind != Effect,
-                                                    .soundFonts = game.run.start.soundFonts})
-                             .Or(-1);
+    library::OwnedHandle handle = library::LoadSound(*file, {.keep = kind == Effect ? library::SoundLoad::Decoded
+                                                                                    : library::SoundLoad::Compressed,
+                                                             .readsLoop = kind != Effect,
+                                                             .soundFonts = game.run.start.soundFonts})
+                                      .Or(-1);
     const auto state = library::GetSoundState(handle);
     if (!state)
         return report(HasOneOf(entry.file, {".png", ".PNG", ".jpg", ".JPG"})
@@ -224,7 +224,7 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
     SoundPtr sound = Load(game, Effect, entry);
     if (!sound) return;
     // Each time it plays it has a handle of its own, for its volume and its end.
-    if (OwnedHandle copy = library::DuplicateSound(sound->handle, 1).Or(-1); copy >= 0)
+    if (library::OwnedHandle copy = library::DuplicateSound(sound->handle, 1).Or(-1); copy >= 0)
         sound = std::make_shared<Sound>(Sound{std::move(copy), sound->frequency});
     SetVolume(game, *sound, std::max(Loudness(game, Effect, entry.volume), 1));
     SetTempo(*sound, entry.tempo);

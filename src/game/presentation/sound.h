@@ -14,8 +14,8 @@
 #include <string>
 #include <vector>
 
+#include "core/owned_handle.h"
 #include "data/limits.h"
-#include "state/owned_handle.h"
 #include "state/tween.h"
 
 namespace varn {
@@ -71,7 +71,7 @@ private:
         int volume = 100, tempo = 100, third = 0;
     };
     struct Sound {  // a loaded file
-        OwnedHandle handle;
+        library::OwnedHandle handle;
         int frequency = 0;  // its own, Hz
         bool isMidi = false;
         bool rests = false;  // a song, while it is silent

@@ -96,7 +96,7 @@ private:
 
     int GlyphTop() const { return pen.y + (lineHeight - fontSize) * lineScale / 2; }
     int Narrowing(std::string_view character) const {
-        const int everywhere = game.data.basic.settings[BasicInfoData::LetterSpacing];
+        const int everywhere = game.data.basic.settings[BasicInfo::LetterSpacing];
         return scale * letterSpacing / 2 + Units(character) * scale * everywhere / 4;
     }
 
@@ -158,8 +158,8 @@ private:
             pen.y += scale * height / 2;
         }
         if (lineIndex < out.lines.size() && out.lines[lineIndex].height) {
-            const int tile = std::min(settings[BasicInfoData::TileSize], 32);
-            const int usual = settings[choices ? BasicInfoData::ChoiceLineSpacing : BasicInfoData::MessageLineSpacing];
+            const int tile = std::min(settings[BasicInfo::TileSize], 32);
+            const int usual = settings[choices ? BasicInfo::ChoiceLineSpacing : BasicInfo::MessageLineSpacing];
             pen.y += lineSpacing ? scale * *lineSpacing / 2 * tile / 32 : usual * tile / 32 * scale / 2;
         }
         ++lineIndex;

@@ -63,7 +63,7 @@ bool Map::CanMove(int fromX, int fromY, int direction, int step) const {
 
 bool Map::IsCounterAt(const Game& game, int atX, int atY) const {
     if (id < 0) return false;
-    const int beside = !game.data.basic.settings[BasicInfoData::WholeTileSteps];
+    const int beside = !game.data.basic.settings[BasicInfo::WholeTileSteps];
     for (int layer = 2; layer >= 0; --layer)
         for (int row = atY; row <= atY + beside; ++row)
             for (int column = atX - beside; column <= atX + beside; ++column)

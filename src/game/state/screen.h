@@ -3,7 +3,7 @@
 #pragma once
 #include <string>
 
-#include "state/owned_handle.h"
+#include "core/owned_handle.h"
 #include "state/part.h"
 #include "state/tween.h"
 
@@ -15,22 +15,22 @@ struct ScreenMaskLayer;
 
 // The old picture gives way to what is drawn now.
 struct Transition {
-    bool wanted = false;      // a script holds the screen: this frame becomes the old picture
-    bool held = false;        // the old picture stands until the script shows the new one
-    Progress time = {-1, 0};  // -1: over
-    OwnedHandle old;          // the old picture
-    OwnedHandle rule;         // image that tells which parts change first; none: all fade alike
-    std::string ruleName;     // its file
+    bool wanted = false;        // a script holds the screen: this frame becomes the old picture
+    bool held = false;          // the old picture stands until the script shows the new one
+    Progress time = {-1, 0};    // -1: over
+    library::OwnedHandle old;   // the old picture
+    library::OwnedHandle rule;  // image that tells which parts change first; none: all fade alike
+    std::string ruleName;       // its file
 
     bool Running() const { return time.left >= 0; }
 };
 
 struct Screen {
     Transition transition;
-    OwnedHandle stillMap;             // what shows instead of the map, none while it lives
-    OwnedHandle mapCapture, capture;  // "<MAP_SCREENSHOT>" and "<SCREENSHOT>"
-    bool captured = false;            // in this frame
-    bool filters = false;             // this frame goes through the screen's filters
+    library::OwnedHandle stillMap;             // what shows instead of the map, none while it lives
+    library::OwnedHandle mapCapture, capture;  // "<MAP_SCREENSHOT>" and "<SCREENSHOT>"
+    bool captured = false;                     // in this frame
+    bool filters = false;                      // this frame goes through the screen's filters
     Part<PictureImages> images;
     Part<ScreenMaskLayer> mask;
     bool masksObjects = false;      // each character, picture and the map say whether the mask cuts them

@@ -8,7 +8,7 @@
 
 namespace varn {
 
-SystemState::SystemState(const StartValues& start, const BasicInfoData& basic) {
+SystemState::SystemState(const StartValues& start, const BasicInfo& basic) {
     const int width = start.ViewWidth(), tile = start.tileSize;
     messageFontSize = width >= 800 ? 28 : width >= 640 ? 22 : 12;
     rubySize = width >= 640 ? 10 : 5;

@@ -13,7 +13,7 @@
 namespace varn {
 
 struct StartValues;
-struct BasicInfoData;
+struct BasicInfo;
 
 // What the sound manager plays as music or as ambient sound.
 struct PlayingMusic {
@@ -60,7 +60,7 @@ struct ScreenFilter {
 
 struct SystemState {
     SystemState() = default;
-    SystemState(const StartValues& start, const BasicInfoData& basic);  // with the defaults that hang on both
+    SystemState(const StartValues& start, const BasicInfo& basic);  // with the defaults that hang on both
 
     int frameSkipLevel = 0;  // (33) half of the frames are drawn, then a quarter
     int playFrames = 0;      // (28) modulo 10000000

@@ -83,7 +83,7 @@ TEST(DataSource, TheBasicSettingsMayLieBesideTheProgram) {
     data.folder = reports.home / "Data/";
     EXPECT_TRUE(ReadBasicInfo(data));  // the defaults will do
     EXPECT_NE(reports.Take(), "");
-    BasicInfoData basic;
+    BasicInfo basic;
     basic.screenWidth = 800;
     basic.dataVersion = 229;
     ASSERT_TRUE(SaveRecord(reports.home / "Game.dat", 'G', basic));
@@ -102,7 +102,7 @@ TEST(DataSource, AGameWhoseSettingsAreDamagedNeverStartsWithoutThem) {
     for (const std::string& path : {data.folder + "BasicData/Game.dat", reports.home / "Game.dat"}) {
         SCOPED_TRACE(path);
         ASSERT_TRUE(GameFolder().MakeFolder("Data/BasicData"));
-        ASSERT_TRUE(SaveRecord(path, 'G', BasicInfoData()));
+        ASSERT_TRUE(SaveRecord(path, 'G', BasicInfo()));
         const std::string sound = support::ReadText(path);
         std::string damaged = sound;
         damaged.back() ^= 1;

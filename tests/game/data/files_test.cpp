@@ -157,7 +157,7 @@ TEST_F(DataFiles, OfBasicInfoSetLanguageAndRules) {
         Language shown;
         int index;
     } cases[] = {{1, 0, ja, 1}, {1, 1, en, 1}, {5, 0, en, 5}, {-3, 0, ja, 1}, {1, 9, en, 1}};
-    BasicInfoData basic;
+    BasicInfo basic;
     for (const auto& c : cases) {
         basic.settings[basic.CharacterSet] = c.characterSet;
         basic.settings[basic.Language] = c.language;
@@ -184,7 +184,7 @@ TEST_F(DataFiles, OfBasicInfoSetLanguageAndRules) {
 
 // However the program has read texts until then, as after a return to the title.
 TEST_F(DataFiles, OfBasicInfoAreReadInTheCharacterSetThatTheyName) {
-    BasicInfoData basic;
+    BasicInfo basic;
     basic.settings[basic.CharacterSet] = 2;
     basic.strings[basic.Title] = "\xC7\xD1\xB1\xDB";
     ASSERT_TRUE(SaveRecord(Path("Game.dat"), 'G', basic));

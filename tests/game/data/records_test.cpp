@@ -111,7 +111,7 @@ TEST(BasicInfo, ReadsShorterAndLongerLists) {
            std::vector<int8_t>{33, 4, 8, 0, 0, 1, 0, 4}, std::vector<int>{1, 2, 3},
            std::vector<std::string>(20, "text"));
     SaveReader reader(writer.bytes);
-    BasicInfoData basic;
+    BasicInfo basic;
     reader(basic);
     EXPECT_TRUE(reader.Ok() && !reader.Left());
     EXPECT_EQ(basic.versionWord, 20001);

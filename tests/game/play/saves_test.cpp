@@ -129,7 +129,7 @@ TEST_F(Saves, ThatCantBeUsedLeaveTheGameAlone) {
         bytes[0] = bytes[3] = bytes[9] = 0;
         return bytes;
     };
-    const size_t version = 20 + 1 + 2 + data.basic.strings[BasicInfoData::Title].size() + 1;
+    const size_t version = 20 + 1 + 2 + data.basic.strings[BasicInfo::Title].size() + 1;
     const auto with = [](std::string bytes, size_t at, char value) { return bytes[at] = value, bytes; };
     const struct {
         const char* what;
@@ -174,7 +174,7 @@ TEST_F(Saves, OfOthersKeepTheirNameUntilTheirPlaceIsNeeded) {
     const std::string sound = support::ReadText(Path(1));
     std::string damaged = sound;
     damaged[100] ^= 1;
-    std::string& title = data.basic.strings[BasicInfoData::Title];
+    std::string& title = data.basic.strings[BasicInfo::Title];
     const std::string ours = std::exchange(title, "Another");
     ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));  // over one that is none of its own
     const std::string foreign = support::ReadText(Path(1));

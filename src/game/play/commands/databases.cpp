@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "data/error_report.h"
+#include "data/limits.h"
 #include "data/paths.h"
 #include "data/text.h"
 #include "play/commands/files.h"
@@ -10,7 +11,6 @@
 #include "play/scripts/command_run.h"
 #include "play/scripts/script_text.h"
 #include "play/scripts/text_room.h"
-#include "state/arithmetic.h"
 
 namespace varn {
 namespace {

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "data/error_report.h"
+#include "data/limits.h"
 #include "data/paths.h"
 #include "data/text.h"
 #include "files/streams.h"
@@ -18,14 +19,13 @@
 #include "play/scripts/command_run.h"
 #include "play/scripts/script_text.h"
 #include "presentation/pictures.h"
-#include "state/arithmetic.h"
 
 namespace varn {
 namespace {
 
 enum Form { Utf8, GameCharacters, Bytes };  // of a file's contents
 
-int CharacterSet(const Game& game) { return game.data.basic.settings[BasicInfoData::CharacterSet]; }
+int CharacterSet(const Game& game) { return game.data.basic.settings[BasicInfo::CharacterSet]; }
 
 std::span<const std::byte> AsBytes(std::string_view text) { return std::as_bytes(std::span(text)); }
 

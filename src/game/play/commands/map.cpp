@@ -11,7 +11,6 @@
 #include "play/map/people.h"
 #include "play/scripts/command_run.h"
 #include "presentation/screen_effects.h"
-#include "state/arithmetic.h"
 
 namespace varn {
 

@@ -1,7 +1,8 @@
+#include "data/limits.h"
 #include "data/text.h"
 #include "play/commands/values.h"
+#include "play/scripts/arithmetic.h"
 #include "play/scripts/command_run.h"
-#include "state/arithmetic.h"
 
 namespace varn {
 

@@ -6,7 +6,6 @@
 
 #include "data/limits.h"
 #include "play/scripts/scripts.h"
-#include "state/arithmetic.h"
 #include "state/game.h"
 
 namespace varn {

@@ -6,12 +6,10 @@
 
 namespace varn {
 
-using Basic = BasicInfoData;
-
-Character::Character(const BasicInfoData& basic) {
-    tall = basic.settings[Basic::TallCollision] == 1;
-    stepLength = basic.settings[Basic::WholeTileSteps] == 1 ? 2 : 1;
-    pattern = restPattern = basic.settings[Basic::Patterns] == 5 ? 2 : 1;
+Character::Character(const BasicInfo& basic) {
+    tall = basic.settings[BasicInfo::TallCollision] == 1;
+    stepLength = basic.settings[BasicInfo::WholeTileSteps] == 1 ? 2 : 1;
+    pattern = restPattern = basic.settings[BasicInfo::Patterns] == 5 ? 2 : 1;
 }
 
 Character* FindCharacter(SavedGame& state, int id) {

@@ -17,7 +17,7 @@
 namespace varn {
 
 struct Game;
-struct BasicInfoData;
+struct BasicInfo;
 struct Map;
 struct SavedGame;
 
@@ -103,7 +103,7 @@ struct Character : SavedCharacter {
     bool slidesOnce = false;   // slides, until it has come round the corner
 
     Character() = default;
-    explicit Character(const BasicInfoData& basic);
+    explicit Character(const BasicInfo& basic);
 
     bool HasGraphic() const { return tile != -1 || !graphic.empty(); }
     bool IsJumping() const { return jumpLeft > 0; }

@@ -15,7 +15,6 @@ namespace varn {
 using library::Point;
 using library::Rect;
 using library::Size;
-using Basic = BasicInfoData;
 
 CharacterSheet::Layout CharacterSheet::LayoutOf(std::string_view file) {
     Layout layout = Walks;
@@ -33,9 +32,9 @@ void CharacterSheet::Load(Game& game, std::string_view file, Layout form) {
     image = LoadGraphic(game, file);
     layout = form;
     const auto& settings = game.data.basic.settings;
-    const int patterns = settings[Basic::Patterns];
+    const int patterns = settings[BasicInfo::Patterns];
     half = layout == StandsOnce ? patterns + 1 : layout == StandsMoving ? 2 * patterns : patterns;
-    columns = layout == Whole ? 1 : settings[Basic::Facings] == 8 ? 2 * half : half;
+    columns = layout == Whole ? 1 : settings[BasicInfo::Facings] == 8 ? 2 * half : half;
     rows = layout == Whole ? 1 : 4;
     if (image) frame = {image->size.width / columns, image->size.height / rows};
 }
@@ -53,7 +52,7 @@ Point CharacterSheet::FindFrame(const Character& character, bool moves) const {
 void CharacterSprite::LoadImages(Game& game, Character& character) {
     if (sheet.name != character.graphic)
         sheet.Load(game, character.graphic, CharacterSheet::LayoutOf(character.graphic));
-    const bool drawn = game.data.basic.settings[Basic::UnderChips] == 1 && !character.graphic.empty() &&
+    const bool drawn = game.data.basic.settings[BasicInfo::UnderChips] == 1 && !character.graphic.empty() &&
                        GetDBDataCount(game.now.system, sys::UnderChips) > 0;
     if (const int wanted = drawn ? character.underChip : 0xFF; underChipNumber != wanted) {
         underChipNumber = wanted;

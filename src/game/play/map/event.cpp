@@ -63,7 +63,7 @@ void Event::Refresh(Game& game) {
     directionFixed = way.options & MoveRoute::DirectionFixed;
     through = way.options & MoveRoute::Through;
     topPriority = way.options & MoveRoute::TopPriority;
-    stepLength = game.data.basic.settings[BasicInfoData::WholeTileSteps] == 1 ? 2 : 1;
+    stepLength = game.data.basic.settings[BasicInfo::WholeTileSteps] == 1 ? 2 : 1;
     underChip = from.underChip;
     hitX = from.hitX;
     hitY = from.hitY;
@@ -112,7 +112,7 @@ void Event::RequestStart() {
 void Event::Erase(int frames) { fading = {{0, opacity}, {frames, frames}}; }
 
 bool Event::IsWalkOver(const Game& game) const {
-    const int step = game.data.basic.settings[BasicInfoData::WholeTileSteps] + 1;
+    const int step = game.data.basic.settings[BasicInfo::WholeTileSteps] + 1;
     return (through || !HasGraphic()) && game.state.map.CanMove(x, y, 0, step);
 }
 

@@ -4,8 +4,6 @@
 
 namespace varn {
 
-using Basic = BasicInfoData;
-
 // Each division drops the rest, toward 0.
 void Character::Update(Game& game) {
     const int frameStep = game.run.start.frameStep;
@@ -38,7 +36,7 @@ void Character::Update(Game& game) {
 }
 
 void Character::Glide(const Game& game) {
-    const BasicInfoData& basic = game.data.basic;
+    const BasicInfo& basic = game.data.basic;
     const int frameStep = game.run.start.frameStep, halfTile = 2 * game.run.start.tileSize;
     const int toX = x * halfTile + shiftX * 4, toY = y * halfTile + shiftY * 4;
     const int step = (id < 0 ? basic.partyStep : basic.eventStep)[size_t(std::clamp<int>(speed, 0, 6))] * frameStep;
@@ -63,14 +61,14 @@ void Character::Glide(const Game& game) {
 }
 
 void Character::Animate(const Game& game) {
-    const int patterns = game.data.basic.settings[Basic::Patterns], centre = patterns == 5 ? 2 : 1;
+    const int patterns = game.data.basic.settings[BasicInfo::Patterns], centre = patterns == 5 ? 2 : 1;
     constexpr int frames[][7] = {{0, 6, 10, 16, 24, 60, 84}, {0, 3, 5, 8, 12, 40, 63}};  // for 3 and 5 patterns
     if (animationTime <= frames[patterns == 5][std::clamp<int>(animationSpeed, 0, 6)]) return;
     animationTime = 0;
     if (!steps && stopCount > game.run.start.frameStep) {
         pattern = restPattern;
         animationStep = 0;
-    } else if (game.data.basic.settings[Basic::LoopPatterns]) {
+    } else if (game.data.basic.settings[BasicInfo::LoopPatterns]) {
         const int count = std::max(1, patterns);
         animationStep = (animationStep + 1) % count;
         pattern = int16_t((centre + animationStep) % count);

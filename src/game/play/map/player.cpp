@@ -28,7 +28,7 @@ bool IsHeld(const Game& game) {
 
 }  // namespace
 
-Player::Player(const BasicInfoData& basic) : Character(basic) {
+Player::Player(const BasicInfo& basic) : Character(basic) {
     id = Hero;
     slides = true;
     for (size_t i = 0; i < followers.size(); ++i) {
@@ -43,7 +43,7 @@ bool Player::CanAct(const Game& game) const { return !IsMoving(game) && !forcedR
 void Player::UpdateInput(Game& game) {
     const Input& input = game.input;
     if (CanAct(game)) {
-        const int directions = game.data.basic.settings[BasicInfoData::MoveDirections];
+        const int directions = game.data.basic.settings[BasicInfo::MoveDirections];
         auto [dx, dy, next] = Directions[directions == 8 ? input.dir8 : directions == 4 ? input.dir4 : 0];
         const auto& allowed = input.allowed.hero;  // decide, cancel, sub, up, down, left, right
         if (dx && !allowed[dx < 0 ? 5 : 6]) dx = 0;

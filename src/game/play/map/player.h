@@ -13,7 +13,7 @@ struct Player : Character {
     bool inUnison = false;  // the followers take each of his steps at once
 
     Player() = default;
-    explicit Player(const BasicInfoData& basic);
+    explicit Player(const BasicInfo& basic);
 
     void ResetFollowers();  // all stand on the hero
 

@@ -1,10 +1,10 @@
 #include "play/map/route.h"
 
+#include "data/limits.h"
 #include "play/map/people.h"
 #include "play/scripts/variables.h"
 #include "presentation/images.h"
 #include "presentation/sound.h"
-#include "state/arithmetic.h"
 #include "state/game.h"
 #include "state/report.h"
 
@@ -40,7 +40,7 @@ constexpr Action Rest = {NoTime, [](Game& game, Character& c, int, int) {
 
 void FaceAnywhere(Game& game, Character& c, int, int) {
     constexpr int ways[] = {Up, Right, Left, Down, 1, 3, 7, 9};
-    const int count = game.data.basic.settings[BasicInfoData::MoveDirections];
+    const int count = game.data.basic.settings[BasicInfo::MoveDirections];
     if (count == 4 || count == 8) c.FaceRoughly(game, ways[game.state.variables.random.Next() % count]);
 }
 

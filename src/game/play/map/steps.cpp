@@ -7,12 +7,10 @@
 
 namespace varn {
 
-using Basic = BasicInfoData;
-
-static int Setting(const Game& game, Basic::Setting setting) { return game.data.basic.settings[setting]; }
-static bool FacesDiagonally(const Game& game) { return Setting(game, Basic::Facings) == 8; }
+static int Setting(const Game& game, BasicInfo::Setting setting) { return game.data.basic.settings[setting]; }
+static bool FacesDiagonally(const Game& game) { return Setting(game, BasicInfo::Facings) == 8; }
 static bool FleesDiagonally(const Game& game) {
-    return Setting(game, Basic::MoveDirections) == 8 && !game.data.rules.fleesStraight;
+    return Setting(game, BasicInfo::MoveDirections) == 8 && !game.data.rules.fleesStraight;
 }
 
 void Character::MoveTo(Game& game, int toX, int toY, Unit unit) {
@@ -150,7 +148,7 @@ void Character::StepBackward(Game& game) {
 
 void Character::StepRandom(Game& game, bool touches) {
     constexpr int ways[] = {Down, Left, Right, Up, 1, 3, 7, 9};
-    const int count = Setting(game, Basic::MoveDirections);
+    const int count = Setting(game, BasicInfo::MoveDirections);
     if (count == 4 || count == 8) Step(game, ways[game.state.variables.random.Next() % count], false, touches);
 }
 
@@ -179,7 +177,7 @@ int Character::DistanceToPlayer(const Game& game) const {
 }
 
 void Character::StepToward(Game& game, library::Point place, bool touches) {
-    const int directions = Setting(game, Basic::MoveDirections);
+    const int directions = Setting(game, BasicInfo::MoveDirections);
     const auto [wayX, wayY] = WayBetween(game, {x, y}, place);
     if (directions == 4 || directions == 8) StepAlong(game, wayX, wayY, directions == 8, touches);
 }

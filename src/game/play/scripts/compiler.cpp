@@ -4,11 +4,11 @@
 #include <span>
 
 #include "data/places.h"
+#include "play/scripts/arithmetic.h"
 #include "play/scripts/command_table.h"
 #include "play/scripts/script.h"
 #include "play/scripts/script_text.h"
 #include "play/scripts/scripts.h"
-#include "state/arithmetic.h"
 #include "state/game.h"
 #include "state/report.h"
 

@@ -21,7 +21,6 @@
 #include "presentation/fonts.h"
 #include "presentation/sound.h"
 #include "presentation/window_mode.h"
-#include "state/arithmetic.h"
 #include "state/game.h"
 #include "state/report.h"
 #include "text_input/text_input.h"
@@ -271,8 +270,7 @@ constexpr SystemVariable Table[] = {
      [](Saved& saved, int state) { saved.variables.random.state = state; }},
     {WindowActive, "window active", [](Game&, Saved&) { return int(library::IsMainWindowActive()); }, nullptr},
     OfStart<&StartValues::testPlay>(TestPlay, "test play"),
-    {RuntimeVersion, "version of the runtime x 100", [](Game&, Saved&) { return BasicInfoData::RuntimeVersion; },
-     nullptr},
+    {RuntimeVersion, "version of the runtime x 100", [](Game&, Saved&) { return BasicInfo::RuntimeVersion; }, nullptr},
     OfStart<[](const StartValues& start) { return start.screenWidth / start.screenScale; }>(ScreenWidth,
                                                                                             "screen width"),
     OfStart<[](const StartValues& start) { return start.screenHeight / start.screenScale; }>(ScreenHeight,
@@ -420,8 +418,7 @@ constexpr SystemText Texts[] = {
     CharacterImage<FirstFollower - 2>("image of follower 3"),
     CharacterImage<FirstFollower - 3>("image of follower 4"),
     CharacterImage<LastFollower>("image of follower 5"),
-    {GameTitle, "game title", [](Game& game, Saved&) { return game.data.basic.strings[BasicInfoData::Title]; },
-     nullptr},
+    {GameTitle, "game title", [](Game& game, Saved&) { return game.data.basic.strings[BasicInfo::Title]; }, nullptr},
     {MapName, "map name", NameOfMap, nullptr},
     {EventName, "name of the running event", [](Game& game, Saved&) { return NameOfRunningEvent(game); }, nullptr},
     {TypedText, "text typed so far",

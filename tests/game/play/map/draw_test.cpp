@@ -49,7 +49,7 @@ protected:
         for (int y = 0; y < size.height; ++y)
             for (int x = 0; x < size.width; ++x) image.Row<uint32_t>(y)[x] = color(x / cell.width, y / cell.height);
         game.images->images[name] =
-            std::make_shared<const Graphic>(Graphic{OwnedHandle(library::MakeGraph(image).Or(-1)), size});
+            std::make_shared<const Graphic>(Graphic{library::OwnedHandle(library::MakeGraph(image).Or(-1)), size});
     }
     void Show() {
         library::ClearScreen();

@@ -82,7 +82,7 @@ TEST_F(Triggers, NotWhereTheHeroWasBeforeHeCame) {
 }
 
 TEST_F(Triggers, WholeStepsReachOnlyStraightAcrossCounters) {
-    data.basic.settings[BasicInfoData::WholeTileSteps] = 1;
+    data.basic.settings[BasicInfo::WholeTileSteps] = 1;
     for (const auto& [rows, started] : {std::pair{Sketch{".@", ".C", ".a"}, "a"}, {Sketch{".@", "C.", ".a"}, ""}}) {
         Draw(rows);
         Decide();

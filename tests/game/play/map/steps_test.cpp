@@ -157,7 +157,7 @@ TEST_F(Steps, Turns) {
     } cases[] = {{8, 2, 1, 3}, {8, 9, 6, 8}, {4, 2, 4, 6}, {4, 6, 2, 8}};
     Draw({"@"});
     for (const auto& c : cases) {
-        data.basic.settings[BasicInfoData::Facings] = c.facings;
+        data.basic.settings[BasicInfo::Facings] = c.facings;
         Hero().Face(c.from);
         Hero().Turn(game, true);
         EXPECT_EQ(Hero().direction, c.clockwise);
@@ -168,7 +168,7 @@ TEST_F(Steps, Turns) {
     Hero().Face(6);
     Hero().FaceRoughly(game, 1);  // with four facings: the side when it was behind him
     EXPECT_EQ(Hero().direction, 4);
-    data.basic.settings[BasicInfoData::Facings] = 8;
+    data.basic.settings[BasicInfo::Facings] = 8;
     for (const auto& [x, y, facing] : {std::array{0, -3, 8}, {3, 3, 3}, {-5, 1, 4}, {0, 0, 8}}) {
         Hero().FaceByVector(game, x, y);
         EXPECT_EQ(Hero().direction, facing);

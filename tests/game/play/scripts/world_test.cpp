@@ -452,10 +452,10 @@ TEST_F(World, SystemVariablesActAtOnce) {
     EXPECT_EQ(Get(system_id::ChoicesX), -500000);
 
     // The language: below -1 is Japanese, and -1 is what the game begins with.
-    data.basic.settings[BasicInfoData::Language] = 0;
+    data.basic.settings[BasicInfo::Language] = 0;
     for (const auto& [characterSet, written, language] :
          {std::array{0, 1, 1}, {0, -1, 0}, {2, -1, 1}, {2, -2, 0}, {2, 9, 1}}) {
-        data.basic.settings[BasicInfoData::CharacterSet] = characterSet;
+        data.basic.settings[BasicInfo::CharacterSet] = characterSet;
         Put(system_id::ShownLanguage, written);
         EXPECT_EQ(DisplayLanguage(), LanguageOf(language)) << characterSet << " " << written;
     }

@@ -2,7 +2,6 @@
 // than 32 bits and stop at the largest and smallest number, so that a full purse never turns into a debt.
 #pragma once
 #include <cstdint>
-#include <limits>
 
 #include "data/mix.h"
 
@@ -33,11 +32,6 @@ enum class Operator : uint8_t {
     SquareRoot,  // b x square root of a; b = 0 counts as 1, a below 0 gives 0
     Count
 };
-
-constexpr int Saturate(int64_t value) {
-    constexpr int64_t lowest = std::numeric_limits<int>::min(), highest = std::numeric_limits<int>::max();
-    return int(value < lowest ? lowest : value > highest ? highest : value);
-}
 
 // With `wrap` the low 32 bits are kept instead. An unknown operator gives b.
 int Calculate(Operator what, int a, int b, GameRandom& random, bool wrap = false);

@@ -4,7 +4,7 @@
 
 #include "core/handles.h"
 
-namespace varn {
+namespace library {
 
 class OwnedHandle {
 public:
@@ -15,7 +15,7 @@ public:
         return *this;
     }
     ~OwnedHandle() {
-        if (handle >= 0) library::DeleteHandle(handle);
+        if (handle >= 0) DeleteHandle(handle);
     }
     operator int() const { return handle; }  // -1 none
 
@@ -23,4 +23,4 @@ private:
     int handle;
 };
 
-}  // namespace varn
+}  // namespace library

@@ -1,8 +1,11 @@
-#include "state/arithmetic.h"
+#include "play/scripts/arithmetic.h"
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
+
+#include "data/limits.h"
 
 namespace varn {
 namespace {
