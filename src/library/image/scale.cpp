@@ -11,33 +11,26 @@ namespace {
 
 // ---- Averages of whole blocks ----
 
-// The sums of two channels fit into one number, so all pixels of a block are added at once: first those of a column,
-// then neighbours, until one is left. `sums` has room for the row.
-struct [[gnu::packed, gnu::may_alias]] Two {  // neighbours
+// The sums of two channels fit into one number, and two neighbours are added at once.
+struct [[gnu::packed, gnu::may_alias]] Two {
     uint64_t pixels;
 };
 template <int Divisor>
-void AverageRow(const uint8_t* source, ptrdiff_t pitch, uint32_t alpha, uint32_t* sums, uint32_t* target, int count) {
+void AverageRow(const uint8_t* source, ptrdiff_t pitch, uint32_t alpha, uint32_t* target, int count) {
     constexpr int shift = Divisor == 2 ? 2 : Divisor == 4 ? 4 : 6;
     constexpr uint64_t pair = 0x00FF00FF'00FF00FF;
-    const int half = count * Divisor / 2;  // columns, two at a time
-    uint32_t *even = sums, *odd = sums + half;
-#pragma GCC ivdep
-    for (int x = 0; x < half; ++x) {
-        uint64_t low = 0, high = 0;
-#pragma GCC unroll 8
-        for (int row = 0; row < Divisor; ++row) {
-            const uint64_t two = reinterpret_cast<const Two*>(source + row * pitch)[x].pixels;
-            low += two & pair, high += two >> 8 & pair;
-        }
-        even[x] = uint32_t(low) + uint32_t(low >> 32), odd[x] = uint32_t(high) + uint32_t(high >> 32);
-    }
 #pragma GCC ivdep
     for (int x = 0; x < count; ++x) {
-        uint32_t low = 0, high = 0;
+        uint64_t redBlue = 0, green = 0;
+#pragma GCC unroll 8
+        for (int row = 0; row < Divisor; ++row)
 #pragma GCC unroll 4
-        for (int i = 0; i < Divisor / 2; ++i) low += even[x * (Divisor / 2) + i], high += odd[x * (Divisor / 2) + i];
-        target[x] = (low >> shift & uint32_t(pair)) | (high >> shift & uint32_t(pair)) << 8 | alpha;
+            for (int i = 0; i < Divisor / 2; ++i) {
+                const uint64_t two = reinterpret_cast<const Two*>(source + row * pitch)[x * Divisor / 2 + i].pixels;
+                redBlue += two & pair, green += two >> 8 & pair;
+            }
+        redBlue += redBlue >> 32, green += green >> 32;
+        target[x] = uint32_t((redBlue >> shift & 0x00FF00FF) | (green >> shift & 0x00FF00FF) << 8) | alpha;
     }
 }
 
@@ -134,10 +127,9 @@ Result<void> Average(const FilterWork& work, int divisor) {
                              : divisor == 4 ? VersionsOf<AverageRow<4>>
                                             : VersionsOf<AverageRow<8>>)[BestVersion()];
     ForRowBands(target.height, target.width * divisor * divisor, PixelCost::Cheap, [&](int top, int bottom) {
-        std::vector<uint32_t> sums(size_t(target.width) * size_t(divisor));
         for (int y = top; y < bottom; ++y)
-            averageRow(source.Row(y * divisor), source.pitch, MissingAlpha(source), sums.data(),
-                       target.Row<uint32_t>(y), target.width);
+            averageRow(source.Row(y * divisor), source.pitch, MissingAlpha(source), target.Row<uint32_t>(y),
+                       target.width);
     });
     return {};
 }
