@@ -42,8 +42,9 @@ struct Scale {
     }
 };
 
-void BlitRuns(const PixelRule& pixels, MemoryImage& target, const MemoryImage& source, Rect area, Point at,
-              const MemoryImage* rule) {
+void BlitRuns(MemoryImage& target, const MemoryImage& source, Rect area, Point at, Ink ink, const MemoryImage* rule) {
+    PixelRule pixels;
+    if (!ChoosePixelRule(pixels, target, source, ink, rule, Walk::Blit)) return;
     PixelRun run;
     for (int y = area.top; y < area.bottom; ++y)
         for (int x = area.left; x < area.right; x += pixels.longestRun) {
@@ -62,14 +63,11 @@ void Blit(MemoryImage& target, const MemoryImage& source, Point at, Ink ink, con
                        int(std::min(int64_t(at.x) + size.width, int64_t(clip.right))),
                        int(std::min(int64_t(at.y) + size.height, int64_t(clip.bottom)))};
     if (area.IsEmpty()) return;
-    const Transparency transparency = FindTransparency(source, ink, rule, Walk::Blit);
-    if (DrawPixelArea* draw = FindPixelAreaDraw(target, source, ink, transparency, rule))
+    if (DrawPixelArea* draw = FindPixelAreaDraw(target, source, ink, rule, Walk::Blit))
         return draw({target.At(area.left, area.top), source.At(area.left - at.x, area.top - at.y),
                      target.data->rowBytes, source.data->rowBytes, area.Width(), source.data->keyColor, area.Height(),
                      uint32_t(ink.strength)});
-    PixelRule pixels;
-    if (ChoosePixelRule(pixels, target, source, ink, transparency, rule, Walk::Blit))
-        BlitRuns(pixels, target, source, area, at, rule);
+    BlitRuns(target, source, area, at, ink, rule);
 }
 
 void BlitScaled(MemoryImage& target, const MemoryImage& source, Rect place, Ink ink, const MemoryImage* rule) {

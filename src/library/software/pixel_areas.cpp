@@ -1,6 +1,8 @@
 #include "software/pixel_areas.h"
 
 #include <cstring>
+#include <type_traits>
+#include <utility>
 #ifdef __x86_64__
 #include <immintrin.h>
 #endif
@@ -169,6 +171,13 @@ void DrawRest(const Operation& operation, uint32_t* target, const uint32_t* sour
 
 template <int count, class Operation>
 void DrawRow(const Operation& operation, uint32_t* target, const uint32_t* source, int width) {
+#ifdef __x86_64__
+    if (std::is_same_v<Operation, Copy> && width >= 256) {  // the processor's own way: it doesn't read the target first
+        auto left = size_t(width);
+        asm volatile("rep movsl" : "+D"(target), "+S"(source), "+c"(left) : : "memory");
+        return;
+    }
+#endif
     constexpr int Ahead = 256;  // processors read ahead by themselves, but not far enough for this pace
     for (; width >= count; width -= count, target += count, source += count) {
         __builtin_prefetch(source + Ahead);
@@ -204,11 +213,13 @@ template <int count, class Operation>
 void DrawArea(const PixelArea& area) {
     const Operation operation(area);
     if (area.width <= 64) return DrawColumns<count>(operation, area);
+    int width = area.width, rows = area.height;
+    if (area.targetStep == 4 * width && area.sourceStep == 4 * width) width *= std::exchange(rows, 1);  // no gaps
     uint8_t* target = area.target;
     const uint8_t* source = area.source;
-    for (int rows = area.height; rows > 0; --rows, target += area.targetStep, source += area.sourceStep)
+    for (; rows > 0; --rows, target += area.targetStep, source += area.sourceStep)
         DrawRow<count>(operation, reinterpret_cast<uint32_t*>(target), reinterpret_cast<const uint32_t*>(source),
-                       area.width);
+                       width);
 }
 
 template <class Operation>
@@ -216,11 +227,13 @@ constexpr auto VersionsOfArea =
     VersionsByWidth<DrawArea<4, Operation>, DrawArea<8, Operation>, DrawArea<16, Operation>>;
 
 #ifdef __x86_64__
+[[gnu::noinline]] void CopyOther(const PixelArea& area) { VersionsOfArea<Copy>[1](area); }  // keeps the next one short
+
 // The tile that maps are made of has a row to a register: all rows are read before the first is written, so that no
 // read waits for a write.
 [[gnu::target("arch=x86-64-v4")]] void CopyTile(const PixelArea& area) {
     constexpr int Side = 16, Ahead = 192;  // bytes
-    if (area.width != Side || area.height != Side) return VersionsOfArea<Copy>[2](area);
+    if (area.width != Side || area.height != Side) return CopyOther(area);
     __m512i rows[Side];
     const uint8_t* source = area.source;
     uint8_t* target = area.target;

@@ -26,11 +26,12 @@ extern const PixelAreaDraws areaCopies, areaMixes, areaSums;
 
 // For texels that are drawn as they lie, or copied out of their image. Null where the short way doesn't reach.
 inline DrawPixelArea* FindPixelAreaDraw(const MemoryImage& target, const MemoryImage& source, Ink ink,
-                                        Transparency transparency, const MemoryImage* rule) {
+                                        const MemoryImage* rule, Walk walk) {
     const MemoryPixels &to = *target.data, &from = *source.data;
     if (rule || to.pixelKind != 1 || from.pixelKind != 1 || to.hasPalette || from.hasPalette || to.hasAlpha ||
         &to == &from)
         return nullptr;
+    const Transparency transparency = FindTransparency(source, ink, rule, walk);
     const auto draw = [&](const PixelAreaDraws& draws) {
         return draws[transparency.alpha][transparency.skips][size_t(pixelVersion)];
     };

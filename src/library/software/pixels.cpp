@@ -206,14 +206,14 @@ void TakeFunctions(PixelRule& rule, Texel texel, Blending blending, bool weighte
 }  // namespace
 
 bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryImage& source, Ink ink,
-                     Transparency transparency, const MemoryImage* ruleImage, Walk walk) {
+                     const MemoryImage* ruleImage, Walk walk) {
     if (!source.data || (ruleImage && (!ruleImage->data || ruleImage->data->format->bytesPerPixel != 1))) return false;
     const MemoryPixels& data = *source.data;
     std::optional<Blending> blending = ChooseBlending(rule, target, ink, data.hasPalette);
     if (!blending || data.pixelKind != target.data->pixelKind) return false;
 
     const bool is32 = data.pixelKind == 1, bright = IsDarkened(ink);
-    rule.transparency = transparency;
+    rule.transparency = FindTransparency(source, ink, ruleImage, walk);
     rule.keyColor = data.keyColor;
     rule.palette = data.palette.data();
     rule.bright = BrightOf(ink);
@@ -227,7 +227,7 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
 
     const Texel texel = data.hasPalette ? Texel::Index : data.hasAlpha ? Texel::ColorAlpha : Texel::Color;
     if (source.data.get() == target.data.get()) rule.longestRun = 1;
-    const bool weighted = transparency.skips || transparency.alpha || ruleImage;
+    const bool weighted = rule.transparency.skips || rule.transparency.alpha || ruleImage;
     is32 ? TakeFunctions<Xrgb32>(rule, texel, *blending, weighted)
          : TakeFunctions<Rgb565>(rule, texel, *blending, weighted);
     return true;

@@ -82,7 +82,7 @@ struct PixelRule {
 
 // False: the draw has nothing to do.
 bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryImage& source, Ink ink,
-                     Transparency transparency, const MemoryImage* ruleImage, Walk walk);
+                     const MemoryImage* ruleImage, Walk walk);
 
 // One colour over any pixels: what all shapes are made of. They may lie anywhere; what the clip rectangle leaves out is
 // not drawn.

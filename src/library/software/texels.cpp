@@ -70,10 +70,9 @@ void GatherRow(void* run, const uint8_t* row, int width, int texelSize, const ui
 TexelPen::TexelPen(MemoryImage& target, const MemoryImage& source, Ink ink, const MemoryImage* ruleImage, Walk walk)
     : target(target), keyColor(source.data ? source.data->keyColor : 0), strength(ink.strength.value) {
     if (!source.data || !target.data) return;
-    const Transparency transparency = FindTransparency(source, ink, ruleImage, walk);
-    draw = FindPixelAreaDraw(target, source, ink, transparency, ruleImage);
+    draw = FindPixelAreaDraw(target, source, ink, ruleImage, walk);
     copies = IsCopy(draw);
-    if (!draw && !ChoosePixelRule(rule, target, source, ink, transparency, ruleImage, walk)) rule.blend = nullptr;
+    if (!draw && !ChoosePixelRule(rule, target, source, ink, ruleImage, walk)) rule.blend = nullptr;
 }
 
 void TexelPen::Draw(int x, int y, int count, int rows, const uint32_t* texels, const uint8_t* ruleImage) {
