@@ -2,6 +2,7 @@
 #include <tiffio.h>
 
 #include <algorithm>
+#include <array>
 #include <memory>
 
 #include "image/filter.h"
@@ -83,6 +84,9 @@ std::optional<BaseImage> ReadTIFF(ByteReader file) {
     TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_ORIENTATION, &orientation);
     const bool turned = orientation >= ORIENTATION_LEFTTOP && orientation <= ORIENTATION_LEFTBOT;
     if (turned) TIFFSetField(tiff.get(), TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);
+    // Lab colours are relative to a white, which libtiff would show as paper under a lamp: here it is the screen's.
+    std::array<float, 2> white = {.3127f, .3290f};
+    TIFFSetField(tiff.get(), TIFFTAG_WHITEPOINT, white.data());
     if (!TIFFReadRGBAImageOriented(tiff.get(), width, height, image.Row<uint32_t>(0), ORIENTATION_TOPLEFT, true))
         return {};
     ImageView result = image;

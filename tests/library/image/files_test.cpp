@@ -198,6 +198,7 @@ std::vector<Sample> Samples() {
          32,
          {0xFF010203, 0xFF040506}},
         {"TIFF, alpha", TIFF(2, 1, 1, {255, 0, 51, 51, 1, 2, 3, 255}, {.channels = 4}), 32, {0x33FF0033, 0xFF010203}},
+        {"TIFF, Lab", TIFF(2, 1, 1, {255, 0, 0, 0, 0, 0}, {.colors = 8}), 32, {0xFFFFFFFF, 0xFF000000}},
         {"raw, 8 bits", Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x08080808, 1, 1), {1, 2, 3, 4}}), 32, {0x04030201}},
         {"raw, 16 bits",
          Join({{'B', 'G', 'R', 'A'}, LittleEndian(0x10101010, 1, 1), {9, 1, 9, 2, 9, 3, 9, 4}}),
