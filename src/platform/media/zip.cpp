@@ -61,7 +61,8 @@ std::optional<std::vector<ZipEntry>> ReadZipFile(std::span<const std::byte> file
         char name[4096];
         if (unzGetCurrentFileInfo64(zip.get(), &info, name, sizeof name, nullptr, 0, nullptr, 0) != UNZ_OK ||
             info.size_filename >= sizeof name || (info.flag & EncryptedFlag) ||
-            int64_t(info.uncompressed_size) > maximumSize || unzOpenCurrentFile(zip.get()) != UNZ_OK)
+            info.uncompressed_size > uint64_t(std::max<int64_t>(maximumSize, 0)) ||
+            unzOpenCurrentFile(zip.get()) != UNZ_OK)
             return {};
         maximumSize -= int64_t(info.uncompressed_size);
         ZipEntry entry{name, (info.flag & Utf8Flag) != 0, std::vector<std::byte>(info.uncompressed_size)};
