@@ -10,7 +10,7 @@ class ByteSource {
 public:
     virtual ~ByteSource() = default;
     virtual int64_t Tell() const = 0;
-    virtual int Seek(int64_t offset, int origin) = 0;     // 0 start, 1 current, 2 end; clamped to the content; 0 done
+    virtual void Seek(int64_t offset, int origin) = 0;    // from the start 0, here 1, the end 2; stays in the content
     virtual size_t Read(std::span<std::byte> bytes) = 0;  // less than asked at the end
     virtual int64_t Size() const = 0;
 };

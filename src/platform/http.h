@@ -13,10 +13,9 @@ namespace platform {
 
 struct HttpRequest {
     std::string url;
-    std::optional<std::string>
-        form;           // sent by POST as "application/x-www-form-urlencoded"; without it the request is GET
-    std::string agent;  // how the program names itself
-    std::string proxy;  // empty: as the system is set up; "NO": none; else host:port
+    std::optional<std::string> form;  // sent by POST, as browsers send a form; without it the request is GET
+    std::string agent;                // how the program names itself
+    std::string proxy;                // empty: as the system is set up; "NO": none; else host:port
     int64_t maximumSize = INT64_MAX;  // bytes; a longer answer fails
 };
 

@@ -50,8 +50,8 @@ public:
     int64_t frames = 0;         // length
     bool isTheora = false;
 
-    virtual bool Read(
-        MovieFrame& frame) = 0;            // the next picture, into the memory that the frame brings; false at the end
+    // The next picture, into the memory that the frame brings; false at the end.
+    virtual bool Read(MovieFrame& frame) = 0;
     virtual bool Seek(int64_t frame) = 0;  // the next read gives the picture that shows at this frame
 };
 

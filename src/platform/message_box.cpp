@@ -4,12 +4,12 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
-#include <cstdlib>
 #include <span>
 #include <utility>
 
 #include "platform/font_faces.h"
 #include "platform/input.h"
+#include "platform/system.h"
 #include "platform/utf8.h"
 #include "platform/window.h"
 
@@ -147,11 +147,8 @@ std::optional<int> Ask(const std::string& title, const std::string& text, std::s
 }
 
 bool CanShowBoxes() {
-    const auto isSet = [](const char* name) {
-        const char* value = std::getenv(name);
-        return value && *value;
-    };
-    return !IsDisplayHidden() && (isSet("DISPLAY") || isSet("WAYLAND_DISPLAY"));
+    const bool hasDisplay = !(EnvironmentValue("DISPLAY").empty() && EnvironmentValue("WAYLAND_DISPLAY").empty());
+    return hasDisplay && !IsDisplayHidden();
 }
 
 }  // namespace

@@ -1,9 +1,9 @@
 #include "platform/synth.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "platform/files.h"
+#include "platform/system.h"
 
 namespace platform {
 namespace {
@@ -11,8 +11,8 @@ namespace {
 // The folders in which systems keep what all programs share, the user's own first.
 std::vector<std::string> DataFolders() {
     const auto variable = [](const char* name, const std::string& otherwise) {
-        const char* value = std::getenv(name);
-        return value && *value ? std::string(value) : otherwise;
+        const std::string value(EnvironmentValue(name));
+        return value.empty() ? otherwise : value;
     };
     const std::string home = variable("HOME", "") + "/.local/share";
     const std::string all =

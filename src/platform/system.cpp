@@ -24,15 +24,29 @@ std::string& StartedAs() {
     return path;
 }
 
+bool cardAssumed = false;
+
+// A number of kilobytes behind a word of a file, as bytes.
+int64_t ReadKilobytes(const char* path, std::string_view key) {
+    std::ifstream file(path);
+    for (std::string word; file >> word;)
+        if (int64_t kilobytes = 0; word == key && file >> kilobytes) return kilobytes * 1024;
+    return 0;
+}
+
 }  // namespace
+
+std::string_view EnvironmentValue(const char* name) {
+    const char* value = std::getenv(name);
+    return value ? value : "";
+}
 
 bool IsSystemJapanese() {
     for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
-        if (const char* value = std::getenv(name); value && *value) return std::string_view(value).starts_with("ja");
+        if (const std::string_view value = EnvironmentValue(name); !value.empty()) return value.starts_with("ja");
     return false;
 }
 
-static bool cardAssumed = false;
 void AssumeGraphicsCard(bool there) { cardAssumed = there; }
 bool IsCardAssumed() { return cardAssumed; }
 
@@ -66,13 +80,6 @@ std::string ProcessorName() {
     return name + " x " + std::to_string(std::thread::hardware_concurrency());
 }
 
-// A number of kilobytes behind a word of a file, as bytes.
-static int64_t ReadKilobytes(const char* path, std::string_view key) {
-    std::ifstream file(path);
-    for (std::string word; file >> word;)
-        if (int64_t kilobytes = 0; word == key && file >> kilobytes) return kilobytes * 1024;
-    return 0;
-}
 int64_t TotalMemory() { return ReadKilobytes("/proc/meminfo", "MemTotal:"); }
 int64_t FreeMemory() { return ReadKilobytes("/proc/meminfo", "MemAvailable:"); }
 int64_t UsedMemory() { return ReadKilobytes("/proc/self/status", "VmRSS:"); }

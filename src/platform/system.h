@@ -6,6 +6,8 @@
 
 namespace platform {
 
+std::string_view EnvironmentValue(const char* name);  // of a variable; empty also when there is none
+
 bool IsSystemJapanese();      // the language that the user's locale names
 std::string SystemName();     // and its version
 std::string ProcessorName();  // and how many there are

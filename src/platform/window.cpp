@@ -16,16 +16,12 @@
 
 #include "platform/input.h"
 #include "platform/module.h"
+#include "platform/system.h"
 
 namespace platform {
 namespace {
 
 bool hiddenDisplay = false;
-
-bool IsSet(const char* name) {
-    const char* value = std::getenv(name);
-    return value && *value;
-}
 
 void HandleXErrors() {
     using Handler = int (*)(void* display, void* error);
@@ -58,7 +54,7 @@ bool StartVideo(std::string* error = nullptr) {
     }
     // Without a display SDL is content with windows that nobody sees.
     const std::string_view driver = SDL_GetCurrentVideoDriver();
-    if (!hiddenDisplay && !IsSet("SDL_VIDEODRIVER") && (driver == "offscreen" || driver == "dummy")) {
+    if (!hiddenDisplay && EnvironmentValue("SDL_VIDEODRIVER").empty() && (driver == "offscreen" || driver == "dummy")) {
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
         if (error) *error = "There is no display";
         return false;
@@ -329,8 +325,7 @@ int DisplayUnderMouse() {
 std::shared_ptr<const void> ClaimName(const std::string& name) {
     // A socket without a file: the system takes it back from whoever ends, however that happens.
     std::string wanted = std::to_string(getuid()) + " " + name;
-    for (const char* display : {"DISPLAY", "WAYLAND_DISPLAY"})
-        if (IsSet(display)) wanted += std::string(" ") + std::getenv(display);
+    for (const char* display : {"DISPLAY", "WAYLAND_DISPLAY"}) wanted.append(" ").append(EnvironmentValue(display));
     if (hiddenDisplay) wanted += " " + std::to_string(getpid());
     const std::string path = "varn-" + std::to_string(std::hash<std::string>()(wanted));
     sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};

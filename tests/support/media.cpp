@@ -50,10 +50,9 @@ std::string EncodeSound(int rate, int channels, std::span<const int16_t> samples
     return file;
 }
 
-int MemoryBytes::Seek(int64_t offset, int origin) {
+void MemoryBytes::Seek(int64_t offset, int origin) {
     const int64_t base = origin == 0 ? 0 : origin == 1 ? position : Size();
     position = std::clamp<int64_t>(base + offset, 0, Size());
-    return 0;
 }
 
 size_t MemoryBytes::Read(std::span<std::byte> bytes) {

@@ -26,7 +26,7 @@ class MemoryBytes final : public platform::ByteSource {
 public:
     explicit MemoryBytes(std::string content) : content(std::move(content)) {}
     int64_t Tell() const override { return position; }
-    int Seek(int64_t offset, int origin) override;
+    void Seek(int64_t offset, int origin) override;
     size_t Read(std::span<std::byte> bytes) override;
     int64_t Size() const override { return int64_t(content.size()); }
 

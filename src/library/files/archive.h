@@ -103,8 +103,7 @@ struct ArchivePlace {
 };
 std::optional<ArchivePlace> FindInArchives(std::string_view path);
 std::vector<platform::FolderEntry> ListInArchives(std::string_view folder);  // unsorted; a name may come twice
-std::string FolderOfArchive(
-    std::string_view path);                     // the folder that this file stands for; empty when it is no archive
-bool IsHiddenByArchive(std::string_view path);  // what is written there would not be found
+std::string FolderOfArchive(std::string_view path);  // that this file stands for; empty when it is no archive
+bool IsHiddenByArchive(std::string_view path);       // what is written there would not be found
 
 }  // namespace library

@@ -16,10 +16,9 @@ class SizedStream : public StreamSource {
 public:
     explicit SizedStream(int64_t size) : size(size) {}
     int64_t Tell() const override { return position; }
-    int Seek(int64_t offset, int origin) override {
+    void Seek(int64_t offset, int origin) override {
         const int64_t base = origin == 0 ? 0 : origin == 1 ? position : size;
         position = base + std::clamp(offset, -base, size - base);
-        return 0;
     }
     bool AtEnd() const override { return position == size; }
     int64_t Size() const override { return size; }

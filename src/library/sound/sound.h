@@ -30,11 +30,8 @@ struct LoopArea {
 };
 
 struct SoundLoad {
-    enum Keep : uint8_t {
-        Decoded,
-        Compressed,
-        OnDisk
-    } keep = Decoded;                     // long sounds and those with a loop stay compressed
+    enum Keep : uint8_t { Decoded, Compressed, OnDisk };
+    Keep keep = Decoded;                  // long sounds and those with a loop stay compressed
     int voices = 1;                       // how often it can play at once, at most 10; only decoded ones
     bool readsLoop = true;                // the loop that the file or the text beside it names
     LoopArea loop;                        // wins over that

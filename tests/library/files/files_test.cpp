@@ -50,7 +50,7 @@ TEST_F(PackedGame, ReadsLikeItsFolder) {
     EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/none.txt")), "(none)");
     const auto stream = OpenFileStream(folder / "Data/Sound/町.ogg");
     std::string end(4, ' ');
-    EXPECT_EQ(stream->Seek(-4, 2), 0);
+    stream->Seek(-4, 2);
     EXPECT_EQ(stream->Read(std::as_writable_bytes(std::span(end))), 4U);
     EXPECT_EQ(end, noisy.substr(496));
     EXPECT_TRUE(stream->AtEnd());

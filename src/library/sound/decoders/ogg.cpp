@@ -16,6 +16,10 @@ StreamSource& Source(void* stream) { return *static_cast<StreamSource*>(stream);
 size_t ReadBytes(void* to, size_t size, void* stream) {
     return Source(stream).Read(std::span(static_cast<std::byte*>(to), size));
 }
+int SeekBytes(void* stream, int64_t offset, int origin) {
+    Source(stream).Seek(offset, origin);
+    return 0;
+}
 
 class Vorbis final : public SoundDecoder {
 public:
@@ -23,7 +27,7 @@ public:
         const ov_callbacks callbacks = {
             .read_func = [](void* to, size_t size, size_t count,
                             void* from) { return ReadBytes(to, size * count, from) / size; },
-            .seek_func = [](void* from, ogg_int64_t offset, int origin) { return Source(from).Seek(offset, origin); },
+            .seek_func = SeekBytes,
             .close_func = nullptr,
             .tell_func = [](void* from) { return long(Source(from).Tell()); },
         };
@@ -93,7 +97,7 @@ public:
     bool Open(StreamSource& stream) {
         const OpusFileCallbacks callbacks = {
             .read = [](void* from, unsigned char* to, int size) { return int(ReadBytes(to, size_t(size), from)); },
-            .seek = [](void* from, opus_int64 offset, int origin) { return Source(from).Seek(offset, origin); },
+            .seek = SeekBytes,
             .tell = [](void* from) { return opus_int64(Source(from).Tell()); },
             .close = nullptr,
         };
