@@ -67,7 +67,8 @@ static Camera MakeFirstCamera() {
 }
 
 Camera GetCamera() {
-    Camera camera = graphics.settings.camera ? *graphics.settings.camera : MakeFirstCamera();
+    if (!graphics.settings.camera) SetCamera(MakeFirstCamera());
+    Camera camera = *graphics.settings.camera;
     if (const ShadowMap* map = FindDrawnMap()) {  // it is the light that looks
         camera.view = GetShadowView(*map);
         camera.viewport =

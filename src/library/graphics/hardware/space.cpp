@@ -48,12 +48,11 @@ struct Sent {
     Values values;
     void Set(int slot, const Values& wanted) {
         gpu::Device& device = *GetDevice();
-        const auto bytes = std::as_bytes(std::span(&wanted, 1));
-        if (!buffer)
-            buffer = device.CreateBuffer(sizeof wanted, bytes);
-        else if (std::memcmp(&values, &wanted, sizeof wanted) != 0)
-            device.UpdateBuffer(*buffer, 0, bytes);
-        std::memcpy(&values, &wanted, sizeof wanted);
+        if (!buffer || std::memcmp(&values, &wanted, sizeof wanted) != 0) {
+            if (!buffer) buffer = device.CreateBuffer(sizeof wanted);
+            std::memcpy(&values, &wanted, sizeof wanted);
+            device.UpdateBuffer(*buffer, 0, std::as_bytes(std::span(&values, 1)));
+        }
         device.SetConstants(slot, buffer.get());
     }
 };
@@ -71,6 +70,7 @@ enum Word : uint8_t {
     VertexLit,
     Colored,
     Specular,
+    Glowing,
     Outline,
     Textured,
     Layered,
@@ -82,6 +82,7 @@ enum Word : uint8_t {
     Foggy,
     Masked,
     Tested,
+    Translucent,
     Discards,
     Tinted,
     Inverted,
@@ -93,10 +94,10 @@ enum Word : uint8_t {
     WordCount
 };
 constexpr std::array<const char*, WordCount> WordNames = {
-    "DIRECTIONAL", "SPOTS",     "POINTS",         "SHADOWS", "BONES",         "TOON",    "COPIED",   "LIT",
-    "VERTEX_LIT",  "COLORED",   "SPECULAR",       "OUTLINE", "TEXTURED",      "LAYERED", "BUMPED",   "SHINY",
-    "SPHERE",      "TOON_MAP",  "TOON_SHINE_MAP", "FOGGY",   "MASKED",        "TESTED",  "DISCARDS", "TINTED",
-    "INVERTED",    "QUADRUPLE", "STRONG",         "FADED",   "PREMULTIPLIED", "WHOLE"};
+    "DIRECTIONAL", "SPOTS",   "POINTS",   "SHADOWS",        "BONES",   "TOON",     "COPIED",        "LIT",
+    "VERTEX_LIT",  "COLORED", "SPECULAR", "GLOWING",        "OUTLINE", "TEXTURED", "LAYERED",       "BUMPED",
+    "SHINY",       "SPHERE",  "TOON_MAP", "TOON_SHINE_MAP", "FOGGY",   "MASKED",   "TESTED",        "TRANSLUCENT",
+    "DISCARDS",    "TINTED",  "INVERTED", "QUADRUPLE",      "STRONG",  "FADED",    "PREMULTIPLIED", "WHOLE"};
 struct Task {
     std::array<uint8_t, WordCount> words = {};
     int vertexShader = 0, pixelShader = 0;  // the program's; 0: the library's
@@ -392,10 +393,13 @@ static void SetPictures(const Surface& surface, bool lit, Task& task) {
     }
 }
 
+static bool HasColor(const ColorF& c) { return c.red != 0 || c.green != 0 || c.blue != 0; }
+
 static void SetLights(const Surface& surface, const SceneView& view, Task& task) {
     task.Do(Lit, 1);
     task.Do(Directional, view.counts[0]), task.Do(Spots, view.counts[1]), task.Do(Points, view.counts[2]);
     task.Do(Specular, std::max({surface.specular.red, surface.specular.green, surface.specular.blue}) > 1e-5f);
+    task.Do(Glowing, HasColor(surface.emissive) || HasColor(surface.ambient));
     task.Do(Toon, surface.kind == Surface::Toon ? 1 : surface.kind == Surface::ToonSphere ? 2 : 0);
     for (int i = 0; i < 3; ++i)
         if (gpu::Texture* depth = FindShadowDepth(view.shadows[size_t(i)])) {
@@ -429,6 +433,7 @@ static void PrepareColors(const Surface& surface, const Meeting& meeting, bool f
     task.Do(Word::Strong, family >= BlendRow::Strong);
     task.Do(Word::Faded, family == BlendRow::Faded);
     task.Do(Word::Premultiplied, multiplies);
+    task.Do(Word::Translucent, meeting.translucent || task.words[Whole]);  // a program's own shader gives what it likes
     task.Do(Word::Discards, meeting.row.discards && meeting.translucent);
     task.Do(Word::Tested, surface.alphaTest != Comparison::Always);
     task.Do(Word::Foggy, foggy);

@@ -1,6 +1,7 @@
 // TEXTURED, LAYERED, BUMPED, SHINY, SPHERE, TOON_MAP, TOON_SHINE_MAP: the surface has such a picture. SPECULAR: it has
 // highlights. TOON=1: light and highlight go through pictures, or steps; TOON=2: light does, and it mirrors `sphere`.
-// VERTEX_LIT: the vertices' colours hold the light. FOGGY, MASKED, TESTED. TINTED: more becomes of a colour before it
+// VERTEX_LIT: the vertices' colours hold the light. GLOWING: it has ambient or emissive colours. TRANSLUCENT: some of it
+// lets others through. FOGGY, MASKED, TESTED. TINTED: more becomes of a colour before it
 // meets the target, which cuts it at 1 anyway. What the blend asks for: INVERTED, QUADRUPLE, STRONG (times the strength),
 // FADED, PREMULTIPLIED; DISCARDS: what is wholly transparent leaves no depth.
 vec3 join(vec3 below, vec4 above, float how) {
@@ -51,9 +52,12 @@ vec4 shade(vec4 pixel) {
     through.z = reach(texture10, 2);
 #endif
 
-    vec3 toViewer = normalize(-position), around = emissive.rgb, light = vec3(0.0), highlight = vec3(0.0);
+    vec3 toViewer = normalize(-position), around = vec3(0.0), light = vec3(0.0), highlight = vec3(0.0);
     vec3 all = vec3(0.0);  // the lights' colours, however they fall
     float amount = 0.0;
+#ifdef GLOWING
+    around = emissive.rgb;
+#endif
     for (int i = 0; i < DIRECTIONAL + SPOTS + POINTS; ++i) {
         vec3 way = lightDirection(i);
         float reaching = 1.0;
@@ -67,7 +71,9 @@ vec4 shade(vec4 pixel) {
                 float inside = (dot(lightDirection(i), way) - lightOuter(i)) * lightCone(i);
                 reaching *= inside > 0.0 ? pow(min(inside, 1.0), lightFalloff(i)) : 0.0;
             }
+#ifdef GLOWING
             around += ambient.rgb * lightAmbient(i) * reaching;
+#endif
         }
 #if SHADOWS > 0
         vec3 left = mix(vec3(1.0), through, lightShadows(i));
@@ -147,7 +153,11 @@ vec4 finish(vec4 pixel) {  // mask, tests, ink and fog
 #ifdef MASKED
     if (texture2D(texture15, (gl_FragCoord.xy - targetCorner) * maskPixel).r > 0.0) discard;
 #endif
+#ifdef TRANSLUCENT
     pixel.a *= opacity;
+#else
+    pixel.a = 1.0;
+#endif
 #ifdef DISCARDS
     if (pixel.a < 0.5 / 255.0) discard;
 #endif

@@ -16,6 +16,8 @@ attribute vec4 input12;
 vec4 toX, toY, toZ;  // what gives a place in the camera's space
 #if COPIED > 0 || BONES > 0
 CONSTANTS2(MATRICES * 3);
+#endif
+#if BONES > 0
 void take(float matrix, float weight) {
     int row = (copyIndex * int(matrixCount) + int(matrix)) * 3;
     toX += constants2[row] * weight;
@@ -30,16 +32,15 @@ vec3 toCamera(vec3 v, float w) {
 
 // All that the pixels need, for a vertex that is here.
 void put(vec3 corner) {
-#if COPIED > 0 || BONES > 0
-    toX = toY = toZ = vec4(0.0);
 #if BONES > 0
+    toX = toY = toZ = vec4(0.0);
     for (int i = 0; i < 4; ++i) take(vertexBones[i], vertexWeights[i]);
-#else
-    take(0.0, 1.0);
-#endif
 #if BONES > 4
     for (int i = 0; i < 4; ++i) take(vertexMoreBones[i], vertexMoreWeights[i]);
 #endif
+#elif COPIED > 0
+    int row = copyIndex * 3;
+    toX = constants2[row], toY = constants2[row + 1], toZ = constants2[row + 2];
 #else
     toX = toCameraRow(0), toY = toCameraRow(1), toZ = toCameraRow(2);
 #endif
