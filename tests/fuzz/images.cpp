@@ -30,7 +30,7 @@ static void AddChunk(Bytes& png, std::string_view name, const Bytes& content) {
 static Bytes MakePNG(const uint8_t* data, size_t size) {
     if (size < 8) return {};
     Bytes header, rows(libdeflate_zlib_compress_bound(nullptr, size));
-    Add(header, data[0] | data[1] << 8 & 0x300), Add(header, data[2] | data[3] << 8 & 0x300);
+    Add(header, data[0] | (data[1] << 8 & 0x300)), Add(header, data[2] | (data[3] << 8 & 0x300));
     header.insert(header.end(), {data[4], data[5], 0, 0, uint8_t(data[6] & 1)});
     const auto packer = libdeflate_alloc_compressor(1);
     rows.resize(libdeflate_zlib_compress(packer, data + 8, size - 8, rows.data(), rows.size()));

@@ -84,6 +84,7 @@ uint32_t ReadPixel(const ColorFormat& format, const uint8_t* bytes) {
 }
 
 uint32_t Adapt(uint32_t value, ColorChannel from, ColorChannel to) {
+    if (!to.width) return 0;  // a channel may be as wide as a pixel
     if (from.width >= to.width) return value >> (from.width - to.width) << to.shift;
     return from.width ? uint32_t(uint64_t(value) * to.Full() / from.Full()) << to.shift : 0;
 }

@@ -53,6 +53,7 @@ TEST(Convert, ChangesPixelsByTheirFormats) {
         {"green gets an empty bit", R5G5B5X1, R5G6B5, 0xF842, 0xF841},
         {"bytes in 16 bits", SetupColorFormat(16, 0xFF, 0xFF00, 0, 0), ARGB32, 0x0201, 0xFF010200},
         {"fewer bits", XRGB32, R5G6B5, 0x00FF8408, 0xFC21},
+        {"an alpha as wide as the pixel", SetupColorFormat(32, 0, 0, 0, ~0u), XRGB32, 0x12345678, 0xFF000000},
         {"a palette's colour", SetupPaletteFormat(Colors), ARGB32, 1, 0xFFFF00FF},
         {"a palette's colour with alpha", SetupPaletteFormat(Colors, true), ARGB32, 1, 0x40FF00FF},
         {"the nearest colour", XRGB32, SetupPaletteFormat(Colors), 0xF010F0, 1},
