@@ -1,5 +1,6 @@
-// Every number that a script can give or a save can hold, at both ends of `int`, in the whole program without a window.
-// Then the game goes on: a message with choices, a step, a save and a load. The sanitizers tell what is wrong.
+// Every number that a script can give, or that a save or a data file can hold, at both ends of `int`, in the whole
+// program without a window. Then the game goes on: a message with choices, a step, a save and a load. The sanitizers
+// tell what is wrong.
 #include <sanitizer/common_interface_defs.h>
 
 #include <cstdio>
@@ -69,17 +70,33 @@ std::vector<Case> CommandCases() {
 
 constexpr const char* Clean = "Save/Clean";
 
-// A save of a game in which much goes on, and the places in it where any four bytes leave a save that can be read.
+// The places where any four bytes leave something that can be read.
+template <class Read>
+std::vector<size_t> FindNumbers(const std::vector<uint8_t>& bytes, size_t first, Read read) {
+    std::vector<size_t> places;
+    for (size_t i = first; i + sizeof(int) <= bytes.size(); ++i) {
+        std::vector<uint8_t> damaged = bytes;
+        const int most = std::numeric_limits<int>::max();
+        std::memcpy(&damaged[i], &most, sizeof most);
+        SaveReader reader(damaged);
+        if (read(reader) && reader.Ok() && !reader.Left()) places.push_back(i);
+    }
+    return places;
+}
+
+// Every `step`th of them, from the one with this number on, gets the value.
+template <class Bytes>
+Bytes Damaged(Bytes bytes, const std::vector<size_t>& places, size_t first, size_t step, int value) {
+    for (size_t i = first; i < places.size(); i += step) std::memcpy(&bytes[places[i]], &value, sizeof value);
+    return bytes;
+}
+
+// A save of a game in which much goes on.
 struct BusySave {
     std::string bytes;  // without scrambling and check sum
     std::vector<size_t> numbers;
 
     void Make(Game& game);
-    std::string Damaged(size_t first, size_t step, int value) const {
-        std::string damaged = bytes;
-        for (size_t i = first; i < numbers.size(); i += step) std::memcpy(&damaged[numbers[i]], &value, sizeof value);
-        return damaged;
-    }
 };
 
 std::vector<EventCommand> MuchToDo() {
@@ -125,21 +142,15 @@ void BusySave::Make(Game& game) {
     const auto add = [&](auto write, auto readPart, size_t first = 0) {
         SaveWriter writer;
         write(writer);
-        for (size_t i = first; i + sizeof(int) <= writer.bytes.size(); ++i) {
-            std::vector<uint8_t> damaged = writer.bytes;
-            const int most = std::numeric_limits<int>::max();
-            std::memcpy(&damaged[i], &most, sizeof most);
-            SaveReader reader(damaged);
-            readPart(reader);
-            if (reader.Ok() && !reader.Left()) numbers.push_back(at + i);
-        }
+        for (const size_t place : FindNumbers(writer.bytes, first, readPart)) numbers.push_back(at + place);
         at += writer.bytes.size();
     };
     const auto addPart = [&](auto& from, auto& to) {
-        add([&](SaveWriter& a) { a(from); }, [&](SaveReader& a) { a(to); });
+        add([&](SaveWriter& a) { a(from); }, [&](SaveReader& a) { return a(to), true; });
     };
     const size_t behindTiles = size_t(5 + 3 * map.x.cells * map.y.cells) * sizeof(int);
-    add([&](SaveWriter& a) { WriteMap(a, game.state); }, [&](SaveReader& a) { ReadMap(a, read); }, behindTiles);
+    add([&](SaveWriter& a) { WriteMap(a, game.state); }, [&](SaveReader& a) { return ReadMap(a, read), true; },
+        behindTiles);
     addPart(game.state.system, read.system);
     SaveWriter variables;
     variables(game.state.variables);
@@ -158,7 +169,7 @@ std::vector<Case> SaveCases(size_t loads) {
         for (const int end : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()}) {
             Case& each = cases.emplace_back("a damaged save");
             each.changes = {[=](Game& game) {
-                                const std::string save = busy->Damaged(load, loads, end);
+                                const std::string save = Damaged(busy->bytes, busy->numbers, load, loads, end);
                                 support::WriteText(GetExeFolderUtf8() + "Save/Odd", save);
                                 game.now.load = {0, "Save/Odd", false};
                             },
@@ -207,20 +218,25 @@ SamplePlayer Sweep(Game& game, const std::vector<Case>& cases, Edges edges, Plac
     game.now.outcome = Outcome::Ends;
 }
 
-void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {
+// The sample game without a window, small, so that the time goes to other things than pixels.
+void Prepare(const support::TemporaryFolder& folder) {
     __sanitizer_set_death_callback([] { std::fprintf(stderr, "While trying %s\n", trying.c_str()); });
-    const support::TemporaryFolder folder;
     std::filesystem::copy(SAMPLE_GAME, folder.path, std::filesystem::copy_options::recursive);
     support::WriteText(folder / "Game.ini", "SoftModeFlag=1\r\n");
     support::WriteText(folder / "tiles.txt", "1,2\n3,4");
     const std::string basics = folder / "Data/BasicData/Game.dat";
     auto basic = LoadRecord<BasicInfoData>(basics, 'G', 0);
     ASSERT_TRUE(basic);
-    basic->screenWidth = 160, basic->screenHeight = 120;  // so that the time goes to other things than pixels
+    basic->screenWidth = 160, basic->screenHeight = 120;
     ASSERT_TRUE(SaveRecord(basics, 'G', *basic));
     platform::SetProgramPath(folder / "varn");
     platform::StepClock();
     platform::UseHiddenDisplay();
+}
+
+void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {
+    const support::TemporaryFolder folder;
+    Prepare(folder);
     Place next;
     std::shared_ptr<SamplePlayer> player;
     const auto play = [&](Game& game) {
@@ -240,6 +256,37 @@ void Play(const std::vector<Case>& cases, Edges edges = Edges::Stop) {
     platform::UseHiddenDisplay(false);
 }
 
+// A file with numbers beyond all measure, and the game from its title on.
+template <class T>
+void PlayWithOdd(const support::TemporaryFolder& folder, const std::string& file, char kind, size_t starts) {
+    const std::string path = folder / ("Data/" + file);
+    const auto body = ReadFileBody(path, kind);
+    ASSERT_TRUE(body);
+    const std::vector<uint8_t> bytes(body->bytes.begin(), body->bytes.end());
+    const auto numbers = FindNumbers(bytes, 0, [](SaveReader& a) {
+        T record;
+        a(record);
+        return Valid(record);
+    });
+    EXPECT_FALSE(numbers.empty());
+    for (size_t start = 0; start < starts; ++start)
+        for (const int end : {std::numeric_limits<int>::max(), std::numeric_limits<int>::min()}) {
+            trying = file + " " + std::to_string(start) + " " + std::to_string(end);
+            WriteFileBody(path, kind, Damaged(bytes, numbers, start, starts, end));
+            int frame = 0;
+            RunGame({folder / "varn"}, [&](Game& game) {
+                SetErrorPresenter([](const ErrorReport&) {});
+                InputDevices devices;
+                devices.active = true;
+                const int keys[] = {Key::Enter, Key::Left, Key::Esc, Key::Down};
+                if (++frame % 2) devices.keys[size_t(keys[frame / 2 % 4])] = 1;
+                if (frame > 60) game.now.outcome = Outcome::Ends;
+                return devices;
+            });
+        }
+    WriteFileBody(path, kind, bytes);
+}
+
 }  // namespace
 
 TEST(Sweep, NoSystemVariableDoesHarm) { Play(SystemVariableCases()); }
@@ -247,6 +294,20 @@ TEST(Sweep, NoSystemVariableDoesHarm) { Play(SystemVariableCases()); }
 TEST(Sweep, NoNumberOfASaveDoesHarm) {
     const char* const wish = std::getenv("LOADS");  // for longer searches: each load has fewer damages
     Play(SaveCases(wish ? size_t(std::atoi(wish)) : 50));
+}
+
+TEST(Sweep, NoNumberOfDataFilesDoesHarm) {
+    const char* const wish = std::getenv("LOADS");  // for longer searches: each load has fewer damages
+    const size_t starts = wish ? size_t(std::atoi(wish)) : 3;
+    const support::TemporaryFolder folder;
+    Prepare(folder);
+    PlayWithOdd<std::vector<Shared<DBType>>>(folder, "BasicData/SysDataBase.dat", 'D', starts);
+    PlayWithOdd<std::vector<Shared<DBTypeDef>>>(folder, "BasicData/SysDataBase.project", 'P', starts);
+    PlayWithOdd<CommonEventList>(folder, "BasicData/CommonEvent.dat", 'C', starts);
+    PlayWithOdd<TileSetList>(folder, "BasicData/TileSetData.dat", 'T', starts);
+    PlayWithOdd<BasicInfoData>(folder, "BasicData/Game.dat", 'G', starts);
+    PlayWithOdd<MapData>(folder, "Maps/Village.map", 'M', starts);
+    platform::UseHiddenDisplay(false);
 }
 
 TEST(Sweep, NoCommandDoesHarm) { Play(CommandCases()); }

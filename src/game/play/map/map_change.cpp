@@ -76,7 +76,7 @@ bool ChangeMap(Game& game) {
     People& people = *game.state.people;
     Player& hero = people.hero;
     const GoToMap target = std::exchange(game.now.transfer, {}).value_or(GoToMap());
-    const bool changes = map.id != target.map;
+    const bool changes = map.id != target.map || map.id < 0;  // a game may name no first map, which is told
     if (changes) {
         if (!OpenMap(game, target.map)) return false;
         PlayMapSound(game);
