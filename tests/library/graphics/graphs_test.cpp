@@ -9,6 +9,7 @@
 #include "graphics/filters.h"
 #include "graphics/hooks.h"
 #include "graphics/masks.h"
+#include "graphics/shaders.h"
 #include "graphics_test.h"
 #include "image/image_file.h"
 #include "support/support.h"
@@ -368,20 +369,46 @@ TEST_P(Graphs, AreSavedWithTheirSmallerCopies) {
         ASSERT_TRUE(converted);
         EXPECT_EQ(GetPixelBaseImage(*converted, {13, 7}), FromARGB(Noise(13, 7)));
     }
+}
 
-    const auto cube = MakeGraph(Size{8, 8}, {.cube = true, .levels = 2});
-    if (!cube) return;
-    ASSERT_TRUE(SaveGraph(*cube, path, {.kind = PictureFile::Dds}));
+TEST_P(Graphs, AreSavedWithAllSidesOfACube) {
+    if (GetParam() == GraphicsApiType::Software) return;  // it has none
+    support::TemporaryFolder folder;
+    const std::string path = folder / "cube.dds", png = folder / "side.png";
+    const int cube = MakeGraph(Size{8, 8}, {.cube = true, .levels = 2}).Or(-1);
+    const auto colorOf = [](int side) { return Color{uint8_t(side * 40), 100, uint8_t(255 - side * 40)}; };
+    {
+        const DrawOn before(BackScreen);
+        for (int side = 0; side < 6; ++side) {
+            ASSERT_TRUE(BindRenderTarget(0, cube, side));
+            DrawBox({0, 0, 8, 8}, colorOf(side));
+        }
+    }
+    ASSERT_TRUE(SaveGraph(cube, path, {.kind = PictureFile::Dds}));
     const auto sides = LoadBaseImage(path);
     ASSERT_TRUE(sides);
     EXPECT_TRUE(sides->cubeMap);
     EXPECT_EQ(sides->mipMapCount, 2);
+    const bool hasConverter = std::system("command -v convert >/dev/null") == 0;
+    for (int side = 0; side < 6; ++side) {
+        SCOPED_TRACE(side);
+        const auto* pixels = reinterpret_cast<const uint32_t*>(sides->pixels) + side * (8 * 8 + 4 * 4);
+        EXPECT_EQ(pixels[63], ToARGB(colorOf(side)));
+        EXPECT_EQ(pixels[64 + 15], ToARGB(colorOf(side))) << "the smaller copy";
+        if (!hasConverter) continue;
+        EXPECT_EQ(std::system(("convert '" + path + "[" + std::to_string(side) + "]' " + png).c_str()), 0);
+        const auto converted = LoadBaseImage(png);
+        ASSERT_TRUE(converted);
+        EXPECT_EQ(GetPixelBaseImage(*converted, {5, 5}), colorOf(side));
+    }
 }
 
 TEST_P(Graphs, TellWhenTheyCannotBeSaved) {
-    const int graph = MakeGraph(100, 100, Noise);
+    const int graph = MakeGraph(100, 100, Noise), levels = MakeGraph(Size{100, 100}, {.levels = 0}).Or(-1);
     for (const auto kind : {PictureFile::Bmp, PictureFile::Jpeg, PictureFile::Png, PictureFile::Dds})
-        EXPECT_FALSE(SaveGraph(graph, "/dev/full", {.kind = kind})) << int(kind);
+        for (const int each : {graph, levels})
+            EXPECT_FALSE(SaveGraph(each, "/dev/full", {.kind = kind}))
+                << int(kind) << (each == levels ? ", levels" : "");
 }
 
 TEST_P(Graphs, ShowEachPixelOnceWhenTurnedByQuarters) {
