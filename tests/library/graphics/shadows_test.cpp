@@ -92,6 +92,21 @@ TEST_P(SpaceSeen, DepthDecidesWhatIsSeen) {
     EXPECT_EQ(PixelAt(65, 60), 0xFF0000);
 }
 
+// Pictures and boxes know nothing of how the mesh before them was drawn.
+TEST_P(SpaceSeen, PicturesFollowAMeshAsIfThereWasNone) {
+    const int picture = MakeGraph(20, 20, [](int x, int) { return x < 10 ? 0xFFFF0000 : 0xFF00FF00; });
+    SetDrawArea({0, 0, 40, 40});
+    DrawVertices3D(MakeBox({-40, -40, -90}, {200, 160, -80}).List(), {.kind = Surface::Unlit, .wireframe = true});
+    DrawVertices3D(MakeBox({-40, -40, -90}, {200, 160, -80}).List(), {.ink = {.blend = Blend::Add}});
+    SetDrawArea({0, 0, Width, Height});
+    DrawGraph(picture, {10, 10});
+    DrawGraph(picture, {60, 10}, {}, {.x = true});  // its corners run the other way
+    DrawBox({100, 10, 120, 30}, {1, 2, 3});
+    EXPECT_EQ(PixelAt(12, 20), 0xFF0000);
+    EXPECT_EQ(PixelAt(62, 20), 0x00FF00);
+    EXPECT_EQ(PixelAt(110, 20), 0x010203);
+}
+
 TEST_P(SpaceSeen, PicturesStandAmongWhatIsThere) {
     // A wall that is near on the left and far on the right.
     std::vector<Vertex3D> corners(4);
