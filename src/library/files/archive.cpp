@@ -348,13 +348,13 @@ void SetDiskFilesFirst(bool first) {
     archives.diskFirst = first;
 }
 
-int LoadArchiveAhead(std::string_view path) {
+bool LoadArchiveAhead(std::string_view path) {
     Archives& archives = TheArchives();
     const std::lock_guard lock(archives.mutex);
     auto archive = PackArchive::Open(path, archives.keyText);
-    if (!archive) return -1;
+    if (!archive) return false;
     archives.ahead.try_emplace(std::string(path), std::move(archive));
-    return 0;
+    return true;
 }
 
 bool IsArchiveLoadedByPath(std::string_view path) {

@@ -91,8 +91,8 @@ void SetArchiveExtension(std::string_view extension);  // without its dot
 void SetArchiveKeyText(std::string_view text);         // for those that are under a key
 void SetDiskFilesFirst(bool first);                    // else the archives
 
-// Opens an archive ahead of use and brings it into memory in the background. -1 when it can't be opened.
-int LoadArchiveAhead(std::string_view path);
+// Opens an archive ahead of use and brings it into memory in the background. False when it can't be opened.
+bool LoadArchiveAhead(std::string_view path);
 bool IsArchiveLoadedByPath(std::string_view path);  // it is there completely
 void DropArchiveReference(std::string_view path);   // ends that
 

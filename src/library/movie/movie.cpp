@@ -163,10 +163,10 @@ void EndMovies() {
     EndHandles(HandleType::Movie);
 }
 
-platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile, Size& size) {
+Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile, Size& size) {
     auto pictures = FrameSource::Open(openFile());
     const int handle = pictures ? AllocateHandle(HandleType::Movie) : -1;
-    if (handle == -1) return platform::Fault{"ムービーファイルオープン処理時にエラーが発生しました\n"};
+    if (handle == -1) return Fault{"ムービーファイルオープン処理時にエラーが発生しました\n"};
     Movie& movie = *LookupHandle<Movie>(handle);
     movie.graph = graph;
     movie.pictures = std::move(pictures);

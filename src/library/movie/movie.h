@@ -15,7 +15,7 @@ void StartMovies();
 void EndMovies();
 
 // The Movie handle whose picture the graph shows, stopped at its first frame.
-platform::Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile, Size& size);
+Result<int> OpenMovie(int graph, const MovieHooks::OpenFile& openFile, Size& size);
 void UpdateMovieFrame(int movie);  // brings the picture to the frame due now
 
 void PlayMovie(int graph, std::optional<bool> loops = {});  // empty: once or over and over, as the last time

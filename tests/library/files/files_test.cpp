@@ -140,8 +140,8 @@ TEST_F(PackedGame, AndAllStreamsAreNeverLeft) {
 }
 
 TEST_F(PackedGame, ComesIntoMemoryAhead) {
-    EXPECT_EQ(LoadArchiveAhead(folder / "Nothing.varn"), -1);
-    ASSERT_EQ(LoadArchiveAhead(folder / "Data.varn"), 0);
+    EXPECT_FALSE(LoadArchiveAhead(folder / "Nothing.varn"));
+    ASSERT_TRUE(LoadArchiveAhead(folder / "Data.varn"));
     while (!IsArchiveLoadedByPath(folder / "Data.varn")) std::this_thread::yield();
     DropArchiveReference(folder / "Data.varn");
     EXPECT_FALSE(IsArchiveLoadedByPath(folder / "Data.varn"));
@@ -192,7 +192,7 @@ TEST_F(PackedGame, UnderAKeyIsReadOnlyWithIt) {
         EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/BasicData/Game.dat")), key.reads ? flat : "(none)");
         EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/Sound/町.ogg")), key.reads ? noisy : "(none)");
         EXPECT_EQ(AsText(LoadWholeFile(folder / "Data/empty.txt")), key.reads ? "" : "(none)");
-        EXPECT_EQ(LoadArchiveAhead(packed), key.reads ? 0 : -1);
+        EXPECT_EQ(LoadArchiveAhead(packed), key.reads);
     }
     std::string end(4, ' ');
     const auto stream = OpenFileStream(folder / "Data/Sound/町.ogg");

@@ -1,20 +1,43 @@
 #include "sound/stream.h"
 
+#include <atomic>
 #include <thread>
 
-#include "core/clock.h"
 #include "support/media.h"
 #include "support/support.h"
 
 namespace library {
 namespace {
 
-std::shared_ptr<SoundStream> Open(const std::string& file) {
+std::optional<SoundReader> Read(const std::string& file) {
     const auto bytes = support::Bytes(file);
-    auto reader =
-        SoundReader::Open(OpenMemoryStream(std::make_shared<const std::vector<std::byte>>(bytes.begin(), bytes.end())));
+    return SoundReader::Open(
+        OpenMemoryStream(std::make_shared<const std::vector<std::byte>>(bytes.begin(), bytes.end())));
+}
+std::shared_ptr<SoundStream> Open(const std::string& file) {
+    auto reader = Read(file);
     return reader ? std::make_shared<SoundStream>(std::move(*reader)) : nullptr;
 }
+
+// Counts how often it is sent to a place.
+class CountingDecoder final : public platform::SoundDecoder {
+public:
+    CountingDecoder(SoundReader opened, std::atomic<int>& seeks) : reader(std::move(opened)), seeks(seeks) {
+        rate = reader.rate;
+        channels = reader.channels;
+        frames = reader.frames;
+        lead = reader.lead;
+    }
+    size_t Read(std::span<int16_t> samples) override { return reader.Read(samples); }
+    void Seek(int64_t frame) override {
+        ++seeks;
+        reader.Seek(frame);
+    }
+
+private:
+    SoundReader reader;
+    std::atomic<int>& seeks;
+};
 
 // Hears the next frames, at the pace at which they are decoded.
 std::vector<int16_t> Hear(PcmStream& stream, size_t samples) {
@@ -69,27 +92,24 @@ TEST(SoundStream, JoinsItsLoopWithoutAClick) {
     StopSoundStreamThread();
 }
 
-// A loop of one frame or a few, in every kind of file: it starts at once, and another sound that plays is never late.
-TEST(SoundStream, RepeatsShortLoopsAtOnce) {
+// A loop of one frame or a few, in every kind of file: its decoder is sent back once and not for each round, which
+// would make this sound and all others late.
+TEST(SoundStream, DecodesShortLoopsOnce) {
     const auto music = support::MakeMusic(48000, 2, 3);
     const auto other = Open(support::EncodeSound(48000, 2, music, ".opus", "-c:a libopus"));
     for (const char* ending : {".wav", ".ogg", ".opus", ".mp3", ".flac", ".wma", ".m4a"}) {
         const std::string file = support::EncodeSound(48000, 2, music, ending);
-        const auto source = OpenMemoryStream(support::Bytes(file));
-        auto reader = SoundReader::Open(*source);
+        auto reader = Read(file);
         ASSERT_TRUE(reader);
         std::vector<int16_t> plain(2 * 60000);
         ASSERT_EQ(reader->Read(plain), 60000u);
         for (const int64_t length : {1, 700}) {
             SCOPED_TRACE(testing::Message() << ending << " " << length);
-            const auto stream = Open(file);
-            ASSERT_TRUE(stream);
+            std::atomic<int> seeks = 0;
+            const auto stream =
+                std::make_shared<SoundStream>(SoundReader(std::make_unique<CountingDecoder>(*Read(file), seeks)));
             const auto beside = SoundStream::Start(other, 0, {0, other->Frames(), true});
-            const int64_t begin = GetMicrosecondTime();
             const auto output = SoundStream::Start(stream, 50000, {50000, 50000 + length, true});
-            const double milliseconds = double(GetMicrosecondTime() - begin) / 1000;
-            RecordProperty(std::string("milliseconds") + ending + std::to_string(length), std::to_string(milliseconds));
-            EXPECT_LT(milliseconds, 1000);  // it took up to a minute; a busy machine with sanitizers is slow, too
             const auto heard = Hear(*output, 2 * 96000);
             ASSERT_EQ(heard.size(), 2u * 96000);
             int worst = 0;
@@ -97,6 +117,7 @@ TEST(SoundStream, RepeatsShortLoopsAtOnce) {
                 worst = std::max(worst, std::abs(heard[i] - plain[100000 + i % size_t(2 * length)]));
             EXPECT_LE(worst, 60);
             EXPECT_EQ(stream->Position(), 50000 + 96000 % length);
+            EXPECT_EQ(seeks, 2);  // to the start, and to the loop
             EXPECT_EQ(Hear(*beside, 2 * 96000).size(), 2u * 96000);
             stream->Rest();
         }

@@ -54,8 +54,8 @@ uint64_t ReadTrack(ByteReader track, std::vector<Event>& events) {
         } else {
             if (first & 0x80) status = first, first = track.Read<uint8_t>();
             if (!status) break;  // data without a message
-            const bool short_ = (status & 0xE0) == 0xC0;
-            const uint8_t second = short_ ? 0 : track.Read<uint8_t>();
+            const bool hasOneNumber = (status & 0xE0) == 0xC0;
+            const uint8_t second = hasOneNumber ? 0 : track.Read<uint8_t>();
             if (!track.Ok()) break;
             events.push_back({tick, status, uint8_t(first & 0x7F), uint8_t(second & 0x7F), 0});
         }
