@@ -138,7 +138,7 @@ void BusySave::Make(Game& game) {
 
     SavedGame read = NewGameState(game);
     const Map& map = game.state.map;
-    size_t at = header + 1 + 2 + game.data.basic.strings[BasicInfoData::Title].size() + 1 + 2;
+    size_t at = header + 1 + 2 + game.data.basic.strings[BasicInfo::Title].size() + 1 + 2;
     const auto add = [&](auto write, auto readPart, size_t first = 0) {
         SaveWriter writer;
         write(writer);
@@ -225,7 +225,7 @@ void Prepare(const support::TemporaryFolder& folder) {
     support::WriteText(folder / "Game.ini", "SoftModeFlag=1\r\n");
     support::WriteText(folder / "tiles.txt", "1,2\n3,4");
     const std::string basics = folder / "Data/BasicData/Game.dat";
-    auto basic = LoadRecord<BasicInfoData>(basics, 'G', 0);
+    auto basic = LoadRecord<BasicInfo>(basics, 'G', 0);
     ASSERT_TRUE(basic);
     basic->screenWidth = 160, basic->screenHeight = 120;
     ASSERT_TRUE(SaveRecord(basics, 'G', *basic));
@@ -305,7 +305,7 @@ TEST(Sweep, NoNumberOfDataFilesDoesHarm) {
     PlayWithOdd<std::vector<Shared<DBTypeDef>>>(folder, "BasicData/SysDataBase.project", 'P', starts);
     PlayWithOdd<CommonEventList>(folder, "BasicData/CommonEvent.dat", 'C', starts);
     PlayWithOdd<TileSetList>(folder, "BasicData/TileSetData.dat", 'T', starts);
-    PlayWithOdd<BasicInfoData>(folder, "BasicData/Game.dat", 'G', starts);
+    PlayWithOdd<BasicInfo>(folder, "BasicData/Game.dat", 'G', starts);
     PlayWithOdd<MapData>(folder, "Maps/Village.map", 'M', starts);
     platform::UseHiddenDisplay(false);
 }
