@@ -53,8 +53,10 @@ void add(const char* name, std::function<void()> work) {
         ->UseRealTime();
 }
 
-void addFilter(const std::string& name, const GraphFilter& filter) {
-    add((name + "/own").c_str(), [filter] { (void)FilterBaseImage(argb, target, filter); });
+void addFilter(const std::string& name, const GraphFilter& filter, int divisor = 1) {
+    ImageView result = target;
+    result.width /= divisor, result.height /= divisor, result.pitch /= divisor;
+    add((name + "/own").c_str(), [=]() mutable { (void)FilterBaseImage(argb, result, filter); });
 }
 void addBlend(const std::string& name, BlendType type) {
     add((name + "/own").c_str(), [type] { (void)FilterBaseImage(target, target, BlendOver{type}, &above); });
@@ -164,7 +166,7 @@ int main(int argc, char** argv) {
             cv::Mat smaller(height, width, CV_8UC4, to);
             cv::resize(matrix(argb), smaller, smaller.size(), 0, 0, cv::INTER_AREA);
         });
-        addFilter(name, DownScale{divisor});
+        addFilter(name, DownScale{divisor}, divisor);
     }
     for (const ImageView& result : {ImageView(large), ImageView(small)}) {
         const std::string name = result.width > W ? ", twice" : ", half";

@@ -59,7 +59,7 @@ struct Row {
 void ReadRow(const uint32_t* source, uint32_t alpha, bool multiplied, float* values, int count) {
     for (int x = 0; x < count; ++x) {
         const uint32_t pixel = source[x] | alpha;
-        const auto a = float(pixel >> 24), share = multiplied ? 1 : a / 255;
+        const auto a = float(pixel >> 24), share = multiplied ? 1 : a * (1 / 255.f);
         values[4 * x] = float(pixel & 255) * share;
         values[4 * x + 1] = float(pixel >> 8 & 255) * share;
         values[4 * x + 2] = float(pixel >> 16 & 255) * share;
