@@ -116,7 +116,7 @@ int BltBaseImage(const ImageView& source, Rect area, ImageView& target, Point po
     if (target.format.blockType) return -1;
     if (source.format.blockType) {
         BaseImage decoded = CopyBaseImage(source);
-        return decoded && DecompressBaseImageDXT(decoded) == 0 ? BltBaseImage(decoded, area, target, position) : -1;
+        return decoded && DecompressBaseImageDXT(decoded) ? BltBaseImage(decoded, area, target, position) : -1;
     }
     if (!ClipCopy(area, position, source, target)) return 0;
     return ConvertPixelFormatBlt(
@@ -129,36 +129,34 @@ int BltWholeBaseImage(const ImageView& source, ImageView& target, Point position
     return BltBaseImage(source, source.Bounds(), target, position);
 }
 
-int PaintBaseImage(ImageView& image, Color color) {
+void PaintBaseImage(ImageView& image, Color color) {
     const uint32_t pixel = image.format.bytesPerPixel == 1 ? color.red : MakeColorCodeForFormat(image.format, color);
     for (int y = 0; y < image.height; ++y) FillRow(image.Row(y), image.width, image.format.bytesPerPixel, pixel);
-    return 0;
 }
 
-int FillRectBaseImage(ImageView& image, Rect area, Color color) {
+bool FillRectBaseImage(ImageView& image, Rect area, Color color) {
     ImageView part = image.Part(area);
-    return part.width && part.height ? PaintBaseImage(part, color) : -1;
+    PaintBaseImage(part, color);
+    return part.width && part.height;
 }
 
-int ClearRectBaseImage(ImageView& image, Rect area) {
+bool ClearRectBaseImage(ImageView& image, Rect area) {
     const ImageView part = image.Part(area);
-    if (!part.width || !part.height) return -1;
     for (int y = 0; y < part.height; ++y) std::memset(part.Row(y), 0, size_t(part.width) * part.format.bytesPerPixel);
-    return 0;
+    return part.width && part.height;
 }
 
-int DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill) {
+void DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill) {
     const uint32_t pixel = MakeColorCodeForFormat(image.format, color);
     const auto span = [&](int left, int right, int y) {
         FillRow(image.At(left, y), right - left, image.format.bytesPerPixel, pixel);
     };
     const Curve circle = {centre.x, centre.y, radius, radius};
     fill ? WalkDisc(circle, image.Bounds(), span) : WalkOutline(circle, image.Bounds(), span);
-    return 0;
 }
 
-int MirrorBaseImage(BaseImage& image) {
-    if (!image.width || !image.height || DecompressBaseImageDXT(image) != 0) return -1;
+bool MirrorBaseImage(BaseImage& image) {
+    if (!image.width || !image.height || !DecompressBaseImageDXT(image)) return false;
     switch (image.format.bytesPerPixel) {
         case 1: MirrorRows<1>(image); break;
         case 2: MirrorRows<2>(image); break;
@@ -166,13 +164,13 @@ int MirrorBaseImage(BaseImage& image) {
         case 4: MirrorRows<4>(image); break;
         case 8: MirrorRows<8>(image); break;
         case 16: MirrorRows<16>(image); break;
-        default: return -1;
+        default: return false;
     }
-    return 0;
+    return true;
 }
 
 Result<void> FlipBaseImageVertically(BaseImage& image) {
-    if (DecompressBaseImageDXT(image) != 0) return Fault{"The picture's blocks can't be read"};
+    if (!DecompressBaseImageDXT(image)) return Fault{"The picture's blocks can't be read"};
     for (int y = 0; y < image.height / 2; ++y)
         std::swap_ranges(image.Row(y), image.Row(y) + image.pitch, image.Row(image.height - 1 - y));
     return {};
@@ -229,12 +227,12 @@ std::optional<int> GetBaseImageMaxPaletteIndex(const ImageView& image) {
     return highest;
 }
 
-int HalfScaleBlt(const ImageView& source, ImageView& target) {
+bool HalfScaleBlt(const ImageView& source, ImageView& target) {
     const ColorFormat& format = source.format;
     const int width = source.width, height = source.height;
-    if ((width % 2 && width != 1) || (height % 2 && height != 1) || !width || !height) return -1;
-    if ((format.bitsPerPixel != 16 && format.bitsPerPixel != 32) || !format.SameLayout(target.format)) return -1;
-    if (target.width < (width + 1) / 2 || target.height < (height + 1) / 2) return -1;
+    if ((width % 2 && width != 1) || (height % 2 && height != 1) || !width || !height) return false;
+    if ((format.bitsPerPixel != 16 && format.bitsPerPixel != 32) || !format.SameLayout(target.format)) return false;
+    if (target.width < (width + 1) / 2 || target.height < (height + 1) / 2) return false;
 
     const int right = width > 1, below = height > 1;
     const auto average = [&]<class Pixel>(Pixel) {
@@ -251,7 +249,7 @@ int HalfScaleBlt(const ImageView& source, ImageView& target) {
         }
     };
     format.bitsPerPixel == 16 ? average(uint16_t()) : average(uint32_t());
-    return 0;
+    return true;
 }
 
 }  // namespace library

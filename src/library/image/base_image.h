@@ -2,7 +2,7 @@
 //
 // An ImageView is any pixels that somebody else keeps: a locked screen, a movie frame, a part of an image. A BaseImage
 // owns its pixels. Functions that take an area clip it to the image; an area that lies outside is no error unless said.
-// Results: 0 done, -1 refused.
+// What tells whether it was done returns true; where an int comes back, 0 is done and -1 refused.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -78,12 +78,12 @@ bool ClipCopy(Rect& area, Point& position, const ImageView& source, const ImageV
 int BltBaseImage(const ImageView& source, Rect area, ImageView& target, Point position);
 int BltWholeBaseImage(const ImageView& source, ImageView& target, Point position = {});
 
-int PaintBaseImage(ImageView& image, Color color);                // pixels of one byte become `color.red` itself
-int FillRectBaseImage(ImageView& image, Rect area, Color color);  // -1 when nothing of it lies inside
-int ClearRectBaseImage(ImageView& image, Rect area);              // to zero bytes; -1 as above
-int DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill);
-int MirrorBaseImage(BaseImage& image);         // left-right
-int DecompressBaseImageDXT(BaseImage& image);  // blocks become ARGB32, only their largest level
+void PaintBaseImage(ImageView& image, Color color);                // pixels of one byte become `color.red` itself
+bool FillRectBaseImage(ImageView& image, Rect area, Color color);  // false when nothing of it lies inside
+bool ClearRectBaseImage(ImageView& image, Rect area);              // to zero bytes; false as above
+void DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill);
+bool MirrorBaseImage(BaseImage& image);         // left-right
+bool DecompressBaseImageDXT(BaseImage& image);  // blocks become ARGB32, only their largest level
 Result<void> FlipBaseImageVertically(BaseImage& image);
 Result<void> PremultiplyAlphaBaseImage(BaseImage& image);  // colours times alpha / 255, to ARGB32; not without alpha
 
@@ -96,6 +96,6 @@ std::optional<int> GetBaseImageMaxPaletteIndex(const ImageView& image);      // 
 
 // The 2 x 2 average for the next mip level: 16 or 32 bits a pixel, each side even or 1. The target has the same format
 // and at least half the size.
-int HalfScaleBlt(const ImageView& source, ImageView& target);
+bool HalfScaleBlt(const ImageView& source, ImageView& target);
 
 }  // namespace library

@@ -80,14 +80,14 @@ Block DecodeBlock(const uint8_t* bytes, int blockType) {
 
 }  // namespace
 
-int DecompressBaseImageDXT(BaseImage& image) {
+bool DecompressBaseImageDXT(BaseImage& image) {
     const int blockType = image.format.blockType, faces = image.cubeMap ? 6 : 1;
-    if (!blockType) return 0;
-    if (blockType > 7) return -1;
+    if (!blockType) return true;
+    if (blockType > 7) return false;
     // The faces stand below each other; one view shows the first.
     BaseImage decoded =
         MakeBaseImage(image.width, image.height <= INT32_MAX / faces ? image.height * faces : -1, ARGB32);
-    if (!decoded) return -1;
+    if (!decoded) return false;
     for (int face = 0; face < faces; ++face) {
         const uint8_t* bytes = image.pixels + face * GetBaseImageDataSize(image, image.mipMapCount);
         for (int top = 0; top < image.height; top += 4)
@@ -101,7 +101,7 @@ int DecompressBaseImageDXT(BaseImage& image) {
     decoded.height = image.height;
     decoded.cubeMap = image.cubeMap;
     image = std::move(decoded);
-    return 0;
+    return true;
 }
 
 }  // namespace library

@@ -44,7 +44,7 @@ Result<BaseImage> LoadBaseImage(std::span<const std::byte> file, const PictureLo
     if (!load.alphaImage.empty())
         if (const auto alpha = Decode(load.alphaImage))
             if (const auto joined = TakeAlpha(*image, *alpha); !joined) return joined.Why();
-    if (load.mirrored && MirrorBaseImage(*image) != 0) return Fault{"The picture can't be mirrored"};
+    if (load.mirrored && !MirrorBaseImage(*image)) return Fault{"The picture can't be mirrored"};
     if (load.multiplied)
         if (const auto multiplied = PremultiplyAlphaBaseImage(*image); !multiplied) return multiplied.Why();
     if (load.mirrored || load.multiplied) image->mipMapCount = 0, image->cubeMap = false;

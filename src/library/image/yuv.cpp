@@ -49,8 +49,8 @@ void ConvertRow(const YuvWeights& given, const uint8_t* y, const uint8_t* u, con
 
 }  // namespace
 
-int ConvertYuvToBaseImage(const YuvFrame& frame, ImageView& target) {
-    if (target.format.bytesPerPixel != 4 || target.width < frame.width || target.height < frame.height) return -1;
+bool ConvertYuvToBaseImage(const YuvFrame& frame, ImageView& target) {
+    if (target.format.bytesPerPixel != 4 || target.width < frame.width || target.height < frame.height) return false;
     const auto convertRow = VersionsOf<ConvertRow>[BestVersion()];
     const YuvWeights& weights = frame.fullRange ? FullRange : StudioRange;
     ForRowBands(frame.height, frame.width, PixelCost::Cheap, [&](int top, int bottom) {
@@ -66,20 +66,20 @@ int ConvertYuvToBaseImage(const YuvFrame& frame, ImageView& target) {
                        target.Row<uint32_t>(y), frame.width);
         }
     });
-    return 0;
+    return true;
 }
 
-int SplitYuvPlanes(const YuvFrame& frame, ImageView& luma, ImageView& chroma) {
+bool SplitYuvPlanes(const YuvFrame& frame, ImageView& luma, ImageView& chroma) {
     const Size chromaSize = GetChromaSize(frame);
-    if (!luma.format.SameLayout(R8) || luma.width < frame.width || luma.height < frame.height) return -1;
+    if (!luma.format.SameLayout(R8) || luma.width < frame.width || luma.height < frame.height) return false;
     if (!chroma.format.SameLayout(RG8) || chroma.width < chromaSize.width || chroma.height < chromaSize.height)
-        return -1;
+        return false;
     for (int y = 0; y < frame.height; ++y) GatherRow(frame.y, y, luma.Row(y), 1, frame.width);
     for (int y = 0; y < chromaSize.height; ++y) {
         GatherRow(frame.u, y, chroma.Row(y), 2, chromaSize.width);
         GatherRow(frame.v, y, chroma.Row(y) + 1, 2, chromaSize.width);
     }
-    return 0;
+    return true;
 }
 
 int CountHalvings(int full, int part) {

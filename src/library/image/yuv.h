@@ -18,12 +18,12 @@ struct YuvFrame {
     bool fullRange = false;                  // brightness runs from 0 to 255 in place of 16 to 235
 };
 
-// To XRGB32 or ARGB32 of the frame's size, alpha 255.
-int ConvertYuvToBaseImage(const YuvFrame& frame, ImageView& target);
+// To XRGB32 or ARGB32 of the frame's size, alpha 255. False, as below, when the target has another format or no room.
+bool ConvertYuvToBaseImage(const YuvFrame& frame, ImageView& target);
 
 // Copies the samples for conversion on the graphics device: brightness to R8 of the frame's size, colour to RG8 (u, v)
 // of the size of its planes.
-int SplitYuvPlanes(const YuvFrame& frame, ImageView& luma, ImageView& chroma);
+bool SplitYuvPlanes(const YuvFrame& frame, ImageView& luma, ImageView& chroma);
 inline Size GetChromaSize(const YuvFrame& frame) {
     return {(frame.width + (1 << frame.chromaShiftX) - 1) >> frame.chromaShiftX,
             (frame.height + (1 << frame.chromaShiftY) - 1) >> frame.chromaShiftY};

@@ -49,10 +49,10 @@ TEST(BaseImage, CopiesAreClippedOnBothSides) {
 
 TEST(BaseImage, FillsAndClearsAreas) {
     BaseImage image = MakePicture(2, RGB24, {9, 9, 9, 9});
-    EXPECT_EQ(FillRectBaseImage(image, {1, 0, 9, 1}, {1, 2, 3}), 0);
-    EXPECT_EQ(ClearRectBaseImage(image, {-2, 1, 1, 2}), 0);
+    EXPECT_TRUE(FillRectBaseImage(image, {1, 0, 9, 1}, {1, 2, 3}));
+    EXPECT_TRUE(ClearRectBaseImage(image, {-2, 1, 1, 2}));
     EXPECT_EQ(ReadPixels(image), (Pixels{9, 0x010203, 0, 9}));
-    EXPECT_EQ(FillRectBaseImage(image, {2, 0, 9, 1}, {}), -1);
+    EXPECT_FALSE(FillRectBaseImage(image, {2, 0, 9, 1}, {}));
 }
 
 TEST(BaseImage, DrawsCircles) {
@@ -77,7 +77,7 @@ TEST(BaseImage, DrawsCircles) {
 TEST(BaseImage, MirrorsRows) {
     for (const ColorFormat& format : {R8, R5G6B5, RGB24, ARGB32}) {
         BaseImage image = MakePicture(3, format, {1, 2, 3});
-        EXPECT_EQ(MirrorBaseImage(image), 0);
+        EXPECT_TRUE(MirrorBaseImage(image));
         EXPECT_EQ(ReadPixels(image), (Pixels{3, 2, 1}));
     }
 }
@@ -107,11 +107,11 @@ TEST(BaseImage, SinglePixelsNeedNoMasks) {
 
 TEST(BaseImage, HalvesForMipLevels) {
     BaseImage target = MakeBaseImage(1, 1, XRGB32);
-    EXPECT_EQ(HalfScaleBlt(MakePicture(2, XRGB32, {0xFF010000, 0x020000, 0x030000, 0x040000}), target), 0);
+    EXPECT_TRUE(HalfScaleBlt(MakePicture(2, XRGB32, {0xFF010000, 0x020000, 0x030000, 0x040000}), target));
     EXPECT_EQ(ReadPixels(target), Pixels{0x020000});
-    EXPECT_EQ(HalfScaleBlt(MakePicture(1, XRGB32, {1, 4}), target), 0);
+    EXPECT_TRUE(HalfScaleBlt(MakePicture(1, XRGB32, {1, 4}), target));
     EXPECT_EQ(ReadPixels(target), Pixels{2});
-    EXPECT_EQ(HalfScaleBlt(MakeBaseImage(3, 2, XRGB32), target), -1);
+    EXPECT_FALSE(HalfScaleBlt(MakeBaseImage(3, 2, XRGB32), target));
 }
 
 // ---- blocks ----
@@ -146,7 +146,7 @@ TEST(Blocks, DecodeToPixels) {
         bytes.insert(bytes.end(), c.colors.begin(), c.colors.end());
         bytes.insert(bytes.end(), {c.numbers, 0, 0, 0});
         BaseImage image = MakeBlocks(4, 4, c.type, bytes);
-        ASSERT_EQ(DecompressBaseImageDXT(image), 0);
+        ASSERT_TRUE(DecompressBaseImageDXT(image));
         const Pixels pixels = ReadPixels(image);
         EXPECT_EQ(Pixels(pixels.begin(), pixels.begin() + 2), c.firstPixels);
     }
@@ -157,7 +157,7 @@ TEST(Blocks, SizesNeedNotBeWholeBlocks) {
     for (uint8_t blue : {1, 2, 3, 4}) bytes.insert(bytes.end(), {blue, 0, blue, 0, 0, 0, 0, 0});
     BaseImage image = MakeBlocks(5, 5, 1, bytes);
     EXPECT_EQ(GetBaseImageDataSize(image), 32u);
-    ASSERT_EQ(DecompressBaseImageDXT(image), 0);
+    ASSERT_TRUE(DecompressBaseImageDXT(image));
     EXPECT_EQ(image.Row<uint32_t>(0)[4], 0xFF000010);
     EXPECT_EQ(image.Row<uint32_t>(4)[0], 0xFF000018);
     EXPECT_EQ(image.Row<uint32_t>(4)[4], 0xFF000020);

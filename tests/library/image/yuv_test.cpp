@@ -15,7 +15,7 @@ struct Frame {
 TEST(MovieFrames, BecomePixels) {
     Frame frame;
     BaseImage image = MakeBaseImage(3, 3, XRGB32);
-    EXPECT_EQ(ConvertYuvToBaseImage(frame.planar, image), 0);
+    EXPECT_TRUE(ConvertYuvToBaseImage(frame.planar, image));
     EXPECT_EQ(ReadPixels(image), (Pixels{0xFF000000, 0xFFFEFEFE, 0xFFCA0000,  //
                                          0xFF808080, 0xFF808080, 0xFFFF1880,  //
                                          0xFF808080, 0xFF808080, 0xFF804EFF}));
@@ -23,7 +23,7 @@ TEST(MovieFrames, BecomePixels) {
     ConvertYuvToBaseImage(frame.planar, image);
     EXPECT_EQ(ReadPixels(image)[0], 0xFF101010);
     BaseImage small = MakeBaseImage(2, 3, XRGB32);
-    EXPECT_EQ(ConvertYuvToBaseImage(frame.planar, small), -1);
+    EXPECT_FALSE(ConvertYuvToBaseImage(frame.planar, small));
 }
 
 TEST(MovieFrames, SamplesMayStandBetweenOthers) {
@@ -35,7 +35,7 @@ TEST(MovieFrames, SamplesMayStandBetweenOthers) {
                          .v = {&packed[3], 4, 4},
                          .chromaShiftY = 0};
     BaseImage luma = MakeBaseImage(2, 1, R8), chroma = MakeBaseImage(1, 1, RG8);
-    EXPECT_EQ(SplitYuvPlanes(frame, luma, chroma), 0);
+    EXPECT_TRUE(SplitYuvPlanes(frame, luma, chroma));
     EXPECT_EQ(ReadPixels(luma), (Pixels{10, 20}));
     EXPECT_EQ(ReadPixels(chroma), Pixels{0x0201});
 }
@@ -43,7 +43,7 @@ TEST(MovieFrames, SamplesMayStandBetweenOthers) {
 TEST(MovieFrames, SplitForTheGraphicsDevice) {
     Frame frame;
     BaseImage luma = MakeBaseImage(3, 3, R8), chroma = MakeBaseImage(2, 2, RG8);
-    EXPECT_EQ(SplitYuvPlanes(frame.planar, luma, chroma), 0);
+    EXPECT_TRUE(SplitYuvPlanes(frame.planar, luma, chroma));
     EXPECT_EQ(ReadPixels(luma), Pixels(frame.y.begin(), frame.y.end()));
     EXPECT_EQ(ReadPixels(chroma), (Pixels{0x8080, 0xFF80, 0x8080, 0x80FF}));
 }
