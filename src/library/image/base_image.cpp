@@ -129,6 +129,11 @@ int BltWholeBaseImage(const ImageView& source, ImageView& target, Point position
     return BltBaseImage(source, source.Bounds(), target, position);
 }
 
+BaseImage ConvertedCopy(const ImageView& source, const ColorFormat& format) {
+    BaseImage copy = MakeBaseImage(source.width, source.height, format);
+    return copy && BltWholeBaseImage(source, copy) == 0 ? std::move(copy) : BaseImage();
+}
+
 void PaintBaseImage(ImageView& image, Color color) {
     const uint32_t pixel = image.format.bytesPerPixel == 1 ? color.red : MakeColorCodeForFormat(image.format, color);
     for (int y = 0; y < image.height; ++y) FillRow(image.Row(y), image.width, image.format.bytesPerPixel, pixel);
@@ -178,10 +183,9 @@ Result<void> FlipBaseImageVertically(BaseImage& image) {
 
 Result<void> PremultiplyAlphaBaseImage(BaseImage& image) {
     if (!image.format.HasAlpha()) return {};
-    BaseImage result;
     if (!image.format.SameLayout(ARGB32)) {
-        result = MakeBaseImage(image.width, image.height, ARGB32);
-        if (!result || BltWholeBaseImage(image, result)) return Fault{"There is no memory for the picture"};
+        BaseImage result = ConvertedCopy(image, ARGB32);
+        if (!result) return Fault{"There is no memory for the picture"};
         image = std::move(result);
     }
     for (int y = 0; y < image.height; ++y)

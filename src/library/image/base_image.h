@@ -77,6 +77,7 @@ bool ClipCopy(Rect& area, Point& position, const ImageView& source, const ImageV
 // Copies an area between images, converting the format. Blocks are decoded on the way; they can't be a target.
 int BltBaseImage(const ImageView& source, Rect area, ImageView& target, Point position);
 int BltWholeBaseImage(const ImageView& source, ImageView& target, Point position = {});
+BaseImage ConvertedCopy(const ImageView& source, const ColorFormat& format);  // empty when it can't be made
 
 void PaintBaseImage(ImageView& image, Color color);                // pixels of one byte become `color.red` itself
 bool FillRectBaseImage(ImageView& image, Rect area, Color color);  // false when nothing of it lies inside

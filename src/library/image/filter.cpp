@@ -196,11 +196,6 @@ bool HasColors(const ColorFormat& format) {
 }
 bool IsPlain(const ColorFormat& format) { return format.SameLayout(ARGB32) || format.SameLayout(XRGB32); }
 
-BaseImage Converted(const ImageView& image) {
-    BaseImage copy = MakeBaseImage(image.width, image.height, ARGB32);
-    return copy && !BltWholeBaseImage(image, copy) ? std::move(copy) : BaseImage();
-}
-
 bool LiesAt(const ImageView& place, const ImageView& image) {
     return place.pixels == image.pixels && place.pitch == image.pitch;
 }
@@ -279,7 +274,7 @@ Result<void> FilterBaseImage(const ImageView& source, ImageView& target, const G
         return ScaleFloats(copy ? copy : source, goal, *scale);
     }
     if (!IsPlain(target.format)) {
-        BaseImage result = Converted(goal);  // some pixels may stay
+        BaseImage result = ConvertedCopy(goal, ARGB32);  // some pixels may stay
         if (!result) return NoMemory;
         if (const auto done = FilterBaseImage(source, result, filter, second, multiplied); !done) return done;
         return BltWholeBaseImage(result, target) ? NoMemory : Result<void>();
@@ -293,7 +288,7 @@ Result<void> FilterBaseImage(const ImageView& source, ImageView& target, const G
     const auto take = [&](const ImageView& image, BaseImage& copy) -> ImageView {
         const bool keeps =
             (planes || IsPlain(image.format)) && (!Overlap(goal, image) || (!moves && LiesAt(goal, image)));
-        return keeps ? image : copy = planes ? CopyBaseImage(image) : Converted(image);
+        return keeps ? image : copy = planes ? CopyBaseImage(image) : ConvertedCopy(image, ARGB32);
     };
     work.source = take(source, sourceCopy);
     ImageView other = second ? take(*second, secondCopy) : ImageView();

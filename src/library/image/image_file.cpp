@@ -90,9 +90,4 @@ bool ReadRows(ByteReader& file, const ImageView& image, size_t rowBytes) {
     return true;
 }
 
-BaseImage ConvertedCopy(const ImageView& image, const ColorFormat& format) {
-    BaseImage copy = MakeBaseImage(image.width, image.height, format);
-    return copy && BltWholeBaseImage(image, copy) == 0 ? std::move(copy) : BaseImage();
-}
-
 }  // namespace library

@@ -44,7 +44,4 @@ bool ReadRows(ByteReader& file, const ImageView& image, size_t rowBytes);
 
 inline constexpr ColorFormat BGR24 = SetupColorFormat(24, 0xFF, 0xFF00, 0xFF0000, 0);  // red first in memory
 
-// A copy in another format, for the writers.
-BaseImage ConvertedCopy(const ImageView& image, const ColorFormat& format);
-
 }  // namespace library

@@ -29,15 +29,6 @@ void TakePalette(MemoryPixels& data, const Palette& palette) {
     });
 }
 
-}  // namespace
-
-const ColorFormat* FormatOfKind(int pixelKind, bool alpha, bool palette) {
-    if (pixelKind < 0 || pixelKind > 3) return nullptr;
-    return pixelKind < 2 ? &Formats[pixelKind][palette ? 2 : alpha] : &OneChannel[pixelKind - 2];
-}
-
-namespace {
-
 bool CanBe(const MemoryImage& image, int width, int height, const ColorFormat* format) {
     return !image.data && format && width >= 0 && height >= 0 && int64_t(width) * height <= limits::ImagePixels;
 }
@@ -54,6 +45,11 @@ std::shared_ptr<MemoryPixels> Describe(const ColorFormat* format, int pixelKind,
 }
 
 }  // namespace
+
+const ColorFormat* FormatOfKind(int pixelKind, bool alpha, bool palette) {
+    if (pixelKind < 0 || pixelKind > 3) return nullptr;
+    return pixelKind < 2 ? &Formats[pixelKind][palette ? 2 : alpha] : &OneChannel[pixelKind - 2];
+}
 
 int SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, bool palette) {
     const ColorFormat* format = FormatOfKind(pixelKind, alpha, palette);
