@@ -22,24 +22,32 @@ Number ReadLittleEndian(const void* bytes, size_t count = sizeof(Number)) {
 
 class ByteReader {
 public:
-    explicit ByteReader(std::span<const uint8_t> bytes) : bytes(bytes) {}
+    explicit ByteReader(std::span<const uint8_t> bytes) : first(bytes.data()), next(first), end(first + bytes.size()) {}
     explicit ByteReader(std::span<const std::byte> bytes)
-        : bytes(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()) {}
+        : ByteReader(std::span(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size())) {}
 
     bool Ok() const { return ok; }
-    size_t Left() const { return bytes.size() - position; }
-    size_t Position() const { return position; }
-    void Seek(size_t to) { ok = ok && to <= bytes.size(), position = ok ? to : bytes.size(); }
+    size_t Left() const { return size_t(end - next); }
+    size_t Position() const { return size_t(next - first); }
+    void Seek(size_t to) {
+        ok = ok && to <= size_t(end - first);
+        next = ok ? first + to : end;
+    }
 
     // The next bytes, none when there are too few. They stay in the file's memory.
     std::span<const uint8_t> Take(size_t count) {
-        if (!ok || count > Left()) return Fail(), std::span<const uint8_t>();
-        position += count;
-        return bytes.subspan(position - count, count);
+        if (count > Left()) return Fail(), std::span<const uint8_t>();
+        next += count;
+        return {next - count, count};
+    }
+    void Copy(void* to, size_t count) {  // the same into other memory, which stays as it is when there are too few
+        if (count > Left()) return Fail();
+        if (count) std::memcpy(to, next, count);
+        next += count;
     }
     std::span<const uint8_t> TakeRest() { return Take(Left()); }
     void Skip(size_t count) { Take(count); }
-    void Fail() { ok = false, position = bytes.size(); }
+    void Fail() { ok = false, next = end; }
 
     // Little-endian; 0 after the end.
     template <class Number>
@@ -55,12 +63,11 @@ public:
     }
 
     bool StartsWith(std::string_view text) const {
-        return bytes.size() >= text.size() && !std::memcmp(bytes.data(), text.data(), text.size());
+        return size_t(end - first) >= text.size() && !std::memcmp(first, text.data(), text.size());
     }
 
 private:
-    std::span<const uint8_t> bytes;
-    size_t position = 0;
+    const uint8_t *first, *next, *end;
     bool ok = true;
 };
 

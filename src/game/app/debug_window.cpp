@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "app/notice.h"
-#include "core/handles.h"
+#include "core/owned_handle.h"
 #include "data/error_report.h"
 #include "data/paths.h"
 #include "data/text.h"
@@ -39,7 +39,8 @@ std::string_view EndOf(std::string_view text) {
 }
 
 void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
-    const int font = library::CreateFontToHandle({.face = Say("Meiryo"), .size = 11, .type = 2}).Or(-1);
+    const library::OwnedHandle font =
+        library::CreateFontToHandle({.face = Say("Meiryo"), .size = 11, .type = 2}).Or(-1);
     const int foot = height - FootHeight;
     library::DrawBox({0, 0, width, foot}, Paper);
     const auto lines = BreakLines(EndOf(text), font, width - 2 * Margin);
@@ -61,7 +62,6 @@ void DrawSheet(std::string_view text, int& linesBack, int width, int height) {
     library::DrawFrame(button, Edge);
     centre({0, button.top, button.left, button.bottom}, Say(" F3:デバッグウィンドウ切換"));
     centre(button, Say("ログ保存"));
-    library::DeleteHandle(font);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "app/loading_screen.h"
 
 #include "core/clock.h"
-#include "core/handles.h"
 #include "data/game_data.h"
 #include "data/text.h"
 #include "font/font.h"
@@ -16,7 +15,7 @@ namespace varn {
 namespace {
 
 constexpr std::string_view Light = "<LIGHT>";  // in a gauge's name: it is drawn additively
-constexpr int FrameMs = 16;
+constexpr int FrameMs = 16, MissingMs = 1500;  // a step of a fade; what is missing stands there so long
 
 LoadingPictures::Picture Read(const GameData& data, std::string_view name) {
     if (name.empty()) return {};
@@ -44,12 +43,11 @@ LoadingPictures::LoadingPictures(const GameData& data)
       gauge(Read(data, data.basic.strings[BasicInfo::LoadingGauge])) {}
 
 void LoadingScreen::Open(const LoadingPictures& pictures) {
-    Close();
     next = library::GetMillisecondTime();
     std::string missing;
     const auto take = [&](const LoadingPictures::Picture& picture) {
         if (!picture.missing.empty()) missing += Say("%s が見つかりません", picture.missing) + "\n\n";
-        return picture.image ? library::MakeGraph(*picture.image).Or(-1) : -1;
+        return library::OwnedHandle(picture.image ? library::MakeGraph(*picture.image).Or(-1) : -1);
     };
     background = take(pictures.background);
     gauge = take(pictures.gauge);
@@ -57,12 +55,12 @@ void LoadingScreen::Open(const LoadingPictures& pictures) {
     library::SetDefaultFontSize(14);
     library::DrawText(missing, {10, 120});
     library::PresentFrame();
-    library::WaitMilliseconds(1500);
+    library::WaitMilliseconds(MissingMs);
 }
 
 void LoadingScreen::Close() {
-    for (int* graph : {&background, &gauge})
-        if (*graph >= 0) library::DeleteHandle(std::exchange(*graph, -1));
+    background = {};
+    gauge = {};
 }
 
 void LoadingScreen::Show(int progress) {

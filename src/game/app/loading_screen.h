@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "core/owned_handle.h"
 #include "image/base_image.h"
 
 namespace varn {
@@ -36,8 +37,8 @@ public:
 private:
     const GameData& data;
     const int scale;
-    int background = -1, gauge = -1;  // graphs
-    int64_t next = 0;                 // when the next step of a fade is due, in milliseconds
+    library::OwnedHandle background, gauge;
+    int64_t next = 0;  // when the next step of a fade is due, in milliseconds
 };
 
 // The title of the window when the game starts (step -1), and while it loads: four cells, `step` of them filled.

@@ -1,11 +1,10 @@
 #include "app/notice.h"
-#include "app/page_input.h"
 
 #include <algorithm>
 #include <string>
 #include <vector>
 
-#include "core/handles.h"
+#include "app/page_input.h"
 #include "core/owned_handle.h"
 #include "data/text.h"
 #include "font/font.h"
@@ -16,11 +15,8 @@
 #include "state/report.h"
 
 namespace varn {
-namespace {
 
 constexpr int Margin = 10;
-
-}  // namespace
 
 std::vector<std::string> BreakLines(std::string_view text, int font, int width) {
     const auto isLatin = [](char letter) { return letter > ' ' && letter <= '~'; };
@@ -50,7 +46,8 @@ void ShowNotice(Game& game, std::string_view text) {
     constexpr int smallest = 12;
     const int scale = game.run.start.screenScale, largest = std::max(game.run.start.ViewHeight() / 20, smallest);
     const int size = std::clamp(game.state.system.messageFontSize * 3 / 4, smallest, largest);
-    const int font = library::CreateFontToHandle({.face = Say("Meiryo"), .size = size * scale, .type = 2}).Or(-1);
+    const library::OwnedHandle font =
+        library::CreateFontToHandle({.face = Say("Meiryo"), .size = size * scale, .type = 2}).Or(-1);
     const library::Size screen = library::QueryScreenSize();
     const auto lines = BreakLines(text, font, screen.width - 2 * Margin);
     const int lineHeight = size * scale * 5 / 4, height = lineHeight * int(lines.size());
@@ -67,7 +64,6 @@ void ShowNotice(Game& game, std::string_view text) {
         y += lineHeight;
     }
     library::PresentFrame();
-    library::DeleteHandle(font);
 
     PageInput keys(game);
     for (bool released = false; keys.Next() && !(released && keys.AnyDown());) released |= !keys.AnyDown();

@@ -17,11 +17,8 @@
 #include "state/report.h"
 
 namespace varn {
-namespace {
 
 constexpr int ToldMs = 2000;
-
-}  // namespace
 
 void DrawReloadNotice(const Game& game) {
     constexpr struct {

@@ -168,22 +168,26 @@ bool ReadBasicData(GameData& data, const std::string& keyFile) {
     return ReadBasicInfo(data);
 }
 
+// False when there is none, which the player has been told.
+bool OpenWindow() {
+    library::SelectWindowStyle(7);
+    if (library::StartLibrary()) return true;
+    const library::LibraryError fault = library::GetLastLibraryError();
+    if (fault.code == library::AlreadyRunning)
+        TellItRuns();
+    else
+        ShowStartError(Say("エラー"), Say("ウィンドウを開けませんでした。\r\n\r\n%s", fault.reason));
+    return false;
+}
+
 // From the library's start to its end. False when the game can't be played.
 bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     GameData& data = game.data;
     // The graphics driver takes most of the start; the files are read meanwhile.
     auto pictures = std::async(std::launch::async, [&] { return LoadingPictures(data); });
     auto read = std::async(std::launch::async, [&] { return ReadDataFiles(data); });
-    library::SelectWindowStyle(7);
     ShowStartTitle(data.basic, -1);
-    if (!library::StartLibrary()) {
-        const library::LibraryError fault = library::GetLastLibraryError();
-        if (fault.code == library::AlreadyRunning)
-            TellItRuns();
-        else
-            ShowStartError(Say("エラー"), Say("ウィンドウを開けませんでした。\r\n\r\n%s", fault.reason));
-        return false;
-    }
+    if (!OpenWindow()) return false;
     game.run.start.softMode = !library::IsGpuRenderingActive();  // the device may have failed
     LoadingScreen loading(data, game.run.start.screenScale);
     ShowStartTitle(data.basic, 0);

@@ -21,41 +21,53 @@ static int64_t ReplayPeriod(const Game& game) {
     return (live & SubBit ? 1 : 5) * FramePacer::Millisecond;
 }
 
+// Stands still as long as a script asks for; the window answers meanwhile. False: the program ends.
+static bool Pause(Game& game, FramePacer& pacer) {
+    const int pause = std::exchange(game.now.pauseMs, 0);
+    if (!pause) return true;
+    library::WaitMilliseconds(pause);
+    pacer.Delay(pause * FramePacer::Millisecond);
+    return !library::GetLibraryEndRequest();
+}
+
+// Whether the recording that plays is over, or the player has ended it.
+static bool EndReplay(Game& game) {
+    Replay& replay = game.state.replay;
+    const bool ends = replay.playing && (replay.stopRequested || (game.input.liveBits & CancelBit));
+    if (ends) replay.playing = replay.stopRequested = false;
+    return ends;
+}
+
+static void Draw(Game& game, StatusDisplay& status) {
+    const int64_t start = library::GetMicrosecondTime();
+    if (DrawFrame(game)) status.DrawFrame(game);
+    game.now.drawTimeUs = library::GetMicrosecondTime() - start;
+}
+
 Outcome RunFrames(Game& game, StatusDisplay& status) {
     Moment& now = game.now;
     FramePacer pacer(platform::NowNanoseconds(), game.run.start.frameStep);
     game.input.hatTrusted = game.run.devices(game).hat == -1;
     bool presentPending = false;
     while (library::PumpMessages() == 0) {
-        if (const int pause = std::exchange(now.pauseMs, 0)) {  // the window answers meanwhile
-            library::WaitMilliseconds(pause);
-            if (library::GetLibraryEndRequest()) return Outcome::Ends;
-            pacer.Delay(pause * FramePacer::Millisecond);
-        }
+        if (!Pause(game, pacer)) return Outcome::Ends;
         pacer.HurryTo(ReplayPeriod(game));
         const auto frame = pacer.Next(platform::NowNanoseconds(), game.state.system.DrawRate());
         platform::SleepUntil(frame.start);
         if (std::exchange(presentPending, false)) library::PresentFrame();
 
         const int64_t start = library::GetMicrosecondTime();
-        now.commandsRun = 0;
         game.input.Poll(game);
         UpdatePointer(game, game.input);
-        Replay& replay = game.state.replay;
-        if (replay.playing && (game.input.liveBits & CancelBit)) replay.stopRequested = true;
-        if (replay.playing && replay.stopRequested) {
-            replay.playing = replay.stopRequested = false;
-            return now.outcome = Outcome::ToTitle;
-        }
+        if (EndReplay(game)) return now.outcome = Outcome::ToTitle;
         PlayFrame(game);
         std::ranges::rotate(now.frameTimesUs, now.frameTimesUs.end() - 1);
         now.frameTimesUs[0] = library::GetMicrosecondTime() - start;
-        if (const bool draws = std::exchange(now.mustDraw, false) || frame.draws;
-            draws && now.outcome == Outcome::GoesOn) {
-            const int64_t drawStart = library::GetMicrosecondTime();
-            if (DrawFrame(game)) status.DrawFrame(game);
+
+        const bool draws = std::exchange(now.mustDraw, false) || frame.draws;
+        if (draws && now.outcome == Outcome::GoesOn) {
+            Draw(game, status);
             presentPending = true;
-            now.drawTimeUs = library::GetMicrosecondTime() - drawStart;
         }
         if (now.outcome == Outcome::GoesOn) {
             HandleFunctionKeys(game);

@@ -137,10 +137,7 @@ public:
     void Run(std::vector<T>& list, size_t count) {
         if (count > Left() / sizeof(T)) return Fail();
         list.resize(count);
-        Raw(list.data(), count * sizeof(T));
-    }
-    void Raw(void* to, size_t size) {  // what lies beyond the end changes nothing
-        if (const auto bytes = Take(size); !bytes.empty()) std::memcpy(to, bytes.data(), size);
+        Copy(list.data(), count * sizeof(T));
     }
 
 private:
@@ -150,14 +147,14 @@ private:
         Get(size);
         if (size < 1 || size_t(size) > Left()) return Fail();
         text.resize(size_t(size));
-        Raw(text.data(), text.size());
+        Copy(text.data(), text.size());
         text.resize(std::strlen(text.c_str()));
         if (decode) text = decode(std::move(text), characterSet);
     }
     template <class T>
     void Get(T& value) {
         if constexpr (Plain<T>)
-            Raw(&value, sizeof value);
+            Copy(&value, sizeof value);
         else
             Fields(*this, value);
     }
@@ -171,7 +168,7 @@ private:
         Get(size);
         if (size > Left()) return Fail();
         text.resize(size);
-        Raw(text.data(), size);
+        Copy(text.data(), size);
         if (decode) text = decode(std::move(text), characterSet);
     }
     template <class T>

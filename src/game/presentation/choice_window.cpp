@@ -3,10 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "data/error_report.h"
+#include "data/limits.h"
 #include "graphics/drawing.h"
-#include "messages/messages.h"
-#include "presentation/images.h"
 #include "presentation/message_window.h"
 #include "presentation/nine_parts.h"
 #include "presentation/screen_effects.h"
@@ -17,7 +15,6 @@
 namespace varn {
 namespace {
 
-constexpr int TicksPerFrame = 5;  // of the cursor
 constexpr int OpenDelay = 4;
 constexpr int FadeIn = 64, Opaque = 255;
 
@@ -29,25 +26,27 @@ enum Sound { Decide, Move, Cancel };  // in SystemState::choiceSE
 
 // Before data version 230 frame and cursor stood in fixed distances from the text, which was given more room.
 constexpr int OldRoom = 26;
-struct OldDistances {
+struct OldPlaces {
     int tileSize;
-    int frameLeft, frameRight, frameBottom, oldestFrameBottom;  // the last one before version 228
-    int cursorLeft, cursorRight, cursorTop, cursorBottom;
+    library::Rect frame;    // how far its sides lie off those of the choices
+    library::Rect cursor;   // the same, and below the line by OldMargin
+    int oldestFrameBottom;  // before version 228
 };
-constexpr OldDistances Old[] = {{16, -1, -8, -10, -10, 6, -15, 1, 3},
-                                {32, 0, 3, 2, 2, 10, -9, 0, 3},
-                                {40, 0, 13, 8, 2, 16, -3, 0, 3},
-                                {48, 0, 16, 12, 12, 15, 2, 0, 3}};
-const OldDistances& FindOldDistances(const Game& game) {
-    return *std::ranges::find_if(Old, [&](const OldDistances& old) { return old.tileSize >= game.run.start.tileSize; });
+constexpr OldPlaces Old[] = {{16, {-1, 0, -8, -10}, {6, 1, -15, 3}, -10},
+                             {32, {0, 0, 3, 2}, {10, 0, -9, 3}, 2},
+                             {40, {0, 0, 13, 8}, {16, 0, -3, 3}, 2},
+                             {48, {0, 0, 16, 12}, {15, 0, 2, 3}, 12}};
+const OldPlaces& FindOldPlaces(const Game& game) {
+    return *std::ranges::find_if(Old, [&](const OldPlaces& old) { return old.tileSize >= game.run.start.tileSize; });
+}
+library::Rect Widened(const library::Rect& area, const library::Rect& by) {
+    return {area.left + by.left, area.top + by.top, area.right + by.right, area.bottom + by.bottom};
 }
 int OldMargin(const Game& game) { return game.run.start.tileSize * 4 / 10; }
 
-// Scripts may write any place: what lies far outside stays there.
-int Near(int place) { return std::clamp(place, -100'000, 100'000); }
 library::Point Margin(const Game& game) {
     const auto [x, y] = game.state.system.choiceMargin;
-    return {Near(x), Near(y)};
+    return {limits::Cut(x, limits::Pixels), limits::Cut(y, limits::Pixels)};
 }
 
 bool HasOldPlace(const Game& game) { return game.data.rules.oldChoicePlaces; }
@@ -84,8 +83,9 @@ void ChoiceWindow::Open(Game& game) {
     const int room = HasOldPlace(game) ? OldRoom : 0, zoom = game.run.start.screenScale;
     const library::Size size = text.MeasureText(game);
     const int width = size.width + room, height = size.height + room;
-    area.left = (system.choiceX == -1 ? 10 * game.run.start.tileSize : Near(system.choiceX)) - width / 2;
-    area.top = system.choiceY == -1 ? std::max(170 / zoom - height / 2, 0) : Near(system.choiceY);
+    const int x = limits::Cut(system.choiceX, limits::Pixels), y = limits::Cut(system.choiceY, limits::Pixels);
+    area.left = (x == -1 ? 10 * game.run.start.tileSize : x) - width / 2;
+    area.top = y == -1 ? std::max(170 / zoom - height / 2, 0) : y;
     area.right = area.left + width;
     area.bottom = area.top + height;
     const library::Point place = HasOldPlace(game)
@@ -110,7 +110,7 @@ void ChoiceWindow::MoveCursor(int step) {
 void ChoiceWindow::Update(Game& game) {
     Dialogue& dialogue = game.now.dialogue;
     pulse = (pulse + 3) % 140;
-    cursorTick = (cursorTick + 1) % (game.windowImages->choice.frames * TicksPerFrame);
+    cursorTick = game.windowImages->choice.Next(cursorTick);
     dialogue.choices.line = -1;
     // Choices below a message wait until it is there, others until the message before them has gone.
     if (dialogue.message.held != game.now.dialogue.messageWindow->IsFullyShown()) return;
@@ -186,9 +186,10 @@ void ChoiceWindow::Reset(Game& game) {
 
 library::Rect ChoiceWindow::FrameArea(const Game& game) const {
     if (HasOldPlace(game)) {
-        const OldDistances& old = FindOldDistances(game);
-        const int below = game.data.rules.oldestChoiceFrame ? old.oldestFrameBottom : old.frameBottom;
-        return {area.left + old.frameLeft, area.top, area.right + old.frameRight, area.bottom + below};
+        const OldPlaces& old = FindOldPlaces(game);
+        library::Rect frame = old.frame;
+        if (game.data.rules.oldestChoiceFrame) frame.bottom = old.oldestFrameBottom;
+        return Widened(area, frame);
     }
     const auto [x, y] = Margin(game);
     return {area.left - x, area.top, area.right + x, area.bottom + 2 * y};
@@ -198,10 +199,8 @@ library::Rect ChoiceWindow::CursorArea(const Game& game, int choice) const {
     const TextLine& text = lines[size_t(choice)];
     const int top = area.top + text.top, bottom = top + text.height;
     if (HasOldPlace(game)) {
-        const OldDistances& old = FindOldDistances(game);
         const int margin = OldMargin(game);
-        return {area.left + old.cursorLeft, top + margin + old.cursorTop, area.right + old.cursorRight,
-                bottom + margin + old.cursorBottom};
+        return Widened({area.left, top + margin, area.right, bottom + margin}, FindOldPlaces(game).cursor);
     }
     const auto [x, y] = Margin(game);
     const int zoom = game.run.start.screenScale, aside = std::min(x, 4) / zoom, above = 3 / zoom;
@@ -223,7 +222,7 @@ void ChoiceWindow::Draw(Game& game) {
         library::Ink pulsing = ink;
         pulsing.strength = std::abs(pulse - 70) + 185;
         if (system.choiceCursorBlend == 1) pulsing.blend = library::Blend::Add;
-        DrawFrame(*cursor.image, cursor.frames, cursorTick / TicksPerFrame, CursorArea(game, line), zoom, pulsing);
+        DrawFrame(*cursor.image, cursor.frames, cursor.FrameAt(cursorTick), CursorArea(game, line), zoom, pulsing);
     }
     if (delay <= 0) text.DrawText(game, ink);
 }

@@ -57,7 +57,7 @@ void SetupFontFaces(Game& game) {
         {.face = fonts.defaultFace, .size = 10, .thickness = 5, .type = SmoothType, .charSet = CharSetOf(game)});
     for (int slot = 0; slot < Fonts::Slots; ++slot) fonts.faces[size_t(slot)] = OwnFace(game, slot);
     fonts.smooth = settings[BasicInfo::TextSmoothing] == 0;
-    fonts.renderPercent = settings[BasicInfo::TextSmoothing] == 2 ? 200 : 100;
+    fonts.pixelFont = settings[BasicInfo::TextSmoothing] == 2;
     ClearFontCache(game);
 }
 

@@ -27,10 +27,12 @@ struct Fonts {
     std::string defaultFace;  // of the game's character set
     std::array<std::string, Slots> faces;
     bool smooth = true;
-    int renderPercent = 100;  // 200: pixel font, laid out at half the size and enlarged
+    bool pixelFont = false;  // laid out at half the size and enlarged
 
     std::map<FontLook, library::OwnedHandle> made;
     int changes = 0;  // grows whenever a text may look different
+
+    int Enlarged() const { return pixelFont ? 2 : 1; }
 };
 
 void SetupFontFaces(Game& game);  // at the start, once the library runs

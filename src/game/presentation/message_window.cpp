@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "data/limits.h"
 #include "graphics/drawing.h"
 #include "presentation/screen_effects.h"
 #include "presentation/window_images.h"
@@ -9,27 +10,24 @@
 
 namespace varn {
 
-constexpr int TicksPerFrame = 5;  // of the cursor
-
-// Scripts may write any place: what lies far outside stays there.
-static int Near(int place) { return std::clamp(place, -100'000, 100'000); }
-
 void MessageWindow::Open(Game& game) {
     const SystemState& system = game.state.system;
     const StartValues& start = game.run.start;
     open = true;
     delay = system.messageDelay;
     text.speed = system.messageSpeed;
-    text.position = {
-        float(system.messageX == -1 ? start.screenWidth / 40 : Near(system.messageX) * start.screenScale),
-        float(system.messageY == -1 ? start.screenHeight * 19 / 30 : Near(system.messageY) * start.screenScale)};
+    const auto place = [&start](int asked, int usual) {
+        return float(asked == -1 ? usual : limits::Cut(asked, limits::Pixels) * start.screenScale);
+    };
+    text.position = {place(system.messageX, start.screenWidth / 40),
+                     place(system.messageY, start.screenHeight * 19 / 30)};
     text.SetText(game.now.dialogue.message.text);
 }
 
 void MessageWindow::Update(Game& game) {
     const Dialogue& dialogue = game.now.dialogue;
     const Input& input = game.input;
-    cursorTick = (cursorTick + 1) % (game.windowImages->wait.frames * TicksPerFrame);
+    cursorTick = game.windowImages->wait.Next(cursorTick);
     if (!open) {
         if (!dialogue.message.text.empty()) Open(game);
         return;
@@ -60,16 +58,17 @@ void MessageWindow::Draw(Game& game) {
 }
 
 void MessageWindow::DrawCursor(const Game& game) const {
-    const auto& [skin, frames] = game.windowImages->wait;
-    if (!skin) return;
+    const WindowImages::Cursor& cursor = game.windowImages->wait;
+    if (!cursor.image) return;
     const SystemState& system = game.state.system;
     const int zoom = game.run.start.screenScale, screenHeight = game.run.start.screenHeight;
-    const library::Size size = {skin->size.width, skin->size.height / frames};
+    const library::Size size = {cursor.image->size.width, cursor.image->size.height / cursor.frames};
     const int left = zoom * (system.waitCursorX - size.width / 2);
-    const int top = system.messageY == -1 ? screenHeight * 71 / 75
-                                          : zoom * std::clamp(Near(system.messageY) + system.waitCursorY, 0,
-                                                              screenHeight / zoom * 29 / 30);
-    library::DrawPartStretched(skin->handle, library::AreaAt({0, cursorTick / TicksPerFrame * size.height}, size),
+    const int y = limits::Cut(system.messageY, limits::Pixels);
+    const int top =
+        y == -1 ? screenHeight * 71 / 75 : zoom * std::clamp(y + system.waitCursorY, 0, screenHeight / zoom * 29 / 30);
+    library::DrawPartStretched(cursor.image->handle,
+                               library::AreaAt({0, cursor.FrameAt(cursorTick) * size.height}, size),
                                {left, top, left + zoom * size.width, top + zoom * size.height}, ScreenInk(game));
 }
 

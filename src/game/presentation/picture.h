@@ -4,6 +4,9 @@
 // Places are pixels of the game's base size, on the screen or, when the picture is tied to it, on the map. Angles are
 // tenths of a degree, clockwise, and zooms percent. Corners are in the order top left, top right, bottom left, bottom
 // right.
+//
+// picture.cpp has how a picture changes, picture_source.cpp what it shows, picture_draw.cpp how it is drawn; movies,
+// filters, answers to scripts and saves have files of their own beside them.
 #pragma once
 #include <array>
 #include <memory>
@@ -175,6 +178,7 @@ private:
     void Delay(Game& game, Delayed command);
     void UpdateDelayed(Game& game);
     void UpdateMovie(Game& game);
+    void SteerMovie(Game& game, EffectCode effect, int value);
 };
 
 // One direction of a picture, without map and effects.

@@ -41,15 +41,32 @@ void Location(Archive& a, ScriptLocation& location) {
     a(location.event, location.commonEvent, location.line);
 }
 
+// What a save says in another way than the picture itself.
+struct Stored {
+    bool isText, isFrame, isQuad;
+    std::string content;  // the text, or the name of what is shown
+    PictureEffects effects;
+    int source = -1;  // 2: the captured screen
+    int hasCut, cutWidth, cutHeight;
+
+    explicit Stored(const PictureRecord& p)
+        : isText(p.kind == PictureKind::Text),
+          isFrame(p.kind == PictureKind::Window || p.kind == PictureKind::Shape),
+          isQuad(p.kind == PictureKind::Quad),
+          content(isText ? p.text->Text() : p.fileName),
+          effects(p.effects ? *p.effects : PictureEffects()),
+          hasCut(!p.cut.IsEmpty()),
+          cutWidth(p.cut.Width()),
+          cutHeight(p.cut.Height()) {}
+};
+
 template <class Archive>
-void Picture(Archive& a, PictureRecord& p) {
-    using enum PictureKind;
-    bool isText = p.kind == Text, isFrame = p.kind == Window || p.kind == Shape, isQuad = p.kind == Quad;
-    std::string content = isText ? p.text->Text() : p.fileName;
+void PictureFields(Archive& a, PictureRecord& p, Stored& stored) {
     a(p.number, p.erasing, p.erased);
     As<int16_t>(a, p.anchor);
-    a(isText, isFrame);
-    a.Text16(content);
+    a(stored.isText, stored.isFrame);
+    a.Text16(stored.content);
+    if (stored.content == PictureImages::Screen) stored.source = 2;
 
     As<int32_t>(a, p.x.place.target, p.y.place.target);
     a(p.columns, p.rows, p.pattern, p.opacity.target, p.blend);
@@ -59,7 +76,7 @@ void Picture(Archive& a, PictureRecord& p) {
     for (auto& channel : p.color) a(channel.target);
     for (auto& channel : p.color) a(channel.start);
 
-    PictureEffects e = p.effects ? *p.effects : PictureEffects();
+    PictureEffects& e = stored.effects;
     const auto numbers = [&a](auto&... all) { Cut(a, limits::Number, all...); };
     if (a.version >= 105) {
         Packed(a, e.tone.target);
@@ -71,7 +88,7 @@ void Picture(Archive& a, PictureRecord& p) {
                 e.focus.time.total, e.focus.zoom.target, e.focus.zoom.start);
     }
     a.Since(107, p.mapLinked);
-    a.Since(114, p.tiledWindow, isQuad);
+    a.Since(114, p.tiledWindow, stored.isQuad);
     if (a.version >= 114)
         for (PictureAxis* axis : {&p.x, &p.y})
             for (auto& corner : axis->corners) As<int32_t>(a, corner.target);
@@ -89,7 +106,7 @@ void Picture(Archive& a, PictureRecord& p) {
         Location(a, p.movedBy);
     }
     if (a.version >= 118) {
-        PictureShape shape = p.kind == Shape ? p.shape : PictureShape();  // when read, the name tells it
+        PictureShape shape = p.kind == PictureKind::Shape ? p.shape : PictureShape();  // when read, the name tells it
         a(shape.kind, shape.parameter);
         As<int32_t>(a, shape.filled);
     }
@@ -102,29 +119,34 @@ void Picture(Archive& a, PictureRecord& p) {
     }
     int loops = !p.image || !p.image->isMovie ? -1 : p.image->loops;
     a.Since(135, p.movie.time, p.movie.playing, loops, p.movie.volume, p.movie.speed);
-    int source = content == PictureImages::Screen ? 2 : -1, hasCut = !p.cut.IsEmpty(), width = p.cut.Width(),
-        height = p.cut.Height();
     if (a.version >= 137) {
         Filters(a, p.filters);
-        a(p.maskMode, source, hasCut, p.cut.left, width, p.cut.top, height);
+        a(p.maskMode, stored.source, stored.hasCut, p.cut.left, stored.cutWidth, p.cut.top, stored.cutHeight);
     }
-    if constexpr (!Archive::Reading) return;
+}
 
-    p.kind = isText ? Text : isFrame ? (content.starts_with('<') ? Shape : Window) : isQuad ? Quad : Image;
-    if (isText)
+// What has been read becomes a picture, whose image is yet to be loaded.
+void Complete(PictureRecord& p, Stored& stored) {
+    using enum PictureKind;
+    const std::string& content = stored.content;
+    p.kind = stored.isText    ? Text
+             : stored.isFrame ? (content.starts_with('<') ? Shape : Window)
+             : stored.isQuad  ? Quad
+                              : Image;
+    if (p.kind == Text)
         p.text.Make().SetText(content);
     else
         p.fileName = content;
     p.shape = FindShape(p.fileName);
     for (auto& channel : p.color)
         channel = {std::clamp(channel.target, -255, 255), std::clamp(channel.start, -255, 255)};
-    e.flash.phase = std::clamp(e.flash.phase, 0, 2 * std::max(e.flash.period, 0));
-    if (e != PictureEffects()) p.effects.Make() = e;
-    width = std::clamp(width, 1, 65536);
-    height = std::clamp(height, 1, 65536);
-    p.cut.left = std::clamp(p.cut.left, 0, 65536);
-    p.cut.top = std::clamp(p.cut.top, 0, 65536);
-    p.cut = hasCut ? library::Rect{p.cut.left, p.cut.top, p.cut.left + width, p.cut.top + height} : library::Rect();
+    PictureEffects::Flash& flash = stored.effects.flash;
+    flash.phase = std::clamp(flash.phase, 0, 2 * std::max(flash.period, 0));
+    if (stored.effects != PictureEffects()) p.effects.Make() = stored.effects;
+    const auto pixels = [](int value, int least) { return std::clamp(value, least, 65536); };
+    p.cut = stored.hasCut ? library::AreaAt({pixels(p.cut.left, 0), pixels(p.cut.top, 0)},
+                                            {pixels(stored.cutWidth, 1), pixels(stored.cutHeight, 1)})
+                          : library::Rect();
 
     // The change goes on from where it leads.
     for (PictureAxis* axis : {&p.x, &p.y}) {
@@ -136,9 +158,10 @@ void Picture(Archive& a, PictureRecord& p) {
     p.opacity.start = p.opacity.target;
     p.startAnchor = p.anchor;
 
-    const bool tooManyCells =
-        !isText && !isFrame && (p.columns < 1 || p.rows < 1 || int64_t{p.columns} * p.rows >= PictureRecord::MostCells);
-    if ((!isText && content.empty()) || source > 0 || tooManyCells) p.EraseNow();
+    const bool hasCells = p.kind == Image || p.kind == Quad;
+    const bool badCells =
+        hasCells && (p.columns < 1 || p.rows < 1 || int64_t{p.columns} * p.rows >= PictureRecord::MostCells);
+    if ((p.kind != Text && content.empty()) || stored.source > 0 || badCells) p.EraseNow();
 }
 
 }  // namespace
@@ -146,7 +169,10 @@ void Picture(Archive& a, PictureRecord& p) {
 void Fields(SaveWriter& a, Pictures& list) {
     const size_t count = std::min<size_t>(list.pictures.size(), std::numeric_limits<int16_t>::max());
     a(int16_t(count));
-    for (size_t i = 0; i < count; ++i) Picture(a, list.pictures[i]);
+    for (size_t i = 0; i < count; ++i) {
+        Stored stored(list.pictures[i]);
+        PictureFields(a, list.pictures[i], stored);
+    }
 }
 
 void Fields(SaveReader& a, Pictures& list) {
@@ -154,7 +180,12 @@ void Fields(SaveReader& a, Pictures& list) {
     a(count);
     if (count < 0) return a.Fail();
     list.pictures.clear();
-    for (int i = 0; i < count && a.Ok(); ++i) Picture(a, list.pictures.emplace_back());
+    for (int i = 0; i < count && a.Ok(); ++i) {
+        PictureRecord& picture = list.pictures.emplace_back();
+        Stored stored(picture);
+        PictureFields(a, picture, stored);
+        Complete(picture, stored);
+    }
     std::erase_if(list.pictures, &PictureRecord::erased);
     std::ranges::stable_sort(list.pictures, {}, &PictureRecord::number);
     const auto doubles = std::ranges::unique(list.pictures, {}, &PictureRecord::number);

@@ -21,7 +21,7 @@ static int TypeOf(int kind) { return sys::Music + kind; }
 static int FirstSpare(const Game& game, int kind) {
     return GetDBDataCount(game.now.system, TypeOf(kind)) - sys::SpareSoundEntries;
 }
-static PlayingMusic& Playing(Game& game, int kind) {
+static ListedSound& Playing(Game& game, int kind) {
     return kind == SoundManager::Music ? game.state.system.bgm : game.state.system.bgs;
 }
 static bool IsWanted(const Game& game, int kind) {  // by the player's settings
@@ -36,15 +36,15 @@ static bool HasOneOf(std::string_view file, std::initializer_list<std::string_vi
     return std::ranges::any_of(endings, [file](std::string_view ending) { return file.find(ending) != file.npos; });
 }
 
-SoundManager::Entry SoundManager::Find(const Game& game, int kind, int number) {
-    if (number < 0) return {};
+ListedSound SoundManager::Find(const Game& game, int kind, int number) {
+    if (number < 0) return {.volume = 100, .tempo = 100};
     const auto value = [&](int field, int otherwise) {
         const int stored = NumberOr(game.now.system, {TypeOf(kind), number, field}, 0);
         return stored ? stored : otherwise;
     };
     const bool spare = number >= FirstSpare(game, kind);
-    return {.number = number,
-            .spare = spare,
+    return {.entry = number,
+            .byFile = spare,
             .file = RestoreEscapeCodes(TextOr(game.now.system, {TypeOf(kind), number, 0})),
             // In the list 0 counts as 100; a script that plays a file with 0 means silence.
             .volume = spare ? NumberOr(game.now.system, {TypeOf(kind), number, 1}, 100) : value(1, 100),
@@ -54,26 +54,26 @@ SoundManager::Entry SoundManager::Find(const Game& game, int kind, int number) {
 
 // Loading.
 
-SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry& entry) {
+SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const ListedSound& listed) {
     const auto report = [&game](const std::string& what, Text caption = "音声ファイル読み込みエラー") {
         ReportLines(game, Say(caption), what);
         return nullptr;
     };
-    const std::string path = game.run.start.dataFolder + entry.file;
+    const std::string path = game.run.start.dataFolder + listed.file;
     const int type = TypeOf(kind);
-    if (entry.file.empty())
+    if (listed.file.empty())
         return report(
             Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d のファイル名を読み込もうとしましたが空欄です。"
                 "ファイル名を設定してください。",
-                type, entry.number));
+                type, listed.entry));
     const auto file = library::LoadWholeFile(path);
     if (!file)
-        return report(entry.spare ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が見つかりません\n", path)
-                                  : Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d:%s が見つかりません", type, entry.number, path));
-    const bool isMidi = HasOneOf(entry.file, {".mid", ".MID"});
+        return report(listed.byFile ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が見つかりません\n", path)
+                                    : Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d:%s が見つかりません", type, listed.entry, path));
+    const bool isMidi = HasOneOf(listed.file, {".mid", ".MID"});
     if (isMidi && kind != Music)
-        return report(entry.file, kind == Ambience ? Text("音声ファイル読み込みエラー  BGSにMIDIが設定されています")
-                                                   : Text("音声ファイル読み込みエラー　SEにMIDIが設定されています"));
+        return report(listed.file, kind == Ambience ? Text("音声ファイル読み込みエラー  BGSにMIDIが設定されています")
+                                                    : Text("音声ファイル読み込みエラー　SEにMIDIが設定されています"));
     if (isMidi && !game.run.start.midiEnabled) return std::make_shared<Sound>(Sound{.isMidi = true});
 
     // Music stays compressed and has the loop that its file tells; effects are decoded at once.
@@ -84,20 +84,20 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Entry&
                                       .Or(-1);
     const auto state = library::GetSoundState(handle);
     if (!state)
-        return report(HasOneOf(entry.file, {".png", ".PNG", ".jpg", ".JPG"})
+        return report(HasOneOf(listed.file, {".png", ".PNG", ".jpg", ".JPG"})
                           ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」は画像ファイルの可能性があります", path)
                           : Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が音声ファイルとして認識できませんでした\n", path));
-    if (entry.third && !isMidi) library::SetSoundLoop(handle, {state->ToFrames(entry.third), state->loop.end});
+    if (listed.third && !isMidi) library::SetSoundLoop(handle, {state->ToFrames(listed.third), state->loop.end});
     return std::make_shared<Sound>(Sound{std::move(handle), state->rate, isMidi});
 }
 
-SoundManager::SoundPtr SoundManager::Load(Game& game, int kind, const Entry& entry) {
-    const Key key = KeyOf(entry);
+SoundManager::SoundPtr SoundManager::Load(Game& game, int kind, const ListedSound& listed) {
+    const Key key = KeyOf(listed);
     auto& sounds = loaded[size_t(kind)];
     if (const auto found = sounds.find(key); found != sounds.end()) return found->second;
     constexpr size_t mostEffects = 100;
     if (kind == Effect && sounds.size() >= mostEffects) sounds.clear();  // what plays has a handle of its own
-    SoundPtr sound = LoadFile(game, kind, entry);
+    SoundPtr sound = LoadFile(game, kind, listed);
     if (sound) sounds[key] = sound;
     return sound;
 }
@@ -107,10 +107,10 @@ bool SoundManager::LoadListedSound(Game& game, int kind, int entry) {
 }
 
 void SoundManager::ReleaseSound(Game& game, int kind, int number) {
-    const Entry entry = Find(game, kind, number);
+    const ListedSound listed = Find(game, kind, number);
     std::erase_if(loaded[size_t(kind)], [&](const auto& sound) {
         const Key& key = sound.first;
-        return sound.second.use_count() == 1 && (entry.spare ? key.file == entry.file : key.entry == number);
+        return sound.second.use_count() == 1 && (listed.byFile ? key.file == listed.file : key.entry == number);
     });
 }
 
@@ -169,10 +169,10 @@ void SoundManager::Jump(Sound& sound, int startMs, int third) {
     library::PlaySound(sound.handle, library::PlayType::Looping, startMs <= 0);
 }
 
-void SoundManager::Begin(const Game& game, const Entry& entry, Sound& sound, int startMs) {
+void SoundManager::Begin(const Game& game, const ListedSound& listed, Sound& sound, int startMs) {
     SetVolume(game, sound, 0);
-    SetTempo(sound, entry.tempo);
-    Jump(sound, startMs, entry.third);
+    SetTempo(sound, listed.tempo);
+    Jump(sound, startMs, listed.third);
 }
 
 void SoundManager::Release(int kind, SoundPtr& sound) {
@@ -182,17 +182,17 @@ void SoundManager::Release(int kind, SoundPtr& sound) {
 }
 
 void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int startMs) {
-    PlayingMusic& playing = Playing(game, kind);
+    ListedSound& playing = Playing(game, kind);
     Channel& channel = channels[size_t(kind)];
     if (number == playing.entry) {
         if (channel.current && startMs && kind == Music) Jump(*channel.current, startMs, playing.third);
         return;
     }
-    const Entry entry = Find(game, kind, number);
-    playing = {number, entry.spare, entry.file, entry.volume, entry.tempo, entry.third};
+    const ListedSound listed = Find(game, kind, number);
+    playing = listed;
     if (!IsWanted(game, kind)) return;
 
-    SoundPtr next = number >= 0 ? Load(game, kind, entry) : nullptr;
+    SoundPtr next = number >= 0 ? Load(game, kind, listed) : nullptr;
     if (channel.current) {
         if (channel.outgoing != next) Release(kind, channel.outgoing);  // one sound fades out at a time
         channel.outgoingVolume = channel.volume.At(channel.fade);
@@ -202,10 +202,10 @@ void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int s
         if (channel.outgoing == next) channel.outgoing = nullptr;  // it begins anew
     }
     channel.current = std::move(next);
-    channel.volume = {double(Loudness(game, kind, entry.volume)), 0};
+    channel.volume = {double(Loudness(game, kind, listed.volume)), 0};
     channel.StartFade(frames);
     if (channel.current)
-        Begin(game, entry, *channel.current, startMs);
+        Begin(game, listed, *channel.current, startMs);
     else if (frames <= 0)
         Release(kind, channel.outgoing);
 }
@@ -220,15 +220,15 @@ void SoundManager::PlayEffect(Game& game, int number, int delay, int tag) {
         return;
     }
     if (game.state.system.masterVolume[Effect] <= 0) return;
-    const Entry entry = Find(game, Effect, number);
-    SoundPtr sound = Load(game, Effect, entry);
+    const ListedSound listed = Find(game, Effect, number);
+    SoundPtr sound = Load(game, Effect, listed);
     if (!sound) return;
     // Each time it plays it has a handle of its own, for its volume and its end.
     if (library::OwnedHandle copy = library::DuplicateSound(sound->handle, 1).Or(-1); copy >= 0)
         sound = std::make_shared<Sound>(Sound{std::move(copy), sound->frequency});
-    SetVolume(game, *sound, std::max(Loudness(game, Effect, entry.volume), 1));
-    SetTempo(*sound, entry.tempo);
-    effects.push_back({std::move(sound), std::max(delay, 0), tag, KeyOf(entry)});
+    SetVolume(game, *sound, std::max(Loudness(game, Effect, listed.volume), 1));
+    SetTempo(*sound, listed.tempo);
+    effects.push_back({std::move(sound), std::max(delay, 0), tag, KeyOf(listed)});
 }
 
 void SoundManager::PlayListed(Game& game, int kind, int entry, int frames, int startMs, int tag) {
@@ -251,34 +251,34 @@ int SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
     };
     const int kind = play.kind, first = FirstSpare(game, kind);
     int& spare = nextSpare[size_t(kind)];
-    const Entry entry = {.number = first + spare,
-                         .spare = true,
-                         .file = std::string(lines[0]),
-                         .volume = value(1, play.volume),
-                         .tempo = value(2, play.tempo),
-                         .third = kind == Effect ? 0 : value(3, play.third)};
+    const ListedSound listed = {.entry = first + spare,
+                                .byFile = true,
+                                .file = std::string(lines[0]),
+                                .volume = value(1, play.volume),
+                                .tempo = value(2, play.tempo),
+                                .third = kind == Effect ? 0 : value(3, play.third)};
     if (first < 0) return -1;
 
     if (kind != Effect) {
-        const PlayingMusic& playing = Playing(game, kind);
+        const ListedSound& playing = Playing(game, kind);
         const SoundPtr& current = channels[size_t(kind)].current;
-        if (current && playing.file == entry.file && (playing.byFile || current->isMidi)) {
-            Change(game, kind, entry.volume, entry.tempo, play.frames);
+        if (current && playing.file == listed.file && (playing.byFile || current->isMidi)) {
+            Change(game, kind, listed.volume, listed.tempo, play.frames);
             if (play.startMs) Jump(*current, play.startMs, playing.third);
             return NothingToPlay;
         }
     }
-    if (IsWanted(game, kind) && !Load(game, kind, entry)) return kind == Effect ? NothingToPlay : -1;
+    if (IsWanted(game, kind) && !Load(game, kind, listed)) return kind == Effect ? NothingToPlay : -1;
 
     Database& database = game.now.system;
     const int type = TypeOf(kind);
-    Put(database, {type, entry.number, 0}, entry.file);
-    Put(database, {type, entry.number, 1}, entry.volume);
-    Put(database, {type, entry.number, 2}, entry.tempo);
-    if (kind != Effect) Put(database, {type, entry.number, 3}, entry.third);
+    Put(database, {type, listed.entry, 0}, listed.file);
+    Put(database, {type, listed.entry, 1}, listed.volume);
+    Put(database, {type, listed.entry, 2}, listed.tempo);
+    if (kind != Effect) Put(database, {type, listed.entry, 3}, listed.third);
     Put(database, {type, first + (spare + 9) % 10, 0}, "");
     spare = (spare + 1) % 10;
-    return entry.number;
+    return listed.entry;
 }
 
 void SoundManager::PlaySystemSE(Game& game, int entry) {
@@ -291,7 +291,7 @@ void SoundManager::StopSE(int tag) {
 
 void SoundManager::Change(Game& game, int kind, std::optional<int> volume, std::optional<int> tempo, int frames) {
     if (kind == Effect) return;
-    PlayingMusic& playing = Playing(game, kind);
+    ListedSound& playing = Playing(game, kind);
     Channel& channel = channels[size_t(kind)];
     playing.volume = volume.value_or(playing.volume);
     playing.tempo = tempo.value_or(playing.tempo);
@@ -379,7 +379,7 @@ void SoundManager::ResumeAfterLoad(Game& game) {
         Channel& channel = channels[size_t(kind)];
         Release(kind, channel.outgoing);
         Release(kind, channel.current);
-        const PlayingMusic saved = std::exchange(Playing(game, kind), {});
+        const ListedSound saved = std::exchange(Playing(game, kind), {});
         int entry = saved.entry;
         if (saved.byFile || entry >= FirstSpare(game, kind))
             entry = PlayFile(

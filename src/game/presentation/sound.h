@@ -16,12 +16,12 @@
 
 #include "core/owned_handle.h"
 #include "data/limits.h"
+#include "state/system_state.h"
 #include "state/tween.h"
 
 namespace varn {
 
 struct Game;
-struct PlayingMusic;
 
 struct SoundFilePlay {
     int kind = 0;      // as in SoundManager::Kind
@@ -64,12 +64,6 @@ public:
     std::vector<std::string> LoadedNames(int kind) const;
 
 private:
-    struct Entry {  // as the database has it
-        int number = -1;
-        bool spare = false;
-        std::string file;
-        int volume = 100, tempo = 100, third = 0;
-    };
     struct Sound {  // a loaded file
         library::OwnedHandle handle;
         int frequency = 0;  // its own, Hz
@@ -110,13 +104,15 @@ private:
     bool midiTold = false;                      // that it can't be heard
     std::optional<std::future<void>> decoders;  // loaded beside the first frames, so that no scene waits for them
 
-    static Entry Find(const Game& game, int kind, int number);
-    static Key KeyOf(const Entry& entry) { return {entry.spare ? -1 : entry.number, entry.file, entry.third}; }
-    SoundPtr Load(Game& game, int kind, const Entry& entry);
-    static SoundPtr LoadFile(Game& game, int kind, const Entry& entry);  // null: reported
+    static ListedSound Find(const Game& game, int kind, int number);
+    static Key KeyOf(const ListedSound& listed) {
+        return {listed.byFile ? -1 : listed.entry, listed.file, listed.third};
+    }
+    SoundPtr Load(Game& game, int kind, const ListedSound& listed);
+    static SoundPtr LoadFile(Game& game, int kind, const ListedSound& listed);  // null: reported
     void PlayMusic(Game& game, int kind, int number, int frames, int startMs);
     void PlayEffect(Game& game, int number, int delay, int tag);
-    void Begin(const Game& game, const Entry& entry, Sound& sound, int startMs);
+    void Begin(const Game& game, const ListedSound& listed, Sound& sound, int startMs);
     void Jump(Sound& sound, int startMs, int third);
     void SetTempo(const Sound& sound, int percent);
     void SetVolume(const Game& game, Sound& sound, double percent);

@@ -22,10 +22,9 @@ class LayoutMaker {
 public:
     LayoutMaker(Game& game, std::string_view text, bool choices, TextLayout& out)
         : game(game), text(text), choices(choices), out(out), rules(game.data.rules) {
-        const bool pixelFont = game.fonts->renderPercent == 200;
         const int zoom = game.run.start.screenScale;
-        scale = pixelFont ? zoom : 2 * zoom;
-        lineScale = !rules.oldLines ? scale : pixelFont ? 1 : 2;
+        scale = 2 * zoom / game.fonts->Enlarged();
+        lineScale = rules.oldLines ? 2 / game.fonts->Enlarged() : scale;
         look.font.thickness = out.settings.thickness;
         look.font.smooth = game.fonts->smooth;
         look.shadow = out.settings.shadow;
@@ -176,7 +175,7 @@ private:
         const int last = GetDBDataCount(game.now.system, sys::TextColors) - 1;
         look.color = GetTextColor(game, std::min(index, last));
     }
-    int Scaled(int distance) const { return distance * 100 / game.fonts->renderPercent; }
+    int Scaled(int distance) const { return distance / game.fonts->Enlarged(); }
 
     // A code of drawing takes no units, but is reached with the next one.
     void Obey(const TokenUse& use) {
@@ -267,12 +266,12 @@ private:
         lineHeight = std::max(lineHeight, height);
         piece.line = int(lineIndex);
         piece.x = pen.x;
-        if (game.fonts->renderPercent == 200)
+        if (game.fonts->pixelFont)
             piece.size = {width * lineScale / game.run.start.screenScale, height};
         else
             piece.size = {scale * width / 2, scale * height / 2};
         piece.y = GlyphTop() + scale * fontSize / 2 - piece.size.height;  // it ends where the letters do
-        pen.x += game.fonts->renderPercent == 200 ? width : piece.size.width;
+        pen.x += game.fonts->pixelFont ? width : piece.size.width;
         pen.x -= scale * letterSpacing / 2;
         piece.begin = int(out.characters.size());
         out.characters += ' ';

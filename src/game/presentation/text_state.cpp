@@ -115,7 +115,7 @@ void DrawCharacters(const TextPiece& piece, std::string_view characters, int fon
 void TextState::DrawText(Game& game, library::Ink ink, double angle, library::PointF scale) {
     const TextLayout& all = GetLayout(game);
     const int visible = typed ? all.steps[typed - 1].visible : 0;
-    const float enlarged = float(game.fonts->renderPercent) / 100;
+    const float enlarged = float(game.fonts->Enlarged());
     const Placement place = {.origin = position,
                              .scale = {scale.x * enlarged, scale.y * enlarged},
                              .angle = game.data.rules.textsUpright ? 0 : angle};

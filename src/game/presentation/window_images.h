@@ -8,6 +8,11 @@ struct WindowImages {
     struct Cursor {
         GraphicPtr image;
         int frames = 1;  // one below the other
+
+        // A window counts its own ticks, one for each frame of the game.
+        static constexpr int TicksPerFrame = 5;
+        int Next(int tick) const { return (tick + 1) % (frames * TicksPerFrame); }
+        int FrameAt(int tick) const { return tick / TicksPerFrame; }
     };
     Cursor wait;       // tells that a message waits for a key
     GraphicPtr frame;  // around choices

@@ -1,5 +1,9 @@
 // All that plays, in one value, sorted by how long it lives: whoever adds a field decides that by its place. Headers of
 // the game only declare `struct Game;`, their .cpp files include this.
+//
+// A function that needs only its record is a member and stands beside it. One that needs the game stands on the floor
+// where it acts: what shows or sounds in presentation/, what happens in play/. Those floors declare the types of
+// `Part`.
 #pragma once
 #include <array>
 #include <cstdint>

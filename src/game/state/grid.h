@@ -56,8 +56,7 @@ struct MapAxis {
     int shakePixels = 0;                 // by which everything is drawn off its place
 
     // Places in any unit of which a cell has so many; half tiles, if nothing is said.
-    constexpr int Way(int from, int to,
-                      int perCell = 2) const {  // the shortest, over the edge where the map goes round
+    constexpr int Way(int from, int to, int perCell = 2) const {  // the shortest, also over the edge
         return loops ? WrapDifference(to - from, cells * perCell) : to - from;
     }
     constexpr int Inside(int place, int perCell = 2) const {  // the same place, counted within such a map

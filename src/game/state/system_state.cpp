@@ -24,7 +24,7 @@ SystemState::SystemState(const StartValues& start, const BasicInfo& basic) {
 static constexpr int ByFile = -3;
 
 template <class Archive>
-static void Entry(Archive& a, PlayingMusic& music) {
+static void Entry(Archive& a, ListedSound& music) {
     int entry = music.byFile ? ByFile : music.entry;
     a(entry);
     if constexpr (Archive::Reading) {
@@ -112,7 +112,7 @@ static void SystemFields(Archive& a, SystemState& s) {
     if (a.version >= 104) Cut(a, limits::Number, s.playFrames);
     a.Since(106, s.masterVolume);
     if (a.version >= 108)
-        for (PlayingMusic* music : {&s.bgm, &s.bgs}) {
+        for (ListedSound* music : {&s.bgm, &s.bgs}) {
             a.Text16(music->file);
             a(music->volume, music->tempo, music->third);
         }

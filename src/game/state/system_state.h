@@ -15,12 +15,13 @@ namespace varn {
 struct StartValues;
 struct BasicInfo;
 
-// What the sound manager plays as music or as ambient sound.
-struct PlayingMusic {
-    int entry = -1;       // of the system database, -1 none
-    bool byFile = false;  // a spare entry: the file below counts
+// A sound as the system database lists it. Of what plays, volume and tempo are as they were at its start.
+struct ListedSound {
+    int entry = -1;       // -1 none
+    bool byFile = false;  // a spare entry: the file counts
     std::string file;
-    int volume = 0, tempo = 0, third = 0;  // as they were at its start; third: loop start or key shift
+    int volume = 0, tempo = 0;  // percent
+    int third = 0;              // where the loop begins, ms, or the key of a MIDI file
 };
 
 // One image of a map that is drawn from images.
@@ -105,7 +106,7 @@ struct SystemState {
     bool mouseOperatesWindows = false;                         // (73)
     bool showMouseCursor = true;                               // (74)
     std::array<int, 3> masterVolume = {100, 100, 100};         // (100 to 102) percent: music, ambience, effects
-    PlayingMusic bgm, bgs;                                     // (95 to 98)
+    ListedSound bgm, bgs;                                      // (95 to 98)
     bool tilesetImageMode = false;                             // (121)
     std::vector<TileImage> tileImages;                         // by number
     bool tileSmoothing = false;                                // (122)

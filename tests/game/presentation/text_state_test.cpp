@@ -88,7 +88,7 @@ TEST_F(TextStates, ShowOnlyCharactersInRuby) {
 }
 
 TEST_F(TextStates, GiveIconsTheirRoomInPixelFonts) {
-    game.fonts->renderPercent = 200;
+    game.fonts->pixelFont = true;
     for (const int scale : {1, 2, 3}) {
         game.run.start.screenScale = scale;
         const auto& pieces = Layout("\\i[12]a").pieces;
@@ -98,11 +98,11 @@ TEST_F(TextStates, GiveIconsTheirRoomInPixelFonts) {
 
 TEST_F(TextStates, LetIconsEndWhereTheLettersDo) {
     for (const char* written : {"\\i[12]a", "\\isize[50]\\i[12]a", "\\isize[200]\\i[12]a"})
-        for (const int percent : {100, 200})
+        for (const bool pixelFont : {false, true})
             for (const int scale : {1, 2, 3})
                 for (const int version : {200, 300}) {
-                    SCOPED_TRACE(testing::Message() << written << ' ' << percent << ' ' << scale << ' ' << version);
-                    game.fonts->renderPercent = percent;
+                    SCOPED_TRACE(testing::Message() << written << ' ' << pixelFont << ' ' << scale << ' ' << version);
+                    game.fonts->pixelFont = pixelFont;
                     game.run.start.screenScale = scale;
                     data.basic.dataVersion = version;
                     data.rules = DataRules(data.basic);

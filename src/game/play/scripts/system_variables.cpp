@@ -92,12 +92,12 @@ constexpr SystemVariable OfDownload(VariableId id, std::string_view name) {
 }
 
 // Of what plays now, in percent.
-template <int kind, PlayingMusic State::*playing, int PlayingMusic::*value>
+template <int kind, ListedSound State::*playing, int ListedSound::*value>
 constexpr SystemVariable OfMusic(VariableId id, std::string_view name) {
     return {id, name, [](Game&, Saved& saved) { return saved.system.*playing.*value; },
             [](Saved& saved, int percent) { saved.system.*playing.*value = percent; },
             [](Game& game, int) {
-                const PlayingMusic& music = game.state.system.*playing;
+                const ListedSound& music = game.state.system.*playing;
                 game.sound->Change(game, kind, music.volume, music.tempo, 0);
             }};
 }
@@ -256,10 +256,10 @@ constexpr SystemVariable Table[] = {
     Plain<&State::followerUnderChips, 2>(Follower3UnderChip, "under-chip of follower 3"),
     Plain<&State::followerUnderChips, 3>(Follower4UnderChip, "under-chip of follower 4"),
     Plain<&State::followerUnderChips, 4>(Follower5UnderChip, "under-chip of follower 5"),
-    OfMusic<SoundManager::Music, &State::bgm, &PlayingMusic::volume>(MusicVolume, "BGM volume"),
-    OfMusic<SoundManager::Music, &State::bgm, &PlayingMusic::tempo>(MusicTempo, "BGM tempo"),
-    OfMusic<SoundManager::Ambience, &State::bgs, &PlayingMusic::volume>(AmbienceVolume, "BGS volume"),
-    OfMusic<SoundManager::Ambience, &State::bgs, &PlayingMusic::tempo>(AmbienceTempo, "BGS tempo"),
+    OfMusic<SoundManager::Music, &State::bgm, &ListedSound::volume>(MusicVolume, "BGM volume"),
+    OfMusic<SoundManager::Music, &State::bgm, &ListedSound::tempo>(MusicTempo, "BGM tempo"),
+    OfMusic<SoundManager::Ambience, &State::bgs, &ListedSound::volume>(AmbienceVolume, "BGS volume"),
+    OfMusic<SoundManager::Ambience, &State::bgs, &ListedSound::tempo>(AmbienceTempo, "BGS tempo"),
     MasterVolume<SoundManager::Music>(MasterMusic, "master volume of BGM"),
     MasterVolume<SoundManager::Ambience>(MasterAmbience, "master volume of BGS"),
     Plain<&State::masterVolume, 2>(MasterEffects, "master volume of sound effects"),

@@ -1,0 +1,120 @@
+// What a picture shows: an image or a movie, a window frame, a shape or a text.
+#include <algorithm>
+
+#include "data/text.h"
+#include "presentation/picture.h"
+#include "state/game.h"
+#include "state/report.h"
+
+namespace varn {
+
+PictureShape FindShape(std::string_view name) {
+    using enum PictureShape::Kind;
+    PictureShape shape;
+    if (name.starts_with("<SQUARE>")) shape.kind = Square;
+    if (name.starts_with("<LINE>")) shape.kind = Line;
+    if (name.starts_with("<CIRCLE>")) shape.kind = Circle;
+    if (name.starts_with("<TRI-")) {
+        shape.kind = Triangle;
+        constexpr std::string_view directions[] = {"DOWN>", "LEFT>", "RIGHT>", "UP>"};
+        for (int i = 0; i < 4; ++i)
+            if (name.substr(5).starts_with(directions[i])) shape.parameter = i + 1;
+    }
+    if ((name.starts_with("<GRADX-") || name.starts_with("<GRADY-")) && name.size() == 15) {
+        shape.kind = name[5] == 'X' ? GradientX : GradientY;
+        shape.parameter = ReadNumber(std::string(name.substr(7, 3)) + std::string(name.substr(11, 3)));
+    }
+    shape.filled = shape.kind == Line || name.find("FRAME") == name.npos;
+    return shape;
+}
+
+// Takes "<CUT/X10-50/Y0-20>" off the name.
+static library::Rect TakeCut(std::string& name) {
+    if (!name.starts_with("<CUT/X")) return {};
+    size_t at = 6;
+    const auto next = [&](std::string_view end) {
+        const size_t to = std::min(name.find(end, at), name.size());
+        const int number = ReadNumber(std::string_view(name).substr(at, to - at));
+        at = std::min(to + end.size(), name.size());
+        return number;
+    };
+    library::Rect cut;
+    cut.left = next("-");
+    cut.right = std::max(next("/Y"), cut.left + 1);
+    cut.top = next("-");
+    cut.bottom = std::max(next(">"), cut.top + 1);
+    name.erase(0, at);
+    return cut;
+}
+
+// What is shown from now on: an image, a frame, a shape or a text. False: nothing, which has been reported.
+bool PictureRecord::LoadSource(Game& game, const PictureShow& show) {
+    std::string name = show.source;
+    columns = show.columns;
+    rows = show.rows;
+    cut = {};
+    if (show.kind == PictureKind::Text) {
+        kind = PictureKind::Text;
+        image = nullptr;
+        fileName.clear();
+        text.Make().SetText(name);
+    } else if (show.kind == PictureKind::Image || show.kind == PictureKind::Quad) {
+        if ((columns < 1 || rows < 1) && game.run.start.testPlay)
+            ReportLines(game,
+                        Say("[ﾃｽﾄ時専用ｴﾗｰ] ﾋﾟｸﾁｬ %d が分割数(ｻｲｽﾞ)0以下です！ > 横%d 縦%d", number, columns, rows),
+                        Say("ディレイを使用していた場合は↓と位置が変わることがあります"));
+        columns = std::max(columns, 1);
+        rows = std::max(rows, 1);
+        if (int64_t{columns} * rows >= MostCells) {
+            ReportLines(game, Say("【エラー】ﾋﾟｸﾁｬ %d の分割数が10000個以上です！ > 横%d 縦%d", number, columns, rows),
+                        Say("このピクチャは表示されません。分割数は1万個以内にしてください！"));
+            return false;
+        }
+        cut = TakeCut(name);
+        // An image between free corners stays there as long as it is the same one.
+        const bool keepsCorners = kind == PictureKind::Quad && image && name == fileName;
+        kind = keepsCorners ? PictureKind::Quad : show.kind;
+        fileName = name;
+    } else {
+        fileName = name;
+        shape = FindShape(name);
+        kind = name.starts_with('<') ? PictureKind::Shape : PictureKind::Window;
+        if (image && image->isMovie) image = nullptr;  // it would be heard below a shape
+        if (kind == PictureKind::Shape && shape.kind == PictureShape::None) {
+            ReportLines(game, Say("[ピクチャ表示]対応する図形モードがありません　＞　") + name,
+                        Say("選択例一覧=>[<SQUARE><LINE><TRI-?\?>(?\?=UP/DOWN/LEFT/RIGHT) "
+                            "<CIRCLE><GRADX-999-000><GRADY-911-119>]"));
+            return false;
+        }
+        if (shape.kind == PictureShape::Triangle && shape.parameter < 0)
+            ReportLines(game, Say("[ピクチャ表示] <TRI-??\?>で入力可能な???は DOWN,LEFT,RIGHT,UP のみです"), name);
+    }
+    LoadImage(game);
+    return image || !NeedsImage() || name.starts_with('<');
+}
+
+void PictureRecord::LoadImage(Game& game) {
+    switch (kind) {
+        case PictureKind::Text: {
+            TextState& state = text.Make();
+            state.speed = game.state.system.pictureTextSpeed;
+            return MeasureText(game);
+        }
+        case PictureKind::Shape: return;
+        case PictureKind::Window: image = game.now.screen.images->Load(game, fileName, {3, 3, {}}); break;
+        default: image = game.now.screen.images->Load(game, fileName, {columns, rows, cut});
+    }
+    x.size = image ? image->cell.width : 0;
+    y.size = image ? image->cell.height : 0;
+    filtered = nullptr;
+    RunFilters();
+    movie.resume = true;
+}
+
+void PictureRecord::MeasureText(Game& game) {
+    const library::Size size = text->MeasureText(game);
+    x.size = size.width;
+    y.size = size.height;
+}
+
+}  // namespace varn
