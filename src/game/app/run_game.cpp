@@ -30,6 +30,7 @@
 #include "platform/system.h"
 #include "platform/window.h"
 #include "play/download.h"
+#include "play/scripts/interpreter.h"
 #include "presentation/window_mode.h"
 #include "sound/sound.h"
 #include "state/game.h"
@@ -133,7 +134,10 @@ public:
                 whileReading.push_back(report);
         });
     }
-    ~ReportsToPlayer() { SetErrorPresenter({}); }
+    ~ReportsToPlayer() {
+        SetErrorPresenter({});
+        SetErrorLocator({});
+    }
 
     // Those of the thread that reads the data, which has ended. A box of its own would lie behind the window.
     void ShowThoseWhileReading() {
@@ -202,6 +206,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
 
     bool playable = read.get();
     reports.ShowThoseWhileReading();
+    SetErrorLocator([&game] { return DescribeRunningScript(game); });
     StatusDisplay status;
     for (bool first = true; playable && library::PumpMessages() == 0; first = false) {
         playable = StartTitle(game, loading, first);

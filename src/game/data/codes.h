@@ -121,6 +121,16 @@ enum class Code : int {
     OpenOutside = 262,
 };
 
+// What the last number of Set adds up.
+enum SetFlag {
+    ToHoldsId = 1,  // the variable holds the id of the real one
+    AHoldsId = 2,
+    BHoldsId = 4,
+    PlainA = 8,  // a number, however large
+    PlainB = 16,
+    Wraps = 32,  // instead of stopping at the largest number
+};
+
 // The steps of routes.
 enum class RouteCode : uint8_t {
     StepDown,

@@ -32,7 +32,7 @@ bool ReadOrReport(const platform::Result<T>& result, Text caption = "ファイ�
     return bool(result);
 }
 
-// Where the running script stands, as the last line of a report; empty when none runs. The interpreter answers.
+// Where the running script stands, as the last line of a report; empty when none runs. The locator asks the game.
 std::string GetErrorLocationText();
 void SetErrorLocator(std::function<std::string()> locator);
 

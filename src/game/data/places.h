@@ -258,6 +258,11 @@ constexpr VariableId EventSelfId(int event, int n) {
     return int(std::min<int64_t>(EventSelfIds + int64_t{event} * EventSelfNumbers + n, INT32_MAX));
 }
 
+// The same of a common event.
+constexpr VariableId CommonSelfId(int event, int n) {
+    return int(std::clamp<int64_t>(CommonSelfIds + int64_t{event} * CommonSelfNumbers + n, INT32_MIN, INT32_MAX));
+}
+
 constexpr VariableId CellId(int database, int type, int data, int field) {
     constexpr int first[] = {1000000000, 1100000000, 1300000000};
     return first[database] + type * 1000000 + data * 100 + field;

@@ -69,11 +69,11 @@ void DrawMap(Game& game) {
 
 // Typed text lies over everything, whichever script has asked for it.
 void DrawTextFields(Game& game) {
-    game.now.scripts->main.UpdateTextInputColors(game);
+    game.now.scripts->main.DrawTextField(game);
     for (Event& event : game.state.people->events)
-        if (event.parallel) event.parallel->UpdateTextInputColors(game);
+        if (event.parallel) event.parallel->DrawTextField(game);
     for (ParallelCommonEvent& event : game.now.scripts->parallel)
-        if (event.interpreter) event.interpreter->UpdateTextInputColors(game);
+        if (event.interpreter) event.interpreter->DrawTextField(game);
 }
 
 }  // namespace

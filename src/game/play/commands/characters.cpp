@@ -56,9 +56,8 @@ static void Place(CommandRun& run) {
 static void EraseEvent(CommandRun& run) {
     const auto [id, frames] = run.Ints<2>();
     if (id == ThisEvent && run.Call().eventId < 0) {
-        const int common = run.Call().commonEventId;
         ReportLines(run.game, Say("【エラー】イベントの一時消去：コモンイベントを一時消去することはできません。"),
-                    Say("コモンイベント %d [%s]", common, run.game.data.commonEvents[size_t(common)].name));
+                    DescribeCommonEvent(run.game, run.Call().commonEventId));
         return;
     }
     Event* event = run.game.state.people->FindEvent(CharacterId(run, id));

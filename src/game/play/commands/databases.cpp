@@ -9,7 +9,6 @@
 #include "play/commands/values.h"
 #include "play/map/people.h"
 #include "play/scripts/command_run.h"
-#include "play/scripts/script_text.h"
 #include "play/scripts/text_room.h"
 
 namespace varn {
@@ -93,13 +92,6 @@ int AskForNumber(const CommandRun& run, int level) {
     if (level == Data)
         return dataName.empty() ? std::max(data, -1) : FindDBData(NameDatabases(run.game), *database, ofType, dataName);
     return fieldName.empty() ? std::max(field, -1) : FindDBField(*database, ofType, fieldName);
-}
-
-// By the way that SetText places a text.
-void AssignText(Game& game, VariableId to, int assign, std::string_view text) {
-    std::string whole = assign ? Variables(game).Text(to) : std::string();
-    PutText(whole, TextPlacement(assign), text);
-    Variables(game).Put(to, whole);
 }
 
 void WrongKind(Game& game, const FoundCell& cell, Text report) {

@@ -114,8 +114,7 @@ static void Reserve(CommandRun& run) {
         ReportLines(
             run.game,
             Say("コモンイベントの予約が%d個を超えたため、以下のイベントは予約されませんでした。", limits::Reserved),
-            Say("コモンイベント %d [%s]", arguments.commonEvent,
-                run.game.data.commonEvents[size_t(arguments.commonEvent)].name));
+            DescribeCommonEvent(run.game, arguments.commonEvent));
 }
 
 static void CallFile(CommandRun& run) {

@@ -19,7 +19,7 @@ constexpr int ButtonBits[] = {1, 2, 4, 0x80, 0x10, 0x20, 0x40};  // decide, canc
 constexpr int AllButtons = 0xF7;
 constexpr int FirstKey = 100, LastKey = 355;
 
-enum When { Held, Pressed, PressedOrRepeating, UsualRepeats = 0x100 };
+enum When { Held, Pressed, PressedOrRepeating };
 
 std::array<const InputButton*, 7> Buttons(const Input& input) {
     return {&input.decide,   &input.cancel,   &input.sub,     &input.sides[0],
@@ -136,6 +136,7 @@ bool TakeInput(Game& game, int wanted, VariableId to) {
 
 static void SimulateInput(CommandRun& run) {
     enum Device { ButtonDevice, Mouse, Keyboard };
+    enum MouseFlag { Moves = 8, Wheel = 16 };  // behind those of its buttons
     const auto [device, value, x, y, wheel] = run.Ints<5>();
     using limits::Cut;
     auto& simulated = run.game.input.simulated;
@@ -145,9 +146,9 @@ static void SimulateInput(CommandRun& run) {
     } else if (device == Mouse) {
         for (size_t i = 0; i < simulated.mouseButtons.size(); ++i)
             if (value & 1 << i) simulated.mouseButtons[i] = true;
-        if (value & 8 && x != Keep) simulated.mouseX = Cut(x, limits::Pixels);
-        if (value & 8 && y != Keep) simulated.mouseY = Cut(y, limits::Pixels);
-        if (value & 0x10 && wheel != Keep) simulated.wheel = Cut(wheel, limits::Pixels);
+        if (value & Moves && x != Keep) simulated.mouseX = Cut(x, limits::Pixels);
+        if (value & Moves && y != Keep) simulated.mouseY = Cut(y, limits::Pixels);
+        if (value & Wheel && wheel != Keep) simulated.wheel = Cut(wheel, limits::Pixels);
     } else if (device == Keyboard && value >= FirstKey && value <= LastKey) {
         simulated.keys[size_t(value - FirstKey)] = 1;
     }
@@ -216,17 +217,8 @@ void CloseTextField(Game& game, Interpreter& interpreter) {
     game.state.system.textInputState = -1;
 }
 
-constinit const CommandInfo InputRows[] = {
-    {Code::InputText, "InputText", "d to, v bytes=64, n options=1", "T start text", 'U', InputText},
-    {Code::ReadInput, "ReadInput", "d to, n what=0, n when=0, v a=0", "", '-', ReadInput},
-    {Code::WaitInput, "WaitInput", "d to=0, v buttons=0, n when=1", "", 'U', WaitInput},
-    {Code::SimulateInput, "SimulateInput", "n device, v value, v x=K, v y=K, v wheel=K", "", '-', SimulateInput},
-    {Code::ForbidInput, "ForbidInput", "n device, v value, n allow=0", "", '-', ForbidInput},
-};
-constinit const std::span<const CommandInfo> InputCommands = InputRows;
-
 // With the face of the text input, at the size of messages.
-void Interpreter::UpdateTextInputColors(Game& game) {
+void Interpreter::DrawTextField(Game& game) const {
     if (textInput < 0) return;
     enum Look { Smooth = 1, Edged = 2 };
     constexpr int smoothType = 0x22;
@@ -240,5 +232,14 @@ void Interpreter::UpdateTextInputColors(Game& game) {
     library::RenderTextInput(system.textInputX * scale, system.textInputY * scale, textInput);
     library::SetDefaultFont(usual);
 }
+
+constinit const CommandInfo InputRows[] = {
+    {Code::InputText, "InputText", "d to, v bytes=64, n options=1", "T start text", 'U', InputText},
+    {Code::ReadInput, "ReadInput", "d to, n what=0, n when=0, v a=0", "", '-', ReadInput},
+    {Code::WaitInput, "WaitInput", "d to=0, v buttons=0, n when=1", "", 'U', WaitInput},
+    {Code::SimulateInput, "SimulateInput", "n device, v value, v x=K, v y=K, v wheel=K", "", '-', SimulateInput},
+    {Code::ForbidInput, "ForbidInput", "n device, v value, n allow=0", "", '-', ForbidInput},
+};
+constinit const std::span<const CommandInfo> InputCommands = InputRows;
 
 }  // namespace varn

@@ -1,39 +1,11 @@
 #include "data/limits.h"
-#include "data/text.h"
 #include "play/commands/values.h"
 #include "play/scripts/arithmetic.h"
 #include "play/scripts/command_run.h"
 
 namespace varn {
 
-// What a command with an `assign` argument makes of the old value and the new one.
-int Assigned(Game& game, int assign, int old, int value, bool wrap) {
-    const auto what = Operator(std::clamp(assign, 0, int(Operator::Count) - 1));
-    if (DividesByZero(what, value)) WriteDebugLine(game, "/ 0");
-    return Calculate(what, old, value, game.state.variables.random, wrap);
-}
-
-void AssignNumber(Game& game, VariableId to, int assign, int value, bool wrap) {
-    const Variables variables(game);
-    const int old = assign ? variables.Number(to) : 0;
-    variables.Put(to, Assigned(game, assign, old, value, wrap));
-}
-
-void StoreText(Game& game, VariableId to, std::string_view text) {
-    const Variables variables(game);
-    if (variables.HoldsText(to))
-        variables.Put(to, text);
-    else
-        variables.Put(to, ReadNumber(text));
-}
-
-std::string ReadAsText(Game& game, VariableId id) {
-    const Variables variables(game);
-    return variables.HoldsText(id) ? variables.Text(id) : std::to_string(variables.Number(id));
-}
-
 static void Set(CommandRun& run) {
-    enum Flag { ToHoldsId = 1, AHoldsId = 2, BHoldsId = 4, PlainA = 8, PlainB = 16, Wrap = 32 };
     Game& game = run.game;
     const Variables variables(game);
     const int assign = run.Int(2), calculate = run.Int(3), flags = run.Int(5);
@@ -51,13 +23,13 @@ static void Set(CommandRun& run) {
     if (calculate) {
         const int b =
             operand(4, BHoldsId, PlainB, "変数操作エラー：右辺２に999999以下の場所を読み込もうとしました > %d");
-        value = Assigned(game, calculate, value, b, flags & Wrap);
+        value = Assigned(game, calculate, value, b, flags & Wraps);
     }
 
     if (to < FirstId) {
         Report(game, "変数操作エラーD：999999以下の場所に格納しようとしました > %d", to);
     } else if (!variables.HoldsText(to)) {
-        AssignNumber(game, to, assign, value, flags & Wrap);
+        AssignNumber(game, to, assign, value, flags & Wraps);
     } else if (assign == 0 && calculate == 0) {
         variables.Put(to, std::to_string(value));
     } else {
@@ -96,7 +68,7 @@ static void SetSelf(CommandRun& run) {
     const bool mapExists = map < 0 || map == game.state.map.id || map < GetDBDataCount(game.now.system, sys::Maps);
     if (!mapExists || event < 0 || event > MapEvent::MaxId || number < 0 || number >= EventSelfNumbers) {
         Report(game, "格納先 %d 代入値 %d  変数処理:エラー、代入できません",
-               Saturate(EventSelfIds + int64_t{event} * 10 + number), value);
+               Saturate(EventSelfIds + int64_t{event} * EventSelfNumbers + number), value);
         return;
     }
     const Variables ofMap = Variables(game).OfMap(map);

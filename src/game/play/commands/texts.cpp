@@ -165,10 +165,7 @@ int HexadecimalNumber(std::string_view text) {
 static void SetText(CommandRun& run) {
     const auto [to, assign] = run.Ints<2>();
     const std::string text = run.Text(0);
-    if (!to) return;
-    std::string whole = assign ? Variables(run.game).Text(to) : std::string();
-    PutText(whole, TextPlacement(assign), text);
-    Variables(run.game).Put(to, whole);
+    if (to) AssignText(run.game, to, assign, text);
 }
 
 static void EditText(CommandRun& run) {

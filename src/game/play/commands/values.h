@@ -13,6 +13,7 @@ namespace varn {
 // The old value and the new one by the operator `assign`.
 int Assigned(Game& game, int assign, int old, int value, bool wrap = false);
 void AssignNumber(Game& game, VariableId to, int assign, int value, bool wrap = false);
+void AssignText(Game& game, VariableId to, int assign, std::string_view text);  // by a TextPlacement
 
 // Text into a place of either kind: a place for numbers takes the number that the text begins with.
 void StoreText(Game& game, VariableId to, std::string_view text);

@@ -5,8 +5,6 @@
 #include <limits>
 #include <numbers>
 
-#include "data/limits.h"
-
 namespace varn {
 namespace {
 

@@ -3,6 +3,7 @@
 #pragma once
 #include <cstdint>
 
+#include "data/limits.h"
 #include "data/mix.h"
 
 namespace varn {
@@ -32,6 +33,16 @@ enum class Operator : uint8_t {
     SquareRoot,  // b x square root of a; b = 0 counts as 1, a below 0 gives 0
     Count
 };
+
+// Saturate of the sum and of the difference, as fast as the processor has them.
+constexpr int Sum(int a, int b) {
+    int sum = 0;
+    return __builtin_add_overflow(a, b, &sum) ? Saturate(int64_t{a} + b) : sum;
+}
+constexpr int Difference(int a, int b) {
+    int difference = 0;
+    return __builtin_sub_overflow(a, b, &difference) ? Saturate(int64_t{a} - b) : difference;
+}
 
 // With `wrap` the low 32 bits are kept instead. An unknown operator gives b.
 int Calculate(Operator what, int a, int b, GameRandom& random, bool wrap = false);

@@ -35,9 +35,8 @@ void WriteUnderChip(SystemState& system, Character& character, int value) {
 }  // namespace
 
 int RunningEvent(const Game& game) {
-    if (!game.now.scripts->running || game.now.scripts->running->calls.empty()) return -1;
-    const auto& call = game.now.scripts->running->calls.back();
-    return call.mapId == game.state.map.id ? call.eventId : -1;
+    const Interpreter::Call* call = game.now.scripts->RunningCall();
+    return call && call->mapId == game.state.map.id ? call->eventId : -1;
 }
 
 void ReportMissingCharacter(Game& game, int character) {

@@ -19,10 +19,10 @@ std::string CommandRun::Text(size_t i) const {
     return kind == 'O' ? RestoreEscapeCodes(expanded) : expanded;
 }
 
-void CommandRun::Wait(WaitFor what, int a, int b) const { interpreter.wait = {.kind = int(what), .a = a, .b = b}; }
+void CommandRun::Wait(WaitFor what, int a, int b) const { interpreter.wait = {.what = what, .a = a, .b = b}; }
 
 void CommandRun::WaitFrames(int frames) const {
-    if (frames > 0) interpreter.wait = {.kind = int(WaitFor::Frames), .frames = frames};
+    if (frames > 0) interpreter.wait = {.what = WaitFor::Frames, .frames = frames};
 }
 
 void CommandRun::WaitUntil(WaitFor thing, int a, int b) const {

@@ -13,29 +13,6 @@
 
 namespace varn {
 
-// What a script waits for. `a` and `b` of its Wait belong to it. The things of `WaitUntil` come first, in its order.
-enum class WaitFor : int {
-    Route,     // of character a, Keep: of all
-    Pictures,  // a to b, both Keep: all
-    Scroll,
-    ScreenColor,  // part a, Keep: tone and flash
-    Transition,
-    SoundEffects,  // with tag a, Keep: all
-    Windows,       // messages and choices
-    Download,
-    Movie,  // of picture a
-    MusicFade,
-    Zoom,
-    Things,  // so many
-
-    Frames,
-    Message,     // request a
-    Choice,      // request a; variable b takes the case
-    Input,       // buttons a; variable b takes what was pressed
-    TextInput,   // variable a takes the text
-    FailedLoad,  // of a saved game: a load that works ends all scripts; variable a becomes 0
-};
-
 enum ScreenColorPart { ToneColor = 1, FlashColor = 2 };
 
 // Whether the wait of this interpreter is over. What comes with its end has then happened.

@@ -85,9 +85,17 @@ private:
     std::shared_ptr<Script> script = std::make_shared<Script>();
     std::span<const EventCommand> commands;
     std::vector<Block> blocks;
+    static constexpr int Ignored = -2;
     std::vector<int> lineBlock;  // of each line: the block that it opens or parts, else the innermost one around it
     int line = 0;                // that is being written
     size_t scratch = 0;          // places that the line has taken
+
+    struct LoopBody {
+        int opener;
+        size_t start;  // its first step
+        Operand counter;
+    };
+    std::vector<LoopBody> loops;  // written so far
 
     void Mistake(std::string what) {
         if (mistakes) mistakes->push_back({line, std::move(what)});
@@ -104,7 +112,7 @@ private:
             const bool opens = OpensBlock(code), parts = PartsBlock(code);
             if ((opens || parts) && command.indent > EventCommand::MaxIndent) {
                 Mistake(std::to_string(int(code)));
-                lineBlock.push_back(-2);  // does nothing
+                lineBlock.push_back(Ignored);
                 continue;
             }
             if (opens) {
@@ -113,13 +121,13 @@ private:
                 lineBlock.push_back(inner);
             } else if (parts) {
                 const int block = open[command.indent];
-                lineBlock.push_back(block < 0 ? -2 : block);
+                lineBlock.push_back(block < 0 ? Ignored : block);
                 if (block < 0) {
                     Mistake(std::to_string(int(code)));
                     continue;
                 }
                 if (code == Code::Case && command.Arg(1) == 0 && line == blocks[size_t(block)].opener + 1) {
-                    lineBlock.back() = -2;  // case 0 begins there anyway
+                    lineBlock.back() = Ignored;  // case 0 begins there anyway
                     continue;
                 }
                 if (code == Code::Case) blocks[size_t(block)].cases.emplace_back(command.Arg(1), line);
@@ -155,7 +163,7 @@ private:
         const auto found = std::ranges::find(script->constants, value);
         const size_t index = size_t(found - script->constants.begin());
         if (found == script->constants.end()) script->constants.push_back(value);
-        return {Space::Constant, index};
+        return Operand(Space::Constant, index);
     }
 
     // A watched self variable may belong to whoever runs.
@@ -195,15 +203,19 @@ private:
 
     Operand Value(int value) {
         if (const auto place = ReachValue(value)) return *place;
-        const Operand place(Space::Scratch, scratch++);
-        script->scratch = std::max(script->scratch, scratch);
-        Add({.what = Do::Load, .to = place, .more = value});
+        const Operand place = TakeScratch();
+        Add({.what = Do::Load, .target = uint32_t(value), .to = place});
         return place;
+    }
+
+    Operand TakeScratch() {
+        script->scratch = std::max(script->scratch, scratch + 1);
+        return Operand(Space::Scratch, scratch++);
     }
 
     Operand Text(std::string_view text) {
         script->texts.push_back(CutText(text));
-        return {Space::Constant, script->texts.size() - 1};
+        return Operand(Space::Constant, script->texts.size() - 1);
     }
 
     int Int(const EventCommand& command, size_t i) const {
@@ -214,7 +226,7 @@ private:
     void Write() {
         scratch = 0;
         const int block = lineBlock[size_t(line)];
-        if (block == -2) return;
+        if (block == Ignored) return;
         if (line >= int(commands.size())) return WriteEnd(blocks[size_t(block)]);
         const EventCommand& command = commands[size_t(line)];
         switch (command.Code()) {
@@ -245,9 +257,7 @@ private:
         }
     }
 
-    Step& WriteCommand() {
-        return Add({.what = Do::Command, .extra = uint16_t(commands[size_t(line)].Code()), .target = uint32_t(line)});
-    }
+    Step& WriteCommand() { return Add({.what = Do::Command, .extra = uint16_t(commands[size_t(line)].Code())}); }
 
     void WriteJump(const EventCommand& command) {
         const std::string_view name = command.Text(0);
@@ -263,21 +273,12 @@ private:
         const Operand count = Value(Int(command, 0));
         script->loops = std::max(script->loops, size_t(command.indent) + 1);
         const VariableId counter = Int(command, 1);
-        Operand to(Space::Scratch, scratch++);
-        script->scratch = std::max(script->scratch, scratch);
         const auto place = Reach(counter);
-        if (place) to = *place;
+        const Operand to = place ? *place : TakeScratch();
         Add({.what = Do::Loop, .extra = command.indent, .target = uint32_t(block.end + 1), .to = to, .a = count});
-        if (!place && counter) Add({.what = Do::Store, .a = to, .more = counter});
+        if (!place && counter) Add({.what = Do::Store, .target = uint32_t(counter), .a = to});
         loops.push_back({block.opener, script->steps.size() - (!place && counter), to});
     }
-
-    struct LoopBody {
-        int opener;
-        size_t start;  // its first step
-        Operand counter;
-    };
-    std::vector<LoopBody> loops;
 
     void WriteEnd(const Block& block) {
         if (!block.loop) return;
@@ -333,7 +334,7 @@ private:
         WriteConditions(mode, conditions, block, [&](int i, bool opposite, int target) {
             const Operand left = Text(command.Text(size_t(i) * 2)), right = Text(command.Text(size_t(i) * 2 + 1));
             Add({.what = opposite ? Do::IfNotText : Do::IfText,
-                 .extra = uint16_t(Int(command, size_t(i) + 1)),
+                 .how = uint8_t(Int(command, size_t(i) + 1)),
                  .target = uint32_t(target),
                  .a = left,
                  .b = right});
@@ -385,7 +386,7 @@ private:
             if (number) table.targets.emplace_back(number, uint32_t(marker + 1));
         std::ranges::stable_sort(table.targets, {}, &std::pair<int, uint32_t>::first);
         table.otherwise = uint32_t(block.Otherwise());
-        WriteCommand().more = int(script->cases.size()) - 1;
+        WriteCommand().target = uint32_t(script->cases.size()) - 1;
     }
 
     void WriteCall(const EventCommand& command) {
@@ -406,8 +407,7 @@ private:
     bool ReadsWhatItWrites(const ScriptCall& call) const {
         for (size_t i = 0; i < call.numbers.size(); ++i) {
             const Operand number = call.numbers[i];
-            const bool isOwn = number.space == uint32_t(Space::Common),
-                       isStored = number.space == uint32_t(Space::Store);
+            const bool isOwn = number.space == Space::Common, isStored = number.space == Space::Store;
             const size_t first = isStored ? store.CommonStart(call.commonEvent) : 0;
             if ((isOwn || isStored) && number.index >= first && number.index < first + i) return true;
         }
@@ -417,14 +417,14 @@ private:
     void WriteSet(const EventCommand& command) {
         const int assign = Int(command, 2), calculate = Int(command, 3), flags = Int(command, 5);
         const auto to = Reach(Int(command, 0));
-        const bool indirect = flags & 7;
+        const bool indirect = flags & (ToHoldsId | AHoldsId | BHoldsId);
         const auto operand = [&](size_t i, int plainFlag) {
             return flags & plainFlag ? Constant(Int(command, i)) : ReachValue(Int(command, i));
         };
-        const auto a = operand(1, 8), b = calculate ? operand(4, 16) : Constant(0);
+        const auto a = operand(1, PlainA), b = calculate ? operand(4, PlainB) : Constant(0);
         if (!to || indirect || !a || !b || !IsOperator(assign) || !IsOperator(calculate)) return void(WriteCommand());
         if (DividesInTestPlay(assign, calculate)) return void(WriteCommand());  // tells of divisions by 0
-        const bool wraps = flags & 32;
+        const bool wraps = flags & Wraps;
         Do step = Do::Calculate;
         if (!wraps)
             for (const auto& row : Arithmetic) {
@@ -432,11 +432,12 @@ private:
                 if (calculate == int(Operator::Take) && assign == int(row.what)) step = row.assigned;
             }
         Add({.what = step,
-             .extra = uint16_t(assign),
+             .how = uint8_t(assign),
+             .extra = uint16_t(calculate),
+             .target = wraps,
              .to = *to,
              .a = *a,
-             .b = *b,
-             .more = calculate | (wraps ? 256 : 0)});
+             .b = *b});
     }
 
     static bool IsOperator(int number) { return number >= 0 && number < int(Operator::Count); }
@@ -449,7 +450,7 @@ private:
         const Place place = FindPlace(Int(command, 0));
         if (place.kind != Place::Text || IsWatched(place)) return void(WriteCommand());
         const Operand text = Text(command.Text(0));
-        Add({.what = Do::SetText, .extra = uint16_t(Int(command, 1)), .b = text, .more = place.index});
+        Add({.what = Do::SetText, .how = uint8_t(Int(command, 1)), .target = uint32_t(place.index), .b = text});
     }
 
     void ResolveJumps() {

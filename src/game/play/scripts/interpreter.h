@@ -4,19 +4,45 @@
 // A script is compiled once and never changes; a running one keeps the list it began with, whatever is reloaded around
 // it. An interpreter holds plain values and may be copied; a copy that never runs costs nothing.
 #pragma once
+#include <cstdint>
+#include <limits>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "data/records.h"
+#include "play/scripts/script.h"
 #include "state/script_place.h"
-#include "state/variable_store.h"
 
 namespace varn {
 
-struct Game;
 struct Event;
-struct Script;  // a compiled command list
+struct Game;
+
+// What a script waits for. `a` and `b` of its Wait belong to it. The things of `WaitUntil` come first, in its order.
+enum class WaitFor : int {
+    Nothing = -1,
+    Route,     // of character a, Keep: of all
+    Pictures,  // a to b, both Keep: all
+    Scroll,
+    ScreenColor,  // part a, Keep: tone and flash
+    Transition,
+    SoundEffects,  // with tag a, Keep: all
+    Windows,       // messages and choices
+    Download,
+    Movie,  // of picture a
+    MusicFade,
+    Zoom,
+    Things,  // so many
+
+    Frames,
+    Message,     // request a
+    Choice,      // request a; variable b takes the case
+    Input,       // buttons a; variable b takes what was pressed
+    TextInput,   // variable a takes the text
+    FailedLoad,  // of a saved game: a load that works ends all scripts; variable a becomes 0
+};
 
 struct Interpreter {
     // A list that runs: the script itself, then each event that it has called.
@@ -28,29 +54,33 @@ struct Interpreter {
         int commonEventId = -1;  // -1: a page of a map event
         VariableId result = 0;   // of the caller: takes what the list returns
         int firstLoop = 0;       // its part of `loops`
+
+        ScriptLocation Location() const;  // of the command that runs or ran last
     };
     struct Loop {
-        int left = 0;  // passes after this one; below 0: endless
-        int pass = 0;  // counts from 0
+        static constexpr int64_t Endless = std::numeric_limits<int64_t>::max();
+        int64_t left = 0;  // passes after this one
+        int pass = 0;      // counts from 0
     };
     struct Wait {
-        int kind = -1;   // a WaitFor, -1: the script goes on
+        WaitFor what = WaitFor::Nothing;
         int frames = 0;  // left, in 60ths of a second
         int a = 0, b = 0;
     };
 
-    std::vector<Call> calls;  // empty when idle
-    std::vector<Loop> loops;  // of each call one for every indent that has loops
+    std::vector<Call> calls;                      // empty when idle
+    std::vector<Loop> loops;                      // of each call one for every indent that has loops
+    std::shared_ptr<const CommonScripts> common;  // keeps the lists that calls borrow from it
     Wait wait;
     int heldMessage = 0;  // request of a message that stays open for this script's choices
     int textInput = -1;   // the text field that the script has open
     int lastFound = -1;   // of the search for a pressed key
     bool main = false;
     int startedEvent = -1;  // the map event whose script the main interpreter runs
-    int cursor = -1;        // the last one looked at of the events that may start
+    int lastAsked = -1;     // of the events that may start: the search goes on behind it
 
     bool Running() const { return !calls.empty(); }
-    ScriptLocation Location() const;  // of the command that runs or ran last
+    ScriptLocation Location() const { return calls.empty() ? ScriptLocation() : calls.back().Location(); }
 
     // Ends the script; its open windows and text field close.
     void Clear(Game& game);
@@ -58,7 +88,7 @@ struct Interpreter {
     void Start(Game& game, const CommandList& commands, int map, int event, int commonEvent = -1);
     // Goes on until a command waits or the script ends. The main interpreter then looks for the next event to start.
     void RunFrame(Game& game);
-    void UpdateTextInputColors(Game& game);  // draws the open text field
+    void DrawTextField(Game& game) const;  // the one that is open
 
     // The main interpreter's search, at most once a frame for each event that may start.
     int CountStarts(const Game& game) const;
@@ -70,8 +100,25 @@ struct Interpreter {
     bool CallCommonEvent(Game& game, int commonEvent, VariableId result);
     bool CallPage(Game& game, const CommandList& commands, int event);
     void EndCall(Game& game, int number, std::string_view text);  // the caller's result takes one of the two
+
+    // The innermost call, without a look at the levels and the result.
+    void Push(std::shared_ptr<const Script> script, int map, int event, int commonEvent, VariableId result = 0) {
+        const int firstLoop = int(loops.size());
+        if (script->loops) loops.resize(loops.size() + script->loops);
+        calls.emplace_back(std::move(script), 0, map, event, commonEvent, result, firstLoop);
+    }
+    void Pop() {
+        if (calls.back().script->loops) loops.resize(size_t(calls.back().firstLoop));
+        calls.pop_back();
+    }
 };
 
 // The calls of a running script, the innermost one last: "<Ev3 ｺﾓﾝ7 12行>". For error reports and debug pages.
 std::vector<std::string> DescribeCalls(const Interpreter& interpreter);
+
+std::string DescribeCommonEvent(const Game& game, int id);  // its number and its name
+
+// Where the running script stands, and the calls that led there: the last line of a report. Empty when none runs.
+std::string DescribeRunningScript(const Game& game);
+
 }  // namespace varn

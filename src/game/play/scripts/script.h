@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "data/records.h"
+#include "play/scripts/text_codes.h"
 
 namespace varn {
 
@@ -24,20 +25,17 @@ enum class Space : uint8_t {
     Scratch,   // read beforehand by a Load step
 };
 struct Operand {
-    uint32_t space : 3 = 0;
-    uint32_t index : 29 = 0;
-
-    Operand() = default;
-    Operand(Space space, size_t index) : space(uint32_t(space)), index(uint32_t(index)) {}
+    Space space = Space::Constant;
+    uint32_t index = 0;
 };
 
 // What a step does. `to`, `a` and `b` are numbers unless it says otherwise. An If goes on with the next step when its
 // comparison holds, else at `target`.
-enum class Do : uint16_t {
+enum class Do : uint8_t {
     End,      // of the list
-    Command,  // line `target` of the list, whose code is `extra`; `more`: table of its cases
-    Load,     // to := the variable with the id `more`
-    Store,    // the variable with the id `more` := a
+    Command,  // the one that the step was made of, whose code is `extra`; `target`: table of its cases
+    Load,     // to := the variable with the id `target`
+    Store,    // the variable with the id `target` := a
     Set,      // to := a
     Add,      // to := to + a ...
     Subtract,
@@ -47,7 +45,7 @@ enum class Do : uint16_t {
     SetProduct,
     SetQuotient,
     SetRemainder,
-    Calculate,  // to := to `extra` (a `more` b), both operators; 256 more: wrap around
+    Calculate,  // to := to `how` (a `extra` b), both operators; `target` 1: wrap around
     IfEqual,    // a = b ...
     IfNotEqual,
     IfLess,
@@ -58,26 +56,26 @@ enum class Do : uint16_t {
     IfNoBits,
     IfNotAllBits,
     IfAnyBit,
-    IfText,      // texts `a`, `b` and the comparison `extra`
+    IfText,      // texts `a`, `b` and the comparison `how`
     IfNotText,   // goes on when it does not hold
     Switch,      // on a, table `target`
     SwitchText,  // on text `a`, table `target`
     Jump,        // to `target`
     Loop,        // a passes at indent `extra`, the number of the pass into `to`; `target` lies behind it
     NextPass,    // of the loop at indent `extra`: its body begins at `target`
-    SetText,     // string variable `more` := text `b`, put there as `extra` says
-    Call,        // call `target` of the script
+    SetText,     // string variable `target` := text `b`, put there as `how` says
     Return,      // with the number a
+    Call,        // call `target` of the script
 };
 
 struct Step {
     Do what = Do::End;
+    uint8_t how = 0;
     uint16_t extra = 0;
     uint32_t target = 0;
     Operand to, a, b;
-    int32_t more = 0;
 };
-static_assert(sizeof(Step) == 24);
+static_assert(sizeof(Step) == 32);  // a step is found by a shift
 
 // A text of a command, cut up so that building it is one pass.
 struct ScriptText {
@@ -87,14 +85,13 @@ struct ScriptText {
         Pieces,    // constant text and values in turn, `rest` behind them
         General,   // `rest` needs the whole expansion of its codes
     };
-    enum Value : uint8_t { Number, Text, EventSelf, CommonSelf };  // what `id` names; the last two count from 0
     struct Piece {
         std::string before;
-        Value value = Number;
+        TextValue value = TextValue::None;
         int id = 0;
     };
     Kind kind = Constant;
-    int variable = 0;  // of the kind Variable
+    size_t variable = 0;  // of the kind Variable
     std::vector<Piece> pieces;
     std::string rest;
 };
@@ -138,6 +135,8 @@ struct Script {
         return uint32_t(std::ranges::lower_bound(lines, line) - lines.begin());
     }
 };
+
+using CommonScripts = std::vector<std::shared_ptr<const Script>>;  // of all common events, by number
 
 // What a list's mistakes are reported with: its number among the commands, and what is wrong there.
 struct ScriptMistake {

@@ -1,39 +1,11 @@
 #include "play/scripts/script_text.h"
 
-#include <charconv>
-
 #include "core/text.h"
 #include "data/tokens.h"
 #include "play/scripts/text_codes.h"
-#include "play/scripts/variables.h"
 #include "state/game.h"
 
 namespace varn {
-namespace {
-
-void AppendNumber(std::string& text, int number) {
-    char digits[12];
-    text.append(digits, std::to_chars(digits, std::end(digits), number).ptr);
-}
-
-void AppendValue(Game& game, const Interpreter::Call& call, const ScriptText::Piece& piece, std::string& text) {
-    const Variables variables(game);
-    switch (piece.value) {
-        case ScriptText::Number: return AppendNumber(text, variables.Number(piece.id));
-        case ScriptText::Text: text += variables.Text(piece.id); return;
-        case ScriptText::EventSelf:
-            return AppendNumber(text, variables.OfMap(call.mapId).Number(EventSelfId(call.eventId, piece.id)));
-        case ScriptText::CommonSelf: {
-            const VariableId id = CommonSelfIds + call.commonEventId * 100 + piece.id;
-            if (IsCommonText(piece.id))
-                text += variables.Text(id);
-            else
-                AppendNumber(text, variables.Number(id));
-        }
-    }
-}
-
-}  // namespace
 
 void CutLongText(std::string& text) {
     if (text.size() <= limits::ScriptText) return;
@@ -43,55 +15,22 @@ void CutLongText(std::string& text) {
 }
 
 ScriptText CutText(std::string_view source) {
-    struct Code {
-        std::string_view head;
-        ScriptText::Value value;
-        int first;  // id of number 0
-    };
-    static constexpr Code codes[] = {
-        {"\\v[", ScriptText::Number, VariableIds},
-        {"\\s[", ScriptText::Text, TextIds},
-        {"\\self[", ScriptText::EventSelf, 0},
-        {"\\cself[", ScriptText::CommonSelf, 0},
-        {"\\sys[", ScriptText::Number, SystemVariableIds},
-        {"\\sysS[", ScriptText::Text, SystemTextIds},
-    };
-    const auto general = [source] { return ScriptText{.kind = ScriptText::General, .rest = std::string(source)}; };
-
     ScriptText text;
     std::string_view rest = source;
     for (size_t at; (at = rest.find_first_of("\\<\r\x01")) != rest.npos;) {
-        if (rest[at] != '\\') return general();
-        const std::string_view code = rest.substr(at);
-        ScriptText::Piece piece{std::string(rest.substr(0, at))};
-        size_t digits = 0;
-        if (code.size() > 4 && code.starts_with("\\v") && code[2] >= '1' && code[2] <= '9' && code[3] == '[') {
-            piece.id = VariableIds + (code[2] - '0') * 100000;  // a spare set
-            digits = 4;
-        } else {
-            const auto known = std::ranges::find_if(codes, [&](const Code& c) { return code.starts_with(c.head); });
-            if (known == std::end(codes)) return general();
-            piece.value = known->value;
-            piece.id = known->first;
-            digits = known->head.size();
-        }
-        const size_t close = code.find(']');
-        if (close == code.npos || close == digits || close > digits + 5) return general();
-        int number = 0;
-        const auto [end, error] = std::from_chars(code.data() + digits, code.data() + close, number);
-        if (error != std::errc() || end != code.data() + close || number < 0) return general();
-        piece.id += number;
-        text.pieces.push_back(std::move(piece));
-        rest = code.substr(close + 1);
+        const auto code = FindVariableCode(rest.substr(at));
+        if (!code) return {.kind = ScriptText::General, .rest = std::string(source)};
+        text.pieces.push_back({std::string(rest.substr(0, at)), code->value, code->id});
+        rest.remove_prefix(at + code->size);
     }
     text.rest = rest;
     if (text.pieces.empty()) return text;
     const ScriptText::Piece& first = text.pieces[0];
     const bool alone = text.pieces.size() == 1 && first.before.empty() && rest.empty();
-    text.kind = alone && FindPlace(first.id).kind == Place::Text && first.value == ScriptText::Text
+    text.kind = alone && first.value == TextValue::Text && FindPlace(first.id).kind == Place::Text
                     ? ScriptText::Variable
                     : ScriptText::Pieces;
-    text.variable = first.id - TextIds;
+    if (text.kind == ScriptText::Variable) text.variable = size_t(first.id - TextIds);
     return text;
 }
 
@@ -103,34 +42,43 @@ bool IsUtf8(std::string_view text) {
     return true;
 }
 
+static EscapeContext ContextOf(const Interpreter::Call& call) {
+    return {.event = call.eventId, .commonEvent = call.commonEventId, .map = call.mapId};
+}
+
 std::string_view BuildText(Game& game, const Interpreter::Call& call, const ScriptText& text, std::string& buffer) {
+    const EscapeContext context = ContextOf(call);
     switch (text.kind) {
         case ScriptText::Constant: return text.rest;
-        case ScriptText::Variable: return ReadInPlace(game.state.variables, text);
+        case ScriptText::Variable: {
+            const auto& texts = game.state.variables.texts;
+            return text.variable < texts.size() ? std::string_view(texts[text.variable]) : std::string_view();
+        }
         case ScriptText::Pieces:
             buffer.clear();
             for (const ScriptText::Piece& piece : text.pieces) {
                 buffer += piece.before;
-                AppendValue(game, call, piece, buffer);
+                AppendValue(game, context, piece.value, piece.id, buffer);
             }
             buffer += text.rest;
             return buffer;
         case ScriptText::General: break;
     }
-    buffer = ExpandText(game, call, text.rest);
+    buffer = ExpandEscapeCodes(game, text.rest, context);
     return buffer;
 }
 
 std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_view text, bool name) {
-    const std::string expanded = ExpandEscapeCodes(
-        game, text,
-        {.event = call.eventId, .commonEvent = call.commonEventId, .map = call.mapId, .valueCodesOnly = name});
+    EscapeContext context = ContextOf(call);
+    context.valueCodesOnly = name;
+    const std::string expanded = ExpandEscapeCodes(game, text, context);
     return name ? RestoreEscapeCodes(expanded) : expanded;
 }
 
 std::string ExpandMessage(Game& game, const Interpreter::Call& call, std::string_view text) {
-    return ExpandEscapeCodes(
-        game, text, {.event = call.eventId, .commonEvent = call.commonEventId, .map = call.mapId, .message = true});
+    EscapeContext context = ContextOf(call);
+    context.message = true;
+    return ExpandEscapeCodes(game, text, context);
 }
 
 void PutText(std::string& to, TextPlacement placement, std::string_view text) {

@@ -16,12 +16,6 @@ bool IsUtf8(std::string_view text);
 // Cuts up a text whose codes stand for values alone; any other one stays General.
 ScriptText CutText(std::string_view source);
 
-// A string variable alone.
-inline std::string_view ReadInPlace(const VariableStore& store, const ScriptText& text) {
-    const size_t index = size_t(text.variable);
-    return index < store.texts.size() ? std::string_view(store.texts[index]) : std::string_view();
-}
-
 // The text as it is now. It lies in the buffer, in the script or in a variable: use it before anything changes.
 std::string_view BuildText(Game& game, const Interpreter::Call& call, const ScriptText& text, std::string& buffer);
 

@@ -55,10 +55,9 @@ void RestartScripts(Game& game) {
 
 void CallArguments::Give(Game& game) const {
     const Variables variables(game);
-    VariableId self = CommonSelfIds + commonEvent * CommonSelfNumbers;
-    for (const int number : numbers) variables.Put(self++, number);
-    self = CommonSelfIds + commonEvent * CommonSelfNumbers + FirstCommonText;
-    for (const std::string& text : texts) variables.Put(self++, text);
+    VariableId number = CommonSelfId(commonEvent, 0), text = CommonSelfId(commonEvent, FirstCommonText);
+    for (const int value : numbers) variables.Put(number++, value);
+    for (const std::string& value : texts) variables.Put(text++, value);
 }
 
 std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands, const ScriptLocation& location) {
@@ -66,7 +65,7 @@ std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands
     if (common >= 0) {
         const auto& events = game.data.commonEvents;
         if (size_t(common) < events.size() && events[size_t(common)].commands == commands)
-            return game.now.scripts->common[size_t(common)];
+            return (*game.now.scripts->common)[size_t(common)];
         return CompileWithScratch(game, commands, true);  // an older list that still runs
     }
     auto& pages = game.now.scripts->pages;
@@ -83,13 +82,14 @@ void CompileCommonEvents(Game& game) {
     const CommonEventList& events = game.data.commonEvents;
     game.state.variables.Fit(game.data, game.now.system);
     game.state.variables.layout = ++game.now.scripts->lastLayout;
-    game.now.scripts->common.clear();
+    CommonScripts compiled;
     game.now.scripts->automatic.clear();
     for (int id = 0; id < int(events.size()); ++id) {
-        game.now.scripts->common.push_back(CompileAndReport(game, events[size_t(id)].commands, {-1, -1, id, 0}));
+        compiled.push_back(CompileAndReport(game, events[size_t(id)].commands, {-1, -1, id, 0}));
         if (events[size_t(id)].start.OfCommonEvent() == StartCondition::Automatic)
             game.now.scripts->automatic.push_back(id);
     }
+    game.now.scripts->common = std::make_shared<const CommonScripts>(std::move(compiled));
 }
 
 }  // namespace varn

@@ -35,8 +35,12 @@ struct Scripts {
     std::vector<ParallelCommonEvent> parallel;  // they go on when the hero changes the map
     const Interpreter* running = nullptr;       // that runs now; null between the scripts
 
-    std::vector<std::shared_ptr<const Script>> common;  // of all common events, always up to date
-    std::vector<int> automatic;                         // common events that start by themselves and stop the hero
+    const Interpreter::Call* RunningCall() const {
+        return running && running->Running() ? &running->calls.back() : nullptr;
+    }
+
+    std::shared_ptr<const CommonScripts> common = std::make_shared<CommonScripts>();  // always up to date
+    std::vector<int> automatic;  // common events that start by themselves and stop the hero
     std::unordered_map<const void*, std::shared_ptr<const Script>> pages;  // of map events, by their command list
     size_t pagesKept = 64;                                                 // more than these: unused ones are dropped
 

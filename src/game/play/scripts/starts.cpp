@@ -1,5 +1,5 @@
-// How the main interpreter finds its next script. A cursor walks round the events that may start by themselves, so that
-// none keeps the others out.
+// How the main interpreter finds its next script. It asks the events that may start by themselves in turn, so that none
+// keeps the others out.
 #include <algorithm>
 #include <utility>
 
@@ -33,8 +33,8 @@ bool Interpreter::StartNext(Game& game, int& left) {
     auto& events = game.state.people->events;
     while (left > 0 && automatic.size() + events.size() > 0) {
         --left;
-        cursor = (cursor + 1) % int(automatic.size() + events.size());
-        const size_t next = size_t(cursor);
+        lastAsked = (lastAsked + 1) % int(automatic.size() + events.size());
+        const size_t next = size_t(lastAsked);
         if (next >= automatic.size()) {
             if (StartEvent(game, events[next - automatic.size()])) return true;
         } else if (CheckEventPageConditions(game, game.data.commonEvents[size_t(automatic[next])].start, -1)) {

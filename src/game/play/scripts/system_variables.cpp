@@ -355,9 +355,9 @@ constexpr SystemText FontFace(VariableId id, std::string_view name) {
 }
 
 std::string NameOfRunningEvent(const Game& game) {
-    if (!game.now.scripts->running || game.now.scripts->running->calls.empty()) return {};
-    const auto& call = game.now.scripts->running->calls.back();
-    if (call.commonEventId >= 0) return game.data.commonEvents[size_t(call.commonEventId)].name;
+    const Interpreter::Call* call = game.now.scripts->RunningCall();
+    if (!call) return {};
+    if (call->commonEventId >= 0) return game.data.commonEvents[size_t(call->commonEventId)].name;
     const Event* event = game.state.people->FindEvent(RunningEvent(game));
     return event ? event->source->name : std::string();
 }

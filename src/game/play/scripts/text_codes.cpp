@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <array>
-#include <limits>
+#include <charconv>
 #include <utility>
 #include <vector>
 
 #include "core/text.h"
+#include "data/limits.h"
 #include "data/text.h"
 #include "data/tokens.h"
 #include "play/scripts/variables.h"
@@ -17,19 +18,17 @@
 namespace varn {
 namespace {
 
-enum class Value : uint8_t { None, Number, Text, EventSelf, CommonSelf, Cell, PictureText };
-
 struct TextCode {
     std::string_view text;  // as authors write it; "?" is a digit from 1 to 9, and an argument follows a "["
     Text unclosed;          // what is reported when its "]" is missing
 
-    Value value = Value::None;  // what stands in its place; none: a token
-    int first = 0;              // id of value 0, or the kind of database
+    TextValue value = TextValue::None;  // what stands in its place; none: a token
+    int first = 0;                      // id of variable 0, or the kind of database
 
     TokenForm form = {};
     int low = 0, high = 0;  // of the token's number; a high of 0 is the width of the screen
 
-    bool HasArgument() const { return value != Value::None || form.digits; }
+    bool HasArgument() const { return value != TextValue::None || form.digits; }
 };
 
 // "]" is missing, as each code has its own text for it.
@@ -42,27 +41,27 @@ consteval Text Unclosed(std::string_view code) {
     return Text(text.data());
 }
 
-consteval TextCode InPlace(std::string_view text, std::string_view name, Value value, int first = 0) {
+consteval TextCode InPlace(std::string_view text, std::string_view name, TextValue value, int first = 0) {
     return {text, Unclosed(name), value, first};
 }
 consteval TextCode Number(Token token, std::string_view name, int low, int high) {
     const TokenForm& form = FormOf(token);
-    return {form.code, Unclosed(name), Value::None, 0, form, low, high};
+    return {form.code, Unclosed(name), TextValue::None, 0, form, low, high};
 }
-consteval TextCode Plain(Token token) { return {FormOf(token).code, {}, Value::None, 0, FormOf(token)}; }
+consteval TextCode Plain(Token token) { return {FormOf(token).code, {}, TextValue::None, 0, FormOf(token)}; }
 
 constexpr TextCode Codes[] = {
-    InPlace("\\v[", "\\v[", Value::Number, VariableIds),
-    InPlace("\\v?[", "\\v?", Value::Number, VariableIds),
-    InPlace("\\s[", "\\s", Value::Text, TextIds),
-    InPlace("\\self[", "\\self", Value::EventSelf, EventSelfIds),
-    InPlace("\\cself[", "\\cself", Value::CommonSelf, CommonSelfIds),
-    InPlace("\\sys[", "\\sys", Value::Number, SystemVariableIds),
-    InPlace("\\sysS[", "\\sysS", Value::Text, SystemTextIds),
-    InPlace("\\udb[", "\\?db", Value::Cell, Database::User),
-    InPlace("\\cdb[", "\\?db", Value::Cell, Database::Changeable),
-    InPlace("\\sdb[", "\\?db", Value::Cell, Database::System),
-    InPlace("\\pic[", "\\pic[", Value::PictureText),
+    InPlace("\\v[", "\\v[", TextValue::Number, VariableIds),
+    InPlace("\\v?[", "\\v?", TextValue::Number, VariableIds),
+    InPlace("\\s[", "\\s", TextValue::Text, TextIds),
+    InPlace("\\self[", "\\self", TextValue::EventSelf),
+    InPlace("\\cself[", "\\cself", TextValue::CommonSelf),
+    InPlace("\\sys[", "\\sys", TextValue::Number, SystemVariableIds),
+    InPlace("\\sysS[", "\\sysS", TextValue::Text, SystemTextIds),
+    InPlace("\\udb[", "\\?db", TextValue::Cell, Database::User),
+    InPlace("\\cdb[", "\\?db", TextValue::Cell, Database::Changeable),
+    InPlace("\\sdb[", "\\?db", TextValue::Cell, Database::System),
+    InPlace("\\pic[", "\\pic[", TextValue::PictureText),
 
     Plain(Token::Backslash),
     Number(Token::Color, "\\c", 0, 9999),
@@ -127,6 +126,12 @@ const TextCode* FindCode(std::string_view text) {
     return begins ? nullptr : &LoneBackslash;
 }
 
+// The id that AppendValue takes; `set` is the third letter of the text, which may name one of the spare sets.
+int VariableOf(const TextCode& code, int number, char set) {
+    const int64_t id = int64_t{code.first} + number;
+    return Saturate(code.text == "\\v?[" ? id + (set - '0') * 100000 : id);
+}
+
 struct FoundCode {
     size_t position;
     const TextCode* code;
@@ -140,7 +145,7 @@ std::vector<FoundCode> FindEscapeCodes(std::string_view text, bool valueCodesOnl
             continue;
         }
         const TextCode* code = text[at] == '\r' ? &CarriageReturn : FindCode(text.substr(at));
-        const bool inNames = code && code->value != Value::None && code->value != Value::PictureText;
+        const bool inNames = code && code->value != TextValue::None && code->value != TextValue::PictureText;
         if (inNames || (code && !valueCodesOnly)) found.push_back({at, code});
         at += code ? code->text.size() : 1;
     }
@@ -202,12 +207,12 @@ private:
         size_t close = text.View().find(']');
         if (close == std::string_view::npos) {
             Report(game, code.unclosed);
-            if (code.value == Value::Cell) return;
+            if (code.value == TextValue::Cell) return;
             close = 1;  // the rest of the code stays as text
         }
         const std::string argument(text.View().substr(open, close < open ? std::string_view::npos : close - open));
         std::string result;
-        if (code.value != Value::None) {
+        if (code.value != TextValue::None) {
             result = GetValue(code, argument, text.View()[2]);
         } else {
             int number = ReadNumber(argument);
@@ -235,22 +240,12 @@ private:
     }
 
     std::string GetValue(const TextCode& code, std::string_view argument, char set) {
-        if (code.value == Value::Cell) return GetCell(Database::Kind(code.first), argument);
-        const int n = ReadNumber(argument);
-        if (code.value == Value::PictureText) return GetPictureText(game, n);
-        const Variables variables(game);
-        if (code.value == Value::EventSelf)
-            return std::to_string(variables.OfMap(context.map).Number(EventSelfId(context.event, n)));
-        int64_t id = int64_t(code.first) + n;
-        bool isText = code.value == Value::Text;
-        if (code.text == "\\v?[") id += (set - '0') * 100000;
-        if (code.value == Value::CommonSelf) {
-            id += int64_t(context.commonEvent) * 100;
-            isText = IsCommonText(n);
-        }
-        using Limits = std::numeric_limits<VariableId>;
-        const auto place = VariableId(std::clamp<int64_t>(id, Limits::min(), Limits::max()));
-        return isText ? variables.Text(place) : std::to_string(variables.Number(place));
+        if (code.value == TextValue::Cell) return GetCell(Database::Kind(code.first), argument);
+        const int number = ReadNumber(argument);
+        if (code.value == TextValue::PictureText) return GetPictureText(game, number);
+        std::string value;
+        AppendValue(game, context, code.value, VariableOf(code, number, set), value);
+        return value;
     }
 
     // "type", "type:entry" or "type:entry:field": the name of the first two, the value of a field.
@@ -298,7 +293,43 @@ void TakeFaceLine(Game& game, std::string_view& text) {
     text.remove_prefix(end + 1);
 }
 
+void AppendNumber(std::string& text, int number) {
+    char digits[12];
+    text.append(digits, std::to_chars(digits, std::end(digits), number).ptr);
+}
+
 }  // namespace
+
+void AppendValue(Game& game, const EscapeContext& context, TextValue value, int id, std::string& text) {
+    const Variables variables(game);
+    switch (value) {
+        case TextValue::Number: return AppendNumber(text, variables.Number(id));
+        case TextValue::Text: text += variables.Text(id); return;
+        case TextValue::EventSelf:
+            return AppendNumber(text, variables.OfMap(context.map).Number(EventSelfId(context.event, id)));
+        case TextValue::CommonSelf: {
+            const VariableId self = CommonSelfId(context.commonEvent, id);
+            if (IsCommonText(id))
+                text += variables.Text(self);
+            else
+                AppendNumber(text, variables.Number(self));
+            return;
+        }
+        default: return;
+    }
+}
+
+std::optional<VariableCode> FindVariableCode(std::string_view text) {
+    const TextCode* code = FindCode(text);
+    if (!code || code->value < TextValue::Number || code->value > TextValue::CommonSelf) return {};
+    constexpr size_t mostDigits = 5;
+    const size_t open = code->text.size(), close = text.find(']', open);
+    if (close == text.npos || close == open || close > open + mostDigits) return {};
+    int number = 0;
+    const auto [end, error] = std::from_chars(text.data() + open, text.data() + close, number);
+    if (error != std::errc() || end != text.data() + close || number < 0) return {};
+    return VariableCode{code->value, VariableOf(*code, number, text[2]), close + 1};
+}
 
 std::string ExpandEscapeCodes(Game& game, std::string_view text, const EscapeContext& context) {
     Expander expander(game, context);

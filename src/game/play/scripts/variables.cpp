@@ -24,8 +24,8 @@ struct Spot {
     Spot(Game& game, SavedGame* saved, int map, VariableId id)
         : game(game), state(saved ? *saved : game.state), id(id), place(FindPlace(id)) {
         if (place.kind == Place::EventSelf) place.map = map < 0 ? state.map.id : map;
-        if (IsLive() && game.now.scripts->running && !game.now.scripts->running->calls.empty())
-            FindOwner(game.now.scripts->running->calls.back());
+        if (!IsLive()) return;
+        if (const Interpreter::Call* call = game.now.scripts->RunningCall()) FindOwner(*call);
     }
 
     // "This event" and "this common event" are the ones that run.

@@ -21,7 +21,7 @@ void TakeChoice(Game& game, Interpreter& interpreter) {
     const int chosen = request.number == interpreter.wait.a ? request.result : -1;
     auto& call = interpreter.calls.back();
     const Step& choices = call.script->steps[size_t(call.position) - 1];
-    call.position = int(call.script->cases[size_t(choices.more)].Find(chosen));
+    call.position = int(call.script->cases[choices.target].Find(chosen));
     if (const VariableId to = interpreter.wait.b) Variables(game).Put(to, chosen);
 }
 
@@ -66,8 +66,8 @@ bool IsOver(Game& game, WaitFor thing, int a, int b) {
 }
 
 bool WaitIsOver(Game& game, Interpreter& interpreter) {
-    const auto [kind, frames, a, b] = interpreter.wait;
-    switch (WaitFor(kind)) {
+    const auto [what, frames, a, b] = interpreter.wait;
+    switch (what) {
         case WaitFor::Frames: return frames <= 0;
         case WaitFor::Message: return IsAnswered(game.now.dialogue.message.request, a);
         case WaitFor::Choice:
@@ -79,7 +79,7 @@ bool WaitIsOver(Game& game, Interpreter& interpreter) {
         case WaitFor::FailedLoad:
             if (a) Variables(game).Put(a, 0);
             return true;
-        default: return IsOver(game, WaitFor(kind), a, b);
+        default: return IsOver(game, what, a, b);
     }
 }
 

@@ -16,7 +16,9 @@ protected:
     ScriptWorld() {
         data.commonEvents.resize(3);
         CompileCommonEvents(game);
+        SetErrorLocator([this] { return DescribeRunningScript(game); });
     }
+    ~ScriptWorld() override { SetErrorLocator({}); }
 
     // Gives a common event its list.
     void Common(int id, std::vector<EventCommand> commands) {

@@ -1,0 +1,385 @@
+// The steps of running scripts: RunFrame, and what it is made of. A Cursor stands in the list that runs, a Runner sees
+// that no script keeps the others or the window waiting.
+#include <utility>
+
+#include "core/clock.h"
+#include "data/error_report.h"
+#include "data/limits.h"
+#include "play/map/people.h"
+#include "play/scripts/arithmetic.h"
+#include "play/scripts/command_run.h"
+#include "play/scripts/interpreter.h"
+#include "play/scripts/script_text.h"
+#include "play/scripts/scripts.h"
+#include "play/scripts/text_room.h"
+#include "state/game.h"
+#include "state/report.h"
+#include "window/window.h"
+
+namespace varn {
+namespace {
+
+constexpr int FrameCommands = 5000000;  // of all interpreters together; the rest waits for the next frame ...
+constexpr int OwnCommands = 100000;     // ... but each may still run so many: an endless loop does not stop the others
+constexpr int StepsPerLook = 65536;     // at the clock; commands with a handler may be slow, so each is followed by one
+constexpr int AnswerMs = 100;           // so long a frame may leave the window alone
+constexpr int MaxFrameMs = 500;         // a longer one is told to the author
+
+// When common events were compiled anew, each call goes on at the same command of its new list.
+void TakeNewLists(Game& game, Interpreter& interpreter) {
+    const auto& common = game.now.scripts->common;
+    if (interpreter.common == common) return;
+    for (Interpreter::Call& call : interpreter.calls) {
+        if (call.script->layout == game.state.variables.layout) continue;
+        const int line = call.script->lines[size_t(call.position)];
+        call.script = FindScript(game, call.script->commands, call.Location());
+        call.position = int(call.script->StepOf(line));
+    }
+    interpreter.common = common;
+}
+
+bool MapGoesOn(const Game& game) { return game.now.outcome == Outcome::GoesOn; }
+
+// Where the list that runs stands, and all that its steps touch. It stays in registers as long as nobody holds its
+// address: whatever is not worked out in place is handed what it needs.
+struct Cursor {
+    VariableStore& store;
+    Interpreter& interpreter;
+    std::vector<int>& scratch;
+    int** const block;  // by Space
+    int left;           // steps until the next look at the clock and the limits
+
+    Interpreter::Call* call = nullptr;
+    const Script* script = nullptr;
+    const Step* at = nullptr;  // the next one
+    Interpreter::Loop* loops = nullptr;
+    int selfMap = -1, selfEvent = -1;  // whose self variables the event's block holds
+    bool wrote = false;                // a variable, without a command
+
+    [[gnu::always_inline]] void ComeBack() {  // from a command, which may have moved everything
+        block[int(Space::Store)] = store.numbers.data();
+        block[int(Space::Scratch)] = scratch.data();
+        Enter();
+    }
+    [[gnu::always_inline]] void Enter() {  // the innermost call
+        call = &interpreter.calls.back();
+        script = call->script.get();
+        at = script->steps.data() + call->position;
+        loops = interpreter.loops.data() + call->firstLoop;
+        block[int(Space::Constant)] = const_cast<int*>(script->constants.data());  // only read
+        if (call->commonEventId >= 0)
+            block[int(Space::Common)] = store.numbers.data() + store.CommonStart(call->commonEventId);
+        if (script->common || call->eventId < 0 || (call->mapId == selfMap && call->eventId == selfEvent)) return;
+        selfMap = call->mapId;
+        selfEvent = call->eventId;
+        block[int(Space::Event)] = store.OfEvent(selfMap, selfEvent).data();
+    }
+    void Leave() { call->position = int(at - script->steps.data()); }  // others ask for the line, or run another list
+    void Jump(uint32_t target) { at = script->steps.data() + target; }
+
+    int Value(Operand place) const { return block[int(place.space)][place.index]; }
+    int& Place(Operand place) {
+        wrote = true;
+        return block[int(place.space)][place.index];
+    }
+};
+
+// Runs the steps of one interpreter in one frame.
+class Runner {
+public:
+    Runner(Game& game, Interpreter& interpreter) : game(game), interpreter(interpreter) {
+        if (game.now.commandsRun == 0) scripts.answeredMs = startMs;  // the frame begins
+    }
+
+    [[gnu::noinline]] void Run();  // until the script waits or ends
+
+private:
+    Game& game;
+    Scripts& scripts = *game.now.scripts;
+    VariableStore& store = game.state.variables;
+    Interpreter& interpreter;
+
+    int own = 0;      // steps that this interpreter has run in this frame
+    int given = 0;    // those that may run until the next look
+    size_t slow = 0;  // work of steps that may have taken long
+    int64_t startMs = library::GetMillisecondTime();
+    int reports = CountReports();  // the time that one stands open does not count
+
+    void Count(int left, bool wrote);
+    int StepsToGo();
+    bool MayGoOn();
+    bool MustRest(Cursor& cursor);
+    void Look(Cursor& cursor, size_t bytes);
+    std::string_view Text(Cursor& cursor, Operand index, std::string& buffer);
+    int Calculate(const Step& step, int to, int a, int b);
+    bool RunCommand(const Step& step);
+};
+
+// A long frame holds up the whole game: its window still answers, and the author is told once for each script. False:
+// the program ends.
+bool Runner::MayGoOn() {
+    const int64_t now = library::GetMillisecondTime();
+    if (std::exchange(reports, CountReports()) != CountReports()) startMs = now;
+    if (now - scripts.answeredMs > AnswerMs) {
+        library::PumpMessages();
+        scripts.answeredMs = now;
+    }
+    if (now - startMs > MaxFrameMs && game.run.start.testPlay &&
+        scripts.slow.insert(interpreter.calls.front().script->commands.get()).second)
+        Report(game, "1フレームの処理時間が %d msになっています、1フレームの処理はなるべく%dms以下にしてください",
+               now - startMs, game.run.start.frameStep * 1000 / 60);
+    return !library::GetLibraryEndRequest();
+}
+
+// How many steps may run until the next look at the clock and the limits. 0: the script rests until the next frame.
+int Runner::StepsToGo() {
+    if (!MayGoOn()) return 0;
+    const int rest = std::max(FrameCommands - game.now.commandsRun, OwnCommands - own);
+    if (rest <= 0) Report(game, "1フレームあたりの処理が500万回を越えました！ 無限ループに入った疑いがあります");
+    return given = std::clamp(rest, 0, StepsPerLook);
+}
+
+// All of the given steps have run but those that are left.
+void Runner::Count(int left, bool wrote) {
+    own += given - left;
+    game.now.commandsRun += given - left;
+    given = left;
+    if (wrote) game.state.people->refreshRequested = true;  // pages and parallel events look at their conditions again
+}
+
+// Every step that jumps back or calls asks this before it does.
+[[gnu::always_inline]] inline bool Runner::MustRest(Cursor& cursor) {
+    if (cursor.left >= 0) [[likely]]
+        return false;
+    --cursor.at;
+    cursor.Leave();
+    Count(cursor.left, cursor.wrote);
+    cursor.left = StepsToGo();
+    ++cursor.at;
+    return cursor.left == 0;
+}
+
+// Steps that work with texts, or on places that have to be looked up, may be slow, too: many of them are one look.
+[[gnu::always_inline]] inline void Runner::Look(Cursor& cursor, size_t bytes) {
+    constexpr size_t together = 1024;
+    slow += 1 + bytes / together;
+    if (slow < together) [[likely]]
+        return;
+    slow = 0;
+    if (!MayGoOn()) cursor.left = -1;  // rests at the next jump
+}
+
+[[gnu::always_inline]] inline std::string_view Runner::Text(Cursor& cursor, Operand index, std::string& buffer) {
+    const ScriptText& text = cursor.script->texts[index.index];
+    if (text.kind == ScriptText::Constant) return text.rest;
+    if (text.kind == ScriptText::Variable && text.variable < store.texts.size()) return store.texts[text.variable];
+    cursor.Leave();
+    return BuildText(game, *cursor.call, text, buffer);
+}
+
+[[gnu::noinline]] int Runner::Calculate(const Step& step, int to, int a, int b) {
+    const bool wrap = step.target;
+    const auto calculate = Operator(step.extra);
+    if (calculate != Operator::Take) a = varn::Calculate(calculate, a, b, store.random, wrap);
+    return varn::Calculate(Operator(step.how), to, a, store.random, wrap);
+}
+
+// False: the script waits or has ended, or the game wants something else first.
+[[gnu::noinline]] bool Runner::RunCommand(const Step& step) {
+    const Interpreter::Call& call = interpreter.calls.back();
+    const CommandInfo& info = *FindCommand(Code(step.extra));
+    CommandRun run(game, interpreter, (*call.script->commands)[size_t(call.Location().line)], info);
+    info.run(run);
+    if (interpreter.wait.what != WaitFor::Nothing || !interpreter.Running() || !MapGoesOn(game) || !MayGoOn())
+        return false;
+    TakeNewLists(game, interpreter);
+    return true;
+}
+
+void Runner::Run() {
+    if (!StepsToGo()) return;
+    int* block[5];
+    Cursor cursor{store, interpreter, scripts.scratch, block, given};
+    cursor.ComeBack();
+    for (;;) {
+        const Step& step = *cursor.at++;
+        --cursor.left;
+        switch (step.what) {
+            case Do::Set: cursor.Place(step.to) = cursor.Value(step.a); break;
+            case Do::Add: cursor.Place(step.to) = Sum(cursor.Value(step.to), cursor.Value(step.a)); break;
+            case Do::Subtract: cursor.Place(step.to) = Difference(cursor.Value(step.to), cursor.Value(step.a)); break;
+            case Do::Multiply:
+                cursor.Place(step.to) = Saturate(int64_t{cursor.Value(step.to)} * cursor.Value(step.a));
+                break;
+            case Do::SetSum: cursor.Place(step.to) = Sum(cursor.Value(step.a), cursor.Value(step.b)); break;
+            case Do::SetDifference:
+                cursor.Place(step.to) = Difference(cursor.Value(step.a), cursor.Value(step.b));
+                break;
+            case Do::SetProduct:
+                cursor.Place(step.to) = Saturate(int64_t{cursor.Value(step.a)} * cursor.Value(step.b));
+                break;
+            case Do::SetQuotient: {
+                const int64_t divisor = cursor.Value(step.b);
+                cursor.Place(step.to) = divisor ? Saturate(cursor.Value(step.a) / divisor) : 0;
+                break;
+            }
+            case Do::SetRemainder: {
+                const int64_t divisor = cursor.Value(step.b);
+                cursor.Place(step.to) = divisor ? int(cursor.Value(step.a) % divisor) : 0;
+                break;
+            }
+            case Do::Calculate:
+                cursor.Place(step.to) =
+                    Calculate(step, cursor.Value(step.to), cursor.Value(step.a), cursor.Value(step.b));
+                break;
+
+            case Do::IfEqual:
+                if (cursor.Value(step.a) != cursor.Value(step.b)) cursor.Jump(step.target);
+                break;
+            case Do::IfNotEqual:
+                if (cursor.Value(step.a) == cursor.Value(step.b)) cursor.Jump(step.target);
+                break;
+            case Do::IfLess:
+                if (cursor.Value(step.a) >= cursor.Value(step.b)) cursor.Jump(step.target);
+                break;
+            case Do::IfLessOrEqual:
+                if (cursor.Value(step.a) > cursor.Value(step.b)) cursor.Jump(step.target);
+                break;
+            case Do::IfGreater:
+                if (cursor.Value(step.a) <= cursor.Value(step.b)) cursor.Jump(step.target);
+                break;
+            case Do::IfGreaterOrEqual:
+                if (cursor.Value(step.a) < cursor.Value(step.b)) cursor.Jump(step.target);
+                break;
+            case Do::IfAllBits:
+                if (!Holds(cursor.Value(step.a), Compare::AllBits, cursor.Value(step.b))) cursor.Jump(step.target);
+                break;
+            case Do::IfNoBits:
+                if (!Holds(cursor.Value(step.a), Compare::NoBits, cursor.Value(step.b))) cursor.Jump(step.target);
+                break;
+            case Do::IfNotAllBits:
+                if (Holds(cursor.Value(step.a), Compare::AllBits, cursor.Value(step.b))) cursor.Jump(step.target);
+                break;
+            case Do::IfAnyBit:
+                if (Holds(cursor.Value(step.a), Compare::NoBits, cursor.Value(step.b))) cursor.Jump(step.target);
+                break;
+            case Do::IfText:
+            case Do::IfNotText: {
+                const std::string_view a = Text(cursor, step.a, scripts.leftText);
+                const std::string_view b = Text(cursor, step.b, scripts.rightText);
+                if (Holds(a, TextCompare(step.how), b) != (step.what == Do::IfText)) cursor.Jump(step.target);
+                Look(cursor, a.size() + b.size());
+                break;
+            }
+            case Do::Switch: cursor.Jump(cursor.script->cases[step.target].Find(cursor.Value(step.a))); break;
+            case Do::SwitchText:
+                cursor.Jump(cursor.script->textCases[step.target].Find(Text(cursor, step.a, scripts.leftText)));
+                break;
+
+            case Do::Jump:
+                if (MustRest(cursor)) return;
+                cursor.Jump(step.target);
+                break;
+            case Do::Loop: {
+                const int passes = cursor.Value(step.a);
+                cursor.loops[step.extra] = {passes < 0 ? Interpreter::Loop::Endless : passes - 1, 0};
+                if (passes)
+                    cursor.Place(step.to) = 0;
+                else
+                    cursor.Jump(step.target);
+                break;
+            }
+            case Do::NextPass: {
+                Interpreter::Loop& loop = cursor.loops[step.extra];
+                if (!loop.left) break;
+                if (MustRest(cursor)) return;
+                --loop.left;
+                cursor.Place(step.to) = loop.pass = Sum(loop.pass, 1);
+                cursor.Jump(step.target);
+                break;
+            }
+
+            case Do::SetText: {
+                if (step.target >= store.texts.size()) store.texts.resize(size_t{step.target} + 1);
+                const std::string_view from = Text(cursor, step.b, scripts.rightText);
+                cursor.Leave();
+                std::string& to = store.texts[step.target];
+                if (FindRoomForText(game, from.size())) PutText(to, TextPlacement(step.how), from);
+                Look(cursor, to.size());
+                break;
+            }
+            case Do::Load:
+                cursor.Leave();
+                Count(cursor.left, cursor.wrote);  // a script may ask how many have run
+                block[int(step.to.space)][step.to.index] = Variables(game).Number(VariableId(step.target));
+                break;
+            case Do::Store:
+                cursor.Leave();
+                Variables(game).Put(VariableId(step.target), cursor.Value(step.a));
+                Look(cursor, 1 << 16);
+                break;
+
+            case Do::Call: {
+                if (MustRest(cursor)) return;
+                cursor.Leave();
+                const ScriptCall& next = cursor.script->calls[step.target];
+                int* self = store.numbers.data() + store.CommonStart(next.commonEvent);
+                for (const Operand number : next.numbers) *self++ = cursor.Value(number), cursor.wrote = true;
+                if (cursor.interpreter.calls.size() >= limits::CallLevels) {
+                    interpreter.CallCommonEvent(game, next.commonEvent, next.result);  // tells so
+                    break;
+                }
+                // The interpreter keeps the lists of all common events: to count who has this one would take longer
+                // than to call it.
+                cursor.interpreter.Push(
+                    {std::shared_ptr<const Script>(), (*cursor.interpreter.common)[size_t(next.commonEvent)].get()},
+                    cursor.call->mapId, cursor.call->eventId, next.commonEvent, next.result);
+                cursor.Enter();
+                break;
+            }
+            case Do::Return:
+            case Do::End: {
+                const int number = step.what == Do::Return ? cursor.Value(step.a) : 0;
+                if (cursor.call->result)
+                    cursor.interpreter.EndCall(game, number, {});
+                else
+                    cursor.interpreter.Pop();
+                if (!cursor.interpreter.Running()) return Count(cursor.left, cursor.wrote);
+                cursor.Enter();
+                break;
+            }
+            case Do::Command:
+                cursor.Leave();
+                Count(cursor.left, cursor.wrote);
+                if (!RunCommand(step)) return;
+                if (cursor.left < 0 && !(cursor.left = StepsToGo())) return;  // it may have jumped back
+                cursor.ComeBack();
+                break;
+        }
+    }
+}
+
+}  // namespace
+
+void Interpreter::RunFrame(Game& game) {
+    if (wait.frames > 0) {
+        wait.frames -= game.run.start.frameStep;
+        if (wait.frames > 0) return;
+    }
+    const Interpreter* outer = std::exchange(game.now.scripts->running, this);
+    if (wait.what == WaitFor::Nothing || WaitIsOver(game, *this)) {
+        wait = {};
+        TakeNewLists(game, *this);
+        Runner runner(game, *this);
+        int left = main ? CountStarts(game) : 0;
+        if (main) game.now.scripts->reservedRan.clear();
+        while (Running() || (main && StartNext(game, left))) {
+            runner.Run();
+            if (Running() || !MapGoesOn(game)) break;
+            if (main) EndEvent(game);
+        }
+    }
+    game.now.scripts->running = outer;
+}
+
+}  // namespace varn
