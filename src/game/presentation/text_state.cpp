@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "data/error_report.h"
 #include "font/font.h"
@@ -27,6 +28,7 @@ void TextState::SetText(std::string_view newText, bool atOnce) {
 const TextLayout& TextState::GetLayout(Game& game) {
     if (!layout || layout->settings != CurrentTextSettings(game)) {
         layout = std::make_shared<const TextLayout>(MakeTextLayout(game, text, choices));
+        look = {};
         typed = std::min(typed, layout->steps.size());
     }
     return *layout;
@@ -96,15 +98,15 @@ void DrawImage(const TextPiece& piece, const Placement& place, float left, float
 }
 
 void DrawCharacters(const TextPiece& piece, std::string_view characters, int font, const Placement& place, float left,
-                    float top, library::Ink ink) {
+                    float top, library::Ink ink, library::DrawnText* drawn) {
     const library::PointF corner = place(left, top);
     const bool plain = place.angle == 0 && place.scale == library::PointF{1, 1};
     const auto draw = [&](int offset, library::Color color, library::Color edge) {
         library::PointF at = {corner.x + float(offset), corner.y + float(offset)};
         if (plain) at = library::Point{int(at.x), int(at.y)};
         library::DrawText(characters, at,
-                          {.font = font, .color = color, .edge = edge, .scale = place.scale, .angle = place.angle},
-                          ink);
+                          {.font = font, .color = color, .edge = edge, .scale = place.scale, .angle = place.angle}, ink,
+                          drawn);
     };
     if (piece.shadow) draw(piece.shadow, piece.shadowColor, piece.shadowColor);
     draw(0, piece.color, piece.edgeColor);
@@ -120,6 +122,10 @@ void TextState::DrawText(Game& game, library::Ink ink, double angle, library::Po
                              .scale = {scale.x * enlarged, scale.y * enlarged},
                              .angle = game.data.rules.textsUpright ? 0 : angle};
     const library::Rect area = library::GetDrawSettings().area;
+    const Look before = std::exchange(look, {position, place.scale, place.angle, visible, area});
+    const bool stays = look == before;
+    if (stays && drawn.Draw(ink)) return;
+    drawn = {};
 
     for (const TextPiece& piece : all.pieces) {
         if (piece.begin >= visible) break;
@@ -129,6 +135,7 @@ void TextState::DrawText(Game& game, library::Ink ink, double angle, library::Po
         const float top = float(piece.y) * place.scale.y;
         if (piece.image) {
             DrawImage(piece, place, left, top, ink);
+            look = {};  // only letters can be drawn again
             continue;
         }
         const float reach = 2 * float(piece.font.size) * std::abs(place.scale.y);  // more than any character does
@@ -137,7 +144,8 @@ void TextState::DrawText(Game& game, library::Ink ink, double angle, library::Po
         const auto characters = std::string_view(all.characters).substr(0, size_t(std::min(piece.end, visible)));
         const int font = AcquireFontHandle(game, piece.font);
         if (font < 0) ShowErrorBox("Can't Draw Message.", text, characters);
-        DrawCharacters(piece, characters.substr(size_t(piece.begin)), font, place, left, top, ink);
+        DrawCharacters(piece, characters.substr(size_t(piece.begin)), font, place, left, top, ink,
+                       stays ? &drawn : nullptr);
     }
 }
 

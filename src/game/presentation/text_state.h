@@ -7,6 +7,7 @@
 
 #include "core/geometry.h"
 #include "core/ink.h"
+#include "font/font.h"
 #include "presentation/text_layout.h"
 
 namespace varn {
@@ -35,6 +36,17 @@ struct TextState {
 
 private:
     void Obey(const Game& game, const TypingStep& step);
+
+    // As long as this is the same, the text is drawn as it was in the frame before.
+    struct Look {
+        library::PointF position, scale;
+        double angle = 0;
+        int visible = -1;  // bytes of the layout's characters
+        library::Rect area;
+        bool operator==(const Look&) const = default;
+    };
+    Look look;
+    library::DrawnText drawn;  // when it stayed for a second frame
 
     std::string text;
     std::shared_ptr<const TextLayout> layout;

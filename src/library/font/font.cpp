@@ -1,6 +1,7 @@
 #include "font/font.h"
 
 #include <algorithm>
+#include <bit>
 #include <limits>
 #include <utility>
 #include <vector>
@@ -87,49 +88,88 @@ void SetInDefaultFont(Value FontSettings::*setting, const Value& value) {
     SetDefaultFont(font);
 }
 
-// Glyphs from the texture: one quad for each, and one below it for its edge.
-void DrawTextQuads(const Font& font, std::string_view text, const TextLook& look, const Turn& turn, Ink ink) {
-    static std::vector<GraphQuad> quads;  // keeps its memory from text to text
-    quads.clear();
-    int graph = -1;
-    const auto flush = [&] {
-        if (!quads.empty()) DrawQuads(graph, quads, ink);
-        quads.clear();
+}  // namespace
+
+// Letters are what isn't transparent. Bits, since a byte that is written would have to go through memory.
+static Ink Transparent(Ink ink) {
+    constexpr uint64_t opaque = InkBits({.opaque = true}) ^ InkBits({});
+    return std::bit_cast<Ink>(InkBits(ink) & ~opaque);
+}
+
+// Letters from the pages, in the order of drawing.
+struct PageText {
+    struct Part {  // letters that follow each other in one graph
+        GlyphPlace page;
+        int picture = -1;  // a graph that stands among the letters, in place of a page
+        size_t end = 0;
+        int Graph() const { return picture != -1 ? picture : GetGlyphGraph(page); }
+        bool LiesWith(const Part& other) const {
+            return picture == other.picture && page.page == other.page.page && page.filling == other.page.filling;
+        }
     };
-    const TextAxes axes(turn);
-    const int soft = axes.AreWhole() ? 0 : 1;  // soft sides need the transparent pixels around the picture
+    std::vector<PageLetter> letters;
+    std::vector<Part> parts;
+    bool complete = true;  // has all that was drawn
+};
+
+namespace {
+
+// Glyphs from the pages: one part for each, and one below it for its edge. They are quads when turned or under a rule
+// image.
+void DrawTextFromPages(const Font& font, std::string_view text, PointF at, const TextLook& look, Ink ink,
+                       PageText& page) {
+    static std::vector<GraphQuad> quads;  // keeps its memory from text to text
+    const TextAxes axes(at, look.angle, look.scale, look.centre);
+    const bool mayTurnPictures = look.vertical && !font.pictures[true].empty();
+    const bool upright = axes.AreUpright() && !mayTurnPictures && !GetDrawSettings().rule.graph;
+    const float soft = axes.AreWhole() ? 0 : 1;  // soft sides need the transparent pixels around the picture
+    page.complete &= upright;
+    quads.clear();
+
+    PageText::Part part;
+    size_t drawn = page.letters.size();
+    const auto draw = [&] {
+        part.end = page.letters.size();
+        if (!quads.empty()) DrawQuads(part.Graph(), quads, ink);
+        quads.clear();
+        if (part.end == drawn) return;
+        DrawPageLetters(part.Graph(), std::span(page.letters).subspan(drawn), ink);
+        drawn = part.end;
+        if (!page.parts.empty() && page.parts.back().LiesWith(part))
+            page.parts.back().end = part.end;
+        else
+            page.parts.push_back(part);
+    };
     LayoutText(font, text, look.vertical, [&](const Glyph& glyph, Point position) {
+        const PageText::Part own = {glyph.place, glyph.graph};
+        if (!part.LiesWith(own)) draw(), part = own;
         const bool isPicture = glyph.graph != -1;
-        const int source = isPicture ? glyph.graph : GetGlyphGraph(glyph.place);
-        if (source == -1) return;
-        if (source != graph) flush();
-        graph = source;
-        const int margin = isPicture ? 0 : soft;
-        const Size size = {glyph.width + 2 * margin, glyph.height + 2 * margin};
-        const Rect place = AreaAt({position.x - margin, position.y - margin}, size);
-        const auto at = [&axes](int x, int y) { return axes.Place(float(x), float(y)); };
-        const Corners places = {at(place.left, place.top), at(place.right, place.top), at(place.right, place.bottom),
-                                at(place.left, place.bottom)};
-        const auto add = [&](int left, int top, Color color) {
-            const RectF part = AreaAt({left - margin, top - margin}, size);
-            quads.push_back(
-                {places,
-                 {{{part.left, part.top}, {part.right, part.top}, {part.right, part.bottom}, {part.left, part.bottom}}},
-                 color,
-                 {float(place.left) - part.left, float(place.top) - part.top}});
+        const float margin = isPicture ? 0 : soft;
+        const float left = float(position.x) - margin, top = float(position.y) - margin;
+        const float width = float(glyph.width) + 2 * margin, height = float(glyph.height) + 2 * margin;
+        const float right = left + width, bottom = top + height;
+        const PointF first = axes.Place(left, top), last = axes.Place(right, bottom);
+        const auto add = [&](int x, int y, Color color) {
+            const float u = float(x) - margin, v = float(y) - margin;
+            if (upright)
+                page.letters.push_back({{first.x, first.y, last.x, last.y}, {u, v, u + width, v + height}, color});
+            else
+                quads.push_back({{first, axes.Place(right, top), last, axes.Place(left, bottom)},
+                                 {{{u, v}, {u + width, v}, {u + width, v + height}, {u, v + height}}},
+                                 color,
+                                 {left - u, top - v}});
         };
         if (isPicture) {
             add(0, 0, look.color);
-            const auto [width, height] = size;
             if (glyph.turned) quads.back().parts = {{{0, width}, {0, 0}, {height, 0}, {height, width}}};
             return;
         }
         const Point inPage = {glyph.place.position.x + 1, glyph.place.position.y + 1};
         if (font.glyphs->HasEdge()) add(inPage.x + glyph.width + 2, inPage.y, look.edge);
         add(inPage.x, inPage.y, look.color);
-        if (IsAlone(glyph.place)) flush();
+        if (IsAlone(glyph.place)) draw();
     });
-    flush();
+    draw();
 }
 
 }  // namespace
@@ -239,17 +279,32 @@ Result<std::vector<std::byte>> MakeFontDataImage(int font, std::string_view char
     return WriteLetterFile(*record->glyphs, characters);
 }
 
-void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink) {
+void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink, DrawnText* drawn) {
     if (text.empty()) return;
     const Font* font = LookupFont(look.font);
     if (!font) {
         LogFormat("フォントハンドル値が異常です");
         return;
     }
-    ink.opaque = false;  // letters are what isn't transparent
-    const Turn turn = {.at = at, .angle = look.angle, .scale = look.scale, .pivot = look.centre};
-    font->glyphs->inTexture ? DrawTextQuads(*font, text, look, turn, ink)
-                            : DrawTextInMemory(*font, text, look, turn, ink);
+    ink = Transparent(ink);
+    if (!font->glyphs->inTexture) return DrawTextInMemory(*font, text, at, look, ink);
+    static PageText passing;  // keeps its memory from text to text
+    if (drawn && !drawn->letters) drawn->letters = std::make_shared<PageText>();
+    if (!drawn) passing.letters.clear(), passing.parts.clear();
+    DrawTextFromPages(*font, text, at, look, ink, drawn ? *drawn->letters : passing);
+}
+
+bool DrawnText::Draw(Ink ink) const {
+    if (!letters || !letters->complete || GetDrawSettings().rule.graph) return false;
+    const auto& parts = letters->parts;
+    if (std::ranges::any_of(parts, [](const PageText::Part& part) { return part.Graph() == -1; })) return false;
+    ink = Transparent(ink);
+    size_t from = 0;
+    for (const PageText::Part& part : parts) {
+        DrawPageLetters(part.Graph(), std::span(letters->letters).subspan(from, part.end - from), ink);
+        from = part.end;
+    }
+    return true;
 }
 
 std::optional<Size> GetTextSize(std::string_view text, int font, bool vertical) {

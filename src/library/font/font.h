@@ -13,6 +13,7 @@
 // such a name means the plain face.
 #pragma once
 #include <cstddef>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -95,7 +96,19 @@ struct TextLook {
     double angle = 0;                     // radians, clockwise
     bool vertical = false;
 };
-void DrawText(std::string_view text, PointF at, const TextLook& look = {}, Ink ink = {});
+
+// Texts that stay as they are from frame to frame: to draw them again takes no other look at their characters.
+class DrawnText {
+public:
+    // False, and nothing is drawn, when there is none, or it has to be drawn anew: it was turned, a rule image lies
+    // over it, its letters made room for others. Always so in software drawing.
+    bool Draw(Ink ink = {}) const;
+
+private:
+    friend void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink, DrawnText* drawn);
+    std::shared_ptr<struct PageText> letters;
+};
+void DrawText(std::string_view text, PointF at, const TextLook& look = {}, Ink ink = {}, DrawnText* drawn = nullptr);
 
 std::optional<Size> GetTextSize(std::string_view text, int font, bool vertical = false);  // of all its lines
 int GetTextWidthWithFont(std::string_view text, int font);                                // pixels; the widest line

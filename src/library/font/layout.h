@@ -72,6 +72,6 @@ Size LayoutText(const Font& font, std::string_view text, bool vertical, Visit vi
     return vertical ? Size{across, longest} : Size{longest, across};
 }
 
-void DrawTextInMemory(const Font& font, std::string_view text, const TextLook& look, const Turn& turn, Ink ink);
+void DrawTextInMemory(const Font& font, std::string_view text, PointF at, const TextLook& look, Ink ink);
 
 }  // namespace library

@@ -64,7 +64,7 @@ std::vector<uint32_t> TakePicture(const Glyph& glyph, uint32_t color) {
 
 }  // namespace
 
-void DrawTextInMemory(const Font& font, std::string_view text, const TextLook& look, const Turn& turn, Ink ink) {
+void DrawTextInMemory(const Font& font, std::string_view text, PointF at, const TextLook& look, Ink ink) {
     static std::vector<Letter> letters;  // keeps its memory from text to text
     letters.clear();
     std::deque<std::vector<uint32_t>> pictures;
@@ -75,7 +75,7 @@ void DrawTextInMemory(const Font& font, std::string_view text, const TextLook& l
     });
     const auto colors = ListColors(*font.glyphs, color, Brightened(look.edge, ink));
     ink.bright = Ink().bright;  // the colours have it already
-    DrawLetters({letters, colors}, turn, ink);
+    DrawLetters({letters, colors}, {.at = at, .angle = look.angle, .scale = look.scale, .pivot = look.centre}, ink);
 }
 
 }  // namespace library

@@ -121,7 +121,8 @@ struct BackEnd {
     void (*drawQuad)(Graph& graph, Ink ink, const Corners& corners);
     void (*drawTurned)(Graph& graph, Ink ink, const Turn& turn);  // about its middle, with one scale for both axes
     void (*drawQuads)(Graph& graph, Ink ink, std::span<const GraphQuad> quads);
-    void (*drawLetters)(const Letters& text, const Turn& turn, Ink ink);  // null on the device, where letters are quads
+    void (*drawLetters)(const Letters& text, const Turn& turn, Ink ink);                  // null on the device
+    void (*drawPageLetters)(Graph& graph, Ink ink, std::span<const PageLetter> letters);  // null in software drawing
     // Three corners for each. Without a graph only their colours. Null in software drawing.
     void (*drawTriangles)(Graph* graph, Ink ink, std::span<const ScreenVertex> corners);
     void (*fillAreas)(std::span<const Rect> areas, Color color, Ink ink);  // inside the draw area

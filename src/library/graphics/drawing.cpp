@@ -245,6 +245,10 @@ void DrawImage(const ImageView& image, PointF at, Ink ink) {
 void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
     if (!NothingIsSeen() && graphics.backEnd->drawLetters) graphics.backEnd->drawLetters(text, turn, ink);
 }
+void DrawPageLetters(int graph, std::span<const PageLetter> letters, Ink ink) {
+    Graph* data = TakeGraph(graph);
+    if (data && graphics.backEnd->drawPageLetters) graphics.backEnd->drawPageLetters(*data, ink, letters);
+}
 
 // Shapes. All upright ones are areas of one colour, and reach the back ends some hundred at a time: the walk gets the
 // draw area and a function that takes an area within it.

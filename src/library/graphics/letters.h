@@ -10,19 +10,20 @@
 
 namespace library {
 
-// The way from a text's pixels to the screen's. The pivot of the turn is a place in the unscaled text; empty: its top
-// left.
+// The way from a text's pixels to the screen's. The pivot is the place in the unscaled text that comes to lie at `at`.
 struct TextAxes {
     PointF origin, right, down;  // where the text begins, and one pixel of it to the right and down
-    explicit TextAxes(const Turn& turn) : origin(turn.at) {
-        const float cosine = float(std::cos(turn.angle)), sine = float(std::sin(turn.angle));
-        right = {turn.scale.x * cosine, turn.scale.x * sine};
-        down = {-turn.scale.y * sine, turn.scale.y * cosine};
-        if (turn.pivot) origin = Place(-turn.pivot->x, -turn.pivot->y);
+    TextAxes(PointF at, double angle, const PointF& scale, const PointF& pivot) : origin(at) {
+        const float cosine = angle == 0 ? 1 : float(std::cos(angle)), sine = angle == 0 ? 0 : float(std::sin(angle));
+        right = {scale.x * cosine, scale.x * sine};
+        down = {-scale.y * sine, scale.y * cosine};
+        origin = Place(-pivot.x, -pivot.y);
     }
+    explicit TextAxes(const Turn& turn) : TextAxes(turn.at, turn.angle, turn.scale, turn.pivot.value_or(PointF())) {}
     PointF Place(float x, float y) const {
         return {origin.x + x * right.x + y * down.x, origin.y + x * right.y + y * down.y};
     }
+    bool AreUpright() const { return right.y == 0 && down.x == 0; }
     bool AreWhole() const {  // every pixel of the text is one of the screen
         return right == PointF{1, 0} && down == PointF{0, 1} && origin.x == std::floor(origin.x) &&
                origin.y == std::floor(origin.y);
@@ -41,5 +42,12 @@ struct Letters {
     std::array<uint32_t, 256> colors;  // of each value, 0xAARRGGBB; 0: nothing is written there
 };
 void DrawLetters(const Letters& text, const Turn& turn, Ink ink);  // nothing with a graphics device
+
+// With one, the letters of a text are parts of a graph that has many. These lie upright, and no rule lies over them.
+struct PageLetter {
+    RectF place, part;  // on the screen, and in the graph
+    Color color;        // times the ink's brightness
+};
+void DrawPageLetters(int graph, std::span<const PageLetter> letters, Ink ink);  // nothing in software drawing
 
 }  // namespace library

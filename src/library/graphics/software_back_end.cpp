@@ -547,6 +547,7 @@ const BackEnd SoftwareBackEnd = {
     .drawTurned = software::DrawTurned,
     .drawQuads = software::DrawQuads,
     .drawLetters = software::DrawLetters,
+    .drawPageLetters = nullptr,
     .drawTriangles = nullptr,
     .fillAreas = software::FillSeenAreas,
     .fillQuad = nullptr,

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <cstring>
 #include <map>
 #include <numbers>
 
@@ -227,6 +228,29 @@ TEST_P(Text, GoesOnWithoutStaleHandles) {
     SetDefaultFontSize(-1);
     EXPECT_EQ(GetFontState(DefaultFont)->settings.size, 16);
     EXPECT_FALSE(InkBox(Picture([] { DrawText("0042", {}); })).IsEmpty());
+}
+
+TEST_P(Text, IsDrawnAgainAsLongAsItsLettersAreThere) {
+    const int font = CreateFontToHandle({.face = "IPAGothic", .size = 24, .type = SmoothEdged}).Or(-1);
+    const TextLook look = {.font = font, .color = Red, .edge = Green};
+    DrawnText drawn;
+    EXPECT_FALSE(drawn.Draw());
+    const auto draw = [&] {
+        DrawText("灯台 A", {10, 20}, look, {}, &drawn);
+        DrawText("B", {90, 60}, {.font = font, .scale = {2, 2}}, {}, &drawn);
+    };
+    const BaseImage first = Picture(draw);
+    const bool onDevice = GetParam() != 0;
+    const BaseImage again = Picture([&] { EXPECT_EQ(drawn.Draw(), onDevice); });
+    if (onDevice) {
+        EXPECT_EQ(std::memcmp(first.pixels, again.pixels, size_t(first.pitch) * Height), 0);
+    }
+
+    RecreateAllFontHandles();
+    EXPECT_FALSE(drawn.Draw());
+    drawn = {};
+    DrawText("A", {160, 120}, {.font = font, .angle = 1}, {}, &drawn);
+    EXPECT_FALSE(drawn.Draw()) << "it is turned";
 }
 
 TEST_P(Text, TellsWhatServes) {

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "graphics/hardware/blend_rows.h"
+#include "graphics/hardware/frame.h"
 #include "graphics_test.h"
 
 using namespace library;
@@ -116,4 +117,26 @@ TEST_P(Blends, FollowTheirFormulas) {
             }
         DeleteHandle(screen);
     }
+}
+
+// Draws that share a run look as they do alone.
+TEST_P(Blends, LeaveTheNextOneAlone) {
+    const int picture = MakeGraph(2, 2, [](int x, int) { return x ? 0xFF4080C0 : 0x80C08040; });
+    constexpr int codes[] = {0, 1, 2, 3, 5, 6}, count = int(std::size(codes));  // 5 adds, 6 copies
+    const auto drawPairs = [&](const std::function<void()>& between) {
+        ClearScreen();
+        DrawBox({0, 0, Width, Height}, {90, 120, 150});
+        for (int pair = 0; pair < count * count; ++pair)
+            for (const int code : {codes[pair % count], codes[pair / count]}) {
+                DrawGraph(picture, {pair % count * 2, pair / count * 2},
+                          {.blend = Blend(code), .strength = 200, .bright = {100, 200, 250}});
+                between();
+            }
+        return *ReadGraph(BackScreen);
+    };
+    const BaseImage together = drawPairs([] {}), alone = drawPairs(hardware::Flush);
+    for (int y = 0; y < 2 * count; ++y)
+        for (int x = 0; x < 2 * count; ++x)
+            ASSERT_EQ(together.Row<uint32_t>(y)[x], alone.Row<uint32_t>(y)[x])
+                << "blend " << codes[y / 2] << " after " << codes[x / 2];
 }

@@ -34,6 +34,7 @@ struct Placing {           // how a turned picture lies, so that its pixels fall
 };
 void DrawTurned(Graph& graph, Ink ink, const Turn& turn, const Placing& placing);
 void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads);
+void DrawPageLetters(Graph& graph, Ink ink, std::span<const PageLetter> letters);
 void DrawTriangles(Graph* graph, Ink ink, std::span<const ScreenVertex> corners);
 void FillAreas(std::span<const Rect> areas, Color color, Ink ink);
 void FillQuad(const Corners& corners, Color color, Ink ink);

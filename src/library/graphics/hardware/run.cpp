@@ -154,7 +154,8 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
     const DrawSettings& settings = GetDrawSettings();
     const Blend blend = NamedBlend(ink.blend);
     // Added quads join mixed ones where the target has no alpha: the quad then says what becomes of it.
-    const bool added = blend == Blend::Add && GetDrawTarget().texture->desc.format == gpu::Format::BGRX8;
+    const bool joinsAdded = GetDrawTarget().texture->desc.format == gpu::Format::BGRX8;
+    const bool added = blend == Blend::Add && joinsAdded;
     const Method method = FindMethod(added ? Blend::Mix : blend);
     const bool masked = (ink.masked || settings.masked) && GetMaskTexture();
     const bool varied = !method.exact && (added || ink.bright != Ink().bright);
@@ -194,9 +195,13 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
     fixed = ~(varied || method.exact ? strength | bright : strength);
     leastColor = blend == Blend::Copy ? 255 : 0;
     quadKind = added ? uint32_t(Quad::Added) : 0;
+    const bool both = varied && joinsAdded && (ink.blend == Blend::Mix || ink.blend == Blend::Add);
+    addingToo = both ? InkBits({.blend = Blend::Mix}) ^ InkBits({.blend = Blend::Add}) : 0;
 }
 
 uint32_t MultiplyColors(uint32_t a, uint32_t b) {
+    constexpr uint32_t white = ~uint32_t(0);
+    if (a == white || b == white) return a & b;
     uint32_t result = 0;
     for (int shift = 0; shift < 32; shift += 8) result |= (a >> shift & 255) * (b >> shift & 255) / 255 << shift;
     return result;

@@ -73,7 +73,12 @@ public:
     RectF area;  // nothing is drawn outside
 
 private:
-    bool Takes(const gpu::Texture* wanted, uint64_t ink) const { return wanted == texture && !((ink ^ kind) & fixed); }
+    bool Takes(const gpu::Texture* wanted, uint64_t ink) {
+        if (wanted != texture) return false;
+        const uint64_t difference = (ink ^ kind) & fixed;
+        if (difference && difference == addingToo) kind ^= addingToo, quadKind ^= Quad::Added;
+        return !difference || difference == addingToo;
+    }
     void Begin(gpu::Texture* texture, Ink ink, bool running = false, const GraphTexture* picture = nullptr,
                const Layer* layer = nullptr);
     bool IsInside(const QuadCorners& corners) const;
@@ -81,6 +86,7 @@ private:
 
     const gpu::Texture* texture = nullptr;  // null: the next draw begins anew
     uint64_t kind = 0, fixed = 0;           // an ink, and those of its bits that all of the run share
+    uint64_t addingToo = 0;                 // mixed and added draws share the run: what differs in their inks
     uint32_t leastColor = 0;                // full strength where the blend knows no other
     uint32_t quadKind = 0;
 };
