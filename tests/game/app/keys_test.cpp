@@ -237,7 +237,7 @@ TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
     game.run.start.testPlay = true;
     Press(Key::F11);
     EXPECT_NE(reports.Take(), "");
-    EXPECT_EQ(game.now.scripts->common.size(), 2u);
+    EXPECT_EQ(game.now.scripts->common->size(), 2u);
     game.now.scripts->main.RunFrame(game);
     EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
 }
