@@ -1,60 +1,171 @@
-// The sample game played from the title to the lamp on the pier, drawn in software on one core: how long its frames
-// take from one to the next. Time is stepped, so nothing sleeps.
+// How long each frame takes at the pace of a player, drawn in software on one core: the sample game from the title to
+// the lamp on the pier, then a gallery in which every scene brings 30 large pictures.
+//   walk GAME_FOLDER [PICTURE.png]    the picture gets the plot
+#include <time.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
-#include <filesystem>
-#include <fstream>
-#include <memory>
+#include <optional>
+#include <thread>
 #include <vector>
 
-#include "app/run_game.h"
 #include "common.h"
+#include "font/font.h"
+#include "games.h"
+#include "graphics/drawing.h"
+#include "graphics/graphs.h"
+#include "graphics/screens.h"
 #include "platform/clock.h"
 #include "platform/system.h"
+#include "platform/window.h"
 #include "player.h"
-#include "state/game.h"
+#include "window/window.h"
 
-int main(int count, char** arguments) {
-    using namespace varn;
-    using Clock = std::chrono::steady_clock;
-    if (count != 2) return std::fprintf(stderr, "Usage: %s GAME_FOLDER\n", arguments[0]), 2;
-    const std::filesystem::path home = std::filesystem::temp_directory_path() / "varn-walk";
-    std::filesystem::remove_all(home);
-    std::filesystem::copy(arguments[1], home, std::filesystem::copy_options::recursive);
-    std::ofstream(home / "Game.ini") << "SoftModeFlag=1\n";
-    platform::SetProgramPath((home / "varn").string());
-    platform::StepClock();
-    bench::useOneCore();
+namespace {
 
-    std::shared_ptr<SamplePlayer> player;
-    std::vector<double> frames;  // milliseconds
-    Clock::time_point before;
-    int map = -2, played = 0;  // before this frame
+using namespace varn;
+
+// Milliseconds by the clock and of the processor, for all that the program does. The lesser difference of the two leaves
+// out what other programs took of the same processor, and what this one did while it waited for the window.
+struct Instant {
+    double clock = Read(CLOCK_MONOTONIC), processor = Read(CLOCK_PROCESS_CPUTIME_ID);
+    float Since(const Instant& before) const {
+        return float(std::min(clock - before.clock, processor - before.processor));
+    }
+
+private:
+    static double Read(clockid_t which) {
+        timespec t;
+        clock_gettime(which, &t);
+        return double(t.tv_sec) * 1e3 + double(t.tv_nsec) * 1e-6;
+    }
+};
+
+struct Course {
+    const char* name;
+    double allowed;                   // milliseconds
+    std::vector<float> frames = {};   // the same
+    std::vector<size_t> scenes = {};  // frames in which a map was entered
+};
+
+// The game's own clock stands in each frame, so that its waits take no time: the pace is kept here, between the frames.
+class Stopwatch {
+public:
+    explicit Stopwatch(Course& course) : course(course) {}
+    void EndFrame(const Game& game) {
+        if (map >= 0) course.frames.push_back(Instant().Since(before));
+        if (map >= 0 && game.state.map.id != map) course.scenes.push_back(course.frames.size() - 1);
+        map = game.state.map.id;
+        next = std::max(next + std::chrono::microseconds(16667), std::chrono::steady_clock::now());
+        std::this_thread::sleep_until(next);
+    }
+    void BeginFrame() { before = {}; }
+
+private:
+    Course& course;
+    std::chrono::steady_clock::time_point next;
+    Instant before;
+    int map = -1;  // before this frame; the first one belongs to the start
+};
+
+bool PlaySample(const bench::GameCopy& copy, Course& course) {
+    Stopwatch watch(course);
+    std::optional<SamplePlayer> player;
     bool failed = false;
-    const int result = RunGame({(home / "varn").string()}, [&](Game& game) {
+    const int result = copy.Play([&](Game& game) {
+        watch.EndFrame(game);
         if (!player)
-            player = std::make_shared<SamplePlayer>(PlayWalk(game, SampleWalk, [&](const std::string& fault) {
+            player.emplace(PlayWalk(game, SampleWalk, [&](const std::string& fault) {
                 std::fputs(fault.c_str(), stderr);
                 failed |= !fault.empty();
             }));
-        const auto now = Clock::now();
-        const bool loaded = map != game.state.map.id || game.state.system.playFrames != played + 1;
-        map = game.state.map.id;
-        played = game.state.system.playFrames;
-        if (!loaded) frames.push_back(std::chrono::duration<double, std::milli>(now - before).count());
         InputDevices devices;
         devices.active = true;
         if (const int key = player->NextKey()) devices.keys[size_t(key)] = 1;
         if (player->Done()) game.now.outcome = Outcome::Ends;
-        before = Clock::now();
+        watch.BeginFrame();
         return devices;
     });
-    std::filesystem::remove_all(home);
-    if (result || failed || frames.empty()) return 1;
-    std::ranges::sort(frames);
-    const auto at = [&](double part) { return frames[size_t(part * double(frames.size() - 1))]; };
-    std::printf(
-        "%zu frames in software on one core, milliseconds: half below %.2f, 99 of 100 below %.2f, longest %.2f\n",
-        frames.size(), at(0.5), at(0.99), at(1));
+    return !result && !failed;
+}
+
+bool PlayGallery(const bench::GameCopy& copy, Course& course, int frames) {
+    Stopwatch watch(course);
+    return !copy.Play([&](Game& game) {
+        watch.EndFrame(game);
+        if (int(course.frames.size()) == frames) game.now.outcome = Outcome::Ends;
+        InputDevices devices;
+        devices.active = true;
+        watch.BeginFrame();
+        return devices;
+    });
+}
+
+void Tell(const Course& course) {
+    std::vector<float> sorted = course.frames;
+    std::ranges::sort(sorted);
+    const auto at = [&](double part) { return sorted[size_t(part * double(sorted.size() - 1))]; };
+    std::printf("%-14s %5zu frames, ms: half below %.2f, 99 of 100 below %.2f, longest %.2f; %zu above %.0f\n",
+                course.name, sorted.size(), at(0.5), at(0.99), at(1),
+                size_t(sorted.end() - std::ranges::upper_bound(sorted, float(course.allowed))), course.allowed);
+}
+
+// One column for some frames, as high as the longest of them; a tick below where a map was entered.
+bool Plot(std::span<const Course> courses, const std::string& file) {
+    using namespace library;
+    constexpr int left = 50, width = 1000, height = 200, top = 40, gap = 70;
+    constexpr float most = 20;  // milliseconds
+    constexpr Color paper = {255, 255, 255}, ink = {40, 40, 40}, grid = {215, 215, 215}, bar = {40, 110, 180},
+                    tooLong = {210, 50, 40};
+    platform::UseHiddenDisplay();
+    SelectGraphicsApi(0);
+    const Size size = {left + width + 20, int(courses.size()) * (height + gap)};
+    if (!ChangeScreenMode(size) || !StartWindow() || !StartGraphics()) return false;
+    StartFonts();
+    SetDrawScreen(BackScreen);
+    DrawBox(AreaAt({}, size), paper);
+    int y = top;
+    for (const Course& course : courses) {
+        const auto heightOf = [&](float time) { return int(std::min(time, most) / most * height); };
+        DrawText(course.name, {left, y - 26}, {.color = ink});
+        for (int time = 0; time <= int(most); time += 4) {
+            const int line = y + height - heightOf(float(time));
+            DrawLine({left, line}, {left + width, line}, time == int(course.allowed) ? tooLong : grid);
+            DrawText(FormatText("%2d ms", time), {4, line - 8}, {.color = ink});
+        }
+        const size_t count = course.frames.size();
+        for (size_t x = 0; x < size_t(width); ++x) {
+            const size_t from = x * count / width, to = std::max((x + 1) * count / width, from + 1);
+            const float longest = *std::max_element(course.frames.begin() + ptrdiff_t(from),
+                                                    course.frames.begin() + ptrdiff_t(std::min(to, count)));
+            DrawBox({left + int(x), y + height - std::max(heightOf(longest), 1), left + int(x) + 1, y + height},
+                    longest > course.allowed ? tooLong : bar);
+        }
+        for (const size_t scene : course.scenes) {
+            const int x = left + int(scene * width / count);
+            DrawBox({x, y + height + 2, x + 2, y + height + 8}, ink);
+        }
+        y += height + gap;
+    }
+    const bool saved = bool(SaveGraph(BackScreen, file));
+    EndFonts();
+    EndGraphics();
+    EndWindow();
+    return saved;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (count != 2 && count != 3) return std::fprintf(stderr, "Usage: %s GAME_FOLDER [PICTURE.png]\n", *arguments), 2;
+    platform::UseLargePages();
+    bench::GameCopy sample(arguments[1]), gallery(arguments[1]);
+    gallery.MakeGallery(120);
+    platform::StepClock();
+    bench::useOneCore();
+    Course courses[] = {{"Sample game", 4}, {"Scene changes", 16}};
+    if (!PlaySample(sample, courses[0]) || !PlayGallery(gallery, courses[1], 1200)) return 1;
+    for (const Course& course : courses) Tell(course);
+    return count == 3 && !Plot(courses, arguments[2]);
 }

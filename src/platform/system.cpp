@@ -1,9 +1,12 @@
 #include "platform/system.h"
 
 #include <malloc.h>
+#include <sched.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/utsname.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -80,6 +83,11 @@ std::string ProcessorName() {
     return name + " x " + std::to_string(std::thread::hardware_concurrency());
 }
 
+int CountProcessors() {
+    cpu_set_t own;
+    return sched_getaffinity(0, sizeof own, &own) == 0 ? CPU_COUNT(&own) : 1;
+}
+
 int64_t TotalMemory() { return ReadKilobytes("/proc/meminfo", "MemTotal:"); }
 int64_t FreeMemory() { return ReadKilobytes("/proc/meminfo", "MemAvailable:"); }
 int64_t UsedMemory() { return ReadKilobytes("/proc/self/status", "VmRSS:"); }
@@ -104,6 +112,11 @@ void UseLargePages() {
     std::free(first);
     const uintptr_t end = reinterpret_cast<uintptr_t>(sbrk(0)), start = (end - room + page - 1) / page * page;
     madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE);
+}
+
+void GiveWayToOthers() {
+    constexpr int aTenthOfTheirTime = 10;
+    setpriority(PRIO_PROCESS, id_t(syscall(SYS_gettid)), aTenthOfTheirTime);
 }
 
 bool OpenWithDesktop(std::string_view target) {

@@ -11,6 +11,7 @@ std::string_view EnvironmentValue(const char* name);  // of a variable; empty al
 bool IsSystemJapanese();      // the language that the user's locale names
 std::string SystemName();     // and its version
 std::string ProcessorName();  // and how many there are
+int CountProcessors();        // that this program may use
 int64_t TotalMemory();        // bytes
 int64_t FreeMemory();         // bytes that programs can still take
 int64_t UsedMemory();         // bytes that this program has taken
@@ -29,6 +30,9 @@ std::string ProgramFile();
 // Takes the heap's memory in pages of 2 MB: the first touch of a small page costs more than filling it, and a game that
 // loads touches thousands. Call it first of all.
 void UseLargePages();
+
+// This thread gives way to those that have something to do at the same moment, where there are more than processors.
+void GiveWayToOthers();
 
 // Opens a file, folder or web address as a double click on the desktop would. No shell sees the text.
 bool OpenWithDesktop(std::string_view target);

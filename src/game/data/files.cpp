@@ -112,6 +112,12 @@ platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const 
     return platform::Fault{Say(why, path)};
 }
 
+std::optional<FileBody> PeekFileBody(std::string_view path, char kind) {
+    FileBody body;
+    if (ReadOnce(path, kind, body) != Fault::None) return std::nullopt;
+    return body;
+}
+
 bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes) {
     DataFileHeader header = {ProductWord, kind, 'U', FormatVersion, {}, 0, CheckSum(bytes)};
     // The seeds come from the sum, so that equal records give equal files.

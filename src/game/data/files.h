@@ -2,8 +2,10 @@
 // only then handed out; it is written to a temporary name, then renamed.
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "data/archive.h"
@@ -33,6 +35,7 @@ struct FileBody {
 };
 bool BeginsLikeDataFile(std::span<const std::byte> file);
 platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const FileTexts& texts = {});
+std::optional<FileBody> PeekFileBody(std::string_view path, char kind);
 bool WriteFileBody(std::string_view path, char kind, std::span<const uint8_t> bytes);
 
 // A file whose check sum is wrong gets the name "....broken" and can't be played. In test play an editor may be writing
@@ -46,16 +49,29 @@ bool Valid(const T&) {
 }
 
 template <class T>
+std::optional<T> ReadRecord(const FileBody& body, int characterSet) {
+    SaveReader reader(body.bytes, body.version);
+    reader.decode = body.decode;
+    reader.characterSet = characterSet;
+    std::optional<T> record(std::in_place);
+    reader(*record);
+    if (!reader.Ok() || reader.Left() || !Valid(*record)) record.reset();
+    return record;
+}
+
+template <class T>
 platform::Result<T> LoadRecord(std::string_view path, char kind, int characterSet, const FileTexts& texts = {}) {
     const auto body = ReadFileBody(path, kind, texts);
     if (!body) return body.Why();
-    SaveReader reader(body->bytes, body->version);
-    reader.decode = body->decode;
-    reader.characterSet = characterSet;
-    T record;
-    reader(record);
-    if (reader.Ok() && !reader.Left() && Valid(record)) return record;
+    if (auto record = ReadRecord<T>(*body, characterSet)) return *std::move(record);
     return platform::Fault{Say<std::string_view>(texts.record, path)};
+}
+
+// For a look before anybody needs the file, on any thread: a damaged one is none, and stays as it is.
+template <class T>
+std::optional<T> PeekRecord(std::string_view path, char kind, int characterSet) {
+    const auto body = PeekFileBody(path, kind);
+    return body ? ReadRecord<T>(*body, characterSet) : std::nullopt;
 }
 
 template <class T>

@@ -2,6 +2,7 @@
 
 #include "graphics/drawing.h"
 #include "play/download.h"
+#include "play/look_ahead.h"
 #include "play/map/map_change.h"
 #include "play/map/map_view.h"
 #include "play/map/people.h"
@@ -27,6 +28,7 @@ void EnterMap(Game& game) {
         ReleaseImages(game);
         game.sound->UnloadIdleSounds();
         game.now.screen.map = {};
+        game.now.lookAhead->Continue(game);
     }
     if (transition) ShowScreen(game);
 }
@@ -103,6 +105,7 @@ Outcome PlayFrame(Game& game) {
     UpdateScreenEffects(game);
     if (scriptsFirst) game.now.screen.map->UpdateScroll(game);
     PollDownload(game);
+    now.lookAhead->Continue(game);
     return now.outcome;
 }
 

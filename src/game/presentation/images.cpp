@@ -10,34 +10,33 @@
 #include "messages/messages.h"
 #include "movie/movie.h"
 #include "presentation/fonts.h"
-#include "presentation/picture_images.h"
 #include "presentation/window_images.h"
 #include "state/game.h"
 
 namespace varn {
 
-static GraphicPtr ReadGraphic(const std::string& path, std::string_view name) {
-    const auto file = library::LoadWholeFile(path);
-    if (!file) {
+static GraphicPtr ReadMovie(const std::string& path) {
+    GraphicPtr movie = MakeGraphic(library::LoadGraph(path).Or(-1));
+    if (!movie) return {};
+    // It moves wherever an image may stand, over and over and without its sound.
+    library::SetMovieVolume(movie->handle, 0);
+    library::PlayMovie(movie->handle, true);
+    return movie;
+}
+
+static GraphicPtr ReadGraphic(Game& game, std::string_view name) {
+    const std::string path = game.run.start.dataFolder + std::string(name);
+    const bool isMovie = IsMovieFileName(name);
+    if (GraphicPtr image = isMovie ? ReadMovie(path) : game.images->files.Load(path)) return image;
+    if (library::GetFileSizeByPath(path) < 0)
         ShowErrorBox(Say("■LoadGraphic error:以下のファイルが見つかりません"),
                      Say("■エラー:「%s」が見つかりません\n", path),
                      Say("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
-        return {};
-    }
-    library::OwnedHandle handle = library::LoadGraph(*file).Or(-1);
-    if (handle < 0) {
-        if (IsMovieFileName(name))
-            ShowErrorBox(Say("■LoadGraphic error:動画ファイルは読み込めません"), name);
-        else
-            ShowErrorBox(Say("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。", name), {},
-                         GetErrorLocationText());
-        return {};
-    }
-    // A movie moves wherever an image may stand, over and over and without its sound.
-    library::SetMovieVolume(handle, 0);
-    library::PlayMovie(handle, true);
-    const library::Size size = library::GetGraphSize(handle).value_or(library::Size{});
-    return std::make_shared<const Graphic>(std::move(handle), size);
+    else if (isMovie)
+        ShowErrorBox(Say("■LoadGraphic error:動画ファイルは読み込めません"), name);
+    else
+        ShowErrorBox(Say("【ERROR】 ファイル[ %s ]が正常に読み込めませんでした。", name), {}, GetErrorLocationText());
+    return {};
 }
 
 GraphicPtr LoadGraphic(Game& game, std::string_view name) {
@@ -45,7 +44,7 @@ GraphicPtr LoadGraphic(Game& game, std::string_view name) {
     if (name.find(TokenMark) != name.npos) return LoadGraphic(game, RestoreEscapeCodes(name));  // from a text
     auto& images = game.images->images;
     if (const auto known = images.find(name); known != images.end()) return known->second;
-    return images[std::string(name)] = ReadGraphic(game.run.start.dataFolder + std::string(name), name);
+    return images[std::string(name)] = ReadGraphic(game, name);
 }
 
 static std::string FindTextIcon(const Game& game, int icon) {
@@ -70,9 +69,13 @@ GraphicPtr GetTextIcon(Game& game, int icon) {
     return icons[icon] = LoadGraphic(game, FindTextIcon(game, icon));
 }
 
-void ReleaseImages(Game& game) { game.images = {}; }
+void ReleaseImages(Game& game) {
+    game.images->images.clear();
+    game.images->icons.clear();
+}
 
 void ReloadGraphicFile(Game& game, std::string_view name) {
+    game.images->files.Forget(game.run.start.dataFolder + std::string(name));
     game.images->icons.clear();
     ++game.fonts->changes;  // texts are laid out anew
     const auto isIt = [name](const auto& image) { return IsSameFile(image.first, name); };

@@ -1,27 +1,18 @@
-// The images that maps, characters, texts and windows show, each read once. A file is named as the game's data name it,
-// below the data folder.
+// The images that maps, characters, texts and windows show. A file is named as the game's data name it, below the data
+// folder, and is not looked at again before the next map.
 #pragma once
 #include <map>
-#include <memory>
 #include <string>
 #include <string_view>
 
-#include "core/geometry.h"
-#include "core/owned_handle.h"
+#include "presentation/image_files.h"
 
 namespace varn {
 
 struct Game;
 
-// An image on the graphics device. It lives as long as someone holds it, also when the cache has let it go. Its parts
-// are drawn with DrawPart.
-struct Graphic {
-    library::OwnedHandle handle;
-    library::Size size;
-};
-using GraphicPtr = std::shared_ptr<const Graphic>;
-
 struct Images {
+    ImageFiles files;                                       // these and those of pictures
     std::map<std::string, GraphicPtr, std::less<>> images;  // by name; null: there is no such image
     std::map<int, GraphicPtr> icons;                        // of texts, by number; the same images
 };
@@ -33,7 +24,7 @@ GraphicPtr LoadGraphic(Game& game, std::string_view name);
 // "icon9999.png", or as "EncodedIconList.xxxxx" lists them.
 GraphicPtr GetTextIcon(Game& game, int icon);
 
-void ReleaseImages(Game& game);
+void ReleaseImages(Game& game);  // files that have changed are read again
 // A file has changed, or is there now: whoever shows it asks for it anew.
 void ReloadGraphicFile(Game& game, std::string_view name);
 

@@ -1,5 +1,4 @@
-// The images of pictures. All pictures that show a file in the same way share one, and images that nobody shows are
-// kept for a while, so that showing them again reads no file.
+// The images of pictures. All pictures that show a file in the same way share one.
 #pragma once
 #include <array>
 #include <compare>
@@ -10,7 +9,7 @@
 #include <vector>
 
 #include "core/geometry.h"
-#include "core/owned_handle.h"
+#include "presentation/image_files.h"
 
 namespace varn {
 
@@ -23,18 +22,17 @@ struct ImageLayout {
 };
 
 struct PictureImage {
-    library::OwnedHandle graph;  // the whole image
+    GraphicPtr whole;
+    int graph;  // of the whole image
     library::Size size;
     ImageLayout layout;
     std::vector<library::OwnedHandle> cells;  // row by row
     library::Size cell;                       // pixels
     bool isMovie = false, loops = false;
 
-    PictureImage(library::OwnedHandle whole, const ImageLayout& layout);
+    PictureImage(GraphicPtr whole, const ImageLayout& layout);
     std::shared_ptr<const PictureImage> MakeEmptyCopy() const;
 };
-
-bool IsSameFile(std::string_view a, std::string_view b);  // however the names are spelled
 
 class PictureImages {
 public:
@@ -45,7 +43,7 @@ public:
 
     bool Shows(std::string_view name) const;  // a picture has it now
     void Forget(std::string_view name);       // the file has changed: it is read again when it is asked for
-    std::vector<std::string> Names() const;   // of all that are loaded
+    std::vector<std::string> Names() const;   // of all that pictures have
 
 private:
     struct Key {
@@ -53,17 +51,7 @@ private:
         std::array<int, 6> layout;
         auto operator<=>(const Key&) const = default;
     };
-    struct Entry {
-        std::weak_ptr<const PictureImage> image;
-        std::shared_ptr<const PictureImage> kept;  // not of movies and captures: they end with their last picture
-        int64_t modified = 0;                      // the file's time
-        int64_t lastUse = 0;                       // counts
-
-        bool InUse() const { return image.use_count() > (kept ? 1 : 0); }
-    };
-    std::map<Key, Entry> entries;
-    int64_t uses = 0;
-    void DropOldest();
+    std::map<Key, std::weak_ptr<const PictureImage>> images;  // that pictures have, or had
 };
 
 }  // namespace varn

@@ -40,6 +40,10 @@ void Pictures::DrawLayer(Game& game, int layer) {
 }
 
 void Pictures::LoadImages(Game& game) {
+    std::vector<std::string> files;  // read side by side
+    for (const PictureRecord& picture : pictures)
+        if (picture.NeedsImage()) files.push_back(game.run.start.dataFolder + picture.fileName);
+    game.images->files.Expect(std::move(files));
     for (PictureRecord& picture : pictures) {
         picture.LoadImage(game);
         picture.notShown = picture.erased || (picture.NeedsImage() && !picture.image);

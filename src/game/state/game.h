@@ -28,6 +28,7 @@
 namespace varn {
 
 class DebugWindow;
+class LookAhead;
 class SoundManager;
 struct Downloads;
 struct Fonts;
@@ -107,6 +108,7 @@ struct Moment {
     Dialogue dialogue;
     Screen screen;
     Part<Scripts> scripts;
+    Part<LookAhead> lookAhead;  // for the images that come next
     std::optional<GoToMap> transfer;
     std::optional<LoadGame> load;
     Outcome outcome = Outcome::GoesOn;

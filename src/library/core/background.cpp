@@ -12,6 +12,7 @@
 #include "core/handles.h"
 #include "core/loads.h"
 #include "core/log.h"
+#include "platform/system.h"
 
 namespace library {
 namespace {
@@ -38,7 +39,7 @@ public:
 
     void Add(PendingPtr load) {
         if (threads.empty())
-            for (unsigned i = std::max(std::thread::hardware_concurrency(), 2u) - 1; i; --i)
+            for (int i = std::max(platform::CountProcessors(), 2) - 1; i; --i)
                 threads.emplace_back([this](const std::stop_token& stop) { Work(stop); });
         const std::lock_guard lock(mutex);
         waiting.push_back(std::move(load));
@@ -88,6 +89,7 @@ private:
     std::vector<std::jthread> threads;
 
     void Work(const std::stop_token& stop) {
+        platform::GiveWayToOthers();  // such as the thread that draws
         for (std::unique_lock lock(mutex);;) {
             if (!added.wait(lock, stop, [this] { return !waiting.empty(); })) return;
             const PendingPtr load = std::move(waiting.front());

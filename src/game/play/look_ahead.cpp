@@ -1,0 +1,120 @@
+#include "play/look_ahead.h"
+
+#include <algorithm>
+#include <chrono>
+#include <string_view>
+#include <utility>
+
+#include "data/files.h"
+#include "play/map/people.h"
+#include "presentation/images.h"
+#include "state/game.h"
+
+namespace varn {
+
+// Whether nothing in the text stands for a value, as "\s[3]" does.
+static bool IsConstant(std::string_view text) { return text.find('[', text.find('\\')) == text.npos; }
+
+// The file of a picture, which may stand behind the part that is cut out of it.
+static std::string_view FileOfPicture(std::string_view name) {
+    if (name.starts_with("<CUT/")) name.remove_prefix(std::min(name.find('>'), name.size() - 1) + 1);
+    return name.starts_with('<') ? std::string_view() : name;
+}
+
+void LookAhead::Add(Source source) {
+    if (known.insert(source).second) waiting.push_back(source);
+}
+
+void LookAhead::ReadScript(const Game& game, const CommandList& commands, bool leadOn) {
+    if (!commands) return;
+    for (const EventCommand& command : *commands) {
+        const std::string_view text = command.Text(0);
+        const int number = command.Arg(1);
+        switch (command.Code()) {
+            case Code::Picture:
+            case Code::PictureQuad:
+            case Code::Graphic:
+                if (IsConstant(text)) images.emplace_back(FileOfPicture(text));
+                break;
+            case Code::Call:
+            case Code::Reserve:
+                if (IsConstant(text))
+                    Add({Source::CommonEvent, text.empty() ? number : FindCommonEvent(game.data, text)});
+                break;
+            case Code::Transfer:
+                if (leadOn) Add({Source::Map, number});
+                break;
+            default: break;
+        }
+    }
+}
+
+void LookAhead::ReadEvents(const Game& game, const std::vector<const MapEvent*>& events, bool leadOn) {
+    const auto startsByItself = [](const EventPage& page) {
+        return page.start.kind == StartCondition::Auto || page.start.kind == StartCondition::Parallel;
+    };
+    for (const MapEvent* event : events)
+        for (const EventPage& page : event->pages) images.push_back(page.graphic);
+    for (const bool first : {true, false})
+        for (const MapEvent* event : events)
+            for (const EventPage& page : event->pages)
+                if (startsByItself(page) == first) ReadScript(game, page.commands, leadOn);
+}
+
+void LookAhead::Begin(Game& game) {
+    map = game.state.map.id;
+    known = {{Source::Map, map}};
+    waiting.clear();
+    file = {};
+    game.images->files.ExpectNothing();
+    images.assign(game.state.map.tileImages.begin(), game.state.map.tileImages.end());
+    std::vector<const MapEvent*> events;
+    for (const Event& event : game.state.people->events)
+        if (event.source) events.push_back(event.source.get());
+    ReadEvents(game, events, true);
+    for (size_t id = 0; id < game.data.commonEvents.size(); ++id)
+        if (game.data.commonEvents[id].start.OfCommonEvent() != StartCondition::OnlyCalled)
+            Add({Source::CommonEvent, int(id)});
+}
+
+void LookAhead::Take(Game& game, const Source& source) {
+    if (source.kind == Source::CommonEvent) {
+        if (source.id >= 0 && size_t(source.id) < game.data.commonEvents.size())
+            ReadScript(game, game.data.commonEvents[size_t(source.id)].commands, false);
+    } else if (const std::string_view name = TextOr(game.now.system, {sys::Maps, source.id, 0}); !name.empty()) {
+        file = std::async(std::launch::async, [path = game.run.start.dataFolder + std::string(name),
+                                               characterSet = game.data.basic.settings[BasicInfo::CharacterSet]] {
+            return PeekRecord<MapData>(path, 'M', characterSet);
+        });
+    }
+}
+
+void LookAhead::Continue(Game& game) {
+    ImageFiles& files = game.images->files;
+    if (map != game.state.map.id) {
+        Begin(game);
+    } else if (files.IsReadingAhead()) {
+        return files.ReadAhead();
+    } else if (file.valid()) {
+        if (file.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+        const std::optional<MapData> next = file.get();
+        if (!next) return;
+        if (next->tileset >= 0 && size_t(next->tileset) < game.data.tileSets.size()) {
+            const auto& tiles = game.data.tileSets[size_t(next->tileset)]->images;
+            images.assign(tiles.begin(), tiles.end());
+        }
+        std::vector<const MapEvent*> events;
+        for (const auto& event : next->events) events.push_back(event.get());
+        ReadEvents(game, events, false);
+    } else if (!waiting.empty()) {
+        const Source next = waiting.front();
+        waiting.pop_front();
+        Take(game, next);
+    }
+    std::erase(images, "");
+    for (std::string& image : images) image.insert(0, game.run.start.dataFolder);
+    files.Expect(std::exchange(images, {}));
+    files.ReadAhead();
+}
+
+}  // namespace varn

@@ -1,0 +1,105 @@
+#include "presentation/image_files.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "core/background.h"
+#include "data/paths.h"
+#include "data/text.h"
+#include "files/streams.h"
+#include "graphics/graphs.h"
+#include "platform/files.h"
+
+namespace varn {
+
+constexpr int64_t MostIdle = 32 << 20, MostAhead = 24 << 20;  // pixels
+constexpr size_t MostAtOnce = 8;                              // files
+
+bool IsSameFile(std::string_view a, std::string_view b) {
+    const auto spelling = [](std::string_view name) { return platform::FoldName(ReplaceAll(name, "\\", "/")); };
+    return spelling(a) == spelling(b);
+}
+
+GraphicPtr MakeGraphic(library::OwnedHandle graph) {
+    const auto size = library::GetGraphSize(graph);
+    return size ? std::make_shared<const Graphic>(std::move(graph), *size) : nullptr;
+}
+
+// Null: there is no such file. Without an image as long as it was not read, or has changed since.
+ImageFiles::File* ImageFiles::Find(const std::string& path) {
+    const auto entry = library::FindEntry(path);
+    if (!entry) return nullptr;
+    File& file = files[path];
+    if (file.modified != entry->modified) file = {.modified = entry->modified};
+    file.lastUse = ++uses;
+    return &file;
+}
+
+GraphicPtr ImageFiles::Load(const std::string& path) {
+    ReadAhead();  // those that will be asked for next, while this one is read
+    File* file = Find(path);
+    if (!file) return nullptr;
+    if (file->image) return file->image;
+    if (file->loading < 0) file->loading = library::LoadGraph(path).Or(-1);
+    file->image = MakeGraphic(std::move(file->loading));
+    const GraphicPtr image = file->image;
+    if (!image) files.erase(path);
+    DropOldest();
+    return image;
+}
+
+void ImageFiles::Forget(std::string_view path) {
+    std::erase_if(files, [path](const auto& file) { return IsSameFile(file.first, path); });
+}
+
+void ImageFiles::Expect(std::vector<std::string> paths) { std::ranges::move(paths, std::back_inserter(expected)); }
+
+void ImageFiles::ExpectNothing() {
+    expected.clear();
+    usesBefore = uses;
+}
+
+void ImageFiles::ReadAhead() {
+    if (!IsReadingAhead()) return;
+    const size_t read = std::erase_if(begun, [this](const std::string& path) {
+        const auto found = files.find(path);
+        if (found == files.end() || found->second.loading < 0) return true;  // somebody has asked for it
+        if (library::GetLoadState(found->second.loading) == library::LoadState::Loading) return false;
+        found->second.image = MakeGraphic(std::move(found->second.loading));
+        if (!found->second.image) files.erase(found);
+        return true;
+    });
+    if (read) DropOldest();
+    const library::InBackground others;
+    while (!expected.empty() && begun.size() < MostAtOnce && HasRoomAhead()) {
+        const std::string path = std::move(expected.front());
+        expected.pop_front();
+        File* file = IsMovieFileName(path) ? nullptr : Find(path);
+        if (!file || file->image || file->loading >= 0) continue;
+        file->loading = library::LoadGraph(path).Or(-1);
+        begun.push_back(path);
+    }
+}
+
+bool ImageFiles::HasRoomAhead() const {
+    int64_t pixels = 0;
+    for (const auto& [path, file] : files)
+        if (file.lastUse > usesBefore && file.IsIdle()) pixels += file.Pixels();
+    return pixels < MostAhead;
+}
+
+void ImageFiles::DropOldest() {
+    std::vector<std::pair<int64_t, const std::string*>> idle;
+    for (const auto& [path, file] : files)
+        if (file.IsIdle()) idle.emplace_back(-file.lastUse, &path);
+    std::ranges::sort(idle);
+    int64_t pixels = 0;
+    for (const auto& [lastUse, path] : idle) {
+        const auto file = files.find(*path);
+        pixels += file->second.Pixels();
+        if (pixels > MostIdle) files.erase(file);
+    }
+}
+
+}  // namespace varn

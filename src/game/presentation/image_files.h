@@ -1,0 +1,61 @@
+// The game's image files in memory, each once, whoever shows it: the map, people, texts, pictures. Those that nobody
+// shows stay for a while, so that showing them again reads no file. Those that will be needed soon can be read ahead,
+// on other threads while the game goes on.
+#pragma once
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/geometry.h"
+#include "core/owned_handle.h"
+
+namespace varn {
+
+// An image on the graphics device. It lives as long as someone holds it. Its parts are drawn with DrawPart.
+struct Graphic {
+    library::OwnedHandle handle;
+    library::Size size;
+};
+using GraphicPtr = std::shared_ptr<const Graphic>;
+GraphicPtr MakeGraphic(library::OwnedHandle graph);  // waits until it is there; null for none
+
+bool IsSameFile(std::string_view a, std::string_view b);  // however the names are spelled
+
+class ImageFiles {
+public:
+    // The image as the file has it now; null when there is none.
+    GraphicPtr Load(const std::string& path);
+    void Forget(std::string_view path);  // it has changed within the second that files tell
+
+    // Files that will be needed, after those that are expected already. They are read as far as there is room.
+    void Expect(std::vector<std::string> paths);
+    void ExpectNothing();
+    void ReadAhead();  // the next ones; for every frame
+    bool IsReadingAhead() const { return !expected.empty() || !begun.empty(); }
+
+private:
+    struct File {
+        GraphicPtr image;
+        library::OwnedHandle loading;  // read by another thread
+        int64_t modified = 0;          // seconds since 1970
+        int64_t lastUse = 0;           // counts
+
+        bool IsIdle() const { return image && image.use_count() == 1; }
+        int64_t Pixels() const { return int64_t{image->size.width} * image->size.height; }
+    };
+    std::map<std::string, File, std::less<>> files;  // by path
+    std::deque<std::string> expected;
+    std::vector<std::string> begun;  // of those expected: being read
+    int64_t uses = 0;
+    int64_t usesBefore = 0;  // anything was expected
+
+    File* Find(const std::string& path);
+    bool HasRoomAhead() const;
+    void DropOldest();
+};
+
+}  // namespace varn

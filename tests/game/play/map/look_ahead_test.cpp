@@ -1,0 +1,127 @@
+// Which images are read before anybody draws them.
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <thread>
+
+#include "core/background.h"
+#include "data/files.h"
+#include "game/play/map/map_world.h"
+#include "graphics/graphs.h"
+#include "graphics/screens.h"
+#include "library.h"
+#include "platform/window.h"
+#include "play/look_ahead.h"
+#include "presentation/images.h"
+#include "window/window.h"
+
+namespace varn {
+namespace {
+
+class Ahead : public MapWorld {
+protected:
+    void SetUp() override {
+        platform::UseHiddenDisplay();
+        library::SelectGraphicsApi(0);
+        ASSERT_TRUE(library::StartLibrary());
+        game.run.start.dataFolder = data.folder = folder / "";
+    }
+    void TearDown() override {
+        game.now = {};
+        game.images = {};
+        library::EndLibrary();
+        platform::UseHiddenDisplay(false);
+    }
+
+    void MakeImage(const std::string& name, library::Size size = {4, 4}) {
+        const library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::ARGB32);
+        ASSERT_EQ(library::WriteBaseImageAsPNG(folder / name, image, 1), 0);
+    }
+    // Whoever reads the file from now on finds nothing in it.
+    void Spoil(const std::string& name) {
+        const auto time = std::filesystem::last_write_time(folder / name);
+        support::WriteText(folder / name, "");
+        std::filesystem::last_write_time(folder / name, time);
+    }
+    // Frames, until for a while nothing has been loading.
+    static void WaitForLoads(const std::function<void()>& frame) {
+        for (int quiet = 0; quiet < 100; quiet = library::CountLoads() ? 0 : quiet + 1) {
+            frame();
+            library::PumpMessages();
+            std::this_thread::sleep_for(std::chrono::milliseconds(3));
+        }
+    }
+
+    support::TemporaryFolder folder;
+};
+
+TEST_F(Ahead, ReadsWhatTheDataName) {
+    const std::string read[] = {"Someone.png", "Own.png", "Cut.png", "Called.png", "Next.png", "Automatic.png"};
+    const std::string notRead[] = {"Value.png", "Uncalled.png", "Beyond.png"};
+    for (const auto& name : read) MakeImage(name);
+    for (const auto& name : notRead) MakeImage(name);
+
+    const auto show = [](const char* name) { return Line(0, Code::Picture, {1}, {name}); };
+    data.commonEvents.resize(4);
+    data.commonEvents[1] = {"Calls", {}, List({Line(0, Code::Call, {2})})};
+    data.commonEvents[2] = {"Shows", {}, List({show("Called.png")})};
+    data.commonEvents[3] = {"Other", {}, List({show("Uncalled.png")})};
+    data.commonEvents[0] = {"Menu", {StartCondition::Automatic, {}}, List({show("Automatic.png")})};
+    // The map behind the door leads on, but that is too far away.
+    MapData next;
+    next.events = {std::make_shared<const MapEvent>(
+        MapEvent{.pages = {{.graphic = "Next.png", .commands = List({Line(0, Code::Transfer, {0})})}}})};
+    ASSERT_TRUE(SaveRecord(folder / "Next.map", 'M', next));
+    next.events = {std::make_shared<const MapEvent>(MapEvent{.pages = {{.graphic = "Beyond.png"}}})};
+    ASSERT_TRUE(SaveRecord(folder / "Beyond.map", 'M', next));
+    varn::Put(game.now.system, {sys::Maps, 2, 0}, "Next.map");
+    varn::Put(game.now.system, {sys::Maps, 0, 0}, "Beyond.map");
+
+    EventPage page = Person();
+    page.commands = List({show("Own.png"), show("<CUT/X0-2/Y0-2>Cut.png"), show("\\s[0]Value.png"), show("Missing.png"),
+                          Line(0, Code::Call, {0}, {"Calls"}), Line(0, Code::Transfer, {2})});
+    Draw({"@a"}, {{page}});
+    WaitForLoads([this] { game.now.lookAhead->Continue(game); });
+    for (const auto& name : read) Spoil(name);
+    for (const auto& name : notRead) Spoil(name);
+    for (const auto& name : read) EXPECT_TRUE(game.images->files.Load(folder / name)) << name;
+    for (const auto& name : notRead) EXPECT_FALSE(game.images->files.Load(folder / name)) << name;
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(Ahead, FilesAreReadOnceUntilTheyChange) {
+    ImageFiles& files = game.images->files;
+    MakeImage("Door.png", {8, 6});
+    files.Expect({folder / "Door.png"});
+    files.ReadAhead();
+    EXPECT_EQ(files.Load(folder / "Door.png")->size, (library::Size{8, 6}));  // sooner than it is ready
+    Spoil("Door.png");
+    EXPECT_TRUE(files.Load(folder / "Door.png"));  // although nobody holds it
+
+    MakeImage("Door.png", {5, 5});
+    files.Forget(folder / "DOOR.PNG");
+    EXPECT_EQ(files.Load(folder / "Door.png")->size, (library::Size{5, 5}));
+    MakeImage("Door.png", {7, 7});
+    std::filesystem::last_write_time(folder / "Door.png",
+                                     std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+    EXPECT_EQ(files.Load(folder / "Door.png")->size, (library::Size{7, 7}));
+    EXPECT_FALSE(files.Load(folder / "None.png"));
+}
+
+TEST_F(Ahead, MemoryIsBounded) {
+    ImageFiles& files = game.images->files;
+    MakeImage("0", {2048, 2048});
+    std::vector<std::string> paths = {folder / "0"};
+    while (paths.size() < 20) {
+        paths.push_back(folder / std::to_string(paths.size()));
+        std::filesystem::copy(paths[0], paths.back());
+    }
+    const int before = library::GetGraphHandleCount();
+    files.Expect(paths);
+    WaitForLoads([&files] { files.ReadAhead(); });
+    EXPECT_LE(library::GetGraphHandleCount() - before, 8);  // 32 million pixels
+    EXPECT_GE(library::GetGraphHandleCount() - before, 6);
+}
+
+}  // namespace
+}  // namespace varn
