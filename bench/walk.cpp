@@ -26,8 +26,8 @@ namespace {
 
 using namespace varn;
 
-// Milliseconds by the clock and of the processor, for all that the program does. The lesser difference of the two leaves
-// out what other programs took of the same processor, and what this one did while it waited for the window.
+// Milliseconds by the clock and of the processor, for all that the program does. The lesser difference of the two
+// leaves out what other programs took of the same processor, and what this one did while it waited for the window.
 struct Instant {
     double clock = Read(CLOCK_MONOTONIC), processor = Read(CLOCK_PROCESS_CPUTIME_ID);
     float Since(const Instant& before) const {
