@@ -253,9 +253,9 @@ TEST_F(WholeGame, GoesOnAfterAResetOfTheCard) {
         for (int y = 0; y < seen.height; ++y)
             for (int x = 0; x < seen.width; ++x)
                 different += ((seen.Row<uint32_t>(y)[x] ^ wanted.Row<uint32_t>(y)[x]) & 0xFFFFFF) != 0;
-        // Scaled pictures lie elsewhere in their texture now, which may round a row to the next one.
-        if (different > 40) Photograph("reset-" + std::to_string(frame));
-        EXPECT_LE(different, 40) << "frame " << frame;
+        // Pictures lie elsewhere in their texture now.
+        if (different) Photograph("reset-" + std::to_string(frame));
+        EXPECT_EQ(different, 0) << "frame " << frame;
         ++compared;
     });
     library::SetGraphicsRestoreCallback(nullptr);

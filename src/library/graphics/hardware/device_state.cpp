@@ -16,6 +16,9 @@ struct TargetValues {             // common.glsl
     std::array<PointF, 3> texel;  // one pixel of each texture, whose sides are 1
     float unit = 1;               // 1/256 in 1/255
     float z = 0;
+    // A pixel whose middle meets the edge of two texels takes the second, wherever the picture lies in its texture.
+    // Rounding alone would decide otherwise. Smoothed pictures have no edges.
+    PointF nudge, unused;
     bool operator==(const TargetValues&) const = default;
 };
 
@@ -144,12 +147,16 @@ void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int co
     const auto texel = [](const gpu::Texture* texture) {
         return texture ? PointF{1. / texture->desc.width, 1. / texture->desc.height} : PointF{};
     };
+    const PointF pictureTexel = texel(paint.texture);
+    constexpr float slight = 1 / 512.f;
     // Opacities count in 1/256, but where they become the target's own alpha.
-    const TargetValues values = {.pixel = {2. / width, -2. / height},
-                                 .corner = paint.corner,
-                                 .texel = {texel(paint.texture), texel(paint.second), texel(paint.mask)},
-                                 .unit = desc.format == gpu::Format::BGRX8 && !paint.exact ? 255 / 256.f : 1,
-                                 .z = paint.z};
+    const TargetValues values = {
+        .pixel = {2. / width, -2. / height},
+        .corner = paint.corner,
+        .texel = {pictureTexel, texel(paint.second), texel(paint.mask)},
+        .unit = desc.format == gpu::Format::BGRX8 && !paint.exact ? 255 / 256.f : 1,
+        .z = paint.z,
+        .nudge = paint.smooth ? PointF{} : PointF{pictureTexel.x * slight, pictureTexel.y * slight}};
     if (values != state.sentTarget)
         device.UpdateBuffer(*state.targetValues, 0, std::as_bytes(std::span(&(state.sentTarget = values), 1)));
     if (paint.values != state.sentPaint)

@@ -1,5 +1,5 @@
 // Stands before every pixel program. Its constants mirror structs in C++, whose members get their names by #define.
-CONSTANTS0(3);                         // of the target and the textures
+CONSTANTS0(4);                         // of the target and the textures
 #define targetCorner constants0[0].zw  // from where the target's pixels are counted
 #define unit constants0[2].z           // 1/256 in 1/255, as opacities count; 1 where they become the target's own alpha
 CONSTANTS1(6);                         // the program's own
