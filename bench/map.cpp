@@ -2,8 +2,8 @@
 // much of one core it takes 60 times a second. Everything but one pixel is clipped away, so the driver fills nothing.
 #include <cstdlib>
 
-#include "clip.h"
 #include "common.h"
+#include "driver.h"
 
 #define GL_GLEXT_PROTOTYPES
 #include <SDL.h>
@@ -170,6 +170,7 @@ void Add(const char* name, void (*frame)(World&)) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    KeepMemory();
     if (SDL_Init(SDL_INIT_VIDEO)) return std::fprintf(stderr, "%s\n", SDL_GetError()), 1;
     Add("update/own", [](World& world) { world.Update(); });
     Add("draw/own", [](World& world) {

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "common.h"
+#include "driver.h"
 
 #include <imgui.h>
 #include <time.h>
@@ -201,6 +202,7 @@ void LayOutWithQt(benchmark::State& state) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    KeepMemory();
     setenv("QT_QPA_PLATFORM", "offscreen", 1);
     QGuiApplication application(argc, argv);
     bench::useOneCore();

@@ -4,8 +4,8 @@
 // and remembers nothing.
 #include <cstdlib>
 
-#include "clip.h"
 #include "common.h"
+#include "driver.h"
 
 #include <imgui.h>
 #include <time.h>
@@ -132,6 +132,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    KeepMemory();
     bench::useOneCore();
     platform::UseLargePages();  // as the program does
     const auto add = [](const char* name, auto run) {

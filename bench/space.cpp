@@ -2,11 +2,11 @@
 // plain OpenGL with the same formula. Processor time of whole frames, all drawn by one thread where the processor
 // draws.
 #include "common.h"
+#include "driver.h"
 
 #define GL_GLEXT_PROTOTYPES
 #include <SDL.h>
 #include <SDL_opengl.h>
-#include <malloc.h>
 #include <time.h>
 
 #include <cmath>
@@ -229,10 +229,7 @@ void pose(benchmark::State& state) {
 
 int main(int argc, char** argv) {
     setenv("LP_NUM_THREADS", "0", 1);
-    // The software driver allocates for every draw call; without this, page faults hide everything else.
-    mallopt(M_MMAP_THRESHOLD, 32 << 20);
-    mallopt(M_TRIM_THRESHOLD, 1 << 30);
-    mallopt(M_TOP_PAD, 100 << 20);
+    KeepMemory();
     if (SDL_Init(SDL_INIT_VIDEO)) return std::fprintf(stderr, "%s\n", SDL_GetError()), 1;
     add("2000 small meshes", 4, 2000, 10);
     add("200 large meshes", 32, 200, 40);

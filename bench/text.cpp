@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "common.h"
+#include "driver.h"
 
 #include <imgui.h>
 #include <time.h>
@@ -120,6 +121,7 @@ void DrawOwn(benchmark::State& state, bool vertical, bool flush) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    KeepMemory();
     bench::useOneCore();
     const auto add = [](const char* name, auto run) {
         benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(30);  // showing them takes longer

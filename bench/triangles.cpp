@@ -3,11 +3,10 @@
 // the driver's own without filling. "frame" is the time of whole frames.
 #include <cstdlib>
 
-#include "clip.h"
 #include "common.h"
+#include "driver.h"
 
 #include <SDL.h>
-#include <malloc.h>
 
 #include <memory>
 
@@ -95,10 +94,7 @@ void measure(benchmark::State& state, bool clipped) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    // The software driver allocates for every draw call; without this, page faults hide everything else.
-    mallopt(M_MMAP_THRESHOLD, 32 << 20);
-    mallopt(M_TRIM_THRESHOLD, 1 << 30);
-    mallopt(M_TOP_PAD, 100 << 20);
+    KeepMemory();
     if (SDL_Init(SDL_INIT_VIDEO)) return std::fprintf(stderr, "%s\n", SDL_GetError()), 1;
     for (const bool clipped : {true, false}) {
         const std::string work = clipped ? "submit/" : "frame/";
