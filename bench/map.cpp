@@ -172,12 +172,12 @@ void Add(const char* name, void (*frame)(World&)) {
 int main(int argc, char** argv) {
     KeepMemory();
     if (SDL_Init(SDL_INIT_VIDEO)) return std::fprintf(stderr, "%s\n", SDL_GetError()), 1;
-    Add("update/own", [](World& world) { world.Update(); });
-    Add("draw/own", [](World& world) {
+    Add("people walk/own", [](World& world) { world.Update(); });
+    Add("map drawn/own", [](World& world) {
         world.Draw();
         library::hardware::Flush();
     });
-    benchmark::RegisterBenchmark("draw/SDL2 renderer", [](benchmark::State& state) {
+    benchmark::RegisterBenchmark("map drawn/SDL2 renderer", [](benchmark::State& state) {
         Sdl sdl;
         Measure(state, [&] { sdl.Draw(); });
     });

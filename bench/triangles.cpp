@@ -1,6 +1,6 @@
 // 20000 triangles whose colours run from corner to corner, at 1280 x 720, through OpenGL: beside SDL's renderer.
-// "submit" clips everything but one pixel away: what remains is the processor's time to hand them to the driver, and
-// the driver's own without filling. "frame" is the time of whole frames.
+// "submitted" clips everything but one pixel away: what remains is the processor's time to hand them to the driver, and
+// the driver's own without filling. "whole frame" is the time of whole frames.
 #include <cstdlib>
 
 #include "common.h"
@@ -97,7 +97,7 @@ int main(int argc, char** argv) {
     KeepMemory();
     if (SDL_Init(SDL_INIT_VIDEO)) return std::fprintf(stderr, "%s\n", SDL_GetError()), 1;
     for (const bool clipped : {true, false}) {
-        const std::string work = clipped ? "submit/" : "frame/";
+        const std::string work = clipped ? "triangles, submitted/" : "triangles, whole frame/";
         benchmark::RegisterBenchmark((work + "SDL2 renderer").c_str(), measure<Sdl>, clipped)->UseRealTime();
         benchmark::RegisterBenchmark((work + "own").c_str(), measure<Own>, clipped)->UseRealTime();
     }
