@@ -38,14 +38,11 @@ std::vector<uint32_t> Pixels(int width, int height) {
 }
 
 struct World {
+    const DrawnWindow window{{ViewWidth, ViewHeight}};
     Game game;
     GameData& data = game.data;
 
     World() {
-        if (!library::ChangeScreenMode({ViewWidth, ViewHeight})) std::abort();
-        SDL_InitSubSystem(SDL_INIT_VIDEO);  // the window ends one when it closes
-        if (!library::StartWindow() || !library::StartGraphics()) std::abort();
-        library::SetDrawScreen(library::BackScreen);
         AddImage("Tiles.png", 8 * Tile, 8 * Tile);
         AddImage("People.png", 6 * 24, 4 * 32);
         TileSet tiles;
@@ -84,8 +81,6 @@ struct World {
     ~World() {
         game.now.screen.map = {};
         game.images = {};
-        library::EndGraphics();
-        library::EndWindow();
     }
     void AddImage(const char* name, int width, int height) {
         auto pixels = Pixels(width, height);

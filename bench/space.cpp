@@ -155,14 +155,11 @@ struct PlainGl : Painter {
 };
 
 struct Own : Painter {
+    const DrawnWindow window{{W, H}};
     std::vector<int> models;
     std::vector<library::Matrix4D> copies;
     Own(int rings, const std::vector<Thing>& things, bool asCopies) {
-        if (!library::ChangeScreenMode({W, H})) std::abort();
-        SDL_InitSubSystem(SDL_INIT_VIDEO);  // the window ends one when it closes
-        if (!library::StartWindow() || !library::StartGraphics()) std::abort();
         library::StartModels();
-        library::SetDrawScreen(library::BackScreen);
         Ball ball = makeBall(rings);
         const library::Surface surface = {.specular = {.5f, .5f, .5f, 1}, .power = Power};
         const int base = *library::MakeModelBase(
@@ -180,7 +177,7 @@ struct Own : Painter {
             model.place = place, model.look.diffuse = asCopies ? library::ColorF{.5f, .7f, .9f, 1} : thing.color;
         }
     }
-    ~Own() override { library::EndModels(), library::EndGraphics(), library::EndWindow(); }
+    ~Own() override { library::EndModels(); }
     void frame() override {
         library::ClearScreen();
         if (!copies.empty()) library::LookupHandle<library::Model>(models[0])->copies = copies;

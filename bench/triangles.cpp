@@ -54,20 +54,13 @@ struct Sdl {
 };
 
 struct Own {
+    const DrawnWindow window{{W, H}};
     const std::vector<library::ScreenVertex> corners =
         makeCorners<library::ScreenVertex>([](float x, float y, uint32_t color) {
             return library::ScreenVertex{
                 {x, y}, {}, {uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16), uint8_t(color >> 24)}};
         });
     int frame = 0;
-    Own() {
-        if (!library::ChangeScreenMode({W, H})) std::abort();
-        SDL_InitSubSystem(SDL_INIT_VIDEO);  // the window ends one when it closes
-        if (!library::StartWindow() || !library::StartGraphics()) std::abort();
-        library::SetWaitForVSync(false);
-        library::SetDrawScreen(library::BackScreen);
-    }
-    ~Own() { library::EndGraphics(), library::EndWindow(); }
     void draw(bool clipped) {
         ClipToOnePixel(clipped);
         library::ClearScreen();

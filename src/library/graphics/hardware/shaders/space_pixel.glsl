@@ -1,9 +1,9 @@
 // TEXTURED, LAYERED, BUMPED, SHINY, SPHERE, TOON_MAP, TOON_SHINE_MAP: the surface has such a picture. SPECULAR: it has
 // highlights. TOON=1: light and highlight go through pictures, or steps; TOON=2: light does, and it mirrors `sphere`.
-// VERTEX_LIT: the vertices' colours hold the light. GLOWING: it has ambient or emissive colours. TRANSLUCENT: some of it
-// lets others through. FOGGY, MASKED, TESTED. TINTED: more becomes of a colour before it
-// meets the target, which cuts it at 1 anyway. What the blend asks for: INVERTED, QUADRUPLE, STRONG (times the strength),
-// FADED, PREMULTIPLIED; DISCARDS: what is wholly transparent leaves no depth.
+// VERTEX_LIT: the vertices' colours hold the light. GLOWING: it has ambient or emissive colours. TRANSLUCENT: some of
+// it lets others through. FOGGY, MASKED, TESTED. TINTED: more becomes of a colour before it meets the target, which
+// cuts it at 1 anyway. What the blend asks for: INVERTED, QUADRUPLE, STRONG (times the strength), FADED, PREMULTIPLIED;
+// DISCARDS: what is wholly transparent leaves no depth.
 vec3 join(vec3 below, vec4 above, float how) {
     if (how == 1.0) return below + above.rgb;
     if (how == 2.0) return below * above.rgb;
