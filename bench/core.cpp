@@ -87,7 +87,7 @@ struct Pictures {
             WriteBaseImageAsPNG(Name(i), image, 6);
         }
         platform::UseHiddenDisplay(true);
-        SelectGraphicsApi(0);
+        SelectGraphicsApi(GraphicsApiType::Software);
         if (!StartWindow()) std::abort();
         if (!StartGraphics()) std::abort();
         AddPumpStep(FinishLoads);

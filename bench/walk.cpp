@@ -119,7 +119,7 @@ bool Plot(std::span<const Course> courses, const std::string& file) {
     constexpr Color paper = {255, 255, 255}, ink = {40, 40, 40}, grid = {215, 215, 215}, bar = {40, 110, 180},
                     tooLong = {210, 50, 40};
     platform::UseHiddenDisplay();
-    SelectGraphicsApi(0);
+    SelectGraphicsApi(GraphicsApiType::Software);
     const Size size = {left + width + 20, int(courses.size()) * (height + gap)};
     if (!ChangeScreenMode(size) || !StartWindow() || !StartGraphics()) return false;
     StartFonts();

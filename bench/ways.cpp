@@ -72,11 +72,11 @@ double ProcessorTime() {
     return double(t.tv_sec) + double(t.tv_nsec) * 1e-9;
 }
 
-void Measure(benchmark::State& state, int api, const std::function<void(const World&)>& draw) {
+void Measure(benchmark::State& state, GraphicsApiType api, const std::function<void(const World&)>& draw) {
     platform::UseHiddenDisplay();
     SelectGraphicsApi(api);
     if (!ChangeScreenMode({Width, Height})) std::abort();
-    if (!StartWindow() || !StartGraphics() || IsGpuRenderingActive() != (api != 0)) {
+    if (!StartWindow() || !StartGraphics() || IsGpuRenderingActive() != (api != GraphicsApiType::Software)) {
         state.SkipWithError("doesn't open");
     } else {
         SetDrawScreen(BackScreen);
@@ -102,7 +102,9 @@ void Measure(benchmark::State& state, int api, const std::function<void(const Wo
 
 int main(int argc, char** argv) {
     setenv("LP_NUM_THREADS", "2", 0);  // of the driver that draws on the processor
-    constexpr std::pair<const char*, int> ways[] = {{"new cards", 3}, {"own old cards", 1}, {"own software", 0}};
+    using enum GraphicsApiType;
+    constexpr std::pair<const char*, GraphicsApiType> ways[] = {
+        {"new cards", Direct3D11}, {"own old cards", Direct3D9}, {"own software", Software}};
     for (const auto& work : Works)
         for (const auto& [name, api] : ways)
             benchmark::RegisterBenchmark((std::string(work.name) + "/" + name).c_str(), [&work,

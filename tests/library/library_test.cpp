@@ -22,10 +22,10 @@ TEST(Library, StartsAndEndsAsOftenAsItIsAsked) {
     for (int i = 0; i < 2; ++i) {
         ASSERT_TRUE(StartLibrary());
         EXPECT_TRUE(IsLibraryStarted());
-        EXPECT_EQ(PumpMessages(), 0);
+        EXPECT_TRUE(PumpMessages());
         PresentFrame();
         RequestLibraryEnd();
-        EXPECT_NE(PumpMessages(), 0);
+        EXPECT_FALSE(PumpMessages());
         EndLibrary();
         EXPECT_FALSE(IsLibraryStarted());
         EXPECT_EQ(GetMainWindow(), nullptr);
@@ -68,7 +68,7 @@ TEST(Library, EndsWithItsDesktop) {
         SetMainWindowTitle("Ends with its desktop");  // the next screen may have the same number
         if (!StartLibrary()) return;
         desktop.reset();
-        while (PumpMessages() == 0) PresentFrame();
+        while (PumpMessages()) PresentFrame();
     };
     EXPECT_EXIT(play(), testing::ExitedWithCode(1), "");
 }

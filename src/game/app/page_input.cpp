@@ -21,7 +21,7 @@ bool PageInput::Next() {
     constexpr int64_t pause = 16'000'000;
     platform::SleepFor(pause);
     // One pump for each look: a short tap is down for no longer.
-    if (library::PumpMessages() != 0) game.now.outcome = Outcome::Ends;
+    if (!library::PumpMessages()) game.now.outcome = Outcome::Ends;
     if (game.now.outcome == Outcome::Ends) return false;
     input.PollLive(game, game.run.devices(game));
     UpdatePointer(game, input);

@@ -97,7 +97,8 @@ void ApplySettings(Game& game) {
                                                                      : "there is no graphics card");
     library::SelectDisplay(game.run.settings.display > 0 ? game.run.settings.display - 1 : -1);
     library::ChangeWindowMode(windowed);
-    library::SelectGraphicsApi(game.run.start.softMode ? 0 : wantsDevice ? 1 : 3, !wantsDevice);
+    using enum library::GraphicsApiType;
+    library::SelectGraphicsApi(game.run.start.softMode ? Software : wantsDevice ? Direct3D9 : Direct3D11, !wantsDevice);
 }
 
 // Faces that the game brings along.
@@ -208,7 +209,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     reports.ShowThoseWhileReading();
     SetErrorLocator([&game] { return DescribeRunningScript(game); });
     StatusDisplay status;
-    for (bool first = true; playable && library::PumpMessages() == 0; first = false) {
+    for (bool first = true; playable && library::PumpMessages(); first = false) {
         playable = StartTitle(game, loading, first);
         library::LogFormat(playable ? "The title begins" : "The title can't begin");
         if (!playable || RunFrames(game, status) != Outcome::ToTitle) break;

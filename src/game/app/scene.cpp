@@ -49,7 +49,7 @@ Outcome RunFrames(Game& game, StatusDisplay& status) {
     FramePacer pacer(platform::NowNanoseconds(), game.run.start.frameStep);
     game.input.hatTrusted = game.run.devices(game).hat == -1;
     bool presentPending = false;
-    while (library::PumpMessages() == 0) {
+    while (library::PumpMessages()) {
         if (!Pause(game, pacer)) return Outcome::Ends;
         pacer.HurryTo(ReplayPeriod(game));
         const auto frame = pacer.Next(platform::NowNanoseconds(), game.state.system.DrawRate());

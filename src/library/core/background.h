@@ -7,7 +7,7 @@
 //         const InBackground here;
 //         for (const auto& path : paths) pictures.push_back(LoadGraph(path).Or(-1));
 //     }
-//     while (CountLoads() && PumpMessages() == 0) DrawLoadingScreen(CountLoads());
+//     while (CountLoads() && PumpMessages()) DrawLoadingScreen(CountLoads());
 //
 // The result of such a load only tells that there is a handle, and bytes that it is given are copied. A handle that is
 // still loading can be deleted, but not loaded anew.

@@ -114,9 +114,9 @@ int AllocateHandle(HandleType type, int wanted) {
     return handle;
 }
 
-int DeleteHandle(int handle) {
+bool DeleteHandle(int handle) {
     const HandleSlot* found = FindSlot(handle);
-    if (!found) return -1;
+    if (!found) return false;
     if (found->handle != handle) detail::DropLoad(handle);
     TypeState& state = types[handle >> 26];
     const uint32_t slot = uint32_t(handle) & SlotMask;
@@ -126,24 +126,20 @@ int DeleteHandle(int handle) {
     state.destroy(record);
     state.firstFree = std::min(state.firstFree, slot);
     if (notified) *notified = -1;
-    return 0;
+    return true;
 }
 
-int DeleteHandlesOfType(HandleType type, bool (*keep)(int handle)) {
+void DeleteHandlesOfType(HandleType type, bool (*keep)(int handle)) {
     TypeState& state = types[int(type)];
-    if (!state.maximum) return -1;
     for (uint32_t slot = 0; slot < state.slots.size(); ++slot)
         if (int handle = state.slots[slot].handle; handle != -1) {
             handle &= ~detail::Loading;
             if (!keep || !keep(handle)) DeleteHandle(handle);
         }
-    return 0;
 }
 
-int SetHandleDeleteNotify(int handle, int* notified) {
-    if (!FindSlot(handle)) return -1;
-    types[handle >> 26].notified[uint32_t(handle) & SlotMask] = notified;
-    return 0;
+void SetHandleDeleteNotify(int handle, int* notified) {
+    if (FindSlot(handle)) types[handle >> 26].notified[uint32_t(handle) & SlotMask] = notified;
 }
 
 }  // namespace library

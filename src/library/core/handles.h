@@ -89,13 +89,13 @@ Record* PeekHandle(int handle) {
     return handle >> 26 == int(Record::Type) ? static_cast<Record*>(detail::FindRecord(handle)) : nullptr;
 }
 
-int DeleteHandle(int handle);  // of any type; -1 when it names nothing
+bool DeleteHandle(int handle);  // of any type; false when it names nothing
 
 // Deletes every handle of the type that `keep` does not hold back.
-int DeleteHandlesOfType(HandleType type, bool (*keep)(int handle) = nullptr);
+void DeleteHandlesOfType(HandleType type, bool (*keep)(int handle) = nullptr);
 
 // The int becomes -1 when the handle is deleted. One int a handle: the last one counts, null takes it back.
-int SetHandleDeleteNotify(int handle, int* notified);
+void SetHandleDeleteNotify(int handle, int* notified);
 
 // Calls visit(handle, record) for every handle of the record's type, by slot, without waiting. The visitor may delete
 // handles.

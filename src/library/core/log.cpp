@@ -65,11 +65,11 @@ void SetLogFilePath(std::string_view path) {
     log.path = path;
 }
 
-int LogWrite(std::string_view text) {
+bool LogWrite(std::string_view text) {
     Log& log = TheLog();
     const std::lock_guard lock(log.mutex);
-    if (!log.on) return 0;
-    if (!log.Open()) return -1;
+    if (!log.on) return true;
+    if (!log.Open()) return false;
     while (!text.empty()) {
         const size_t lineEnd = text.find('\n');
         std::string_view piece = text.substr(0, lineEnd == text.npos ? lineEnd : lineEnd + 1);
@@ -84,7 +84,7 @@ int LogWrite(std::string_view text) {
         if (log.atLineStart) piece.remove_suffix(1);
         log.lastLines.back() += piece;
     }
-    return std::fflush(log.file) == 0 ? 0 : -1;
+    return std::fflush(log.file) == 0;
 }
 
 std::vector<std::string> GetLastLogLines(size_t count) {

@@ -15,11 +15,11 @@ void SetLogFilePath(std::string_view path);  // another place; the next line sta
 
 std::vector<std::string> GetLastLogLines(size_t count);  // the newest last; only what was written while it was on
 
-// Appends the text unchanged: it carries its own line breaks. -1 when the file can't be written.
-int LogWrite(std::string_view text);
+// Appends the text unchanged: it carries its own line breaks. False when the file can't be written.
+bool LogWrite(std::string_view text);
 
 // Formats and appends one line.
-int LogFormat(std::string_view format, const auto&... values) {
+bool LogFormat(std::string_view format, const auto&... values) {
     std::string line = FormatText(format, values...);
     if (!line.ends_with('\n')) line += '\n';
     return LogWrite(line);

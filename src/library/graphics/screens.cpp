@@ -35,12 +35,10 @@ Appearance GetAppearance() {
     return {place, smooth, window.exposed, window.minimized};
 }
 
-int SelectGraphicsApi(int choice, bool cardOnly) {
-    if (IsLibraryStarted() || choice < 0 || choice > 3) return -1;
-    using enum GraphicsApiType;
-    service.wanted = std::array{Software, Direct3D9, Direct3D9, Direct3D11}[size_t(choice)];
+void SelectGraphicsApi(GraphicsApiType wanted, bool cardOnly) {
+    if (IsLibraryStarted()) return;
+    service.wanted = wanted;
     service.cardOnly = cardOnly;
-    return 0;
 }
 
 void SetMovieHooks(const MovieHooks& hooks) { graphics.movies = hooks; }

@@ -14,9 +14,9 @@ namespace library {
 
 enum class GraphicsApiType : int { Software, Direct3D9, Direct3D11 };
 
-// Before the start: 0 software, 1 and 2 Direct3D 9, 3 Direct3D 11. Where that doesn't work, the next one down is taken.
-// `cardOnly`: no device that draws on the processor; software drawing does that many times faster.
-int SelectGraphicsApi(int choice, bool cardOnly = false);
+// Counts before the start. Where it doesn't work, the next one down is taken. `cardOnly`: no device that draws on the
+// processor; software drawing does that many times faster.
+void SelectGraphicsApi(GraphicsApiType wanted, bool cardOnly = false);
 Result<void> StartGraphics();  // the window exists by then
 void EndGraphics();
 GraphicsApiType GetGraphicsApiType();

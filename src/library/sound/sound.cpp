@@ -190,7 +190,7 @@ void PlaySound(int handle, PlayType type, bool restart) {
     const auto isHeard = [handle, waits = sound->queue != nullptr] {
         return IsSoundPlaying(handle) && (!waits || CountQueuedFrames(handle) > 0);
     };
-    while (type == PlayType::Wait && isHeard() && PumpMessages() == 0) platform::SleepFor(Millisecond);
+    while (type == PlayType::Wait && isHeard() && PumpMessages()) platform::SleepFor(Millisecond);
 }
 
 void StopSound(int handle) {

@@ -83,9 +83,9 @@ void DrawComposition(Point place, const Lines& lines, const TextInputColors& col
 
 }  // namespace
 
-int DrawTextField(const TextField& field, int& scrollStart, Point place, const TextInputColors& colors, bool active) {
+void DrawTextField(const TextField& field, int& scrollStart, Point place, const TextInputColors& colors, bool active) {
     const Lines lines = {GetDrawSettings().area, GetDefaultFont().size};
-    if (lines.area.IsEmpty()) return -1;
+    if (lines.area.IsEmpty()) return;
     const Point start = lines.Start(place);
     const int bottom = std::max(lines.area.bottom - lines.Height(), start.y);  // the last line that is shown
 
@@ -117,13 +117,12 @@ int DrawTextField(const TextField& field, int& scrollStart, Point place, const T
                      {.color = selected ? colors.selectedText : colors.text,
                       .edge = selected ? colors.selectedTextEdge : colors.textEdge});
     }
-    if (!active) return 0;
+    if (!active) return;
     const Point at = places[size_t(cursor - scrollStart)];
     DrawCursor(at, lines, colors.cursor);
     DrawComposition(at, lines, colors);
     const Point corner = DrawScreenToWindowPos(at), end = DrawScreenToWindowPos({at.x + 2, at.y + lines.size});
     platform::SetTextInputArea({corner.x, corner.y, end.x, end.y});
-    return 0;
 }
 
 }  // namespace library

@@ -6,7 +6,7 @@
 namespace library {
 
 // `scrollStart`: the first character shown; it follows the cursor. The active field also shows its cursor, and at it
-// what the input method composes. -1 when nothing can be drawn.
-int DrawTextField(const TextField& field, int& scrollStart, Point place, const TextInputColors& colors, bool active);
+// what the input method composes.
+void DrawTextField(const TextField& field, int& scrollStart, Point place, const TextInputColors& colors, bool active);
 
 }  // namespace library

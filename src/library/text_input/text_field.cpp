@@ -104,7 +104,7 @@ void TextField::Insert(char32_t code) {
 }
 
 void TextField::Type(char32_t code, bool shift, bool control) {
-    if (state != Editing) return;
+    if (state != TextInputState::Editing) return;
     switch (code) {
         case CodeSelectAll:
             anchor = 0;
@@ -121,10 +121,10 @@ void TextField::Type(char32_t code, bool shift, bool control) {
             if (options.multiLine)
                 Insert(CodeLineBreak);
             else
-                state = Entered;
+                state = TextInputState::Entered;
             break;
         case CodeEscape:
-            if (options.cancelAllowed) state = Cancelled;
+            if (options.cancelAllowed) state = TextInputState::Cancelled;
             break;
         case CodeLeft:
         case CodeRight:

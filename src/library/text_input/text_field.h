@@ -31,10 +31,8 @@ enum EditCode : char32_t {
 
 class TextField {
 public:
-    enum State { Editing, Entered, Cancelled };
-
     TextInputOptions options;
-    State state = Editing;
+    TextInputState state = TextInputState::Editing;
 
     void SetText(std::string_view text);  // the cursor goes to its end
     std::string Text() const { return Part(0, Length()); }

@@ -60,10 +60,10 @@ char32_t CodeOf(platform::EditKey key) {
     return 0;
 }
 
-int Push(const InputChar& character) {
-    if (inputChars.size() >= MaximumInputChars) return -1;
+bool Push(const InputChar& character) {
+    if (inputChars.size() >= MaximumInputChars) return false;
     inputChars.push_back(character);
-    return 0;
+    return true;
 }
 
 InputChar Take() {
@@ -116,7 +116,7 @@ void EndTextInput() {
     EndHandles(HandleType::TextInput);
 }
 
-int PushInputChar(char32_t code) { return Push({code}); }
+bool PushInputChar(char32_t code) { return Push({code}); }
 char32_t TakeInputChar() { return Take().code; }
 
 void SetCharInput(bool on) {
@@ -132,31 +132,30 @@ int CreateTextInputHandle(const TextInputOptions& options) {
     return handle;
 }
 
-int DeleteTextInputHandle(int handle) {
-    if (!FindField(handle)) return -1;
+void DeleteTextInputHandle(int handle) {
+    if (!FindField(handle)) return;
     if (handle == active) Deactivate();
-    return DeleteHandle(handle);
+    DeleteHandle(handle);
 }
 
-int ActivateTextInputHandle(int handle) {
+void ActivateTextInputHandle(int handle) {
     TextField* field = FindField(handle);
-    if (handle >= 0 && !field) return -1;
-    if (handle == active && field && field->state == TextField::Editing) return 0;
+    if (handle >= 0 && !field) return;
+    if (handle == active && field && field->state == TextInputState::Editing) return;
     if (TextField* before = FindField(active)) before->DropSelection();
     Deactivate();
-    if (!field) return 0;
+    if (!field) return;
     // Keys that were pressed before are not meant for it.
     platform::TakeTyped();
     inputChars.clear();
     active = handle;
-    field->state = TextField::Editing;
+    field->state = TextInputState::Editing;
     platform::StartTextInput();
-    return 0;
 }
 
-int QueryTextInputState(int handle) {
+TextInputState QueryTextInputState(int handle) {
     const TextField* field = FindField(handle);
-    return field ? int(field->state) : -1;
+    return field ? field->state : TextInputState::None;
 }
 
 std::string ReadTextInputString(int handle) {
@@ -164,23 +163,18 @@ std::string ReadTextInputString(int handle) {
     return field ? field->Text() : "";
 }
 
-int SetTextInputString(std::string_view text, int handle) {
-    TextField* field = FindField(handle);
-    if (field) field->SetText(text);
-    return field ? 0 : -1;
+void SetTextInputString(std::string_view text, int handle) {
+    if (TextField* field = FindField(handle)) field->SetText(text);
 }
 
-int SetTextInputColors(const TextInputColors& wanted) {
-    colors = wanted;
-    return 0;
-}
+void SetTextInputColors(const TextInputColors& wanted) { colors = wanted; }
 
 void UpdateTextInput() {
     TextField* field = FindField(active);
     if (!field) Deactivate();
     if (field || charInput) ReadTyped();
     if (!field) return;
-    while (field->state == TextField::Editing) {
+    while (field->state == TextInputState::Editing) {
         const auto [code, shift, control] = Take();
         if (!code) return;
         if (code == CodeCopy || code == CodeCut || (code == CodeDelete && shift)) CopySelection(*field);
@@ -190,10 +184,10 @@ void UpdateTextInput() {
     Deactivate();
 }
 
-int RenderTextInput(int x, int y, int handle) {
+void RenderTextInput(int x, int y, int handle) {
     TextInput* data = LookupHandle<TextInput>(handle);
-    if (!data || data->field.state != TextField::Editing) return -1;
-    return DrawTextField(data->field, data->scrollStart, {x, y}, colors, handle == active);
+    if (data && data->field.state == TextInputState::Editing)
+        DrawTextField(data->field, data->scrollStart, {x, y}, colors, handle == active);
 }
 
 }  // namespace library

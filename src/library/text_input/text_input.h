@@ -1,5 +1,5 @@
 // Fields that the player types a text into, drawn on the draw screen with the default font. The program makes one,
-// activates it, draws it each frame until its state is no longer 0, reads the text and deletes it.
+// activates it, draws it each frame as long as the player edits it, reads the text and deletes it.
 //
 // - The keys that everybody knows work: cursor keys, Home and End, with Shift they select, Ctrl+A, C, X and V.
 // - An input method is on only while a field is active. What it composes is drawn at the cursor; its choices stand in a
@@ -12,6 +12,8 @@
 #include "image/color_format.h"
 
 namespace library {
+
+enum class TextInputState : uint8_t { None, Editing, Entered, Cancelled };  // None: there is no such field
 
 struct TextInputOptions {
     int maxLength = 0;  // bytes of UTF-8
@@ -26,13 +28,14 @@ void StartTextInput();
 void EndTextInput();
 
 int CreateTextInputHandle(const TextInputOptions& options);  // -1 without a length, or when 256 fields exist
-int DeleteTextInputHandle(int handle);                       // 0 and below mean none
-int ActivateTextInputHandle(int handle);                     // which field types go to; negative: none
-int QueryTextInputState(int handle);                         // 0 editing, 1 entered, 2 cancelled; -1: no field
+void DeleteTextInputHandle(int handle);
+void ActivateTextInputHandle(int handle);  // which field types go to; negative: none
+TextInputState QueryTextInputState(int handle);
 std::string ReadTextInputString(int handle);
-int SetTextInputString(std::string_view text, int handle);
+void SetTextInputString(std::string_view text, int handle);
 
-int RenderTextInput(int x, int y, int handle);  // text, selection, cursor and what the input method composes
+// Text, selection, cursor and what the input method composes, as long as the player types.
+void RenderTextInput(int x, int y, int handle);
 
 struct TextInputColors {
     Color text = {255, 255, 255}, textEdge;
@@ -42,15 +45,15 @@ struct TextInputColors {
     Color compositionLine = {255, 255, 255};  // below it
     Color targetBack = {255, 0, 0};           // behind the part that is being converted
 };
-int SetTextInputColors(const TextInputColors& colors);
+void SetTextInputColors(const TextInputColors& colors);
 
 void UpdateTextInput();  // pump step: hands typed characters to the active field
 
 // Without a field TakeInputChar gets what is typed, too: text, and keys by the codes of text_field.h.
 void SetCharInput(bool on);
 
-// Characters on their way to the active field. -1 when there is no room for another; 0 when there is none.
-int PushInputChar(char32_t code);
-char32_t TakeInputChar();
+// Characters on their way to the active field.
+bool PushInputChar(char32_t code);  // false when there is no room for another
+char32_t TakeInputChar();           // 0 when there is none
 
 }  // namespace library

@@ -185,7 +185,7 @@ void EndWindow() {
 
 platform::Window* GetMainWindow() { return own.window.get(); }
 
-int PumpMessages() {
+bool PumpMessages() {
     if (own.window && !own.pumping) {
         own.pumping = true;
         detail::resting = false;  // what the steps draw and sound is not to wait
@@ -198,13 +198,13 @@ int PumpMessages() {
         detail::resting = own.paused && !own.endRequested;
         if (detail::resting) own.window->WaitForEvents(RestPause);
     }
-    return own.endRequested ? -1 : 0;
+    return !own.endRequested;
 }
 
-int detail::RestUntilActive() {
+bool detail::RestUntilActive() {
     while (resting)
-        if (PumpMessages() != 0) return -1;
-    return 0;
+        if (!PumpMessages()) return false;
+    return true;
 }
 
 void AddPumpStep(void (*step)()) {
@@ -220,7 +220,7 @@ bool GetLibraryEndRequest() { return own.endRequested; }
 
 void WaitMilliseconds(int milliseconds) {
     const int64_t end = platform::NowNanoseconds() + milliseconds * Millisecond;
-    while (PumpMessages() == 0) {
+    while (PumpMessages()) {
         const int64_t left = end - platform::NowNanoseconds();
         if (left > 0) platform::SleepFor(std::min(left, 10 * Millisecond));
         if (left <= 10 * Millisecond) return;
@@ -231,19 +231,17 @@ bool IsMainWindowActive() { return own.window && own.window->State().active && !
 void SetRunInBackgroundFlag(bool runs) { own.runsInBackground = runs; }
 bool GetRunInBackgroundFlag() { return own.runsInBackground; }
 
-int ChangeWindowMode(bool windowed) {
-    if (std::exchange(own.windowed, windowed) == windowed) return 0;
+void ChangeWindowMode(bool windowed) {
+    if (std::exchange(own.windowed, windowed) == windowed) return;
     ApplyLayout();
     SetMouseCursorVisible(windowed);
-    return 0;
 }
 bool IsWindowedMode() { return own.windowed; }
 
-int SelectWindowStyle(int style) {
-    if (style < 0 || size_t(style) >= std::size(Styles)) return -1;
+void SelectWindowStyle(int style) {
+    if (style < 0 || size_t(style) >= std::size(Styles)) return;
     own.style = style;
     ApplyLayout();
-    return 0;
 }
 
 void SetWindowResizable(bool resizable, bool fitToScreen) {

@@ -29,28 +29,28 @@ constexpr int AlreadyRunning = 0x01010002;
 void EndWindow();
 platform::Window* GetMainWindow();  // for what draws into it; null before the start
 
-int PumpMessages();                // one pass: window events, then every pump step; 0 while the program goes on
+bool PumpMessages();               // one pass: window events, then every pump step; false once the program ends
 void AddPumpStep(void (*step)());  // for modules above; adding one again changes nothing
 void AddActivationHook(void (*changed)(bool active));  // called unless the program runs in the background
-void RequestLibraryEnd();                              // the pump then answers non-zero and batches draw nothing
+void RequestLibraryEnd();                              // the pump then answers false and batches draw nothing
 bool GetLibraryEndRequest();
 void WaitMilliseconds(int milliseconds);  // keeps pumping; ends early with the program
 
 namespace detail {
 extern bool resting;  // inactive, and not to run in the background
-int RestUntilActive();
+bool RestUntilActive();
 }  // namespace detail
 
-// First line of every draw, sound and input call. Non-zero when the program ends meanwhile.
-inline int WaitWhileInactive() { return detail::resting ? detail::RestUntilActive() : 0; }
+// First line of every draw, sound and input call. False when the program ends meanwhile.
+inline bool WaitWhileInactive() { return !detail::resting || detail::RestUntilActive(); }
 
 bool IsMainWindowActive();  // has the focus and is not minimised
 void SetRunInBackgroundFlag(bool runs);
 bool GetRunInBackgroundFlag();
 
-int ChangeWindowMode(bool windowed);  // a window or the full screen
+void ChangeWindowMode(bool windowed);  // a window or the full screen
 bool IsWindowedMode();
-int SelectWindowStyle(int style);  // 0 to 11: 1, 2 and 4 have no frame, 8 opens maximised; -1 outside
+void SelectWindowStyle(int style);  // 0 to 11: 1, 2 and 4 have no frame, 8 opens maximised
 // fitToScreen: the window takes the shape of the draw screen. Else it keeps the size that the player gives it.
 void SetWindowResizable(bool resizable, bool fitToScreen);
 // Window pixels for one screen pixel; y of 0 or less takes x. Until it is set, the window is enlarged as the desktop

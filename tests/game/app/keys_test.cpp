@@ -38,7 +38,7 @@ protected:
     FunctionKeys() {
         setenv("SDL_AUDIODRIVER", "dummy", 1);
         platform::UseHiddenDisplay();
-        library::SelectGraphicsApi(0);
+        library::SelectGraphicsApi(library::GraphicsApiType::Software);
         EXPECT_TRUE(library::StartLibrary());
         game.run.devices = [polls = 0](Game&) mutable {  // closes every notice
             InputDevices devices;
@@ -214,7 +214,7 @@ TEST_F(FunctionKeys, WhatIsHeldOnTheWayToTheTitleMeansNothingThere) {
     game.now.scripts->textFields.push_back(field);
     LoadingScreen loading(data, 1);
     ASSERT_TRUE(StartTitle(game, loading, false));
-    EXPECT_EQ(library::QueryTextInputState(field), -1);
+    EXPECT_EQ(library::QueryTextInputState(field), library::TextInputState::None);
 
     const Input& input = game.input;
     game.input.Poll(game, devices);
@@ -261,7 +261,7 @@ TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
 TEST(DebugWindow, TheWheelGoesBackInItsText) {
     support::VirtualScreen screen;
     ASSERT_TRUE(screen.Works());
-    library::SelectGraphicsApi(0);
+    library::SelectGraphicsApi(library::GraphicsApiType::Software);
     library::SetMainWindowTitle("debug window");
     ASSERT_TRUE(library::StartLibrary());
     {

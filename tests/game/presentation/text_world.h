@@ -46,18 +46,18 @@ class TextWorld : public GameWorld {
 protected:
     static constexpr int Width = 320, Height = 240;
 
-    void SetUp() override { Start(0); }
-    void Start(int graphicsApi) {
+    void SetUp() override { Start(library::GraphicsApiType::Software); }
+    void Start(library::GraphicsApiType way) {
         platform::UseHiddenDisplay();
         EXPECT_TRUE(library::ChangeScreenMode({Width, Height}));
-        library::SelectGraphicsApi(graphicsApi);
+        library::SelectGraphicsApi(way);
         ASSERT_TRUE(library::StartLibrary());
         library::SetRunInBackgroundFlag(true);
         library::SetDrawScreen(library::BackScreen);
 
         game.run.start.screenWidth = Width;
         game.run.start.screenHeight = Height;
-        game.run.start.softMode = graphicsApi == 0;
+        game.run.start.softMode = way == library::GraphicsApiType::Software;
         game.run.start.dataFolder = folder / "";
         game.state.system.messageFontSize = 20;
         game.state.system.messageDelay = 0;

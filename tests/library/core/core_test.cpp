@@ -41,13 +41,13 @@ TEST_F(Lamps, AStaleHandleNeverNamesItsSuccessor) {
     LookupHandle<Lamp>(first)->brightness = 1;
     int notified = 0;
     SetHandleDeleteNotify(first, &notified);
-    EXPECT_EQ(DeleteHandle(first), 0);
+    EXPECT_TRUE(DeleteHandle(first));
     EXPECT_EQ(notified, -1);
     const int second = AllocateHandle(Lamp::Type);
     EXPECT_EQ(second & 0x3FFFF, first & 0x3FFFF);
     EXPECT_FALSE(LookupHandle<Lamp>(first));
     EXPECT_EQ(LookupHandle<Lamp>(second)->brightness, 7);
-    for (const int handle : {first, -1, 0, second ^ 1 << 26, second | 1 << 17}) EXPECT_EQ(DeleteHandle(handle), -1);
+    for (const int handle : {first, -1, 0, second ^ 1 << 26, second | 1 << 17}) EXPECT_FALSE(DeleteHandle(handle));
 }
 
 TEST_F(Lamps, HandlesOfOtherTypesNameNothing) {

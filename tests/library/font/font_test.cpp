@@ -13,8 +13,8 @@
 namespace library {
 namespace {
 
-INSTANTIATE_TEST_SUITE_P(Software, Text, testing::Values(0));
-INSTANTIATE_TEST_SUITE_P(Direct3D11, Text, testing::Values(3));
+INSTANTIATE_TEST_SUITE_P(Software, Text, testing::Values(GraphicsApiType::Software));
+INSTANTIATE_TEST_SUITE_P(Direct3D11, Text, testing::Values(GraphicsApiType::Direct3D11));
 
 TEST_P(Text, IsAsLargeAsItsSizeSays) {
     for (const char* face : {"IPAGothic", "Noto Sans CJK JP"})
@@ -201,13 +201,14 @@ TEST_P(Text, ShowsAnyCharacterInAnyFace) {
     SetLogFileOutput(false);
     const std::string log = support::ReadText(folder / "Log.txt");
     const size_t first = log.find("No Such Face");
-    EXPECT_TRUE(GetParam() != 0 || first != std::string::npos);  // once in the life of the program
+    EXPECT_TRUE(GetParam() != GraphicsApiType::Software ||
+                first != std::string::npos);  // once in the life of the program
     EXPECT_EQ(log.find("No Such Face", first + 1), std::string::npos);
 }
 
 TEST_P(Text, GoesOnWithoutStaleHandles) {
     const int font = CreateFontToHandle({.size = 20}).Or(-1);
-    EXPECT_EQ(IsFontTextureCached(font), GetParam() != 0);
+    EXPECT_EQ(IsFontTextureCached(font), GetParam() != GraphicsApiType::Software);
     int count = 1;
     while (CreateFontToHandle({.size = 10 + count})) ++count;
     EXPECT_EQ(count, 40);
@@ -240,7 +241,7 @@ TEST_P(Text, IsDrawnAgainAsLongAsItsLettersAreThere) {
         DrawText("B", {90, 60}, {.font = font, .scale = {2, 2}}, {}, &drawn);
     };
     const BaseImage first = Picture(draw);
-    const bool onDevice = GetParam() != 0;
+    const bool onDevice = GetParam() != GraphicsApiType::Software;
     const BaseImage again = Picture([&] { EXPECT_EQ(drawn.Draw(), onDevice); });
     if (onDevice) {
         EXPECT_EQ(std::memcmp(first.pixels, again.pixels, size_t(first.pitch) * Height), 0);

@@ -19,7 +19,7 @@ namespace library {
 constexpr int Smooth = 0x22, SmoothEdged = 0x23;
 constexpr Color Red = {255, 0, 0}, Green = {0, 255, 0};
 
-class Text : public testing::TestWithParam<int> {
+class Text : public testing::TestWithParam<GraphicsApiType> {
 protected:
     static constexpr int Width = 320, Height = 240;
 
@@ -31,7 +31,7 @@ protected:
         SetRunInBackgroundFlag(true);
         ASSERT_TRUE(StartGraphics());
         StartFonts();
-        ASSERT_EQ(IsGpuRenderingActive(), GetParam() != 0);
+        ASSERT_EQ(IsGpuRenderingActive(), GetParam() != GraphicsApiType::Software);
         SetDrawScreen(BackScreen);
     }
     void TearDown() override {

@@ -104,7 +104,8 @@ TEST_P(Text, InVerticalLinesLooksAsItShould) {
             DeleteHandle(edged);
         }
     });
-    support::ExpectAsKept(GetParam() ? "vertical_text_device" : "vertical_text_software", image);
+    support::ExpectAsKept(GetParam() != GraphicsApiType::Software ? "vertical_text_device" : "vertical_text_software",
+                          image);
 }
 
 }  // namespace library

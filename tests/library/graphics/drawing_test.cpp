@@ -193,8 +193,8 @@ TEST(MinimizedWindow, GetsItsFramesDrawnButNotShown) {
     const auto show = [&](const char* action, int x) {
         desktop.Do(std::string("search --sync --name ^DoRir$ ") + action);
         const bool minimized = std::string_view(action) == "windowminimize";
-        EXPECT_TRUE(support::Eventually(
-            [&] { return PumpMessages() == 0 && GetMainWindow()->State().minimized == minimized; }));
+        EXPECT_TRUE(
+            support::Eventually([&] { return PumpMessages() && GetMainWindow()->State().minimized == minimized; }));
         DrawBox({x, 0, 10, 10}, {});
         auto& device = *platform::gpu::GetRecordingDevice();
         device.calls.clear();

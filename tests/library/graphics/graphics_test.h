@@ -20,7 +20,7 @@ constexpr int Width = 160, Height = 120;
 // Opens the service for one way to draw; false when it doesn't work here.
 inline bool OpenGraphics(GraphicsApiType api, bool hidden = true) {
     platform::UseHiddenDisplay(hidden);
-    SelectGraphicsApi(api == GraphicsApiType::Software ? 0 : api == GraphicsApiType::Direct3D9 ? 1 : 3);
+    SelectGraphicsApi(api);
     EXPECT_TRUE(ChangeScreenMode({Width, Height}));
     if (!StartWindow() || !StartGraphics()) return false;
     SetKeyColorTransferEnabled(false);

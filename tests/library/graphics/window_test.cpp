@@ -115,8 +115,8 @@ TEST_P(ShownPicture, GetsAnotherSizeAndKeepsItsGraphs) {
 TEST(Ways, AreTakenFromTheNewestThatWorks) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
-    const auto open = [](int choice, bool cardOnly) {
-        SelectGraphicsApi(choice, cardOnly);
+    const auto open = [](GraphicsApiType wanted, bool cardOnly) {
+        SelectGraphicsApi(wanted, cardOnly);
         EXPECT_TRUE(StartWindow());
         EXPECT_TRUE(StartGraphics());
         const GraphicsApiType api = GetGraphicsApiType();
@@ -124,13 +124,14 @@ TEST(Ways, AreTakenFromTheNewestThatWorks) {
         return api;
     };
     const bool hasNewer = !std::getenv("MESA_GL_VERSION_OVERRIDE");  // tests/CMakeLists.txt
-    EXPECT_EQ(open(3, false), hasNewer ? GraphicsApiType::Direct3D11 : GraphicsApiType::Direct3D9);
-    EXPECT_EQ(open(1, false), GraphicsApiType::Direct3D9);
-    EXPECT_EQ(open(0, false), GraphicsApiType::Software);
+    EXPECT_EQ(open(GraphicsApiType::Direct3D11, false),
+              hasNewer ? GraphicsApiType::Direct3D11 : GraphicsApiType::Direct3D9);
+    EXPECT_EQ(open(GraphicsApiType::Direct3D9, false), GraphicsApiType::Direct3D9);
+    EXPECT_EQ(open(GraphicsApiType::Software, false), GraphicsApiType::Software);
     // A virtual screen has no card, but a driver that draws on the processor.
-    EXPECT_EQ(open(3, true), GraphicsApiType::Software);
+    EXPECT_EQ(open(GraphicsApiType::Direct3D11, true), GraphicsApiType::Software);
     platform::AssumeGraphicsCard();
-    EXPECT_NE(open(3, true), GraphicsApiType::Software);
+    EXPECT_NE(open(GraphicsApiType::Direct3D11, true), GraphicsApiType::Software);
     platform::AssumeGraphicsCard(false);
-    SelectGraphicsApi(3);
+    SelectGraphicsApi(GraphicsApiType::Direct3D11);
 }

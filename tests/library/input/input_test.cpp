@@ -15,7 +15,7 @@ using support::VirtualScreen;
 namespace {
 
 bool Until(const std::function<bool()>& isTrue) {
-    return Eventually([&] { return PumpMessages() == 0 && isTrue(); });
+    return Eventually([&] { return PumpMessages() && isTrue(); });
 }
 
 class PadsAtHand : public testing::Test {

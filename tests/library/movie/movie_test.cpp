@@ -27,7 +27,7 @@ namespace {
 constexpr int Frames = 25, Rate = 25;
 
 // Movies of a second, drawn by the processor or by a device. Each picture is as grey as its number says.
-class Movie : public testing::TestWithParam<int> {
+class Movie : public testing::TestWithParam<GraphicsApiType> {
 protected:
     static void SetUpTestSuite() {
         files = std::make_unique<support::TemporaryFolder>();
@@ -92,9 +92,9 @@ protected:
 };
 std::unique_ptr<support::TemporaryFolder> Movie::files;
 
-INSTANTIATE_TEST_SUITE_P(Software, Movie, testing::Values(0));
-INSTANTIATE_TEST_SUITE_P(Direct3D11, Movie, testing::Values(3));
-INSTANTIATE_TEST_SUITE_P(Old, Movie, testing::Values(1));
+INSTANTIATE_TEST_SUITE_P(Software, Movie, testing::Values(GraphicsApiType::Software));
+INSTANTIATE_TEST_SUITE_P(Direct3D11, Movie, testing::Values(GraphicsApiType::Direct3D11));
+INSTANTIATE_TEST_SUITE_P(Old, Movie, testing::Values(GraphicsApiType::Direct3D9));
 
 TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
     for (const char* name : {"theora.ogv", "mpeg4.avi", "silent.ogv"}) {

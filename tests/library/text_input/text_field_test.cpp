@@ -91,12 +91,12 @@ TEST(TextField, EndsWithEnterOrEscape) {
     const struct {
         TextInputOptions options;
         const char* script;
-        TextField::State state;
+        TextInputState state;
     } cases[] = {
-        {{.maxLength = 9}, "a<enter>b", TextField::Entered},
-        {{.maxLength = 9}, "a<escape>b", TextField::Editing},
-        {{.maxLength = 9, .cancelAllowed = true}, "a<escape>b", TextField::Cancelled},
-        {{.maxLength = 9, .multiLine = true}, "a<enter>b", TextField::Editing},
+        {{.maxLength = 9}, "a<enter>b", TextInputState::Entered},
+        {{.maxLength = 9}, "a<escape>b", TextInputState::Editing},
+        {{.maxLength = 9, .cancelAllowed = true}, "a<escape>b", TextInputState::Cancelled},
+        {{.maxLength = 9, .multiLine = true}, "a<enter>b", TextInputState::Editing},
     };
     for (const auto& c : cases) {
         TextField field;
@@ -104,6 +104,6 @@ TEST(TextField, EndsWithEnterOrEscape) {
         Play(field, c.script);
         EXPECT_EQ(field.state, c.state) << c.script;
         EXPECT_EQ(field.Text().substr(0, 1), "a");
-        EXPECT_EQ(field.Length() == 1, c.state != TextField::Editing) << "nothing more is typed into it";
+        EXPECT_EQ(field.Length() == 1, c.state != TextInputState::Editing) << "nothing more is typed into it";
     }
 }

@@ -21,7 +21,7 @@ protected:
         platform::UseHiddenDisplay();
         SetMainWindowTitle("typed text");
         ASSERT_TRUE(StartWindow());
-        SelectGraphicsApi(0);
+        SelectGraphicsApi(GraphicsApiType::Software);
         ASSERT_TRUE(StartGraphics());
         StartFonts();
         StartTextInput();
@@ -40,7 +40,7 @@ protected:
     }
     static void Draw(int field) {
         ClearScreen();
-        EXPECT_EQ(RenderTextInput(100, 50, field), 0);
+        RenderTextInput(100, 50, field);
     }
 };
 
@@ -49,7 +49,7 @@ protected:
 TEST_F(TypedText, ComesFromTheInputMethod) {
     const int field = CreateTextInputHandle({.maxLength = 30});
     SetTextInputString("勇", field);
-    EXPECT_EQ(QueryTextInputState(field), 0);
+    EXPECT_EQ(QueryTextInputState(field), TextInputState::Editing);
     support::Commit("x");  // before the field is active
     PumpMessages();
     ActivateTextInputHandle(field);
@@ -74,10 +74,9 @@ TEST_F(TypedText, ComesFromTheInputMethod) {
 
     PushInputChar(13);
     PumpMessages();
-    EXPECT_EQ(QueryTextInputState(field), 1);
-    EXPECT_EQ(RenderTextInput(100, 50, field), -1);
-    EXPECT_EQ(DeleteTextInputHandle(field), 0);
-    EXPECT_EQ(QueryTextInputState(field), -1);
+    EXPECT_EQ(QueryTextInputState(field), TextInputState::Entered);
+    DeleteTextInputHandle(field);
+    EXPECT_EQ(QueryTextInputState(field), TextInputState::None);
 }
 
 TEST_F(TypedText, IsSelectedByShiftHoweverShort) {

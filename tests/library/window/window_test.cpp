@@ -95,7 +95,7 @@ protected:
         ChangeWindowMode(true);
     }
     static bool Until(const std::function<bool()>& isTrue) {
-        return Eventually([&] { return PumpMessages() == 0 && isTrue(); });
+        return Eventually([&] { return PumpMessages() && isTrue(); });
     }
     static Size Inside() {
         const Rect& inside = GetMainWindow()->State().inside;
@@ -112,7 +112,7 @@ TEST(EnlargedDesktop, EnlargesTheWindowToo) {
     ASSERT_TRUE(screen.Works());
     SetWindowScreenSize({320, 240});
     ASSERT_TRUE(StartWindow());
-    EXPECT_TRUE(Eventually([] { return PumpMessages() == 0 && GetLetterboxRect() == Rect{0, 0, 640, 480}; }));
+    EXPECT_TRUE(Eventually([] { return PumpMessages() && GetLetterboxRect() == Rect{0, 0, 640, 480}; }));
     EXPECT_EQ(GetWindowScaleRate(), 2);
     ASSERT_EQ(GetDisplays().size(), 1u);
     EXPECT_EQ(GetDisplays()[0].scale, 2);
@@ -206,7 +206,7 @@ TEST_F(MainWindow, RefusesASecondCopyAndEndsWhenItIsClosed) {
     EXPECT_EQ(platform::ClaimName("window test"), nullptr);
     ASSERT_TRUE(Until([] { return IsMainWindowActive(); }));
     screen.Do("key alt+F4");
-    EXPECT_TRUE(Eventually([] { return PumpMessages() != 0; }));
+    EXPECT_TRUE(Eventually([] { return !PumpMessages(); }));
     EXPECT_TRUE(GetLibraryEndRequest());
 }
 
@@ -225,7 +225,7 @@ TEST_F(MainWindow, RestsWhileItIsInactive) {
         ++passes;
         if (GetMicrosecondTime() > wakes) SetRunInBackgroundFlag(true);
     });
-    EXPECT_EQ(WaitWhileInactive(), 0);
+    EXPECT_TRUE(WaitWhileInactive());
     EXPECT_GE(GetMicrosecondTime(), wakes);
     EXPECT_LE(passes, 30) << "a game that rests leaves the machine quiet";
     EXPECT_EQ(changes, 2);

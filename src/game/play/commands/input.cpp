@@ -200,8 +200,8 @@ static void InputText(CommandRun& run) {
 }
 
 bool TakeTypedText(Game& game, Interpreter& interpreter, VariableId to) {
-    enum State { Editing, Entered, Cancelled };
-    const int state = game.input.simulatedEnter ? int(Entered) : library::QueryTextInputState(interpreter.textInput);
+    using enum library::TextInputState;
+    const auto state = game.input.simulatedEnter ? Entered : library::QueryTextInputState(interpreter.textInput);
     if (state == Editing) return false;
     const std::string text = library::ReadTextInputString(interpreter.textInput);
     CloseTextField(game, interpreter);

@@ -22,7 +22,7 @@ protected:
     void SetUp() override {
         platform::UseHiddenDisplay();
         EXPECT_TRUE(library::ChangeScreenMode({160, 96}));  // 5 x 3 cells
-        library::SelectGraphicsApi(0);
+        library::SelectGraphicsApi(library::GraphicsApiType::Software);
         ASSERT_TRUE(library::StartLibrary());
         library::SetDrawScreen(library::BackScreen);
         game.run.start.screenWidth = 160, game.run.start.screenHeight = 96;

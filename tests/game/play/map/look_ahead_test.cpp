@@ -22,7 +22,7 @@ class Ahead : public MapWorld {
 protected:
     void SetUp() override {
         platform::UseHiddenDisplay();
-        library::SelectGraphicsApi(0);
+        library::SelectGraphicsApi(library::GraphicsApiType::Software);
         ASSERT_TRUE(library::StartLibrary());
         game.run.start.dataFolder = data.folder = folder / "";
     }
