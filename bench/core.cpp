@@ -84,7 +84,7 @@ struct Pictures {
             for (int y = 0; y < Each.height; y++)
                 for (int x = 0; x < Each.width; x++)
                     image.Row<uint32_t>(y)[x] = uint32_t(x * i + y) * 0x10101 + (random() & 0x030303) + 0xFF000000;
-            WriteBaseImageAsPNG(Name(i), image, 6);
+            (void)WriteBaseImageAsPNG(Name(i), image, 6);
         }
         platform::UseHiddenDisplay(true);
         SelectGraphicsApi(GraphicsApiType::Software);

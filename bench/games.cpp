@@ -86,7 +86,7 @@ void GameCopy::MakeGallery(int framesInRoom) {
         for (int i = 0; i < (room ? pictures : 0); ++i) {
             const std::string file = FormatText("Pictures/Room%d-%d.png", room, i);
             if (i < 3)
-                Need(!library::WriteBaseImageAsPNG(data.folder + file, Paint(size, random), 6), file);
+                Need(bool(library::WriteBaseImageAsPNG(data.folder + file, Paint(size, random), 6)), file);
             else
                 std::filesystem::copy(data.folder + FormatText("Pictures/Room%d-%d.png", room, i % 3),
                                       data.folder + file);

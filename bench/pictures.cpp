@@ -100,7 +100,7 @@ void DrawOwn(benchmark::State& state, bool flush) {
         for (int i = 0; i < Files; ++i) {
             library::BaseImage image = library::MakeBaseImage(Size, Size, library::ARGB32);
             std::fill_n(image.Row<uint32_t>(0), Size * Size, 0xFF204060 + uint32_t(i * 0x100A05));
-            library::WriteBaseImageAsPNG((folder / (std::to_string(i) + ".png")).string(), image, 1);
+            (void)library::WriteBaseImageAsPNG((folder / (std::to_string(i) + ".png")).string(), image, 1);
         }
         for (int i = 0; i < Count; ++i) {
             PictureShow show = {.source = std::to_string(i % Files) + ".png",

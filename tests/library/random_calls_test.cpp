@@ -192,7 +192,7 @@ TEST_P(RandomCalls, BearAnyNumbers) {
     world.fonts = {CreateFontToHandle({.size = 20}).Or(-1),
                    CreateFontToHandle({.size = 30, .type = 0x23, .edge = 3}).Or(-1)};
     support::TemporaryFolder folder;
-    WriteBaseImageAsBMP(folder / "mask.bmp", world.image);
+    EXPECT_TRUE(WriteBaseImageAsBMP(folder / "mask.bmp", world.image));
     world.mask = LoadMask(folder / "mask.bmp").Or(-1);
 
     CallAtRandom<World>(Calls, world, 3000);

@@ -95,9 +95,9 @@ const std::vector<Part> Parts = {
      [](const Pictures& p) {
          support::TemporaryFolder folder;
          const std::string path = folder / "mask.bmp";
-         WriteBaseImageAsBMP(path, MakePicture(Width, Height, [](int x, int y) {
-                                 return (x / 8 + y / 8) % 2 ? 0xFFFFFFFF : 0xFF000000;
-                             }));
+         EXPECT_TRUE(WriteBaseImageAsBMP(path, MakePicture(Width, Height, [](int x, int y) {
+                                             return (x / 8 + y / 8) % 2 ? 0xFFFFFFFF : 0xFF000000;
+                                         })));
          const int mask = LoadMask(path).Or(-1);
          EXPECT_TRUE(MakeScreenMask());
          DrawMask(mask, {0, 0}, MaskMode::Replace);
@@ -282,10 +282,10 @@ std::vector<BaseImage> DrawAll(GraphicsApiType api, int largestTexture = INT_MAX
         support::TemporaryFolder folder;
         const std::string rule = folder / "rule.bmp", tallRule = folder / "tall.bmp";
         const auto waves = [](int x, int y) { return 0xFF404040 | uint32_t(x % 64 * 3) << 16 | uint32_t(y % 128); };
-        WriteBaseImageAsBMP(
-            tallRule, MakePicture(30, 2500, [](int, int y) { return 0xFF000000 | uint32_t(y % 256) * 0x010101; }));
-        WriteBaseImageAsBMP(
-            rule, MakePicture(40, 24, [](int x, int y) { return 0xFF000000 | uint32_t(x * 6 + y / 2) * 0x010101; }));
+        EXPECT_TRUE(WriteBaseImageAsBMP(
+            tallRule, MakePicture(30, 2500, [](int, int y) { return 0xFF000000 | uint32_t(y % 256) * 0x010101; })));
+        EXPECT_TRUE(WriteBaseImageAsBMP(
+            rule, MakePicture(40, 24, [](int x, int y) { return 0xFF000000 | uint32_t(x * 6 + y / 2) * 0x010101; })));
         const Pictures p = {
             .opaque = MakeGraph([] {
                           BaseImage image = MakeBaseImage(40, 24, XRGB32);

@@ -26,7 +26,9 @@ inline void ExpectAsKept(const std::string& name, const library::ImageView& seen
                 different += differs;
             }
     }
-    if (different > 40) library::WriteBaseImageAsPNG(name + ".png", seen, 9);
+    if (different > 40) {
+        EXPECT_TRUE(library::WriteBaseImageAsPNG(name + ".png", seen, 9));
+    }
     EXPECT_LE(different, 40) << "see " << name << ".png";
 }
 

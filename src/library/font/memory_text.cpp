@@ -49,7 +49,7 @@ std::vector<uint32_t> TakePicture(const Glyph& glyph, uint32_t color) {
     const Size size = glyph.turned ? Size{glyph.height, glyph.width} : Size{glyph.width, glyph.height};
     BaseImage image = MakeBaseImage(size.width, size.height, ARGB32);
     const auto graph = GetGraphSize(glyph.graph) ? ReadGraph(glyph.graph) : Fault{};
-    if (!image || !graph || BltWholeBaseImage(*graph, image)) return pixels;
+    if (!image || !graph || !BltWholeBaseImage(*graph, image)) return pixels;
     const Color factors = FromARGB(color);
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < size.width; ++x) {

@@ -79,7 +79,7 @@ static Result<BaseImage> Read(Graph* graph, const Rect& area, bool planes = fals
     const auto pixels = graphics.backEnd->readPixels(graph, area);
     if (!pixels) return pixels.Why();
     BaseImage copy = MakeBaseImage(pixels->width, pixels->height, planes ? pixels->format : ARGB32);
-    if (!copy || BltWholeBaseImage(*pixels, copy)) return NoMemory;
+    if (!copy || !BltWholeBaseImage(*pixels, copy)) return NoMemory;
     return copy;
 }
 

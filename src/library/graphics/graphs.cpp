@@ -123,7 +123,7 @@ static const ImageView& ApplyKeyColor(const ImageView& image, BaseImage& keyed, 
 BaseImage TakeChannel(const ImageView& image, int channel) {
     BaseImage colors = MakeBaseImage(image.width, image.height, XRGB32);
     BaseImage values = MakeBaseImage(image.width, image.height, R8);
-    if (!colors || !values || BltWholeBaseImage(image, colors)) return {};
+    if (!colors || !values || !BltWholeBaseImage(image, colors)) return {};
     for (int y = 0; y < image.height; ++y)
         for (int x = 0; x < image.width; ++x) values.Row(y)[x] = colors.Row(y)[x * 4 + channel];
     return values;
@@ -153,7 +153,7 @@ Result<int> MakePassingGraph(const ImageView& image) {
 static BaseImage WithAlpha(const ImageView& image, const ImageView& alpha) {
     BaseImage both = MakeBaseImage(image.width, image.height, ARGB32);
     const BaseImage values = TakeChannel(alpha, 2);
-    if (!both || !values || BltWholeBaseImage(image, both)) return {};
+    if (!both || !values || !BltWholeBaseImage(image, both)) return {};
     for (int y = 0; y < both.height; ++y)
         for (int x = 0; x < both.width; ++x) both.Row(y)[x * 4 + 3] = values.Row(y)[x];
     return both;
@@ -561,16 +561,13 @@ Result<BaseImage> ReadGraph(int graph, std::optional<Rect> area) {
 
 static Result<void> Save(const Result<ImageView>& pixels, std::string_view path, const PictureFile& file) {
     if (!pixels) return pixels.Why();
-    const bool written = [&] {
-        switch (file.kind) {
-            case PictureFile::Bmp: return !WriteBaseImageAsBMP(path, *pixels);
-            case PictureFile::Jpeg: return !WriteBaseImageAsJPEG(path, *pixels, file.quality);
-            case PictureFile::Png: return !WriteBaseImageAsPNG(path, *pixels, file.compression);
-            case PictureFile::Dds: return !WriteBaseImageAsDDS(path, CopyBaseImage(*pixels));
-        }
-        return false;
-    }();
-    return written ? Result<void>() : Fault{"The file can't be written"};
+    switch (file.kind) {
+        case PictureFile::Bmp: return WriteBaseImageAsBMP(path, *pixels);
+        case PictureFile::Jpeg: return WriteBaseImageAsJPEG(path, *pixels, file.quality);
+        case PictureFile::Png: return WriteBaseImageAsPNG(path, *pixels, file.compression);
+        case PictureFile::Dds: return WriteBaseImageAsDDS(path, CopyBaseImage(*pixels));
+    }
+    return {};
 }
 // With its smaller copies, and all sides of a cube.
 static Result<BaseImage> ReadSurfaces(GraphImage& image) {
@@ -603,8 +600,7 @@ Result<void> SaveGraph(int graph, std::string_view path, const PictureFile& file
         if (whole && (image.levels > 1 || image.cube) && graphics.backEnd->readSurface) {
             const Settled settled(data);
             const auto all = ReadSurfaces(image);
-            if (!all) return Logged(Result<void>(all.Why()), path);
-            return Logged(WriteBaseImageAsDDS(path, *all) ? Fault{"The file can't be written"} : Result<void>(), path);
+            return Logged(all ? WriteBaseImageAsDDS(path, *all) : all.Why(), path);
         }
     }
     return Logged(Save(TakePixels(graph, area), path, file), path);

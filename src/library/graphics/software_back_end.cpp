@@ -116,14 +116,14 @@ static Result<ImageView> ReadPixels(Graph* graph, Rect area) { return ViewPixels
 static Result<void> WritePixels(Graph& graph, Point at, const ImageView& image, Rect area) {
     if (image.format.blockType) {
         BaseImage pixels = MakeBaseImage(image.width, image.height, ARGB32);
-        if (!pixels || BltWholeBaseImage(image, pixels)) return NoMemory;
+        if (!pixels || !BltWholeBaseImage(image, pixels)) return NoMemory;
         return WritePixels(graph, at, pixels, area);
     }
     MemoryImage target = PixelsOf(graph);
     ImageView pixels = ViewPixels(graph);
-    const int failed = graph.image->format == GraphFormat::RG8 ? BltBaseImage(image, area, pixels, at)
-                                                               : Transfer(image, area, target, at);
-    return failed ? Fault{"Such pixels can't be written into the graph"} : Result<void>();
+    const bool written = graph.image->format == GraphFormat::RG8 ? BltBaseImage(image, area, pixels, at)
+                                                                 : Transfer(image, area, target, at) == 0;
+    return written ? Result<void>() : Fault{"Such pixels can't be written into the graph"};
 }
 
 static Result<void> CopyPixels(Graph* source, Rect area, Graph& target, Point at) {

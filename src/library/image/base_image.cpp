@@ -112,26 +112,24 @@ bool ClipCopy(Rect& area, Point& position, const ImageView& source, const ImageV
     return true;
 }
 
-int BltBaseImage(const ImageView& source, Rect area, ImageView& target, Point position) {
-    if (target.format.blockType) return -1;
+bool BltBaseImage(const ImageView& source, Rect area, ImageView& target, Point position) {
+    if (target.format.blockType) return false;
     if (source.format.blockType) {
         BaseImage decoded = CopyBaseImage(source);
-        return decoded && DecompressBaseImageDXT(decoded) ? BltBaseImage(decoded, area, target, position) : -1;
+        return decoded && DecompressBaseImageDXT(decoded) && BltBaseImage(decoded, area, target, position);
     }
-    if (!ClipCopy(area, position, source, target)) return 0;
-    return ConvertPixelFormatBlt(
-               {.source = source, .target = target, .area = area, .position = position, .remapPalette = true})
-               ? 0
-               : -1;
+    return !ClipCopy(area, position, source, target) ||
+           ConvertPixelFormatBlt(
+               {.source = source, .target = target, .area = area, .position = position, .remapPalette = true});
 }
 
-int BltWholeBaseImage(const ImageView& source, ImageView& target, Point position) {
+bool BltWholeBaseImage(const ImageView& source, ImageView& target, Point position) {
     return BltBaseImage(source, source.Bounds(), target, position);
 }
 
 BaseImage ConvertedCopy(const ImageView& source, const ColorFormat& format) {
     BaseImage copy = MakeBaseImage(source.width, source.height, format);
-    return copy && BltWholeBaseImage(source, copy) == 0 ? std::move(copy) : BaseImage();
+    return copy && BltWholeBaseImage(source, copy) ? std::move(copy) : BaseImage();
 }
 
 void PaintBaseImage(ImageView& image, Color color) {
@@ -229,31 +227,6 @@ std::optional<int> GetBaseImageMaxPaletteIndex(const ImageView& image) {
     for (int y = 0; y < image.height; ++y)
         for (const uint8_t index : std::span(image.Row(y), size_t(image.width))) highest = std::max(highest, index);
     return highest;
-}
-
-bool HalfScaleBlt(const ImageView& source, ImageView& target) {
-    const ColorFormat& format = source.format;
-    const int width = source.width, height = source.height;
-    if ((width % 2 && width != 1) || (height % 2 && height != 1) || !width || !height) return false;
-    if ((format.bitsPerPixel != 16 && format.bitsPerPixel != 32) || !format.SameLayout(target.format)) return false;
-    if (target.width < (width + 1) / 2 || target.height < (height + 1) / 2) return false;
-
-    const int right = width > 1, below = height > 1;
-    const auto average = [&]<class Pixel>(Pixel) {
-        for (int y = 0; y < (height + 1) / 2; ++y) {
-            const Pixel *upper = source.Row<Pixel>(2 * y), *lower = source.Row<Pixel>(2 * y + below);
-            for (int x = 0; x < (width + 1) / 2; ++x) {
-                const int second = 2 * x + right;
-                uint32_t pixel = 0;
-                for (const ColorChannel& c : {format.red, format.green, format.blue, format.alpha})
-                    pixel |= (c.Of(upper[2 * x]) + c.Of(upper[second]) + c.Of(lower[2 * x]) + c.Of(lower[second])) / 4
-                             << c.shift;
-                target.Row<Pixel>(y)[x] = Pixel(pixel);
-            }
-        }
-    };
-    format.bitsPerPixel == 16 ? average(uint16_t()) : average(uint32_t());
-    return true;
 }
 
 }  // namespace library

@@ -2,7 +2,7 @@
 //
 // An ImageView is any pixels that somebody else keeps: a locked screen, a movie frame, a part of an image. A BaseImage
 // owns its pixels. Functions that take an area clip it to the image; an area that lies outside is no error unless said.
-// What tells whether it was done returns true; where an int comes back, 0 is done and -1 refused.
+// What tells whether it was done returns true.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -75,8 +75,8 @@ size_t GetBaseImageDataSize(const ImageView& image, int mipMapCount = 0);
 bool ClipCopy(Rect& area, Point& position, const ImageView& source, const ImageView& target);
 
 // Copies an area between images, converting the format. Blocks are decoded on the way; they can't be a target.
-int BltBaseImage(const ImageView& source, Rect area, ImageView& target, Point position);
-int BltWholeBaseImage(const ImageView& source, ImageView& target, Point position = {});
+bool BltBaseImage(const ImageView& source, Rect area, ImageView& target, Point position);
+bool BltWholeBaseImage(const ImageView& source, ImageView& target, Point position = {});
 BaseImage ConvertedCopy(const ImageView& source, const ColorFormat& format);  // empty when it can't be made
 
 void PaintBaseImage(ImageView& image, Color color);                // pixels of one byte become `color.red` itself
@@ -94,9 +94,5 @@ std::optional<Color> GetPixelBaseImage(const ImageView& image, Point at);    // 
 std::optional<ColorF> GetPixelBaseImageF(const ImageView& image, Point at);  // floats as they stand, all else 0 to 1
 bool SetPixelBaseImage(ImageView& image, Point at, const ColorF& color);     // false outside
 std::optional<int> GetBaseImageMaxPaletteIndex(const ImageView& image);      // empty without a palette
-
-// The 2 x 2 average for the next mip level: 16 or 32 bits a pixel, each side even or 1. The target has the same format
-// and at least half the size.
-bool HalfScaleBlt(const ImageView& source, ImageView& target);
 
 }  // namespace library

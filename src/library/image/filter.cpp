@@ -277,7 +277,7 @@ Result<void> FilterBaseImage(const ImageView& source, ImageView& target, const G
         BaseImage result = ConvertedCopy(goal, ARGB32);  // some pixels may stay
         if (!result) return NoMemory;
         if (const auto done = FilterBaseImage(source, result, filter, second, multiplied); !done) return done;
-        return BltWholeBaseImage(result, target) ? NoMemory : Result<void>();
+        return BltWholeBaseImage(result, target) ? Result<void>() : NoMemory;
     }
 
     // Rules read 32 bits with the alpha on top. What lies at the target's own place is read in time, pixel by pixel.

@@ -12,8 +12,9 @@ namespace library {
 
 namespace {
 
-int WriteEncoded(std::string_view path, const std::vector<uint8_t>& file) {
-    return !file.empty() && WriteWholeFile(path, std::as_bytes(std::span(file))) ? 0 : -1;
+Result<void> WriteEncoded(std::string_view path, const std::vector<uint8_t>& file) {
+    if (file.empty()) return Fault{"Such a picture can't be written in this format"};
+    return WriteWholeFile(path, std::as_bytes(std::span(file)));
 }
 
 std::optional<BaseImage> Decode(std::span<const std::byte> file) {
@@ -69,14 +70,18 @@ bool BeginsLikeImage(std::span<const std::byte> file) {
                                [&](std::string_view signature) { return reader.StartsWith(signature); });
 }
 
-int WriteBaseImageAsPNG(std::string_view path, const ImageView& image, int level) {
+Result<void> WriteBaseImageAsPNG(std::string_view path, const ImageView& image, int level) {
     return WriteEncoded(path, EncodePNG(image, level));
 }
-int WriteBaseImageAsJPEG(std::string_view path, const ImageView& image, int quality) {
+Result<void> WriteBaseImageAsJPEG(std::string_view path, const ImageView& image, int quality) {
     return WriteEncoded(path, EncodeJPEG(image, quality));
 }
-int WriteBaseImageAsBMP(std::string_view path, const ImageView& image) { return WriteEncoded(path, EncodeBMP(image)); }
-int WriteBaseImageAsDDS(std::string_view path, const BaseImage& image) { return WriteEncoded(path, EncodeDDS(image)); }
+Result<void> WriteBaseImageAsBMP(std::string_view path, const ImageView& image) {
+    return WriteEncoded(path, EncodeBMP(image));
+}
+Result<void> WriteBaseImageAsDDS(std::string_view path, const BaseImage& image) {
+    return WriteEncoded(path, EncodeDDS(image));
+}
 
 bool HasRows(const ByteReader& file, int height, size_t rowBytes, size_t usedBytes) {
     return height > 0 && usedBytes <= rowBytes && rowBytes * (height - 1) + usedBytes <= file.Left();

@@ -26,10 +26,10 @@ Result<BaseImage> LoadBaseImage(std::span<const std::byte> file, const PictureLo
 // Whether the file has the signature of an image, also when the rest is damaged or of a kind that isn't read.
 bool BeginsLikeImage(std::span<const std::byte> file);
 
-// 0 when the whole file is written; otherwise -1, and the old file stays.
-int WriteBaseImageAsPNG(std::string_view path, const ImageView& image, int level);     // compression 0 to 9
-int WriteBaseImageAsJPEG(std::string_view path, const ImageView& image, int quality);  // 0 to 100
-int WriteBaseImageAsBMP(std::string_view path, const ImageView& image);
-int WriteBaseImageAsDDS(std::string_view path, const BaseImage& image);  // with all its levels and faces
+// The whole file is written, or the old one stays.
+Result<void> WriteBaseImageAsPNG(std::string_view path, const ImageView& image, int level);     // compression 0 to 9
+Result<void> WriteBaseImageAsJPEG(std::string_view path, const ImageView& image, int quality);  // 0 to 100
+Result<void> WriteBaseImageAsBMP(std::string_view path, const ImageView& image);
+Result<void> WriteBaseImageAsDDS(std::string_view path, const BaseImage& image);  // with all its levels and faces
 
 }  // namespace library

@@ -91,7 +91,7 @@ ImageView ViewOf(const MemoryImage& image) {
 // The red of an image becomes the target's alpha.
 static bool TransferAlpha(const ImageView& image, Rect area, const MemoryImage& target, Point position) {
     BaseImage colors = MakeBaseImage(area.Width(), area.Height(), XRGB32);
-    if (!colors || BltBaseImage(image, area, colors, {})) return false;
+    if (!colors || !BltBaseImage(image, area, colors, {})) return false;
     const int alpha = target.data->format->alpha.shift / 8;
     for (int y = 0; y < colors.height; ++y)
         for (int x = 0; x < colors.width; ++x) target.At(position.x + x, position.y + y)[alpha] = colors.At(x, y)[2];

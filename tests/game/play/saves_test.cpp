@@ -257,7 +257,7 @@ TEST_F(Saves, AndOtherFilesSurviveFailures) {
         {"save", Path(1), [&] { return WriteSaveFile(game, 1, "Save/Data"); }},
         {"settings", reports.home / "Game.ini", [&] { return game.run.settingsFile.Write(game.run.settings); }},
         {"picture", reports.home / "Shot.png",
-         [&] { return library::WriteBaseImageAsPNG(reports.home / "Shot.png", picture, 6) == 0; }},
+         [&] { return bool(library::WriteBaseImageAsPNG(reports.home / "Shot.png", picture, 6)); }},
     };
     for (const auto& file : files) {
         SCOPED_TRACE(file.what);

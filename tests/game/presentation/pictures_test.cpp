@@ -38,7 +38,7 @@ protected:
         constexpr uint32_t colors[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFFFF};
         for (int y = 0; y < 10; ++y)
             for (int x = 0; x < 80; ++x) sheet.Row<uint32_t>(y)[x] = colors[x / 20];
-        ASSERT_EQ(library::WriteBaseImageAsPNG(folder / "Cells.png", sheet, 1), 0);
+        ASSERT_TRUE(library::WriteBaseImageAsPNG(folder / "Cells.png", sheet, 1));
     }
     void TearDown() override {
         game.state.pictures = {};
@@ -48,7 +48,7 @@ protected:
     void SavePlain(std::string_view name, library::Size size, uint32_t color) {
         library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::ARGB32);
         for (int y = 0; y < size.height; ++y) std::fill_n(image.Row<uint32_t>(y), size.width, color);
-        ASSERT_EQ(library::WriteBaseImageAsPNG(folder / name, image, 1), 0);
+        ASSERT_TRUE(library::WriteBaseImageAsPNG(folder / name, image, 1));
     }
 
     static PictureShow Image(const char* name, int x, int y) {
@@ -578,7 +578,7 @@ TEST_F(Pictures, LookAsKept) {
     for (int y = 0; y < 24; ++y)
         for (int x = 0; x < 24; ++x)
             skin.Row<uint32_t>(y)[x] = 0xFF202040u + uint32_t(x % 8 * 24 << 16) + uint32_t(y % 8 * 24 << 8);
-    ASSERT_EQ(library::WriteBaseImageAsPNG(folder / "Frame.png", skin, 1), 0);
+    ASSERT_TRUE(library::WriteBaseImageAsPNG(folder / "Frame.png", skin, 1));
     const auto frame = [](const char* source, int x, int y, int width, int height) {
         PictureShow show = Image(source, x, y);
         show.kind = PictureKind::Window;

@@ -105,7 +105,7 @@ TEST_F(Screen, ARuleTellsWhichPartsChangeFirst) {
     library::BaseImage rule = library::MakeBaseImage(Width, Height, library::ARGB32);
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x) rule.Row<uint32_t>(y)[x] = 0xFF000000 | uint32_t(x * 255 / Width) * 0x10101;
-    ASSERT_EQ(library::WriteBaseImageAsPNG(folder / "Rule.png", rule, 1), 0);
+    ASSERT_TRUE(library::WriteBaseImageAsPNG(folder / "Rule.png", rule, 1));
     DBType& rules = game.now.system.types[sys::TransitionRules].Edit();
     rules.fields = {2000};
     rules.data = {{.texts = {"Rule.png"}}};

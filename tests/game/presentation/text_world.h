@@ -89,7 +89,7 @@ protected:
                 image.Row<uint32_t>(y)[x] = x + y < 5 ? 0 : frame ? 0xFF202020 : color;
             }
         std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
-        ASSERT_EQ(library::WriteBaseImageAsPNG(folder / name, image, 1), 0);
+        ASSERT_TRUE(library::WriteBaseImageAsPNG(folder / name, image, 1));
     }
 
     const support::TemporaryFolder folder;

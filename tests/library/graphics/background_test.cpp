@@ -24,7 +24,7 @@ protected:
         for (int i = 0; i < Sound; ++i) {
             const auto pixel = [i](int x, int y) { return 0xFF000000 | ColorAt(i, x, y); };
             const BaseImage image = MakePicture(Picture.width, Picture.height, pixel);
-            ASSERT_EQ(i % 2 ? WriteBaseImageAsPNG(Path(i), image, 6) : WriteBaseImageAsBMP(Path(i), image), 0);
+            ASSERT_TRUE(i % 2 ? WriteBaseImageAsPNG(Path(i), image, 6) : WriteBaseImageAsBMP(Path(i), image));
         }
         support::WriteText(Path(Sound), support::ReadText(Path(1)).substr(0, 60));  // damaged; the last one is missing
     }

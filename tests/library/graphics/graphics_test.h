@@ -69,7 +69,7 @@ inline int MakeGraph(int width, int height, const std::function<uint32_t(int x, 
 inline BaseImage ReadScreen(Size size = {Width, Height}) {
     BaseImage image = MakeBaseImage(size.width, size.height, ARGB32);
     const auto pixels = ReadGraph(GetDrawSettings().screen, AreaAt({}, size));
-    EXPECT_TRUE(pixels && !BltWholeBaseImage(*pixels, image));
+    EXPECT_TRUE(pixels && BltWholeBaseImage(*pixels, image));
     return image;
 }
 inline uint32_t PixelAt(int x, int y) { return ReadScreen().Row<uint32_t>(y)[x] & 0xFFFFFF; }

@@ -128,7 +128,7 @@ TEST_P(Graphs, AreDrawnOnInTheirOwnPart) {
 
 TEST_P(Graphs, AreDrawnOnBehindAMaskThatBeginsWithTheirPart) {
     support::TemporaryFolder folder;
-    WriteBaseImageAsBMP(folder / "mask.bmp", MakePicture(4, 4, [](int, int) { return 0xFFFFFFFF; }));
+    EXPECT_TRUE(WriteBaseImageAsBMP(folder / "mask.bmp", MakePicture(4, 4, [](int, int) { return 0xFFFFFFFF; })));
     const int whole = MakeGraph(Size{60, 50}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1),
               mask = LoadMask(folder / "mask.bmp").Or(-1);
     SetDrawScreen(MakePart(whole, {20, 10, 50, 35}).Or(-1));
@@ -160,7 +160,7 @@ TEST_P(Graphs, AreTransparentOnceTheyAreCleared) {
 TEST_P(Graphs, AreLoadedAsAsked) {
     const support::TemporaryFolder folder;
     const auto write = [&](const char* name, const std::function<uint32_t(int, int)>& pixel) {
-        WriteBaseImageAsBMP(folder / name, MakePicture(30, 10, pixel));
+        EXPECT_TRUE(WriteBaseImageAsBMP(folder / name, MakePicture(30, 10, pixel)));
     };
     write("Ship.bmp", [](int x, int) { return x < 10 ? 0xFFFF0000 : x < 20 ? 0xFF00FF00 : 0xFF0000FF; });
     write("Ship_a.bmp", [](int x, int) { return x < 10 ? 0xFF000000 : 0xFFFFFFFF; });
@@ -195,7 +195,7 @@ TEST_P(Graphs, TakeTheLevelsOfTheirFile) {
     PaintBaseImage(image, {255, 255, 255});
     std::fill_n(image.Row<uint32_t>(32), 16 * 16, 0xFF0000FF);
     image.mipMapCount = 2;
-    ASSERT_EQ(WriteBaseImageAsDDS(folder / "levels.dds", image), 0);
+    ASSERT_TRUE(WriteBaseImageAsDDS(folder / "levels.dds", image));
     const int graph = LoadGraph(folder / "levels.dds").Or(-1);
     ClearScreen();
     DrawStretched(graph, {0, 0, 32, 32}, {.smooth = true});
@@ -251,7 +251,7 @@ TEST_P(Graphs, HaveOneWhiteWhateverTheirSize) {
 
 TEST_P(Graphs, AreCutFromASheetAsFarAsTheyAreWanted) {
     support::TemporaryFolder folder;
-    WriteBaseImageAsBMP(folder / "sheet.bmp", MakePicture(30, 20, Noise));
+    EXPECT_TRUE(WriteBaseImageAsBMP(folder / "sheet.bmp", MakePicture(30, 20, Noise)));
     const std::string file = support::ReadText(folder / "sheet.bmp");
     const struct {
         SheetLayout layout;
@@ -271,8 +271,8 @@ TEST_P(Graphs, AreCutFromASheetAsFarAsTheyAreWanted) {
 TEST_P(Graphs, GetTheNewPixelsOfTheirSheet) {
     const auto encode = [](int width, int height, int shift) {
         support::TemporaryFolder folder;
-        WriteBaseImageAsBMP(folder / "sheet.bmp",
-                            MakePicture(width, height, [=](int x, int y) { return Noise(x + shift, y); }));
+        EXPECT_TRUE(WriteBaseImageAsBMP(folder / "sheet.bmp",
+                                        MakePicture(width, height, [=](int x, int y) { return Noise(x + shift, y); })));
         return support::ReadText(folder / "sheet.bmp");
     };
     const std::string first = encode(30, 20, 0), second = encode(30, 20, 50), larger = encode(36, 20, 90);
@@ -448,7 +448,7 @@ static int MakeRule(int width, int height, bool ordinary) {
     });
     if (ordinary) return MakeGraph(image).Or(-1);
     support::TemporaryFolder folder;
-    WriteBaseImageAsBMP(folder / "rule.bmp", image);
+    EXPECT_TRUE(WriteBaseImageAsBMP(folder / "rule.bmp", image));
     return LoadRule(folder / "rule.bmp").Or(-1);
 }
 

@@ -122,7 +122,9 @@ TEST_P(PaintingTest, LooksAsItWasKept) {
     const auto kept = LoadBaseImage(support::Bytes(file));
     BaseImage colors = MakeBaseImage(Sheet.width, Sheet.height, ARGB32);
     const bool same = kept && kept->width == Sheet.width && kept->height == Sheet.height &&
-                      !BltWholeBaseImage(*kept, colors) && FarthestStep(seen, colors) <= 4;
-    if (!same) WriteBaseImageAsPNG("painting.png", seen, 9);
+                      BltWholeBaseImage(*kept, colors) && FarthestStep(seen, colors) <= 4;
+    if (!same) {
+        EXPECT_TRUE(WriteBaseImageAsPNG("painting.png", seen, 9));
+    }
     EXPECT_TRUE(same) << "see painting.png";
 }

@@ -32,10 +32,11 @@ INSTANTIATE_TEST_SUITE_P(, LostDevice, testing::Values(GraphicsApiType::Direct3D
 
 TEST_P(LostDevice, GetsItsPicturesBack) {
     support::TemporaryFolder folder;
-    WriteBaseImageAsBMP(folder / "picture.bmp", MakePicture(60, 40, Noise));
-    WriteBaseImageAsBMP(folder / "other.bmp", MakePicture(60, 40, [](int x, int y) { return Noise(y, x + 9); }));
-    WriteBaseImageAsBMP(folder / "rule.bmp",
-                        MakePicture(60, 40, [](int x, int) { return 0xFF000000 | uint32_t(x * 4) * 0x010101; }));
+    EXPECT_TRUE(WriteBaseImageAsBMP(folder / "picture.bmp", MakePicture(60, 40, Noise)));
+    EXPECT_TRUE(
+        WriteBaseImageAsBMP(folder / "other.bmp", MakePicture(60, 40, [](int x, int y) { return Noise(y, x + 9); })));
+    EXPECT_TRUE(WriteBaseImageAsBMP(
+        folder / "rule.bmp", MakePicture(60, 40, [](int x, int) { return 0xFF000000 | uint32_t(x * 4) * 0x010101; })));
     const std::string bytes = support::ReadText(folder / "picture.bmp");
     const int file = LoadGraph(folder / "picture.bmp").Or(-1), memory = LoadGraph(support::Bytes(bytes)).Or(-1),
               made = MakeGraph(600, 20, Noise), rule = LoadRule(folder / "rule.bmp").Or(-1);

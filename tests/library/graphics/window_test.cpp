@@ -89,7 +89,7 @@ TEST_P(ShownPicture, IsSavedAsItWasDrawn) {
     const auto saved = LoadBaseImage(support::Bytes(bytes));
     ASSERT_TRUE(saved);
     BaseImage colors = MakeBaseImage(Width, Height, XRGB32);
-    ASSERT_EQ(BltWholeBaseImage(*saved, colors), 0);
+    ASSERT_TRUE(BltWholeBaseImage(*saved, colors));
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x)
             ASSERT_EQ(colors.Row<uint32_t>(y)[x] & 0xFFFFFF, Noise(x, y) & 0xFFFFFF) << x << ", " << y;

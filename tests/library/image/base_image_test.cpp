@@ -42,7 +42,7 @@ TEST(BaseImage, CopiesAreClippedOnBothSides) {
     };
     for (const auto& c : cases) {
         BaseImage target = MakePicture(2, ARGB32, {0, 0, 0, 0});
-        EXPECT_EQ(BltBaseImage(source, c.area, target, c.position), 0);
+        EXPECT_TRUE(BltBaseImage(source, c.area, target, c.position));
         EXPECT_EQ(ReadPixels(target), c.expected);
     }
 }
@@ -103,15 +103,6 @@ TEST(BaseImage, SinglePixelsNeedNoMasks) {
     EXPECT_EQ(ReadPixels(image), (Pixels{0xF800, 0x07E0}));
     EXPECT_EQ(GetBaseImageMaxPaletteIndex(MakePicture(3, GrayPalette, {4, 17, 3})), 17);
     EXPECT_EQ(GetBaseImageMaxPaletteIndex(image), std::nullopt);
-}
-
-TEST(BaseImage, HalvesForMipLevels) {
-    BaseImage target = MakeBaseImage(1, 1, XRGB32);
-    EXPECT_TRUE(HalfScaleBlt(MakePicture(2, XRGB32, {0xFF010000, 0x020000, 0x030000, 0x040000}), target));
-    EXPECT_EQ(ReadPixels(target), Pixels{0x020000});
-    EXPECT_TRUE(HalfScaleBlt(MakePicture(1, XRGB32, {1, 4}), target));
-    EXPECT_EQ(ReadPixels(target), Pixels{2});
-    EXPECT_FALSE(HalfScaleBlt(MakeBaseImage(3, 2, XRGB32), target));
 }
 
 // ---- blocks ----

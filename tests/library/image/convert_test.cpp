@@ -69,7 +69,7 @@ TEST(Convert, ChangesPixelsByTheirFormats) {
         SCOPED_TRACE(c.name);
         const BaseImage source = MakePicture(1, c.source, {c.pixel});
         BaseImage target = MakePicture(1, c.target, {Untouched});
-        EXPECT_EQ(BltWholeBaseImage(source, target), 0);
+        EXPECT_TRUE(BltWholeBaseImage(source, target));
         EXPECT_EQ(ReadPixels(target), Pixels{c.expected});
     }
 }
@@ -187,9 +187,9 @@ TEST(Convert, EachFormatGoesThereAndBack) {
             BaseImage there = MakeBaseImage(2, 1, to);
             std::fill_n(there.pixels, there.pitch, uint8_t(0x55));
             ASSERT_TRUE(SetPixelBaseImage(source, {0, 0}, {1, 1, 1, 1}));  // grey, so that one channel tells all
-            ASSERT_EQ(BltWholeBaseImage(source, there), 0);
+            ASSERT_TRUE(BltWholeBaseImage(source, there));
             for (int i = to.bytesPerPixel; i < 2 * to.bytesPerPixel; ++i) EXPECT_EQ(there.pixels[i], 0x55);
-            ASSERT_EQ(BltBaseImage(there, {0, 0, 1, 1}, back, {}), 0);
+            ASSERT_TRUE(BltBaseImage(there, {0, 0, 1, 1}, back, {}));
             const ColorF color = *GetPixelBaseImageF(back, {0, 0});
             const float coarsest = 1.f / float(std::min(steps(from, from.red), steps(to, to.red)));
             EXPECT_NEAR(color.red, 1, coarsest + .001f);

@@ -309,7 +309,7 @@ TEST(ImageFiles, TexturesOfTheLatestKindAreRead) {
         const auto image = Load(DDS({.height = 4, .width = 4, .number = 0x30315844}, Join({extension, c.block})));
         ASSERT_TRUE(image);
         BaseImage pixels = MakeBaseImage(4, 4, ARGB32);
-        ASSERT_EQ(BltWholeBaseImage(*image, pixels), 0);
+        ASSERT_TRUE(BltWholeBaseImage(*image, pixels));
         const Pixels all = ReadPixels(pixels);
         EXPECT_EQ((Pixels{all[0], all[6], all[9], all[15]}), c.pixels);
     }
@@ -428,31 +428,31 @@ TEST(ImageFiles, WrittenFilesReadBack) {
     for (const ColorFormat& format : {ARGB32, XRGB32}) {
         BaseImage image = MakeNoise(33, 9, format);
         if (!format.alpha.width) BltWholeBaseImage(ConvertedTo(image, RGB24), image);
-        ASSERT_EQ(WriteBaseImageAsPNG(path, image, 6), 0);
+        ASSERT_TRUE(WriteBaseImageAsPNG(path, image, 6));
         EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(image));
-        ASSERT_EQ(WriteBaseImageAsDDS(path, image), 0);
+        ASSERT_TRUE(WriteBaseImageAsDDS(path, image));
         EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(image));
-        ASSERT_EQ(WriteBaseImageAsBMP(path, image), 0);
+        ASSERT_TRUE(WriteBaseImageAsBMP(path, image));
         EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(ConvertedTo(image, RGB24)));
     }
     const BaseImage white = MakePicture(1, X1R5G5B5, {0x7FFF});
-    ASSERT_EQ(WriteBaseImageAsBMP(path, white), 0);
+    ASSERT_TRUE(WriteBaseImageAsBMP(path, white));
     EXPECT_EQ(ReadPixels(*readBack()), Pixels{0xF8F8F8});
     const BaseImage indexes = MakePicture(3, RGB332Palette, {1, 2, 3, 4, 5, 6});
-    ASSERT_EQ(WriteBaseImageAsBMP(path, indexes), 0);
+    ASSERT_TRUE(WriteBaseImageAsBMP(path, indexes));
     EXPECT_EQ(ReadPixels(*readBack()), ReadPixels(indexes));
 
     BaseImage red = MakeBaseImage(16, 16, XRGB32);
     PaintBaseImage(red, {254, 0, 0});
-    ASSERT_EQ(WriteBaseImageAsJPEG(path, red, 100), 0);
+    ASSERT_TRUE(WriteBaseImageAsJPEG(path, red, 100));
     EXPECT_EQ(readBack()->Row<uint32_t>(3)[5], 0xFFFE0000);
 }
 
 TEST(ImageFiles, BytesOfChannelsBecomeColours) {
     const support::TemporaryFolder folder;
     for (const int channels : {3, 4}) {
-        ASSERT_EQ(
-            WriteBaseImageAsDDS(folder / "picture", MakePicture(1, SetupChannelFormat(channels, 8), {0x80332211})), 0);
+        ASSERT_TRUE(
+            WriteBaseImageAsDDS(folder / "picture", MakePicture(1, SetupChannelFormat(channels, 8), {0x80332211})));
         const auto image = LoadBaseImage(folder / "picture");
         ASSERT_TRUE(image);
         EXPECT_EQ(GetPixelBaseImage(*image, {0, 0}), (Color{0x11, 0x22, 0x33, uint8_t(channels == 3 ? 255 : 0x80)}));
@@ -462,20 +462,20 @@ TEST(ImageFiles, BytesOfChannelsBecomeColours) {
 TEST(ImageFiles, LoadAsAsked) {
     const support::TemporaryFolder folder;
     const std::string path = folder / "Ship.bmp";
-    ASSERT_EQ(WriteBaseImageAsBMP(path, MakePicture(2, XRGB32, {0xFF0000, 0x0000FF})), 0);
+    ASSERT_TRUE(WriteBaseImageAsBMP(path, MakePicture(2, XRGB32, {0xFF0000, 0x0000FF})));
     const auto load = [&](const PictureLoad& how) {
         return ReadPixels(ConvertedTo(*LoadBaseImage(path, how), ARGB32));
     };
     EXPECT_EQ(load({.alphaFile = true}), (Pixels{0xFFFF0000, 0xFF0000FF})) << "there is none";
 
-    ASSERT_EQ(WriteBaseImageAsBMP(folder / "Ship_a.bmp", MakePicture(2, XRGB32, {0x800000, 0x00FFFF})), 0);
+    ASSERT_TRUE(WriteBaseImageAsBMP(folder / "Ship_a.bmp", MakePicture(2, XRGB32, {0x800000, 0x00FFFF})));
     EXPECT_EQ(load({}), (Pixels{0xFFFF0000, 0xFF0000FF}));
     EXPECT_EQ(load({.alphaFile = true}), (Pixels{0x80FF0000, 0x000000FF}));
     EXPECT_EQ(load({.alphaFile = true, .mirrored = true, .multiplied = true}), (Pixels{0, 0x80800000}));
     const std::string alpha = support::ReadText(folder / "Ship_a.bmp");
     EXPECT_EQ(load({.alphaImage = support::Bytes(alpha)}), (Pixels{0x80FF0000, 0x000000FF}));
 
-    ASSERT_EQ(WriteBaseImageAsBMP(folder / "Ship_a.bmp", MakePicture(1, XRGB32, {0})), 0);
+    ASSERT_TRUE(WriteBaseImageAsBMP(folder / "Ship_a.bmp", MakePicture(1, XRGB32, {0})));
     EXPECT_FALSE(LoadBaseImage(path, {.alphaFile = true})) << "another size";
 }
 
@@ -483,12 +483,12 @@ TEST(ImageFiles, FailedWritesAreReported) {
     const support::TemporaryFolder folder;
     const BaseImage image = MakePicture(1, ARGB32, {1});
     for (const auto write : {WriteBaseImageAsPNG, WriteBaseImageAsJPEG}) {
-        EXPECT_EQ(write(folder / "no/such/folder", image, 6), -1);
-        EXPECT_EQ(write(folder / "picture", BaseImage(), 6), -1);
+        EXPECT_FALSE(write(folder / "no/such/folder", image, 6));
+        EXPECT_FALSE(write(folder / "picture", BaseImage(), 6));
     }
     ColorFormat blocks;
     blocks.blockType = 6;
-    EXPECT_EQ(WriteBaseImageAsDDS(folder / "picture", MakeBaseImage(4, 4, blocks)), -1);
+    EXPECT_FALSE(WriteBaseImageAsDDS(folder / "picture", MakeBaseImage(4, 4, blocks)));
 }
 
 }  // namespace

@@ -243,7 +243,7 @@ gpu::Texture* TakeOwnTexture(GraphImage& image) {
 static BaseImage CopyWithBorder(const ImageView& image, Rect area, const ColorFormat& format) {
     const Size size = WithBorder({area.Width(), area.Height()});
     BaseImage result = MakeBaseImage(size.width, size.height, format);
-    if (!result || BltBaseImage(image, area, result, {1, 1})) return {};
+    if (!result || !BltBaseImage(image, area, result, {1, 1})) return {};
     const uint32_t opaque = format.HasAlpha() ? 0 : 0xFF000000;  // sheets have an alpha
     for (int y = 1; y <= area.Height(); ++y) {
         uint32_t* row = result.Row<uint32_t>(y);
@@ -302,7 +302,7 @@ static bool WriteLevels(const ImageView& image, GraphImage& original) {
         BaseImage own;
         if (!blocks) {
             own = MakeBaseImage(level.width, level.height, GetPixelFormat(original));
-            if (!own || BltWholeBaseImage(level, own)) return false;
+            if (!own || !BltWholeBaseImage(level, own)) return false;
         }
         const int blockRow = (level.width + 3) / 4 * (image.format.blockType == 1 ? 8 : 16);
         GetDevice()->Update({texture.get(), 0, i}, level.Bounds(), blocks ? level.pixels : own.pixels,
@@ -342,7 +342,7 @@ static Result<void> Write(const ImageView& image, Rect area, GraphImage& origina
     ImageView pixels = image.Part(area);
     if (!image.format.SameLayout(format)) {
         converted = MakeBaseImage(area.Width(), area.Height(), format);
-        if (!converted || BltBaseImage(image, area, converted, {})) return NoMemory;
+        if (!converted || !BltBaseImage(image, area, converted, {})) return NoMemory;
         pixels = converted;
     }
     BeforeTextureChange(texture.texture.get());

@@ -35,7 +35,7 @@ protected:
 
     void MakeImage(const std::string& name, library::Size size = {4, 4}) {
         const library::BaseImage image = library::MakeBaseImage(size.width, size.height, library::ARGB32);
-        ASSERT_EQ(library::WriteBaseImageAsPNG(folder / name, image, 1), 0);
+        ASSERT_TRUE(library::WriteBaseImageAsPNG(folder / name, image, 1));
     }
     // Whoever reads the file from now on finds nothing in it.
     void Spoil(const std::string& name) {
