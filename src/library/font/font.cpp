@@ -103,70 +103,80 @@ struct PageText {
         int picture = -1;  // a graph that stands among the letters, in place of a page
         size_t end = 0;
         int Graph() const { return picture != -1 ? picture : GetGlyphGraph(page); }
-        bool LiesWith(const Part& other) const {
-            return picture == other.picture && page.page == other.page.page && page.filling == other.page.filling;
+        bool Has(const Glyph& glyph) const {
+            return picture == glyph.graph && page.page == glyph.place.page && page.filling == glyph.place.filling;
         }
     };
     std::vector<PageLetter> letters;
     std::vector<Part> parts;
     bool complete = true;  // has all that was drawn
 };
+static PageText passing;  // of a text that nobody keeps; its memory stays
 
 namespace {
 
-// Glyphs from the pages: one part for each, and one below it for its edge. They are quads when turned or under a rule
-// image.
-void DrawTextFromPages(const Font& font, std::string_view text, PointF at, const TextLook& look, Ink ink,
-                       PageText& page) {
-    static std::vector<GraphQuad> quads;  // keeps its memory from text to text
-    const TextAxes axes(at, look.angle, look.scale, look.centre);
-    const bool mayTurnPictures = look.vertical && !font.pictures[true].empty();
-    const bool upright = axes.AreUpright() && !mayTurnPictures && !GetDrawSettings().rule.graph;
-    const float soft = axes.AreWhole() ? 0 : 1;  // soft sides need the transparent pixels around the picture
-    page.complete &= upright;
-    quads.clear();
+// A glyph's picture in the text and in its graph. Soft sides need the transparent pixels around it.
+struct GlyphAreas {
+    RectF place, part;
+    float toEdge = 0;  // PageLetter
+    GlyphAreas(const Font& font, const Glyph& glyph, Point position, bool soft) {
+        const bool isPicture = glyph.graph != -1;
+        const float margin = soft && !isPicture ? 1 : 0;
+        const float width = float(glyph.width) + 2 * margin, height = float(glyph.height) + 2 * margin;
+        const float x = float(position.x) - margin, y = float(position.y) - margin;
+        const float u = isPicture ? 0 : float(glyph.place.position.x + 1) - margin;
+        const float v = isPicture ? 0 : float(glyph.place.position.y + 1) - margin;
+        place = {x, y, x + width, y + height};
+        part = glyph.turned ? RectF(0, 0, height, width) : RectF(u, v, u + width, v + height);
+        if (!isPicture && font.glyphs->HasEdge()) toEdge = float(glyph.width + 2);
+    }
+};
 
-    PageText::Part part;
+void DrawUprightText(const Font& font, std::string_view text, const TextLook& look, const TextAxes& axes, Ink ink,
+                     PageText& page) {
+    const bool soft = !axes.AreWhole();
     size_t drawn = page.letters.size();
     const auto draw = [&] {
-        part.end = page.letters.size();
-        if (!quads.empty()) DrawQuads(part.Graph(), quads, ink);
-        quads.clear();
-        if (part.end == drawn) return;
-        DrawPageLetters(part.Graph(), std::span(page.letters).subspan(drawn), ink);
-        drawn = part.end;
-        if (!page.parts.empty() && page.parts.back().LiesWith(part))
-            page.parts.back().end = part.end;
-        else
-            page.parts.push_back(part);
+        if (drawn == page.letters.size()) return;
+        DrawPageLetters(page.parts.back().Graph(), std::span(page.letters).subspan(drawn), ink);
+        drawn = page.parts.back().end = page.letters.size();
     };
     LayoutText(font, text, look.vertical, [&](const Glyph& glyph, Point position) {
-        const PageText::Part own = {glyph.place, glyph.graph};
-        if (!part.LiesWith(own)) draw(), part = own;
-        const bool isPicture = glyph.graph != -1;
-        const float margin = isPicture ? 0 : soft;
-        const float left = float(position.x) - margin, top = float(position.y) - margin;
-        const float width = float(glyph.width) + 2 * margin, height = float(glyph.height) + 2 * margin;
-        const float right = left + width, bottom = top + height;
-        const PointF first = axes.Place(left, top), last = axes.Place(right, bottom);
-        const auto add = [&](int x, int y, Color color) {
-            const float u = float(x) - margin, v = float(y) - margin;
-            if (upright)
-                page.letters.push_back({{first.x, first.y, last.x, last.y}, {u, v, u + width, v + height}, color});
-            else
-                quads.push_back({{first, axes.Place(right, top), last, axes.Place(left, bottom)},
-                                 {{{u, v}, {u + width, v}, {u + width, v + height}, {u, v + height}}},
-                                 color,
-                                 {left - u, top - v}});
-        };
-        if (isPicture) {
-            add(0, 0, look.color);
-            if (glyph.turned) quads.back().parts = {{{0, width}, {0, 0}, {height, 0}, {height, width}}};
-            return;
+        if (page.parts.empty() || !page.parts.back().Has(glyph)) {
+            draw();
+            page.parts.emplace_back(glyph.place, glyph.graph);  // a copy would go through memory
         }
-        const Point inPage = {glyph.place.position.x + 1, glyph.place.position.y + 1};
-        if (font.glyphs->HasEdge()) add(inPage.x + glyph.width + 2, inPage.y, look.edge);
-        add(inPage.x, inPage.y, look.color);
+        const auto& [place, inGraph, toEdge] = GlyphAreas(font, glyph, position, soft);
+        const PointF first = axes.Place(place.left, place.top), last = axes.Place(place.right, place.bottom);
+        page.letters.push_back({{first.x, first.y, last.x, last.y}, inGraph, look.color, look.edge, toEdge});
+        if (IsAlone(glyph.place)) draw();
+    });
+    draw();
+}
+
+// Turned, or under a rule image.
+void DrawFreeText(const Font& font, std::string_view text, const TextLook& look, const TextAxes& axes, Ink ink) {
+    static std::vector<GraphQuad> quads;  // keeps its memory from text to text
+    PageText::Part part;
+    const auto draw = [&] {
+        if (!quads.empty()) DrawQuads(part.Graph(), quads, ink);
+        quads.clear();
+    };
+    LayoutText(font, text, look.vertical, [&](const Glyph& glyph, Point position) {
+        if (!part.Has(glyph)) draw(), part = {glyph.place, glyph.graph};
+        const auto& [place, inGraph, toEdge] = GlyphAreas(font, glyph, position, !axes.AreWhole());
+        const auto corners = [](const RectF& area, const auto& corner) -> Corners {
+            return {corner(area.left, area.top), corner(area.right, area.top), corner(area.right, area.bottom),
+                    corner(area.left, area.bottom)};
+        };
+        const Corners places = corners(place, [&](float x, float y) { return axes.Place(x, y); });
+        const auto add = [&](float shift, Color color) {
+            const Corners parts = corners(inGraph, [shift](float u, float v) { return PointF(u + shift, v); });
+            quads.push_back({places, parts, color, {place.left - inGraph.left - shift, place.top - inGraph.top}});
+        };
+        if (toEdge != 0) add(toEdge, look.edge);
+        add(0, look.color);
+        if (auto& parts = quads.back().parts; glyph.turned) std::ranges::rotate(parts, parts.end() - 1);
         if (IsAlone(glyph.place)) draw();
     });
     draw();
@@ -288,10 +298,17 @@ void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink, D
     }
     ink = Transparent(ink);
     if (!font->glyphs->inTexture) return DrawTextInMemory(*font, text, at, look, ink);
-    static PageText passing;  // keeps its memory from text to text
+    const TextAxes axes(at, look.angle, look.scale, look.centre);
+    const bool mayTurnPictures = look.vertical && !font->pictures[true].empty();
+    const bool upright = axes.AreUpright() && !mayTurnPictures && !GetDrawSettings().rule.graph;
     if (drawn && !drawn->letters) drawn->letters = std::make_shared<PageText>();
     if (!drawn) passing.letters.clear(), passing.parts.clear();
-    DrawTextFromPages(*font, text, at, look, ink, drawn ? *drawn->letters : passing);
+    PageText& page = drawn ? *drawn->letters : passing;
+    page.complete &= upright;
+    if (upright)
+        DrawUprightText(*font, text, look, axes, ink, page);
+    else
+        DrawFreeText(*font, text, look, axes, ink);
 }
 
 bool DrawnText::Draw(Ink ink) const {

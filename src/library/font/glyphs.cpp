@@ -147,18 +147,22 @@ bool GlyphSet::FitsTexture() const {
     return inTexture && GlyphFitsPage({(height + 2) * (HasEdge() ? 2 : 1), height + 2});
 }
 
-std::unique_ptr<Glyph>& GlyphSet::SlotOf(char32_t code, char32_t selector) {
-    if (selector || code > 0xFFFF) return rareGlyphs[{code, selector}];
-    std::unique_ptr<Row>& row = glyphs[code >> 8];
+uint32_t& GlyphSet::PlaceOf(char32_t code, char32_t selector) {
+    if (selector || code > 0xFFFF) return rarePlaces[{code, selector}];
+    std::unique_ptr<Row>& row = rows[code >> 8];
     if (!row) row = std::make_unique<Row>();
     return (*row)[code & 0xFF];
 }
 
 const Glyph& GlyphSet::Find(char32_t code, char32_t selector) {
-    std::unique_ptr<Glyph>& glyph = SlotOf(code, selector);
-    if (!glyph || (glyph->place.filling && GetGlyphGraph(glyph->place) == -1))
-        glyph = std::make_unique<Glyph>(Make(code, selector));
-    return *glyph;
+    uint32_t& place = PlaceOf(code, selector);
+    if (!place) {
+        glyphs.push_back(Make(code, selector));
+        place = uint32_t(glyphs.size() - 1);
+    } else if (glyphs[place].place.filling && GetGlyphGraph(glyphs[place].place) == -1) {
+        glyphs[place] = Make(code, selector);
+    }
+    return glyphs[place];
 }
 
 int GlyphSet::Kerning(char32_t first, char32_t second) const {

@@ -52,9 +52,9 @@ public:
     GlyphSet(const FontSettings& look, bool inTexture);  // resolved settings; `space` plays no part
     GlyphSet(const FontSettings& look, bool inTexture, const SizedFace& face, bool isVertical = false);
 
-    const Glyph& Find(char32_t code, char32_t selector);
-    int Kerning(char32_t first, char32_t second) const;  // pixels
-    GlyphSet& Vertical();                                // as they lie in vertical text
+    const Glyph& Find(char32_t code, char32_t selector);  // which stays until the next call
+    int Kerning(char32_t first, char32_t second) const;   // pixels
+    GlyphSet& Vertical();                                 // as they lie in vertical text
 
     // The face's own picture, without an edge, its places in whole pixels. False when there is nothing to show.
     bool Render(char32_t code, char32_t selector, platform::GlyphPicture& picture) const;
@@ -71,7 +71,7 @@ public:
     bool FitsTexture() const;
 
 private:
-    std::unique_ptr<Glyph>& SlotOf(char32_t code, char32_t selector);
+    uint32_t& PlaceOf(char32_t code, char32_t selector);
     Glyph Make(char32_t code, char32_t selector);
     void MakeLevels(const platform::GlyphPicture& picture, Glyph& glyph);
     void MakeTexture(const platform::GlyphPicture& picture, Glyph& glyph);
@@ -79,9 +79,12 @@ private:
     std::vector<int> stamp;  // what an edge covers around a pixel: how far to each side, row by row
     int edgeWidth = 0;       // pixels that it adds to each side
     int height = 0;          // of the line, with it
-    using Row = std::array<std::unique_ptr<Glyph>, 256>;
-    std::array<std::unique_ptr<Row>, 256> glyphs;                                // by the two bytes of the character
-    std::map<std::pair<char32_t, char32_t>, std::unique_ptr<Glyph>> rareGlyphs;  // longer codes, and with a selector
+    // In the order of their first use, so that those of a text lie together. Their places, 0 for none yet, are found by
+    // the two bytes of the character; those of longer codes, and with a selector, in the map.
+    std::vector<Glyph> glyphs = std::vector<Glyph>(1);
+    using Row = std::array<uint32_t, 256>;
+    std::array<std::unique_ptr<Row>, 256> rows;
+    std::map<std::pair<char32_t, char32_t>, uint32_t> rarePlaces;
     std::unique_ptr<GlyphSet> vertical;
 };
 

@@ -25,8 +25,8 @@ struct TextAxes {
     }
     bool AreUpright() const { return right.y == 0 && down.x == 0; }
     bool AreWhole() const {  // every pixel of the text is one of the screen
-        return right == PointF{1, 0} && down == PointF{0, 1} && origin.x == std::floor(origin.x) &&
-               origin.y == std::floor(origin.y);
+        return right == PointF{1, 0} && down == PointF{0, 1} && origin.x == std::trunc(origin.x) &&
+               origin.y == std::trunc(origin.y);
     }
 };
 
@@ -46,7 +46,8 @@ void DrawLetters(const Letters& text, const Turn& turn, Ink ink);  // nothing wi
 // With one, the letters of a text are parts of a graph that has many. These lie upright, and no rule lies over them.
 struct PageLetter {
     RectF place, part;  // on the screen, and in the graph
-    Color color;        // times the ink's brightness
+    Color color, edge;  // times the ink's brightness
+    float toEdge = 0;   // how far to the right the graph has the letter's edge, which is drawn below it; 0: it has none
 };
 void DrawPageLetters(int graph, std::span<const PageLetter> letters, Ink ink);  // nothing in software drawing
 

@@ -210,20 +210,20 @@ void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads) {
 void DrawPageLetters(Graph& graph, Ink ink, std::span<const PageLetter> letters) {
     const GraphTexture* picture = run.Take(graph, ink);
     const uint32_t inkColor = run.ColorOf(ink);
-    Color last = {255, 255, 255};
-    uint32_t color = inkColor;
-    for (const auto& [place, part, own] : letters) {
-        if (own != last) color = MultiplyColors(PackColor(last = own), inkColor);
-        if (picture) [[likely]] {
-            run.AddRectangle(place, PlaceInTexture(*picture, graph, part), color);
-            continue;
-        }
+    const auto draw = [&](const RectF& place, const RectF& part, Color own) {
+        const uint32_t color = MultiplyColors(PackColor(own), inkColor);
+        if (picture) [[likely]]
+            return run.AddRectangle(place, PlaceInTexture(*picture, graph, part), color);
         AddPart(LayerOf(graph, ink), nullptr,
                 {{{place.left, place.top, part.left, part.top},
                   {place.right, place.top, part.right, part.top},
                   {place.right, place.bottom, part.right, part.bottom},
                   {place.left, place.bottom, part.left, part.bottom}}},
                 color);
+    };
+    for (const auto& [place, part, color, edge, toEdge] : letters) {
+        if (toEdge != 0) draw(place, {part.left + toEdge, part.top, part.right + toEdge, part.bottom}, edge);
+        draw(place, part, color);
     }
 }
 
