@@ -32,12 +32,12 @@ static struct {
 } state;
 
 struct Vertex {
-    float x, y, u, v;
+    Corner corner;
     uint32_t color;
 };
 static const gpu::VertexLayout QuadLayout = {sizeof(Vertex),
-                                             {{gpu::AttributeType::Float2, offsetof(Vertex, x)},
-                                              {gpu::AttributeType::Float2, offsetof(Vertex, u)},
+                                             {{gpu::AttributeType::Float2, offsetof(Corner, x)},
+                                              {gpu::AttributeType::Float2, offsetof(Corner, u)},
                                               {gpu::AttributeType::UByte4N, offsetof(Vertex, color)}}};
 
 gpu::Device* GetDevice() { return state.device.get(); }
@@ -115,24 +115,23 @@ gpu::Program* FindSpaceProgram(std::string_view keys, const OwnSources& own) {
 const Quad* SendQuads(const Quad* quads, int count) {
     auto* to = reinterpret_cast<Vertex*>(state.device->Map(*state.vertices));
     for (const Vertex* end = to + count * 4; to != end; to += 4, ++quads) {
-        const uint32_t color = quads->color, kind = quads->kind;
+        const auto [corners, color, kind] = *quads;
+        const auto& [a, c] = corners;
         if (kind & Quad::Free) {
-            const auto &corners = quads->sides, &places = (++quads)->sides;
-            for (size_t i = 0; i < 4; ++i)
-                to[i] = {corners[i * 2], corners[i * 2 + 1], places[i * 2], places[i * 2 + 1], color};
+            const auto& [third, last] = (++quads)->corners;
+            to[0] = {a, color}, to[1] = {c, color}, to[2] = {third, color}, to[3] = {last, color};
             if (kind & Quad::Colored) {
-                const auto colors = std::bit_cast<std::array<uint32_t, 8>>((++quads)->sides);
+                const auto colors = std::bit_cast<std::array<uint32_t, 8>>((++quads)->corners);
                 for (size_t i = 0; i < 4; ++i) to[i].color = colors[i];
             }
         } else {
-            const auto& [left, top, right, bottom, uLeft, vTop, uRight, vBottom] = quads->sides;
-            to[0] = {left, top, uLeft, vTop, color};
-            to[1] = {right, top, uRight, vTop, color};
-            to[2] = {right, bottom, uRight, vBottom, color};
-            to[3] = {left, bottom, uLeft, vBottom, color};
+            to[0] = {a, color};
+            to[1] = {{c.x, a.y, c.u, a.v}, color};
+            to[2] = {c, color};
+            to[3] = {{a.x, c.y, a.u, c.v}, color};
         }
-        if (kind & Quad::Added)
-            for (int i = 0; i < 4; ++i) to[i].u = -std::max(to[i].u, 1e-20f);  // which quad.glsl knows by the sign
+        if (kind & Quad::Added)  // quad.glsl knows it by the sign
+            for (int i = 0; i < 4; ++i) to[i].corner.u = -std::max(to[i].corner.u, 1e-20f);
     }
     state.device->Unmap(*state.vertices, count * sizeof(Vertex[4]));
     return quads;

@@ -73,11 +73,15 @@ struct OwnSources {
 };
 gpu::Program* FindSpaceProgram(std::string_view keys, const OwnSources& own = {});
 
-// A quad on its way to the device, in half the room of its four corners. An upright one gives its sides, in pixels of
-// the target, and in the texture from 0 to 1. Any other takes two places: x and y of its corners, clockwise, then
-// theirs in the texture. A third one has its colours, when they run from corner to corner.
+struct Corner {
+    float x, y;  // in pixels of the target
+    float u, v;  // in the texture, from 0 to 1
+};
+// A quad on its way to the device, in half the room of its four corners. An upright one gives its first and its third,
+// clockwise. Any other takes two places: two corners in each. A third one has its colours, when they run from corner to
+// corner.
 struct Quad {
-    std::array<float, 8> sides;
+    std::array<Corner, 2> corners;
     uint32_t color;  // strength, red, green, blue from the lowest byte up, as an ink has them
     enum : uint32_t { Free = 1, Added = 2, Colored = 4 };  // Added: to the target, by a program that also mixes
     uint32_t kind = 0;

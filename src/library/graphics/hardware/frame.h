@@ -30,26 +30,23 @@ inline Quad* TakePlaces(int count) {  // to be written whole
     return std::exchange(quadSpace.next, quadSpace.next + count);
 }
 inline void AddUpright(const RectF& place, const RectF& texture, uint32_t color, uint32_t kind = 0) {
-    *TakePlaces(1) = {
-        {place.left, place.top, place.right, place.bottom, texture.left, texture.top, texture.right, texture.bottom},
-        color,
-        kind};
+    *TakePlaces(1) = {{{{place.left, place.top, texture.left, texture.top},
+                       {place.right, place.bottom, texture.right, texture.bottom}}},
+                      color,
+                      kind};
 }
-struct Corner {
-    float x, y, u, v;
-};
 using QuadCorners = std::array<Corner, 4>;
-inline void AddFree(const QuadCorners& c, uint32_t color, uint32_t kind = 0) {
+inline void AddFree(const QuadCorners& corners, uint32_t color, uint32_t kind = 0) {
     Quad* quad = TakePlaces(2);
-    quad[0] = {{c[0].x, c[0].y, c[1].x, c[1].y, c[2].x, c[2].y, c[3].x, c[3].y}, color, kind | Quad::Free};
-    quad[1] = {{c[0].u, c[0].v, c[1].u, c[1].v, c[2].u, c[2].v, c[3].u, c[3].v}, 0};
+    quad[0] = {{corners[0], corners[1]}, color, kind | Quad::Free};
+    quad[1] = {{corners[2], corners[3]}, color};
     ++quadSpace.further;
 }
 // With a colour for each corner.
 inline void AddFree(const QuadCorners& c, const std::array<uint32_t, 4>& colors, uint32_t kind) {
     AddFree(c, 0, kind | Quad::Colored);
-    const std::array<uint32_t, 8> sides = {colors[0], colors[1], colors[2], colors[3]};
-    *TakePlaces(1) = {std::bit_cast<std::array<float, 8>>(sides), 0};
+    const std::array<uint32_t, 8> room = {colors[0], colors[1], colors[2], colors[3]};
+    *TakePlaces(1) = {std::bit_cast<std::array<Corner, 2>>(room), 0};
     ++quadSpace.further;
 }
 

@@ -139,6 +139,13 @@ static void AdjustDraws(DrawValues& values) {
                      float(test == Greater || test == GreaterEqual || test == NotEqual || test == Always)};
 }
 
+const GraphTexture* Run::TakeAnother(Graph& graph, Ink ink) {
+    const GraphTexture* picture = graph.image->texture.get();
+    const uint64_t counts = graph.image->HasAlpha() ? ~uint64_t(0) : ~(InkBits({.opaque = true}) ^ InkBits({}));
+    return picture->texture && Takes(picture->texture.get(), InkBits(ink) & counts) ? picture
+                                                                                    : Begin(LayerOf(graph, ink));
+}
+
 const GraphTexture* Run::Begin(const Layer& layer) {
     const GraphTexture* picture = TextureToDraw(*layer.graph.image);
     if (!picture || (layer.rule && !TakeOwnTexture(*layer.rule->image))) return nullptr;

@@ -42,9 +42,8 @@ public:
     // in pieces.
     const GraphTexture* Take(Graph& graph, Ink ink) {
         const GraphTexture* picture = graph.image->texture.get();
-        const uint64_t counts = graph.image->HasAlpha() ? ~uint64_t(0) : ~(InkBits({.opaque = true}) ^ InkBits({}));
-        return picture->texture && Takes(picture->texture.get(), InkBits(ink) & counts) ? picture
-                                                                                        : Begin(LayerOf(graph, ink));
+        const bool goesOn = texture && picture->texture.get() == texture && !((InkBits(ink) ^ kind) & fixed);
+        return goesOn ? picture : TakeAnother(graph, ink);
     }
     const GraphTexture* Begin(const Layer& layer);
     // The same for one colour; the place in the texture that has it.
@@ -73,6 +72,7 @@ public:
     RectF area;  // nothing is drawn outside
 
 private:
+    const GraphTexture* TakeAnother(Graph& graph, Ink ink);
     bool Takes(const gpu::Texture* wanted, uint64_t ink) {
         if (wanted != texture) return false;
         const uint64_t difference = (ink ^ kind) & fixed;
