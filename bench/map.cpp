@@ -122,8 +122,7 @@ struct Sdl {
     }
     ~Sdl() { SDL_DestroyRenderer(renderer), SDL_DestroyWindow(window); }
     void Draw() {
-        const SDL_Rect one{0, 0, 1, 1};
-        SDL_RenderSetClipRect(renderer, &one);
+        ClipToOnePixel();  // SDL's own clipping leaves out the clear, and filling the screen took longer than the rest
         SDL_RenderClear(renderer);
         const auto draw = [&](int texture, int count) {
             for (int i = 0; i < count; ++i) {

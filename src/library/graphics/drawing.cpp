@@ -65,20 +65,27 @@ void DrawStretched(int graph, RectF place, Ink ink) {
     if (Graph* data = TakeGraph(graph)) DrawWhole(*data, ink, place);
 }
 
-void DrawPart(int graph, Rect part, PointF at, Ink ink, Flip flip) {
-    Graph* data = TakeGraph(graph);
-    if (!data || part.IsEmpty()) return;
-    if (flip != Flip{}) {
-        const RectF all = part;
-        return DrawPartOf(*data, ink, part, Mirrored(PlaceAt(at, all.Width(), all.Height()), flip));
-    }
-    if (!Contains(data->size, part)) [[unlikely]] {
+static void DrawPlainPart(Graph& graph, Ink ink, Rect part, PointF at) {
+    if (!Contains(graph.size, part)) [[unlikely]] {
         const PointF corner = {part.left, part.top};
-        ClipRectToRect(part, {0, 0, data->size.width, data->size.height});
+        ClipRectToRect(part, {0, 0, graph.size.width, graph.size.height});
         if (part.IsEmpty()) return;
         at = {at.x + (float(part.left) - corner.x), at.y + (float(part.top) - corner.y)};
     }
-    graphics.backEnd->drawPlain(*data, ink, part, at);
+    graphics.backEnd->drawPlain(graph, ink, part, at);
+}
+void DrawPart(int graph, Rect part, PointF at, Ink ink, Flip flip) {
+    Graph* data = TakeGraph(graph);
+    if (!data || part.IsEmpty()) return;
+    if (flip == Flip{}) return DrawPlainPart(*data, ink, part, at);
+    const RectF all = part;
+    DrawPartOf(*data, ink, part, Mirrored(PlaceAt(at, all.Width(), all.Height()), flip));
+}
+void DrawParts(int graph, std::span<const GraphPart> parts, Ink ink) {
+    Graph* data = TakeGraph(graph);
+    if (!data) return;
+    for (const auto& [part, at] : parts)
+        if (!part.IsEmpty()) DrawPlainPart(*data, ink, part, at);
 }
 void DrawPartStretched(int graph, Rect part, RectF place, Ink ink) {
     Graph* data = TakeGraph(graph);

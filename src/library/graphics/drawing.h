@@ -20,6 +20,12 @@ void DrawStretched(int graph, RectF place, Ink ink = {});  // reversed sides mir
 void DrawPart(int graph, Rect part, PointF at, Ink ink = {}, Flip flip = {});
 void DrawPartStretched(int graph, Rect part, RectF place, Ink ink = {});
 
+struct GraphPart {  // for many at once: tiles
+    Rect part;
+    PointF at;
+};
+void DrawParts(int graph, std::span<const GraphPart> parts, Ink ink = {});
+
 using Corners = std::array<PointF, 4>;
 void DrawQuad(int graph, const Corners& corners, Ink ink = {});
 

@@ -50,13 +50,15 @@ Point CharacterSheet::FindFrame(const Character& character, bool moves) const {
 }
 
 void CharacterSprite::LoadImages(Game& game, Character& character) {
-    if (sheet.name != character.graphic)
+    if (sheet.name != character.graphic) {
         sheet.Load(game, character.graphic, CharacterSheet::LayoutOf(character.graphic));
-    const bool drawn = game.data.basic.settings[BasicInfo::UnderChips] == 1 && !character.graphic.empty() &&
-                       GetDBDataCount(game.now.system, sys::UnderChips) > 0;
-    if (const int wanted = drawn ? character.underChip : 0xFF; underChipNumber != wanted) {
-        underChipNumber = wanted;
-        underChip.Load(game, wanted == 0xFF ? "" : GetText(game.now.system, {sys::UnderChips, wanted, 0}),
+        underChipNumber = Unknown;
+    }
+    if (underChipNumber != character.underChip) {
+        underChipNumber = character.underChip;
+        const bool drawn = game.data.basic.settings[BasicInfo::UnderChips] == 1 && !character.graphic.empty() &&
+                           underChipNumber != 0xFF && GetDBDataCount(game.now.system, sys::UnderChips) > 0;
+        underChip.Load(game, drawn ? GetText(game.now.system, {sys::UnderChips, underChipNumber, 0}) : "",
                        CharacterSheet::Walks);
     }
     overlays.resize(character.overlays.size());
@@ -75,6 +77,10 @@ void CharacterSprite::LoadImages(Game& game, Character& character) {
 }
 
 namespace {
+
+int LowerBy(const Game& game) {  // everyone is drawn
+    return game.state.map.y.shakePixels + std::clamp(game.state.system.characterShiftY, -BeyondAnyMap, BeyondAnyMap);
+}
 
 // How much brighter or darker its effects make each colour: red, green, blue.
 std::array<int, 3> TintOf(const Character& character) {
@@ -139,37 +145,48 @@ void CharacterSprite::DrawUnderChip(const Character& character, const ViewScale&
                ink);
 }
 
-void CharacterSprite::Draw(Game& game, Character& character, const ViewScale& scale, library::Ink ink) {
+Size CharacterSprite::FindSize(const Game& game, const Character& character) const {
+    const int tileSize = game.run.start.tileSize;
+    if (character.tile >= 0) return {tileSize, tileSize};
+    if (sheet.image) return sheet.frame;
+    for (const CharacterSheet& overlay : overlays)
+        if (overlay.image) return overlay.frame;
+    return {};
+}
+
+bool CharacterSprite::Place(Game& game, Character& character, const Rect& area) {
     LoadImages(game, character);
-    const bool moves = character.IsMoving(game) || character.recentMoves & 3;
-    FindLayers(game, character, moves);
-    const int strength = int(std::clamp<int64_t>(int64_t{character.opacity} + character.opacityShift.Now(), 0, 255));
-    if (layers.empty()) return;
-    character.frameSize = layers[0].size;
-    if (strength == 0) return;
+    const Size size = FindSize(game, character);
+    if (size == Size{}) return false;
+    character.frameSize = size;
 
     const Map& map = game.state.map;
-    const int tileSize = game.run.start.tileSize,
-              lower = map.y.shakePixels + std::clamp(game.state.system.characterShiftY, -BeyondAnyMap, BeyondAnyMap);
-    Point feet = character.DrawPlace(game);
-    feet.x += map.x.shakePixels;
-    feet.y += lower;
-    const Rect area = VisibleArea(game);
-    const auto [width, height] = layers[0].size;
-    if (feet.x + width / 2 < area.left - tileSize || feet.x - width / 2 > area.right + tileSize ||
-        feet.y < area.top - 4 * tileSize || feet.y - height > area.bottom + tileSize)
-        return;
+    const int tileSize = game.run.start.tileSize;
+    const auto [x, y] = character.DrawPlace(game);
+    feet = {x + map.x.shakePixels, y + LowerBy(game)};
+    // All sides at once: which of them keeps somebody out can't be foreseen, so four jumps would cost more.
+    return (feet.x + size.width / 2 >= area.left - tileSize) & (feet.x - size.width / 2 <= area.right + tileSize) &
+           (feet.y >= area.top - 4 * tileSize) & (feet.y - size.height <= area.bottom + tileSize);
+}
 
+void CharacterSprite::Draw(Game& game, const Character& character, const ViewScale& scale, library::Ink ink) {
+    const int strength = int(std::clamp<int64_t>(int64_t{character.opacity} + character.opacityShift.Now(), 0, 255));
+    if (strength == 0) return;
+    const bool moves = character.IsMoving(game) || character.recentMoves & 3;
+    FindLayers(game, character, moves);
+    if (layers.empty()) return;
     constexpr library::Blend blends[] = {library::Blend::Mix, library::Blend::Add, library::Blend::Subtract,
                                          library::Blend::Fade};
     ink.blend = blends[std::clamp<int>(character.blend, 0, 3)];
     ink.strength = strength;
     if (character.masked <= 1) ink.masked = game.now.screen.masksObjects && character.masked;
-    const bool sinks = character.height < 1 && !character.IsJumping() && map.IsBushAt(character.x, character.y);
+    const bool sinks =
+        character.height < 1 && !character.IsJumping() && game.state.map.IsBushAt(character.x, character.y);
     library::Ink shimmer = ink;
     shimmer.strength = strength / 3;
-    DrawUnderChip(character, scale, {feet.x, character.DrawOrderY(game) + lower}, moves, sinks ? shimmer : ink);
+    DrawUnderChip(character, scale, {feet.x, character.DrawOrderY(game) + LowerBy(game)}, moves, sinks ? shimmer : ink);
 
+    const int tileSize = game.run.start.tileSize;
     const std::array<int, 3> tint = TintOf(character);
     for (const auto& [image, from, size] : layers) {
         const int left = feet.x - size.width / 2, top = feet.y - size.height;

@@ -38,7 +38,9 @@ struct CharacterSheet {
 
 class CharacterSprite {
 public:
-    void Draw(Game& game, Character& character, const ViewScale& scale, library::Ink ink);
+    // In each frame first; false: none of it shows in this area.
+    bool Place(Game& game, Character& character, const library::Rect& area);
+    void Draw(Game& game, const Character& character, const ViewScale& scale, library::Ink ink);
 
 private:
     struct Layer {
@@ -47,12 +49,16 @@ private:
         library::Size size;
     };
 
-    CharacterSheet sheet, underChip;
-    int underChipNumber = 0xFF;  // none
+    CharacterSheet sheet;
     std::vector<CharacterSheet> overlays;
+    static constexpr int Unknown = -1;
+    int underChipNumber = Unknown;  // that `underChip` was loaded for
+    CharacterSheet underChip;
     std::vector<Layer> layers;  // that show now, from the bottom up
+    library::Point feet;        // on the screen, before zooms
 
     void LoadImages(Game& game, Character& character);
+    library::Size FindSize(const Game& game, const Character& character) const;  // 0 x 0: there is nothing to draw
     void FindLayers(Game& game, const Character& character, bool moves);
     void DrawUnderChip(const Character& character, const ViewScale& scale, library::Point ground, bool moves,
                        library::Ink ink) const;

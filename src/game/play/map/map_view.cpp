@@ -59,18 +59,19 @@ void MapView::DrawCharacters(Game& game, library::Ink ink) {
     People& people = *game.state.people;
     Player& hero = people.hero;
     auto& [panorama, fog, tiles, sprites, turns] = *parts;
-    const size_t events = people.events.size(), followers = hero.followers.size();
+    const size_t events = people.events.size(), followers = hero.followers.size(), count = events + followers + 1;
     const auto character = [&](size_t sprite) -> Character& {
         if (sprite < events) return people.events[sprite];
         return sprite < events + followers ? hero.followers[sprite - events] : hero;
     };
-    if (sprites.size() != events + followers + 1) sprites = std::vector<CharacterSprite>(events + followers + 1);
+    if (sprites.size() != count) sprites = std::vector<CharacterSprite>(count);
 
     const int tileSize = game.run.start.tileSize, rowHeight = tileSize == 48 ? 12 : 8, display = map.y.display / 4;
+    const library::Rect area = VisibleArea(game);
     turns.clear();
-    for (size_t i = 0; i < sprites.size(); ++i) {
-        const Character& who = character(i);
-        if (who.hidden || (!who.HasGraphic() && who.overlays.empty())) continue;
+    for (size_t i = 0; i < count; ++i) {
+        Character& who = character(i);
+        if (who.hidden || (!who.HasGraphic() && who.overlays.empty()) || !sprites[i].Place(game, who, area)) continue;
         const Character& rank = i < events ? who : hero;
         const int y = who.DrawOrderY(game) + display;
         turns.push_back({rank.topPriority ? 2 : rank.through ? 0 : 1, (y - Wrap(y, rowHeight)) / rowHeight, i});

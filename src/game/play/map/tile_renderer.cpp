@@ -44,6 +44,7 @@ void TileRenderer::Begin(Game& game) {
     if (!map.x.loops) firstColumn = std::max(0, firstColumn), lastColumn = std::min(map.x.cells - 1, lastColumn);
     if (!map.y.loops) firstRow = std::max(0, firstRow), lastRow = std::min(map.y.cells - 1, lastRow);
     if (map.zoom.current[2] <= 0) lastRow = firstRow - 1;
+    if (!game.state.system.tilesetImageMode) FindTiles(game);
 }
 
 void TileRenderer::LoadImages(Game& game) {
@@ -66,53 +67,62 @@ void TileRenderer::LoadImages(Game& game) {
     }
 }
 
-void TileRenderer::Draw(Game& game, int pass, int row, library::Ink ink) {
-    const ViewScale scale(game);
-    const int from = pass == 1 ? std::max(row, firstRow) : firstRow, to = pass == 1 ? std::min(row, lastRow) : lastRow;
-    if (game.state.system.tilesetImageMode) return DrawWholes(game, scale, pass, from, to, ink);
-    for (int y = from; y <= to; ++y)
-        for (int x = firstColumn; x <= lastColumn; ++x) DrawCell(game, pass, x, y);
-    for (auto& tiles : waiting) {
-        for (const auto& [tile, place] : tiles) DrawTile(game, scale, tile, place, ink);
-        tiles.clear();
-    }
-}
-
 static int PassOf(const Map& map, int tile) {
     const size_t index = size_t(TileIndex(tile));
     const int flags = index < map.tileFlags.size() ? map.tileFlags[index] : 0;
     return flags & TileSet::AlwaysAbove ? 2 : flags & TileSet::AboveRowsAbove ? 1 : 0;
 }
 
-void TileRenderer::DrawCell(Game& game, int pass, int column, int row) {
+void TileRenderer::FindTiles(const Game& game) {
     const Map& map = game.state.map;
     const int tileSize = game.run.start.tileSize;
     const int baseTiles = images[0] ? BaseColumns * (images[0]->size.height / tileSize) : 0;
-    const Point place = {column * tileSize - display.x, row * tileSize - display.y};
-    int level = 0;  // the pass that this layer has to wait for
-    for (int layer = 0; layer < 3; ++layer) {
-        const int tile = map.GetTile(layer, column, row);
-        if (tile < MapData::EmptyCell && tile >= baseTiles) continue;
-        level = std::max(level, PassOf(map, tile));
-        if (level > pass) return;
-        if (level == pass) waiting[layer * 2 + (tile >= MapData::EmptyCell)].push_back({tile, place});
+    steps.resize(std::max(steps.size(), size_t(std::max(0, lastRow - firstRow + 1) + 2)));
+    for (Step& step : steps)
+        for (Layer& layer : step) layer.baseTiles.clear(), layer.autoTiles.clear();
+    for (int column = firstColumn; column <= lastColumn; ++column)
+        for (int row = firstRow; row <= lastRow; ++row) {
+            const Point place = {column * tileSize - display.x, row * tileSize - display.y};
+            int pass = 0;  // that this layer has to wait for
+            for (int layer = 0; layer < 3; ++layer) {
+                const int tile = map.GetTile(layer, column, row);
+                const bool isAuto = tile >= MapData::EmptyCell;
+                if (!isAuto && tile >= baseTiles) continue;
+                pass = std::max(pass, PassOf(map, tile));
+                auto& [bases, autos] = StepOf(pass, row)[size_t(layer)];
+                if (isAuto) {
+                    autos.push_back({tile, place});
+                } else {
+                    const Point from = {tile % BaseColumns * tileSize, tile / BaseColumns * tileSize};
+                    bases.push_back({library::AreaAt(from, {tileSize, tileSize}), place});
+                }
+            }
+        }
+}
+
+void TileRenderer::Draw(Game& game, int pass, int row, library::Ink ink) {
+    const ViewScale scale(game);
+    const bool isRow = pass == 1;
+    if (isRow && (row < firstRow || row > lastRow)) return;
+    if (game.state.system.tilesetImageMode)
+        return DrawWholes(game, scale, pass, isRow ? row : firstRow, isRow ? row : lastRow, ink);
+    for (const Layer& layer : StepOf(pass, row)) {
+        if (!layer.baseTiles.empty()) scale.Draw(*images[0], layer.baseTiles, ink);
+        for (const AutoTile& tile : layer.autoTiles) DrawAutoTile(game, scale, tile, ink);
     }
 }
 
-void TileRenderer::DrawTile(Game& game, const ViewScale& scale, int tile, Point place, library::Ink ink) {
+void TileRenderer::DrawAutoTile(const Game& game, const ViewScale& scale, const AutoTile& what,
+                                library::Ink ink) const {
+    const auto& [tile, place] = what;
     const int size = game.run.start.tileSize, half = size / 2;
-    const Rect whole = {place.x, place.y, place.x + size, place.y + size};
-    if (tile < MapData::EmptyCell) {
-        const Point from = {tile % BaseColumns * size, tile / BaseColumns * size};
-        return scale.Draw(*images[0], from, {size, size}, whole, ink);
-    }
     const size_t number = size_t(TileIndex(tile));
     if (number == 0 || number >= images.size() || !images[number]) return;
     const Graphic& image = *images[number];
     const int left = game.state.map.frames / AnimationPeriod % Frames(images[number], size) * size;
     const int patterns = tile % MapData::EmptyCell;
     if (const int first = patterns / 1000; patterns == first * 1111)
-        return scale.Draw(image, {left, first * size}, {size, size}, whole, ink);
+        return scale.Draw(image, {left, first * size}, {size, size}, library::AreaAt(place, {size, size}), ink);
     for (int quarter = 0, unit = 1000; quarter < 4; ++quarter, unit /= 10) {
         const int x = quarter % 2 * half, y = quarter / 2 * half;
         const Rect part = {place.x + x, place.y + y, place.x + x + half, place.y + y + half};

@@ -36,17 +36,23 @@ private:
     Shared<Map::Layers> coveredLayers;
     std::vector<bool> covered;  // cells of these layers that lie under an image
 
-    // Tiles of one layer don't overlap, so they wait for those with the same image: each layer's base tiles, then its
-    // autotiles. A change of image costs more than many tiles.
-    struct WaitingTile {
+    // What one call draws. Tiles of one layer don't overlap, so those with the same image stand together: a change of
+    // image costs more than many tiles.
+    struct AutoTile {
         int tile;
         library::Point place;
     };
-    std::array<std::vector<WaitingTile>, 6> waiting;
+    struct Layer {
+        std::vector<library::GraphPart> baseTiles;
+        std::vector<AutoTile> autoTiles;
+    };
+    using Step = std::array<Layer, 3>;
+    std::vector<Step> steps = std::vector<Step>(2);  // pass 0, pass 2, then each row of pass 1
 
     void LoadImages(Game& game);
-    void DrawCell(Game& game, int pass, int column, int row);
-    void DrawTile(Game& game, const ViewScale& scale, int tile, library::Point place, library::Ink ink);
+    Step& StepOf(int pass, int row) { return steps[pass == 1 ? size_t(2 + row - firstRow) : size_t(pass / 2)]; }
+    void FindTiles(const Game& game);
+    void DrawAutoTile(const Game& game, const ViewScale& scale, const AutoTile& tile, library::Ink ink) const;
     void LoadWholes(Game& game);
     void FindCovered(const Game& game);
     const Whole* FindWhole(int tile) const;  // null: nothing is drawn

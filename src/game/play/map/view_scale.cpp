@@ -43,6 +43,14 @@ void ViewScale::Draw(const Graphic& image, Point from, library::Size size, Rect 
     library::DrawQuads(image.handle, {&quad, 1}, ink);
 }
 
+void ViewScale::Draw(const Graphic& image, std::span<const library::GraphPart> parts, library::Ink ink) const {
+    if (IsPlain()) return library::DrawParts(image.handle, parts, ink);
+    for (const auto& [part, at] : parts) {
+        const library::Size size = {part.Width(), part.Height()};
+        Draw(image, {part.left, part.top}, size, library::AreaAt({int(at.x), int(at.y)}, size), ink);
+    }
+}
+
 Rect VisibleArea(const Game& game) {
     const auto& [x, y, percent] = game.state.map.zoom.current;
     const int width = game.run.start.ViewWidth(), height = game.run.start.ViewHeight();
