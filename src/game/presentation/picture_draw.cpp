@@ -27,9 +27,11 @@ int Floor(double place) { return int(std::floor(Within(place) + 1e-6)); }  // wh
 struct Side {
     PictureAxis& axis;
     const MapAxis& map;
-    int view;          // of the screen
-    PictureSpan span;  // with the effects
-    int shift = 0, focus = 0, focusZoom = 100;
+    int view;                                   // of the screen
+    double anchor, from, length;                // where the picture lies now
+    double zoom;                                // percent
+    double share;                               // of the length that lies before the anchor
+    int shift = 0, focus = 0, focusZoom = 100;  // effects that come on top of all that
     int orbit = 0;
 
     // Shifted, and zoomed about the effect's point.
@@ -37,7 +39,7 @@ struct Side {
         return int(Within(double(int64_t{at - focus} * (focusZoom - 100) / 100 + at + shift)));
     }
     double OnScreen(double at) const { return Within((at - focus) * (focusZoom - 100) / 100 + at + shift); }
-    float Scale(Progress time) const { return float(span.zoom.At(time) * focusZoom / 10000); }
+    float Scale() const { return float(zoom * focusZoom / 10000); }
 };
 
 class Drawing {
@@ -78,20 +80,23 @@ private:
 };
 
 Side Drawing::MakeSide(bool vertical) {
-    const auto& map = game.state.map;
     const auto of = [vertical](Point point) { return vertical ? point.y : point.x; };
-    Side side{.axis = vertical ? picture.y : picture.x,
-              .map = vertical ? map.y : map.x,
-              .view = vertical ? game.run.start.ViewHeight() : game.run.start.ViewWidth(),
-              .span = PictureSpan(picture, vertical),
-              .shift = of(effects.shift),
-              .focus = of(effects.focus),
-              .focusZoom = effects.focusZoom};
-    auto& [target, start] = side.span.zoom;
-    target = target * of(effects.zoom) / 100 + of(effects.moreZoom);
-    start = start * of(effects.zoom) / 100 + of(effects.moreZoom);
-    side.span.place = {std::trunc(side.span.place.target), std::trunc(side.span.place.start)};
-    return side;
+    PictureSpan span(picture, vertical);
+    if (effects.zoom != Point{100, 100} || effects.moreZoom != Point{})
+        for (double* zoom : {&span.zoom.target, &span.zoom.start})
+            *zoom = *zoom * of(effects.zoom) / 100 + of(effects.moreZoom);
+    span.place = {std::trunc(span.place.target), std::trunc(span.place.start)};
+    return {.axis = vertical ? picture.y : picture.x,
+            .map = vertical ? game.state.map.y : game.state.map.x,
+            .view = vertical ? game.run.start.ViewHeight() : game.run.start.ViewWidth(),
+            .anchor = span.place.At(motion),
+            .from = span.From(motion),
+            .length = span.Length(motion),
+            .zoom = span.zoom.At(motion),
+            .share = span.share,
+            .shift = of(effects.shift),
+            .focus = of(effects.focus),
+            .focusZoom = effects.focusZoom};
 }
 
 Drawing::Drawing(Game& game, PictureRecord& picture)
@@ -104,12 +109,12 @@ Drawing::Drawing(Game& game, PictureRecord& picture)
       y(MakeSide(true)) {}
 
 void Drawing::AddOrbit(double sine, double cosine) {
-    const double across = effects.orbit.x * x.span.zoom.At(motion), down = effects.orbit.y * y.span.zoom.At(motion);
+    const double across = effects.orbit.x * x.zoom, down = effects.orbit.y * y.zoom;
     x.orbit = int(Within((cosine * across - sine * down) / 100));
     y.orbit = int(Within((sine * across + cosine * down) / 100));
     for (Side* side : {&x, &y}) {
-        side->span.place.target += side->orbit;
-        side->span.place.start += side->orbit;
+        side->anchor += side->orbit;
+        side->from += side->orbit;
     }
 }
 
@@ -128,12 +133,10 @@ int Drawing::MapShift(const Side& side, double at) const {
 
 // An upright picture covers whole pixels. The side at the anchor lies exactly there.
 void Drawing::PlaceBox(Side& side) {
-    const PictureSpan& span = side.span;
-    const double exact = span.From(motion), length = span.Length(motion);
-    const int from = Floor(exact);
-    int to = Floor(from + length);
-    if (picture.kind != PictureKind::Image)
-        to = Floor(span.share == 1 ? span.place.At(motion) : exact + length + (span.share == 0 ? .5 : 0));
+    const int from = Floor(side.from);
+    const int to = Floor(picture.kind == PictureKind::Image ? from + side.length
+                         : side.share == 1                  ? side.anchor
+                                                            : side.from + side.length + (side.share == 0 ? .5 : 0));
     const int shift = MapShift(side, from);
     side.axis.from = side.OnScreen(from + shift);
     side.axis.to = side.OnScreen(to + shift);
@@ -142,10 +145,9 @@ void Drawing::PlaceBox(Side& side) {
 
 // A turned image turns about its centre.
 int Drawing::PlaceCentre(Side& side) {
-    const double length = side.span.Length(motion);
-    const int middle = Floor(side.span.From(motion) + length / 2);
+    const int middle = Floor(side.from + side.length / 2);
     const int at = side.OnScreen(middle + MapShift(side, middle));
-    const double half = length * side.focusZoom / 200;
+    const double half = side.length * side.focusZoom / 200;
     side.axis.from = at - half;
     side.axis.to = at + half;
     return at;
@@ -153,14 +155,12 @@ int Drawing::PlaceCentre(Side& side) {
 
 // A text turns about its anchor.
 void Drawing::PlaceText(double sine, double cosine) {
-    const auto before = [this](const Side& side) { return side.span.place.At(motion) - side.span.From(motion); };
-    const double across = before(x), down = before(y);
+    const double across = x.anchor - x.from, down = y.anchor - y.from;
     const auto place = [this](Side& side, double before, double turned) {
-        const double anchor = side.span.place.At(motion);
-        const int shift = MapShift(side, anchor - turned);
-        side.axis.from = side.OnScreen(anchor - before + shift);
-        side.axis.to = side.axis.from + side.span.Length(motion) * side.focusZoom / 100;
-        return float(side.OnScreen(anchor - turned + shift) * scale);
+        const int shift = MapShift(side, side.anchor - turned);
+        side.axis.from = side.OnScreen(side.anchor - before + shift);
+        side.axis.to = side.axis.from + side.length * side.focusZoom / 100;
+        return float(side.OnScreen(side.anchor - turned + shift) * scale);
     };
     picture.text->position = {place(x, across, cosine * across - sine * down),
                               place(y, down, sine * across + cosine * down)};
@@ -178,7 +178,7 @@ void Drawing::PlaceCorners(double sine, double cosine) {
     }
     centreX /= 4;
     centreY /= 4;
-    const double zoomX = x.span.zoom.At(motion) / 100, zoomY = y.span.zoom.At(motion) / 100;
+    const double zoomX = x.zoom / 100, zoomY = y.zoom / 100;
     const int shiftX = MapShift(x, centreX), shiftY = MapShift(y, centreY);
     for (size_t i = 0; i < 4; ++i) {
         const int across = cornersX[i] - centreX, down = cornersY[i] - centreY;
@@ -192,9 +192,11 @@ void Drawing::PlaceCorners(double sine, double cosine) {
 bool Drawing::Place() {
     const int64_t tenths = int64_t{picture.angle.At(motion)} + effects.angle;
     angle = double(tenths) * (3.1415926535 / 1800);
-    const double sine = tenths ? std::sin(angle) : 0, cosine = tenths ? std::cos(angle) : 1;
+    const bool isImage = picture.kind == PictureKind::Image;  // turned when it is painted
+    const bool bends = tenths && (!isImage || effects.orbit != Point{});
+    const double sine = bends ? std::sin(angle) : 0, cosine = bends ? std::cos(angle) : 1;
     if (effects.orbit != Point{}) AddOrbit(sine, cosine);
-    turned = picture.kind == PictureKind::Image && tenths % 3600;
+    turned = isImage && tenths % 3600;
     if (picture.kind == PictureKind::Text) {
         PlaceText(sine, cosine);
     } else if (picture.kind == PictureKind::Quad) {
@@ -208,7 +210,7 @@ bool Drawing::Place() {
 
     opacity = picture.OpacityNow(effects.opacity);
     if (opacity <= 0) return false;
-    if (picture.kind != PictureKind::Image && picture.kind != PictureKind::Quad) return true;
+    if (!isImage && picture.kind != PictureKind::Quad) return true;
 
     const PictureImage* image = picture.filtered ? picture.filtered.get() : picture.image.get();
     if (!image) return false;
@@ -225,10 +227,10 @@ bool Drawing::Place() {
 
 void Drawing::PaintTurned(Ink ink) const {
     const Point at = {centre.x * scale, centre.y * scale};
-    const float zoomX = x.Scale(motion) * float(scale), zoomY = y.Scale(motion) * float(scale);
+    const float zoomX = x.Scale() * float(scale), zoomY = y.Scale() * float(scale);
     library::Turn turn = {.at = at, .angle = angle, .scale = {zoomX, zoomY}};
     if (game.data.rules.oneZoom)
-        turn.scale.x = turn.scale.y = x.span.zoom.At(motion) == 100 ? zoomY : zoomX;
+        turn.scale.x = turn.scale.y = x.zoom == 100 ? zoomY : zoomX;
     else
         turn.pivot = PointF(x.axis.size / 2, y.axis.size / 2), turn.fast = true;
     library::DrawTurned(cell, turn, ink);
@@ -332,7 +334,7 @@ void Drawing::PaintOnce(Ink ink) const {
         case PictureKind::Quad: PaintCorners(ink); break;
         case PictureKind::Window: PaintWindow(ink); break;
         case PictureKind::Shape: PaintShape(ink); break;
-        case PictureKind::Text: picture.text->DrawText(game, ink, angle, {x.Scale(motion), y.Scale(motion)}); break;
+        case PictureKind::Text: picture.text->DrawText(game, ink, angle, {x.Scale(), y.Scale()}); break;
     }
 }
 
@@ -344,9 +346,7 @@ void Drawing::Paint() const {
                .strength = opacity,
                .smooth = !picture.sharp && game.run.start.smooth,
                .masked = game.now.screen.masksObjects && picture.maskMode == 1};
-    Ink brighter = ink;
-    brighter.blend = Add;
-
+    std::array<library::Byte, 3> above;  // what colours above 100 percent add
     const ScreenTone& tone = game.state.system.tone;
     const bool isToned = picture.number < 0 && !game.data.rules.untonedPictures;  // it lies among the map's layers
     for (size_t i = 0; i < 3; ++i) {
@@ -354,10 +354,13 @@ void Drawing::Paint() const {
         const int added = channel.At(picture.Fade()) + effects.color[i];
         const int toned = isToned ? 255 + std::min<int>(tone.current[i], 0) : 255;
         ink.bright[i] = std::min(added + 255, 255) * toned / 255;
-        brighter.bright[i] = added;
+        above[i] = added;
     }
     PaintOnce(ink);
-    if (brighter.bright != std::array<library::Byte, 3>{}) PaintOnce(brighter);
+    if (above == std::array<library::Byte, 3>{}) return;
+    ink.blend = Add;
+    ink.bright = above;
+    PaintOnce(ink);
 }
 
 }  // namespace

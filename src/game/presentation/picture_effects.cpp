@@ -104,7 +104,7 @@ PictureEffects::Sum PictureEffects::Now() const {
     if (tint.time.left > 0) add(tint.color, 2.0 * tint.time.left / std::max(tint.time.total, 1));
     if (const int half = pulse.time.total / 2; pulse.time.left > 0 && half > 0)
         add(pulse.color, double(half - std::abs(pulse.time.left - half)) / half);
-    add(tone.Now(), 2);
+    if (const ColorPercent now = tone.Now(); now != Tone().target) add(now, 2);
     if (flash.period > 0) add(flash.color, 2.0 * std::abs(flash.period - flash.phase) / flash.period);
 
     const library::Point shaken = shake.Now(false);

@@ -491,6 +491,19 @@ TEST_P(Graphs, LieUnderOneRuleImageAlsoInParts) {
                 mirrored);
 }
 
+TEST_P(Graphs, ShowManyPartsAtOnceAsOneByOne) {
+    const int graph = MakeGraph(40, 24, Noise);
+    const GraphPart parts[] = {
+        {{0, 0, 15, 24}, {10, 10}}, {{15, 4, 60, 30}, {25, 14}}, {{-5, 0, 5, 5}, {60, 60}}, {{50, 0, 60, 5}, {0, 0}}};
+    ClearScreen();
+    for (const auto& [part, at] : parts) DrawPart(graph, part, at);
+    const BaseImage each = ReadScreen();
+    EXPECT_EQ(each.Row<uint32_t>(20)[30], Noise(20, 10));
+    ClearScreen();
+    DrawParts(graph, parts);
+    ExpectEqual(ReadScreen(), each);
+}
+
 TEST_P(Graphs, AreCoveredByTheMaskHoweverFarTheyReach) {
     const int graph = MakeGraph(40, 24, Noise);
     EXPECT_TRUE(MakeScreenMask());
