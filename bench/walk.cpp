@@ -1,5 +1,7 @@
 // How long each frame takes at the pace of a player, drawn in software on one core: the sample game from the title to
-// the lamp on the pier, then a gallery in which every scene brings 30 large pictures.
+// the lamp on the pier, then a gallery in which every scene brings 30 large pictures. Both are played three times,
+// frame for frame the same, and the least time of each frame counts: what else the machine does hits other frames each
+// time.
 //   walk GAME_FOLDER [PICTURE.png]    the picture gets the plot
 #include <time.h>
 
@@ -47,29 +49,40 @@ struct Course {
     double allowed;                   // milliseconds
     std::vector<float> frames = {};   // the same
     std::vector<size_t> scenes = {};  // frames in which a map was entered
+
+    void Add(size_t frame, float time) {
+        if (frame == frames.size()) frames.push_back(time);
+        frames[frame] = std::min(frames[frame], time);
+    }
 };
+constexpr int Runs = 3;
 
 // The game's own clock stands in each frame, so that its waits take no time: the pace is kept here, between the frames.
 class Stopwatch {
 public:
     explicit Stopwatch(Course& course) : course(course) {}
     void EndFrame(const Game& game) {
-        if (map >= 0) course.frames.push_back(Instant().Since(before));
-        if (map >= 0 && game.state.map.id != map) course.scenes.push_back(course.frames.size() - 1);
+        if (map >= 0) {
+            if (frames == course.frames.size() && game.state.map.id != map) course.scenes.push_back(frames);
+            course.Add(frames++, Instant().Since(before));
+        }
         map = game.state.map.id;
         next = std::max(next + std::chrono::microseconds(16667), std::chrono::steady_clock::now());
         std::this_thread::sleep_until(next);
     }
     void BeginFrame() { before = {}; }
+    size_t Frames() const { return frames; }
 
 private:
     Course& course;
+    size_t frames = 0;
     std::chrono::steady_clock::time_point next;
     Instant before;
     int map = -1;  // before this frame; the first one belongs to the start
 };
 
-bool PlaySample(const bench::GameCopy& copy, Course& course) {
+bool PlaySample(const char* folder, Course& course) {
+    const bench::GameCopy copy(folder);  // without the last run's saves
     Stopwatch watch(course);
     std::optional<SamplePlayer> player;
     bool failed = false;
@@ -90,11 +103,11 @@ bool PlaySample(const bench::GameCopy& copy, Course& course) {
     return !result && !failed;
 }
 
-bool PlayGallery(const bench::GameCopy& copy, Course& course, int frames) {
+bool PlayGallery(const bench::GameCopy& copy, Course& course, size_t frames) {
     Stopwatch watch(course);
     return !copy.Play([&](Game& game) {
         watch.EndFrame(game);
-        if (int(course.frames.size()) == frames) game.now.outcome = Outcome::Ends;
+        if (watch.Frames() == frames) game.now.outcome = Outcome::Ends;
         InputDevices devices;
         devices.active = true;
         watch.BeginFrame();
@@ -160,12 +173,13 @@ bool Plot(std::span<const Course> courses, const std::string& file) {
 int main(int count, char** arguments) {
     if (count != 2 && count != 3) return std::fprintf(stderr, "Usage: %s GAME_FOLDER [PICTURE.png]\n", *arguments), 2;
     platform::UseLargePages();
-    bench::GameCopy sample(arguments[1]), gallery(arguments[1]);
+    bench::GameCopy gallery(arguments[1]);
     gallery.MakeGallery(120);
     platform::StepClock();
     bench::useOneCore();
     Course courses[] = {{"Sample game", 4}, {"Scene changes", 16}};
-    if (!PlaySample(sample, courses[0]) || !PlayGallery(gallery, courses[1], 1200)) return 1;
+    for (int run = 0; run < Runs; ++run)
+        if (!PlaySample(arguments[1], courses[0]) || !PlayGallery(gallery, courses[1], 1200)) return 1;
     for (const Course& course : courses) Tell(course);
     return count == 3 && !Plot(courses, arguments[2]);
 }

@@ -164,25 +164,30 @@ void FinishScreen(Game& game) {
 
 // Transitions.
 
+static void LoadRule(Game& game) {
+    Transition& transition = game.now.screen.transition;
+    const int rule = game.state.system.transitionRule;
+    const std::string file(rule < 0 ? std::string_view() : TextOr(game.now.system, {sys::TransitionRules, rule, 0}));
+    if (file == transition.ruleName) return;
+    transition.ruleName = file;
+    transition.rule = file.empty() ? -1 : library::LoadRule(game.run.start.dataFolder + file).Or(-1);
+}
+
+// The rule is loaded already here, since the new picture often has much to load itself.
 void HoldScreen(Game& game) {
     Transition& transition = game.now.screen.transition;
-    if (!transition.held) transition.wanted = game.now.mustDraw = true;
+    if (transition.held) return;
+    transition.wanted = game.now.mustDraw = true;
+    if (!transition.Running()) LoadRule(game);
 }
 
 void ShowScreen(Game& game) {
     Transition& transition = game.now.screen.transition;
-    const SystemState& system = game.state.system;
     transition.wanted = false;
     if (!std::exchange(transition.held, false)) return;
-    const int frames = std::max(system.transitionFrames, 0);
+    const int frames = std::max(game.state.system.transitionFrames, 0);
     transition.time = {frames ? frames : -1, frames};
-
-    const std::string file(system.transitionRule < 0
-                               ? std::string_view()
-                               : TextOr(game.now.system, {sys::TransitionRules, system.transitionRule, 0}));
-    if (file == transition.ruleName) return;
-    transition.ruleName = file;
-    transition.rule = file.empty() ? -1 : library::LoadRule(game.run.start.dataFolder + file).Or(-1);
+    LoadRule(game);
 }
 
 }  // namespace varn

@@ -121,11 +121,16 @@ static const ImageView& ApplyKeyColor(const ImageView& image, BaseImage& keyed, 
 }
 
 BaseImage TakeChannel(const ImageView& image, int channel) {
-    BaseImage colors = MakeBaseImage(image.width, image.height, XRGB32);
-    BaseImage values = MakeBaseImage(image.width, image.height, R8);
-    if (!colors || !values || !BltWholeBaseImage(image, colors)) return {};
-    for (int y = 0; y < image.height; ++y)
-        for (int x = 0; x < image.width; ++x) values.Row(y)[x] = colors.Row(y)[x * 4 + channel];
+    const bool hasBytes = image.format.SameLayout(ARGB32) || image.format.SameLayout(XRGB32);
+    BaseImage values = MakeBaseImage(image.width, image.height, R8), copy;
+    if (!hasBytes) copy = MakeBaseImage(image.width, image.height, XRGB32);
+    if (!values || (!hasBytes && (!copy || !BltWholeBaseImage(image, copy)))) return {};
+    const ImageView& colors = hasBytes ? image : copy;
+    for (int y = 0; y < image.height; ++y) {
+        const uint8_t* read = colors.Row(y) + channel;
+        uint8_t* write = values.Row(y);
+        for (int x = 0; x < image.width; ++x) write[x] = read[x * 4];
+    }
     return values;
 }
 

@@ -268,6 +268,14 @@ void ConvertWide(const PixelConversion& c, const ImageView& source, const ImageV
 
 // ---- formats whose channels are whole bytes ----
 
+// The byte of a source's pixel that alone makes a target's, as when an image's red becomes a mask.
+std::optional<int> FindOnlyByte(const PixelRule& rule, const ColorFormat& from) {
+    const ColorChannel red = rule.source.red;
+    const bool isByte = red.width == 8 && red.shift % 8 == 0 && !from.palette && from.channelBits <= 8;
+    if (!isByte || !rule.redToAlpha || !rule.alphaOnly || rule.target.alpha.mask != 0xFF || rule.set) return {};
+    return from.channelCount ? 0 : red.shift / 8;
+}
+
 struct ByteMoves {                    // for 32-bit targets
     std::array<int8_t, 4> from = {};  // the source's byte for each byte of the target
     uint32_t keep = 0, set = 0;       // bits that come from there; bits that are always set
@@ -446,6 +454,8 @@ bool ConvertPixelFormatBlt(const PixelConversion& c) {
         std::array<uint32_t, 256> pixels;
         std::ranges::transform(*from.palette, pixels.begin(), rule);
         ConvertPixels(c, source, target, [&](const uint8_t* read, int, int) { return pixels[*read]; });
+    } else if (const auto only = FindOnlyByte(rule, from)) {
+        ConvertPixels(c, source, target, [at = *only](const uint8_t* read, int, int) { return read[at]; });
     } else if (const auto moves = FindByteMoves(rule); moves && AsMasks(from).SameLayout(rule.source)) {
         MoveBytes(source, target, *moves);
     } else if (from.channelCount) {
