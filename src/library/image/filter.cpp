@@ -50,22 +50,26 @@ void FilterRow(const Rule& given, const uint32_t* source, uint32_t sourceAlpha, 
 }
 
 template <class Rule>
-Result<void> FilterPixels(const FilterWork& work, const Rule& rule, PixelCost cost, const ImageView* other = nullptr,
+Result<void> FilterPixels(const FilterWork& work, const Rule& rule, PixelCost cost = Moderate,
+                          const ImageView* other = nullptr,
                           const Versions<RowFilter<Rule>>& versions = VersionsOf<FilterRow<Rule>>) {
     const auto filterRow = versions[size_t(BestVersion())];
     const auto& [source, target, second, multiplied] = work;
+    const auto isWhole = [&](const ImageView& image) { return image.pitch == target.width * 4; };
+    const bool joined = isWhole(source) && isWhole(target) && (!other || isWhole(*other));  // rows without gaps are one
     ForRowBands(target.height, target.width, cost, [&](int top, int bottom) {
-        for (int y = top; y < bottom; ++y)
+        const int step = joined ? bottom - top : 1;
+        for (int y = top; y < bottom; y += step)
             filterRow(rule, source.Row<uint32_t>(y), MissingAlpha(source), other ? other->Row<uint32_t>(y) : nullptr,
-                      other ? MissingAlpha(*other) : 0, target.Row<uint32_t>(y), target.width);
+                      other ? MissingAlpha(*other) : 0, target.Row<uint32_t>(y), target.width * step);
     });
     return {};
 }
 
 // For rules that know nothing of multiplied colours.
 template <class Rule>
-Result<void> FilterColors(const FilterWork& work, const Rule& rule, PixelCost cost) {
-    return work.multiplied ? FilterPixels(work, MultipliedRule<Rule>{rule}, Moderate) : FilterPixels(work, rule, cost);
+Result<void> FilterColors(const FilterWork& work, const Rule& rule, PixelCost cost = Moderate) {
+    return work.multiplied ? FilterPixels(work, MultipliedRule<Rule>{rule}, cost) : FilterPixels(work, rule, cost);
 }
 
 // ---- Packed rules ----
@@ -93,16 +97,23 @@ void BlendRow(const BlendRule<Type>& rule, const uint32_t* below, uint32_t below
               uint32_t aboveAlpha, uint32_t* target, int count) {
     using Words = typename Lanes<lanes>::Words;
     using Halves = typename Lanes<lanes>::Halves;
+    using Bytes [[gnu::vector_size(4 * lanes)]] = uint8_t;
     for (; count >= lanes; count -= lanes, below += lanes, above += lanes, target += lanes) {
         ReadAhead(below), ReadAhead(above), ReadAhead(target, true);
         Words a, b;
         std::memcpy(&a, below, sizeof a), std::memcpy(&b, above, sizeof b);
         a |= belowAlpha, b |= aboveAlpha;
         const Words alpha = b >> 24;
-        Mix(a, b, Halves(alpha | alpha << 16), Halves(alpha), [](const Halves& x, Halves& y) {
-            if constexpr (Type == BlendType::Add) y = x + (y < 255 - x ? y : 255 - x);
-            if constexpr (Type == BlendType::Multiple) y = x * y >> 8;
-        });
+        const Halves weights = Halves(alpha | alpha << 16);
+        if constexpr (Type == BlendType::Add) {
+            const Bytes room = Bytes(a ^ 0xFFFFFF), more = Bytes(b) < room ? Bytes(b) : room;
+            const Halves redBlue = (Halves(more) & 0xFF) * weights >> 8, green = (Halves(more) >> 8) * Halves(alpha);
+            a += Words(redBlue | (green & 0xFF00));
+        } else {
+            Mix(a, b, weights, Halves(alpha), [](const Halves& x, Halves& y) {
+                if constexpr (Type == BlendType::Multiple) y = x * y >> 8;
+            });
+        }
         std::memcpy(target, &a, sizeof a);
     }
     FilterRow(rule, below, belowAlpha, above, aboveAlpha, target, count);
@@ -111,36 +122,34 @@ void BlendRow(const BlendRule<Type>& rule, const uint32_t* below, uint32_t below
 // ---- Each filter ----
 
 Result<void> Run(const FilterWork& work, const Mono& f) {
-    return f.blue || f.red ? FilterPixels(work, MonoRule(f), Cheap) : FilterPixels(work, PackedGray(), Cheap);
+    return f.blue || f.red ? FilterPixels(work, MonoRule(f)) : FilterPixels(work, PackedGray(), Cheap);
 }
 Result<void> Run(const FilterWork& work, const BrightClip& f) {
-    return FilterPixels(work, ClipRule(f, work.multiplied), Cheap, &work.target);
+    return FilterPixels(work, ClipRule(f, work.multiplied), Moderate, &work.target);
 }
 Result<void> Run(const FilterWork& work, const BrightnessScale& f) {
-    return FilterColors(work, BrightnessScaleRule(f), Moderate);
+    return FilterColors(work, BrightnessScaleRule(f));
 }
-Result<void> Run(const FilterWork& work, const Hsb& f) { return FilterColors(work, HsbRule(f), Moderate); }
+Result<void> Run(const FilterWork& work, const Hsb& f) { return FilterColors(work, HsbRule(f), Dear); }
 Result<void> Run(const FilterWork& work, const Invert&) {
-    return work.multiplied ? FilterColors(work, InvertRule(), Moderate) : FilterPixels(work, PackedInvert(), Cheap);
+    return work.multiplied ? FilterColors(work, InvertRule()) : FilterPixels(work, PackedInvert(), Cheap);
 }
 Result<void> Run(const FilterWork& work, const Level& f) {
     const TableRule rule(f);
-    return work.multiplied ? FilterColors(work, rule, Moderate) : LookUpPixels(work, rule);
+    return work.multiplied ? FilterColors(work, rule) : LookUpPixels(work, rule);
 }
 Result<void> Run(const FilterWork& work, const FloatColorScale& f) { return LookUpPixels(work, TableRule(f)); }
-Result<void> Run(const FilterWork& work, const TwoColor& f) { return FilterColors(work, TwoColorRule(f), Cheap); }
+Result<void> Run(const FilterWork& work, const TwoColor& f) { return FilterColors(work, TwoColorRule(f)); }
 Result<void> Run(const FilterWork& work, const GradientMap& f) {
-    return FilterColors(work, GradientRule(f, *work.second), Moderate);
+    return FilterColors(work, GradientRule(f, *work.second));
 }
 Result<void> Run(const FilterWork& work, const Replacement& f) {
-    return FilterPixels(work, ReplacementRule(f, work.multiplied), Cheap);
+    return FilterPixels(work, ReplacementRule(f, work.multiplied));
 }
 Result<void> Run(const FilterWork& work, const PremultipliedAlpha&) {
     return FilterPixels(work, PackedPremultiply(), Cheap);
 }
-Result<void> Run(const FilterWork& work, const InterpolatedAlpha&) {
-    return FilterPixels(work, InterpolateRule(), Cheap);
-}
+Result<void> Run(const FilterWork& work, const InterpolatedAlpha&) { return FilterPixels(work, InterpolateRule()); }
 Result<void> Run(const FilterWork&, const SSAO&) {
     return Fault{"The depth that the filter needs isn't there: only draws in space on a graphics device leave one"};
 }
@@ -155,8 +164,9 @@ Result<void> BlendAs(const FilterWork& work, int ratio) {
         if (!work.multiplied && ratio >= 255)
             return FilterPixels(work, rule, Cheap, work.second,
                                 VersionsByWidth<BlendRow<Type, 4>, BlendRow<Type, 8>, BlendRow<Type, 16>>);
-    return work.multiplied ? FilterPixels(work, MultipliedBlendRule<Type>{rule}, Moderate, work.second)
-                           : FilterPixels(work, rule, Cheap, work.second);
+    const PixelCost cost = Type == BlendType::SoftLight ? Dear : Moderate;
+    return work.multiplied ? FilterPixels(work, MultipliedBlendRule<Type>{rule}, cost, work.second)
+                           : FilterPixels(work, rule, cost, work.second);
 }
 Result<void> Run(const FilterWork& work, const BlendOver& f) {
     using enum BlendType;

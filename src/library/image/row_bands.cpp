@@ -1,21 +1,24 @@
 #include "image/row_bands.h"
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
 #include <thread>
 #include <vector>
 
+#include "platform/system.h"
+
 namespace library {
 
 namespace {
 
-// Threads that wait for work from the first use to the program's end: starting one costs as much as a band.
+// Threads that wait for work from the first use to the program's end: starting one costs as much as much work.
 class Workers {
 public:
-    Workers() {
-        for (unsigned i = 1; i < std::thread::hardware_concurrency(); ++i)
+    explicit Workers(int number) {
+        for (int i = 0; i < number; ++i)
             threads.emplace_back([this] {
                 std::unique_lock lock(mutex);
                 while (!ending) {
@@ -32,14 +35,23 @@ public:
         wake.notify_all();
     }
 
-    void Run(int bands, const std::function<void(int)>& bandWork) {
+    void Run(int bands, int helpers, const std::function<void(int)>& bandWork) {
         const std::lock_guard oneCaller(callers);
+        {
+            const std::lock_guard lock(mutex);
+            work = &bandWork;
+            next = 0;
+            count = unfinished = bands;
+        }
+        for (int i = 0; i < helpers; ++i) wake.notify_one();
+        {
+            std::unique_lock lock(mutex);
+            TakeBands(lock);
+        }
+        // The others' last bands are mostly done sooner than this thread would fall asleep and wake.
+        for (int looks = 100'000; looks && unfinished; --looks) {
+        }
         std::unique_lock lock(mutex);
-        work = &bandWork;
-        next = 0;
-        count = unfinished = bands;
-        wake.notify_all();
-        TakeBands(lock);
         done.wait(lock, [this] { return !unfinished; });
     }
 
@@ -57,7 +69,8 @@ private:
     std::mutex callers, mutex;
     std::condition_variable wake, done;
     const std::function<void(int)>* work = nullptr;
-    int next = 0, count = 0, unfinished = 0;
+    int next = 0, count = 0;
+    std::atomic<int> unfinished = 0;
     bool ending = false;
     std::vector<std::jthread> threads;  // last: they end before what they use
 };
@@ -65,13 +78,15 @@ private:
 }  // namespace
 
 void ForRowBands(int rows, int rowPixels, PixelCost cost, const std::function<void(int, int)>& work) {
-    constexpr int64_t BandCost = 100'000'000;  // picoseconds: a few times what it takes to wake a thread
-    const int64_t all = int64_t(rows) * rowPixels * int(cost);
-    const int count = int(std::clamp<int64_t>(all / BandCost, 1, std::max(rows, 1)));
-    if (count == 1) return work(0, rows);
-    static Workers workers;
-    workers.Run(count,
-                [&](int band) { work(int(int64_t(rows) * band / count), int(int64_t(rows) * (band + 1) / count)); });
+    constexpr int64_t WorthWaking = 100'000'000;  // picoseconds: about twice what it takes to wake a thread
+    constexpr int BandsEach = 8;                  // a thread that comes late still helps, and the last band is short
+    static const int others = platform::CountProcessors() - 1;
+    const int helpers = int(std::min<int64_t>(int64_t(rows) * rowPixels * int(cost) / WorthWaking, others));
+    const int64_t count = std::min(rows, BandsEach * (helpers + 1));
+    if (!helpers || count < 2) return work(0, rows);
+    static Workers workers(others);
+    workers.Run(int(count), helpers,
+                [&](int64_t band) { work(int(rows * band / count), int(rows * (band + 1) / count)); });
 }
 
 }  // namespace library

@@ -163,7 +163,8 @@ Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corne
     const auto addRows = VersionsOf<AddRows>[BestVersion()];
     const auto sumAlong = VersionsOf<SumAlong>[BestVersion()];
 
-    ForRowBands(target.height, target.width, PixelCost::Dear, [&](int top, int bottom) {
+    const int rowPixels = target.width + int(int64_t(source.width) * source.height / full.height);  // written and read
+    ForRowBands(target.height, rowPixels, PixelCost::Dear, [&](int top, int bottom) {
         std::vector<Row> rows(size_t(down.taps));  // those that are read now; row n lies at n modulo taps
         std::vector<float> sums(size_t(source.width + 3) * 4), result(size_t(target.width) * 4);
         for (int y = top; y < bottom; ++y) {

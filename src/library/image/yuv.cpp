@@ -53,7 +53,7 @@ bool ConvertYuvToBaseImage(const YuvFrame& frame, ImageView& target) {
     if (target.format.bytesPerPixel != 4 || target.width < frame.width || target.height < frame.height) return false;
     const auto convertRow = VersionsOf<ConvertRow>[BestVersion()];
     const YuvWeights& weights = frame.fullRange ? FullRange : StudioRange;
-    ForRowBands(frame.height, frame.width, PixelCost::Cheap, [&](int top, int bottom) {
+    ForRowBands(frame.height, frame.width, PixelCost::Moderate, [&](int top, int bottom) {
         std::vector<uint8_t> luma(frame.width), u(frame.width), v(frame.width);
         for (int y = top; y < bottom; ++y) {
             const int chromaRow = y >> frame.chromaShiftY;
