@@ -32,7 +32,7 @@ static struct {
 
 static bool MakeImage(MemoryImage& image, Size size, int pixelKind, bool alpha) {
     MemoryImage made;
-    if (SetupPixels(made, size.width, size.height, pixelKind, alpha)) return false;
+    if (!SetupPixels(made, size.width, size.height, pixelKind, alpha)) return false;
     made.data->hasKeyColor = alpha;  // without alpha no colour is transparent
     FillPixels(made, made.Bounds(), 0);
     image = std::move(made);
@@ -84,9 +84,9 @@ static const Fault NoMemory = {"There is no memory for the picture"};
 static MemoryImage PreparePixels(const ImageView& picture) {
     const bool alpha = picture.format.HasAlpha();
     MemoryImage made;
-    if (SetupPixels(made, picture.width, picture.height, 1, alpha)) return {};
+    if (!SetupPixels(made, picture.width, picture.height, 1, alpha)) return {};
     made.data->hasKeyColor = alpha;
-    return Transfer(picture, picture.Bounds(), made, {}) ? MemoryImage() : made;
+    return Transfer(picture, picture.Bounds(), made, {}) ? made : MemoryImage();
 }
 static Result<void> MakePixels(GraphImage& image) {
     if (image.memory.data) return {};
@@ -122,7 +122,7 @@ static Result<void> WritePixels(Graph& graph, Point at, const ImageView& image, 
     MemoryImage target = PixelsOf(graph);
     ImageView pixels = ViewPixels(graph);
     const bool written = graph.image->format == GraphFormat::RG8 ? BltBaseImage(image, area, pixels, at)
-                                                                 : Transfer(image, area, target, at) == 0;
+                                                                 : Transfer(image, area, target, at);
     return written ? Result<void>() : Fault{"Such pixels can't be written into the graph"};
 }
 
@@ -447,7 +447,7 @@ static int ToPlace(float place) { return place > -1e9f && place < 1e9f ? int(pla
 // A part of the rule image as if its outermost pixels went on beyond its sides: texts may reach over it.
 static MemoryImage CopyRule(const MemoryImage& rule, Rect part) {
     MemoryImage copy;
-    if (SetupPixels(copy, part.Width(), part.Height(), 2, false)) return {};
+    if (!SetupPixels(copy, part.Width(), part.Height(), 2, false)) return {};
     for (int y = 0; y < copy.height; ++y)
         for (int x = 0; x < copy.width; ++x)
             *copy.At(x, y) =

@@ -51,28 +51,28 @@ const ColorFormat* FormatOfKind(int pixelKind, bool alpha, bool palette) {
     return pixelKind < 2 ? &Formats[pixelKind][palette ? 2 : alpha] : &OneChannel[pixelKind - 2];
 }
 
-int SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, bool palette) {
+bool SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, bool palette) {
     const ColorFormat* format = FormatOfKind(pixelKind, alpha, palette);
-    if (!CanBe(image, width, height, format)) return -1;
+    if (!CanBe(image, width, height, format)) return false;
     const int64_t rowBytes = (int64_t(width) * format->bytesPerPixel + 15) / 16 * 16;
-    if (rowBytes > INT_MAX) return -1;
+    if (rowBytes > INT_MAX) return false;
     try {
         auto data = Describe(format, pixelKind, alpha, palette, int(rowBytes));
         data->buffer = std::make_unique_for_overwrite<PixelBlock[]>(size_t(rowBytes) * height / sizeof(PixelBlock) + 1);
         image = {width, height, data->buffer[0].bytes, std::move(data)};
     } catch (const std::bad_alloc&) {
-        return -1;
+        return false;
     }
-    return 0;
+    return true;
 }
 
-int SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, uint8_t* pixels, int rowBytes) {
+bool SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, uint8_t* pixels, int rowBytes) {
     const ColorFormat* format = FormatOfKind(pixelKind, alpha, false);
-    if (!CanBe(image, width, height, format) || !pixels) return -1;
+    if (!CanBe(image, width, height, format) || !pixels) return false;
     const int size = format->bytesPerPixel;
-    if (rowBytes < int64_t(width) * size || rowBytes % size || uintptr_t(pixels) % size) return -1;
+    if (rowBytes < int64_t(width) * size || rowBytes % size || uintptr_t(pixels) % size) return false;
     image = {width, height, pixels, Describe(format, pixelKind, alpha, false, rowBytes)};
-    return 0;
+    return true;
 }
 
 MemoryImage PartOf(const MemoryImage& source, Rect area) {
@@ -98,16 +98,16 @@ static bool TransferAlpha(const ImageView& image, Rect area, const MemoryImage& 
     return true;
 }
 
-int Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position, const TransparentParts& parts) {
+bool Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position, const TransparentParts& parts) {
     ImageView view = ViewOf(target);
-    if (!target.data || !ClipCopy(area, position, image, view)) return -1;
+    if (!target.data || !ClipCopy(area, position, image, view)) return false;
     MemoryPixels& data = *target.data;
     if (data.hasPalette) {
-        if (!image.format.palette) return -1;
+        if (!image.format.palette) return false;
         TakePalette(data, *image.format.palette);
     }
     const bool oneChannel = data.pixelKind >= 2;
-    if (parts.alpha && (parts.alpha->width < area.right || parts.alpha->height < area.bottom)) return -1;
+    if (parts.alpha && (parts.alpha->width < area.right || parts.alpha->height < area.bottom)) return false;
     if (!ConvertPixelFormatBlt({.source = image,
                                 .target = view,
                                 .area = area,
@@ -116,16 +116,16 @@ int Transfer(const ImageView& image, Rect area, MemoryImage& target, Point posit
                                 .keyColor = ToARGB(SplitColorCodeForFormat(*data.format, data.keyColor)) & 0xFFFFFF,
                                 .redToAlpha = oneChannel,
                                 .alphaOnly = oneChannel}))
-        return -1;
+        return false;
     if (!data.hasAlpha) data.hasKeyColor = parts.keyed;
-    return parts.alpha && data.hasAlpha && !TransferAlpha(*parts.alpha, area, target, position) ? -1 : 0;
+    return !parts.alpha || !data.hasAlpha || TransferAlpha(*parts.alpha, area, target, position);
 }
 
-int CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point position) {
+bool CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point position) {
     const ImageView from = ViewOf(source);
     ImageView to = ViewOf(target);
-    if (!ClipCopy(area, position, from, to)) return -1;
-    return ConvertPixelFormatBlt({.source = from, .target = to, .area = area, .position = position}) ? 0 : -1;
+    if (!ClipCopy(area, position, from, to)) return false;
+    return ConvertPixelFormatBlt({.source = from, .target = to, .area = area, .position = position});
 }
 
 template <class Pixel>

@@ -37,12 +37,12 @@ struct MemoryImage {
     Rect Bounds() const { return {0, 0, width, height}; }
 };
 
-// The pixels of a new image are not cleared. -1 when the view belongs to an image already, when the size can't be, or
-// when memory is short.
-int SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, bool palette = false);
-// An image over pixels that the caller keeps for as long as it and its views live: a foreign frame to draw into. -1
+// The pixels of a new image are not cleared. False when the view belongs to an image already, when the size can't be,
+// or when memory is short.
+bool SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, bool palette = false);
+// An image over pixels that the caller keeps for as long as it and its views live: a foreign frame to draw into. False
 // also when rows overlap or begin between two pixels.
-int SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, uint8_t* pixels, int rowBytes);
+bool SetupPixels(MemoryImage& image, int width, int height, int pixelKind, bool alpha, uint8_t* pixels, int rowBytes);
 
 // An area that leaves the source gives an empty view.
 MemoryImage PartOf(const MemoryImage& source, Rect area);
@@ -61,11 +61,11 @@ struct TransparentParts {
     bool keyed = false;                // so are pixels of the target's keyColor
 };
 // Pixels of any format, converted and cut at the edges. One channel takes the image's red. Afterwards a target without
-// alpha has a transparent colour only when `keyed` says so. -1 when nothing was copied.
-int Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position,
-             const TransparentParts& parts = {});
-// Between palette images the indexes are copied. -1 as above.
-int CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point position);
+// alpha has a transparent colour only when `keyed` says so. False when nothing was copied.
+bool Transfer(const ImageView& image, Rect area, MemoryImage& target, Point position,
+              const TransparentParts& parts = {});
+// Between palette images the indexes are copied. False as above.
+bool CopyRect(MemoryImage& target, const MemoryImage& source, Rect area, Point position);
 
 // One stored pixel value over the area, whatever the draw state says.
 void FillPixels(MemoryImage& image, Rect area, uint32_t color);

@@ -210,6 +210,7 @@ public:
 
     // Null when the device refuses; `messages` then tells why.
     virtual std::shared_ptr<Texture> CreateTexture(const TextureDesc& desc) = 0;
+    // Buffers with content are kept where they are drawn fastest; it had better seldom change.
     virtual std::shared_ptr<Buffer> CreateBuffer(size_t bytes, std::span<const std::byte> content = {}) = 0;
     virtual std::shared_ptr<Program> CreateProgram(std::string_view vertexSource, std::string_view fragmentSource) = 0;
     std::string messages;

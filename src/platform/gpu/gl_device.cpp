@@ -540,8 +540,13 @@ public:
         BindIndices(quadIndices);
         for (const int end = first + count; first < end; first += quadsAtOnce * 4) {
             const int corners = std::min(quadsAtOnce * 4, end - first);
-            glDrawRangeElements(GL_TRIANGLES, GLuint(first), GLuint(first + corners - 1), corners / 4 * 6,
-                                GL_UNSIGNED_SHORT, reinterpret_cast<const void*>(size_t(first / 4 * 6) * 2));
+            const GLsizei count = corners / 4 * 6;
+            if (old)
+                glDrawRangeElements(GL_TRIANGLES, GLuint(first), GLuint(first + corners - 1), count, GL_UNSIGNED_SHORT,
+                                    reinterpret_cast<const void*>(size_t(first / 4 * 6) * 2));
+            else  // the first indices as they are: drivers needn't look through them
+                glDrawRangeElementsBaseVertex(GL_TRIANGLES, 0, GLuint(corners - 1), count, GL_UNSIGNED_SHORT, nullptr,
+                                              first);
         }
     }
 

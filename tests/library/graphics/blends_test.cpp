@@ -122,7 +122,7 @@ TEST_P(Blends, FollowTheirFormulas) {
 // Draws that share a run look as they do alone.
 TEST_P(Blends, LeaveTheNextOneAlone) {
     const int picture = MakeGraph(2, 2, [](int x, int) { return x ? 0xFF4080C0 : 0x80C08040; });
-    constexpr int codes[] = {0, 1, 2, 3, 5, 6}, count = int(std::size(codes));  // 5 adds, 6 copies
+    constexpr int codes[] = {0, 1, 2, 3, 5, 6, 11}, count = int(std::size(codes));  // 5 adds, 6 copies, 11 fades
     const auto drawPairs = [&](const std::function<void()>& between) {
         ClearScreen();
         DrawBox({0, 0, Width, Height}, {90, 120, 150});

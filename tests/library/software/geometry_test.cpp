@@ -418,7 +418,7 @@ TEST_F(SoftwareGeometry, TexelsComeToTheirPixels) {
 TEST_F(SoftwareGeometry, SmallRuleImagesHideTheRest) {
     const MemoryImage source = MakeLetters(4, 3);
     MemoryImage rule;
-    ASSERT_EQ(SetupPixels(rule, 2, 2, 2, false), 0);
+    ASSERT_TRUE(SetupPixels(rule, 2, 2, 2, false));
     FillPixels(rule, rule.Bounds(), 255);
     BuildBorderTable(0, 0);
     const struct {
@@ -455,7 +455,7 @@ TEST_F(SoftwareGeometry, TargetsWithPaletteOrAlphaStayAsTheyAre) {
     const MemoryImage source = MakeLetters(4, 4);
     for (const bool palette : {false, true}) {
         MemoryImage target;
-        ASSERT_EQ(SetupPixels(target, 4, 4, 1, !palette, palette), 0);
+        ASSERT_TRUE(SetupPixels(target, 4, 4, 1, !palette, palette));
         FillPixels(target, target.Bounds(), 0);
         Blit(target, source, {}, Plain);
         BlitScaled(target, source, {0, 0, 8, 8}, Plain);

@@ -15,9 +15,9 @@ uint32_t At(const MemoryImage& image, int x, int y) { return *reinterpret_cast<c
 
 TEST(MemoryImage, ViewsShareTheirPixels) {
     MemoryImage image;
-    ASSERT_EQ(SetupPixels(image, 10, 4, 0, false), 0);
+    ASSERT_TRUE(SetupPixels(image, 10, 4, 0, false));
     EXPECT_EQ(image.data->rowBytes, 32);
-    EXPECT_EQ(SetupPixels(image, 10, 4, 0, false), -1) << "the view is in use";
+    EXPECT_FALSE(SetupPixels(image, 10, 4, 0, false)) << "the view is in use";
 
     MemoryImage part = PartOf(PartOf(image, {2, 1, 10, 4}), {1, 1, 8, 3});
     EXPECT_EQ(part.pixels, image.At(3, 2));
@@ -29,10 +29,10 @@ TEST(MemoryImage, ViewsShareTheirPixels) {
 
 TEST(MemoryImage, RefusesWhatCannotBe) {
     MemoryImage image;
-    EXPECT_EQ(SetupPixels(image, -1, 4, 1, false), -1);
-    EXPECT_EQ(SetupPixels(image, INT_MAX, 1, 1, false), -1);
-    EXPECT_EQ(SetupPixels(image, 16385, 16384, 2, false), -1);
-    EXPECT_EQ(SetupPixels(image, 4, 4, 4, false), -1);
+    EXPECT_FALSE(SetupPixels(image, -1, 4, 1, false));
+    EXPECT_FALSE(SetupPixels(image, INT_MAX, 1, 1, false));
+    EXPECT_FALSE(SetupPixels(image, 16385, 16384, 2, false));
+    EXPECT_FALSE(SetupPixels(image, 4, 4, 4, false));
     EXPECT_FALSE(image.data);
     FillPixels(image, {0, 0, 4, 4}, 7);
 }
@@ -49,14 +49,14 @@ TEST(MemoryImage, TakesPixelsOfAnyFormat) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.kind << c.alpha);
         MemoryImage image;
-        ASSERT_EQ(SetupPixels(image, 8, 4, c.kind, c.alpha), 0);
+        ASSERT_TRUE(SetupPixels(image, 8, 4, c.kind, c.alpha));
         FillPixels(image, image.Bounds(), 0);
-        ASSERT_EQ(Transfer(picture, picture.Bounds(), image, {7, 3}), 0);
+        ASSERT_TRUE(Transfer(picture, picture.Bounds(), image, {7, 3}));
         uint32_t pixel = 0;
         std::memcpy(&pixel, image.At(7, 3), image.data->format->bytesPerPixel);
         EXPECT_EQ(pixel, c.expected);
         EXPECT_EQ(image.data->hasKeyColor, c.alpha);
-        EXPECT_EQ(Transfer(picture, picture.Bounds(), image, {8, 0}), -1);
+        EXPECT_FALSE(Transfer(picture, picture.Bounds(), image, {8, 0}));
     }
 }
 
@@ -64,9 +64,9 @@ TEST(MemoryImage, LiesOverPixelsThatTheCallerKeeps) {
     std::vector<uint32_t> frame(8 * 5, 7);  // rows of 5 pixels, 8 apart
     auto* pixels = reinterpret_cast<uint8_t*>(frame.data());
     MemoryImage image;
-    EXPECT_EQ(SetupPixels(image, 9, 5, 1, false, pixels, 32), -1) << "rows overlap";
-    EXPECT_EQ(SetupPixels(image, 5, 5, 1, false, pixels, 30), -1) << "rows begin between two pixels";
-    ASSERT_EQ(SetupPixels(image, 5, 5, 1, false, pixels, 32), 0);
+    EXPECT_FALSE(SetupPixels(image, 9, 5, 1, false, pixels, 32)) << "rows overlap";
+    EXPECT_FALSE(SetupPixels(image, 5, 5, 1, false, pixels, 30)) << "rows begin between two pixels";
+    ASSERT_TRUE(SetupPixels(image, 5, 5, 1, false, pixels, 32));
     SetPixelClip(image.Bounds());
     FillAreas(image, {{{-3, 1, 99, 99}}}, 0x123456);
     image = {};
@@ -80,41 +80,41 @@ TEST(MemoryImage, TakesTransparentPartsWithACopy) {
     for (const int kind : {0, 1}) {
         SCOPED_TRACE(kind);
         MemoryImage image, plain;
-        ASSERT_EQ(SetupPixels(image, 3, 1, kind, true), 0);
+        ASSERT_TRUE(SetupPixels(image, 3, 1, kind, true));
         image.data->keyColor = kind ? 0xFF00FF : 0xF81F;
         const auto alphas = [&] {
             const int place = kind ? 3 : 2;
             return std::array{image.At(0, 0)[place], image.At(1, 0)[place], image.At(2, 0)[place]};
         };
-        ASSERT_EQ(Transfer(picture, picture.Bounds(), image, {}, {.keyed = true}), 0);
+        ASSERT_TRUE(Transfer(picture, picture.Bounds(), image, {}, {.keyed = true}));
         EXPECT_EQ(alphas(), (std::array<uint8_t, 3>{255, 0, 255}));
-        ASSERT_EQ(Transfer(picture, picture.Bounds(), image, {}, {.alpha = &alpha}), 0);
+        ASSERT_TRUE(Transfer(picture, picture.Bounds(), image, {}, {.alpha = &alpha}));
         EXPECT_EQ(alphas(), (std::array<uint8_t, 3>{0, 100, 200}));
         // Without alpha the colour itself is left out of draws.
-        ASSERT_EQ(SetupPixels(plain, 3, 1, kind, false), 0);
-        ASSERT_EQ(Transfer(picture, picture.Bounds(), plain, {}, {.keyed = true}), 0);
+        ASSERT_TRUE(SetupPixels(plain, 3, 1, kind, false));
+        ASSERT_TRUE(Transfer(picture, picture.Bounds(), plain, {}, {.keyed = true}));
         EXPECT_TRUE(plain.data->hasKeyColor);
     }
 }
 
 TEST(MemoryImage, CopiesBetweenFormats) {
     MemoryImage small, large;
-    ASSERT_EQ(SetupPixels(small, 2, 2, 0, false), 0);
-    ASSERT_EQ(SetupPixels(large, 4, 4, 1, false), 0);
+    ASSERT_TRUE(SetupPixels(small, 2, 2, 0, false));
+    ASSERT_TRUE(SetupPixels(large, 4, 4, 1, false));
     FillPixels(small, small.Bounds(), 0xF800);
     FillPixels(large, large.Bounds(), 0);
-    ASSERT_EQ(CopyRect(large, small, small.Bounds(), {3, 3}), 0);
+    ASSERT_TRUE(CopyRect(large, small, small.Bounds(), {3, 3}));
     EXPECT_EQ(At(large, 3, 3) & 0xFFFFFF, 0xF80000);
     EXPECT_EQ(At(large, 2, 3), 0);
 }
 
 TEST(MemoryImage, CopiesTheIndexesOfPalettes) {
     MemoryImage from, to;
-    ASSERT_EQ(SetupPixels(from, 2, 1, 1, false, true), 0);
-    ASSERT_EQ(SetupPixels(to, 2, 1, 1, false, true), 0);
+    ASSERT_TRUE(SetupPixels(from, 2, 1, 1, false, true));
+    ASSERT_TRUE(SetupPixels(to, 2, 1, 1, false, true));
     from.data->palette = {1, 2, 3, 4, 5};
     *from.At(0, 0) = 4, *from.At(1, 0) = 2;
-    ASSERT_EQ(CopyRect(to, from, from.Bounds(), {}), 0);
+    ASSERT_TRUE(CopyRect(to, from, from.Bounds(), {}));
     EXPECT_EQ(*to.At(0, 0), 4);
     EXPECT_EQ(*to.At(1, 0), 2);
 }

@@ -19,13 +19,13 @@ const char* const DrawNames[] = {"blit", "scaled", "rotated", "triangle", "box"}
 
 MemoryImage MakeImage(int width, int height, int bits, Kind kind) {
     MemoryImage image;
-    EXPECT_EQ(SetupPixels(image, width, height, bits == 32, kind == Alpha, kind == Index), 0);
+    EXPECT_TRUE(SetupPixels(image, width, height, bits == 32, kind == Alpha, kind == Index));
     return image;
 }
 
 MemoryImage MakeRuleImage(int width, int height) {
     MemoryImage image;
-    EXPECT_EQ(SetupPixels(image, width, height, 2, false), 0);
+    EXPECT_TRUE(SetupPixels(image, width, height, 2, false));
     return image;
 }
 

@@ -1,8 +1,8 @@
 #include "graphics/hardware/device_state.h"
 
 #include <algorithm>
-#include <bit>
 #include <map>
+#include <optional>
 #include <string>
 
 #include "core/log.h"
@@ -25,20 +25,16 @@ struct TargetValues {             // common.glsl
 static struct {
     std::unique_ptr<gpu::Device> device;
     std::map<std::string, std::shared_ptr<gpu::Program>, std::less<>> programs;
-    std::shared_ptr<gpu::Buffer> vertices, targetValues, paintValues;
+    std::shared_ptr<gpu::Buffer> vertices, triangles, targetValues, paintValues;
     int capacity = MaxBatchQuads;
-    TargetValues sentTarget;
-    ShaderValues sentPaint;
+    std::optional<TargetValues> sentTarget;  // what the last two buffers have
+    std::optional<ShaderValues> sentPaint;
 } state;
 
-struct Vertex {
-    Corner corner;
-    uint32_t color;
-};
-static const gpu::VertexLayout QuadLayout = {sizeof(Vertex),
-                                             {{gpu::AttributeType::Float2, offsetof(Corner, x)},
-                                              {gpu::AttributeType::Float2, offsetof(Corner, u)},
-                                              {gpu::AttributeType::UByte4N, offsetof(Vertex, color)}}};
+static const gpu::VertexLayout CornerLayout = {sizeof(Vertex),
+                                               {{gpu::AttributeType::Float2, offsetof(Corner, x)},
+                                                {gpu::AttributeType::Float2, offsetof(Corner, u)},
+                                                {gpu::AttributeType::UByte4N, offsetof(Vertex, color)}}};
 
 gpu::Device* GetDevice() { return state.device.get(); }
 
@@ -46,7 +42,7 @@ bool OpenDeviceState(std::unique_ptr<gpu::Device> device) {
     if (!device) return false;
     state.device = std::move(device);
     state.targetValues = state.device->CreateBuffer(sizeof(TargetValues));
-    state.paintValues = state.device->CreateBuffer(sizeof(ShaderValues), ShaderValues().Bytes());
+    state.paintValues = state.device->CreateBuffer(sizeof(ShaderValues));
     SetBatchCapacity(state.capacity);
     if (state.targetValues && state.paintValues && state.vertices && FindProgram("draw")) return true;
     CloseDeviceState();
@@ -62,6 +58,7 @@ void CloseDeviceState() {
 void SetBatchCapacity(int quads) {
     state.capacity = std::clamp(quads, 1, MaxBatchQuads);
     if (state.device) state.vertices = state.device->CreateBuffer(state.capacity * sizeof(Vertex[4]));
+    state.triangles = nullptr;  // made when there are some
 }
 int GetBatchCapacity() { return state.capacity; }
 
@@ -120,10 +117,6 @@ const Quad* SendQuads(const Quad* quads, int count) {
         if (kind & Quad::Free) {
             const auto& [third, last] = (++quads)->corners;
             to[0] = {a, color}, to[1] = {c, color}, to[2] = {third, color}, to[3] = {last, color};
-            if (kind & Quad::Colored) {
-                const auto colors = std::bit_cast<std::array<uint32_t, 8>>((++quads)->corners);
-                for (size_t i = 0; i < 4; ++i) to[i].color = colors[i];
-            }
         } else {
             to[0] = {a, color};
             to[1] = {{c.x, a.y, c.u, a.v}, color};
@@ -137,7 +130,9 @@ const Quad* SendQuads(const Quad* quads, int count) {
     return quads;
 }
 
-void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int count) {
+// Draws corners of the buffer.
+static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buffer& corners, gpu::Primitive primitive,
+                        int first, int count) {
     if (!paint.program) return;  // the log has told why
     gpu::Device& device = *state.device;
     const gpu::TextureDesc& desc = target.texture->desc;
@@ -157,16 +152,14 @@ void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int co
         .z = paint.z,
         .nudge = paint.smooth ? PointF{} : PointF{pictureTexel.x * slight, pictureTexel.y * slight}};
     if (values != state.sentTarget)
-        device.UpdateBuffer(*state.targetValues, 0, std::as_bytes(std::span(&(state.sentTarget = values), 1)));
+        device.UpdateBuffer(*state.targetValues, 0, std::as_bytes(std::span(&state.sentTarget.emplace(values), 1)));
     if (paint.values != state.sentPaint)
-        device.UpdateBuffer(*state.paintValues, 0, (state.sentPaint = paint.values).Bytes());
+        device.UpdateBuffer(*state.paintValues, 0, state.sentPaint.emplace(paint.values).Bytes());
     device.SetTargets({&target, 1}, paint.depth);
     device.SetViewport({left, top, left + width, top + height});
     device.SetScissor(nullptr);
     device.SetDepth({.test = paint.depth != nullptr, .write = paint.depth != nullptr});
     device.SetRaster({});
-    device.SetBlend(paint.blend ? *paint.blend : gpu::BlendState{});
-    device.SetProgram(paint.program);
     const gpu::Sampler sampler{.filter = paint.smooth ? gpu::Filter::Linear : gpu::Filter::Point};
     gpu::Sampler between = sampler;  // levels, too
     between.mipLinear = paint.smooth && paint.texture && paint.texture->desc.levels > 1;
@@ -175,13 +168,37 @@ void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int co
     device.SetTexture(2, paint.mask);
     device.SetConstants(0, state.targetValues.get());
     device.SetConstants(1, state.paintValues.get());
-    device.SetVertexBuffer(state.vertices.get(), QuadLayout);
-    device.Draw(gpu::Primitive::Quads, count * 4, first * 4);
-    if (!paint.lastStep) return;
+    device.SetVertexBuffer(&corners, CornerLayout);
+    const auto draw = [&](gpu::Program* program, const gpu::BlendState& blend, int count) {
+        device.SetProgram(program);
+        device.SetBlend(blend);
+        device.Draw(primitive, count, first);
+    };
+    const gpu::BlendState blend = paint.blend ? *paint.blend : gpu::BlendState{};
+    if (!paint.lastStep) return draw(paint.program, blend, count);
+    // Each shape takes both steps before the next one lies over it.
     using enum gpu::Factor;
-    device.SetBlend({true, One, One, gpu::BlendOperation::ReverseSubtract, Zero, One, gpu::BlendOperation::Add});
-    device.SetProgram(paint.lastStep);
-    device.Draw(gpu::Primitive::Quads, count * 4, first * 4);
+    using enum gpu::BlendOperation;
+    constexpr gpu::BlendState taken = {true, One, One, ReverseSubtract, Zero, One, Add};
+    const int size = primitive == gpu::Primitive::Quads ? 4 : 3;
+    for (const int end = first + count; first < end; first += size) {
+        draw(paint.program, blend, size);
+        draw(paint.lastStep, taken, size);
+    }
+}
+void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int count) {
+    DrawCorners(target, paint, *state.vertices, gpu::Primitive::Quads, first * 4, count * 4);
+}
+void DrawTriangles(const gpu::Surface& target, const Paint& paint, std::span<const Triangle> triangles) {
+    if (!triangles.empty() && !state.triangles)
+        state.triangles = state.device->CreateBuffer(state.capacity * sizeof(Triangle));
+    while (!triangles.empty() && state.triangles) {
+        const auto next = triangles.first(std::min(triangles.size(), size_t(state.capacity)));
+        std::memcpy(state.device->Map(*state.triangles), next.data(), next.size_bytes());
+        state.device->Unmap(*state.triangles, next.size_bytes());
+        DrawCorners(target, paint, *state.triangles, gpu::Primitive::Triangles, 0, int(next.size() * 3));
+        triangles = triangles.subspan(next.size());
+    }
 }
 
 }  // namespace library::hardware

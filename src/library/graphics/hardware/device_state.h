@@ -78,14 +78,19 @@ struct Corner {
     float u, v;  // in the texture, from 0 to 1
 };
 // A quad on its way to the device, in half the room of its four corners. An upright one gives its first and its third,
-// clockwise. Any other takes two places: two corners in each. A third one has its colours, when they run from corner to
-// corner.
+// clockwise. Any other takes two places: two corners in each.
 struct Quad {
     std::array<Corner, 2> corners;
-    uint32_t color;  // strength, red, green, blue from the lowest byte up, as an ink has them
-    enum : uint32_t { Free = 1, Added = 2, Colored = 4 };  // Added: to the target, by a program that also mixes
+    uint32_t color;                           // strength, red, green, blue from the lowest byte up, as an ink has them
+    enum : uint32_t { Free = 1, Added = 2 };  // Added: to the target, by a program that also mixes
     uint32_t kind = 0;
 };
+// Triangles wait as the device takes them. Their colours run from corner to corner.
+struct Vertex {
+    Corner corner;
+    uint32_t color;
+};
+using Triangle = std::array<Vertex, 3>;
 
 constexpr int MaxBatchQuads = 16384;
 void SetBatchCapacity(int quads);  // for tests; at most MaxBatchQuads
@@ -93,5 +98,6 @@ int GetBatchCapacity();
 // So many quads, up to the capacity; they replace the ones before. Returns the next one.
 const Quad* SendQuads(const Quad* quads, int count);
 void DrawQuads(const gpu::Surface& target, const Paint& paint, int first, int count);
+void DrawTriangles(const gpu::Surface& target, const Paint& paint, std::span<const Triangle> triangles);  // any number
 
 }  // namespace library::hardware

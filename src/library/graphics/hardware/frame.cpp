@@ -10,8 +10,8 @@ namespace library::hardware {
 
 struct Command {
     enum Kind : uint8_t { Draw, Clear, Copy } kind = Draw;
-    bool overwrites = false;  // needs nothing of what the target holds
-    size_t first = 0;         // quads: up to the next command's first
+    bool overwrites = false;              // needs nothing of what the target holds
+    size_t first = 0, firstTriangle = 0;  // up to those of the next command
     gpu::Surface target;
     Paint paint;  // Copy: its texture is the source
     gpu::Program* instead = nullptr;
@@ -23,6 +23,7 @@ struct Command {
 struct Frame {
     std::vector<Command> commands;
     std::vector<Quad> quads;
+    std::vector<Triangle> triangles;
     size_t places = 0, quadCount = 0;  // some take several places
     Appearance appearance;
     bool interrupted = false;  // some of it was drawn early, or textures changed
@@ -47,8 +48,11 @@ void GrowQuadSpace() {
     quadSpace.next = quads.data() + count, quadSpace.end = quads.data() + quads.size();
 }
 
+std::vector<Triangle>& WaitingTriangles() { return state.waiting.triangles; }
+
 static void Restart(Frame& frame) {
     frame.commands.clear();
+    frame.triangles.clear();
     frame.interrupted = false;
     quadSpace = {frame.quads.data(), frame.quads.data() + frame.quads.size()};
     run.End();
@@ -57,14 +61,14 @@ static void Restart(Frame& frame) {
 }
 
 static void Add(Command command) {
-    command.first = CountQuads();
+    command.first = CountQuads(), command.firstTriangle = state.waiting.triangles.size();
     run.End();
     state.waiting.commands.push_back(command);
 }
 
 void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites, gpu::Program* instead) {
     // A loop that never shows what it draws must not fill the memory.
-    if (CountPlaces() > MaxBatchQuads * 8) Flush();
+    if (CountPlaces() + state.waiting.triangles.size() > MaxBatchQuads * 8) Flush();
     auto& commands = state.waiting.commands;
     const bool goesOn = !commands.empty() && commands.back().kind == Command::Draw &&
                         commands.back().target == target && commands.back().paint == paint;
@@ -115,18 +119,22 @@ static void RunCommands(const Frame& frame) {
             device.Copy({command.paint.texture}, command.from, command.target, command.to);
         if (command.kind == Command::Draw && command.paint.smooth) UpdateLevels(command.paint.texture);
         MarkDrawn(command.target);
-        const size_t end = i + 1 < frame.commands.size() ? frame.commands[i + 1].first : frame.quadCount;
+        Paint paint = command.paint;
+        if (command.instead) paint.program = command.instead;
+        const bool isLast = i + 1 == frame.commands.size();
+        const size_t end = isLast ? frame.quadCount : frame.commands[i + 1].first;
+        const size_t endTriangle = isLast ? frame.triangles.size() : frame.commands[i + 1].firstTriangle;
         for (size_t first = command.first; first < end;) {
             if (first >= sentTo) {
                 sentFrom = first, sentTo = std::min(first + capacity, frame.quadCount);
                 next = SendQuads(next, int(sentTo - sentFrom));
             }
             const size_t count = std::min(end, sentTo) - first;
-            Paint paint = command.paint;
-            if (command.instead) paint.program = command.instead;
             DrawQuads(command.target, paint, int(first - sentFrom), int(count));
             first += count;
         }
+        DrawTriangles(command.target, paint,
+                      std::span(frame.triangles).subspan(command.firstTriangle, endTriangle - command.firstTriangle));
     }
 }
 
@@ -162,8 +170,12 @@ void KeepUntilDrawn(std::shared_ptr<const void> picture, Size size) {
 }
 
 static bool AreEqual(const Frame& a, const Frame& b) {
-    return a.places == b.places && a.appearance == b.appearance && a.commands == b.commands &&
-           (!a.places || !std::memcmp(a.quads.data(), b.quads.data(), a.places * sizeof(Quad)));
+    const auto same = [](const auto& a, const auto& b, size_t count) {
+        return !count || !std::memcmp(a.data(), b.data(), count * sizeof a[0]);
+    };
+    return a.places == b.places && a.triangles.size() == b.triangles.size() && a.appearance == b.appearance &&
+           a.commands == b.commands && same(a.quads, b.quads, a.places) &&
+           same(a.triangles, b.triangles, a.triangles.size());
 }
 
 // Whether the commands give the same pictures when they run a second time: nothing that they change may be read before

@@ -1,9 +1,9 @@
 // What is drawn waits here until the frame is shown or somebody needs the pixels. So a whole map layer becomes one draw
 // call, and a frame that equals the last one is known before anything is drawn: then nothing is.
 #pragma once
-#include <bit>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "graphics/back_end.h"
 #include "graphics/hardware/device_state.h"
@@ -12,8 +12,9 @@ namespace library::hardware {
 
 inline Rect Moved(const Rect& r, int x, int y) { return {r.left + x, r.top + y, r.right + x, r.bottom + y}; }
 
-// Following quads are drawn on the target with the paint. `overwrites`: they write all that anybody will read of it.
-// `instead`: does the same as the paint's program and more, so that all draws with this paint are left to it.
+// Following quads and triangles are drawn on the target with the paint. `overwrites`: they write all that anybody will
+// read of it. `instead`: does the same as the paint's program and more, so that all draws with this paint are left to
+// it.
 void BeginQuads(const gpu::Surface& target, const Paint& paint, bool overwrites = false,
                 gpu::Program* instead = nullptr);
 
@@ -31,7 +32,7 @@ inline Quad* TakePlaces(int count) {  // to be written whole
 }
 inline void AddUpright(const RectF& place, const RectF& texture, uint32_t color, uint32_t kind = 0) {
     *TakePlaces(1) = {{{{place.left, place.top, texture.left, texture.top},
-                       {place.right, place.bottom, texture.right, texture.bottom}}},
+                        {place.right, place.bottom, texture.right, texture.bottom}}},
                       color,
                       kind};
 }
@@ -42,13 +43,7 @@ inline void AddFree(const QuadCorners& corners, uint32_t color, uint32_t kind = 
     quad[1] = {{corners[2], corners[3]}, color};
     ++quadSpace.further;
 }
-// With a colour for each corner.
-inline void AddFree(const QuadCorners& c, const std::array<uint32_t, 4>& colors, uint32_t kind) {
-    AddFree(c, 0, kind | Quad::Colored);
-    const std::array<uint32_t, 8> room = {colors[0], colors[1], colors[2], colors[3]};
-    *TakePlaces(1) = {std::bit_cast<std::array<Corner, 2>>(room), 0};
-    ++quadSpace.further;
-}
+std::vector<Triangle>& WaitingTriangles();  // to add to them
 
 void ClearTarget(const gpu::Surface& target, const std::array<float, 4>& rgba, const Rect* area = nullptr);
 void CopyArea(gpu::Texture& source, const Rect& from, const gpu::Surface& target, const Rect& to);

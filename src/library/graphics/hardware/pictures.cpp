@@ -15,6 +15,10 @@ static RectF PlaceInTexture(const GraphTexture& t, const Graph& graph, const Rec
             (v + part.bottom) * t.pixelHeight};
 }
 
+static PointF PlaceInTexture(const GraphTexture& t, const Graph& graph, PointF part) {
+    return {(part.x + (t.left + graph.corner.x)) * t.pixelWidth, (part.y + (t.top + graph.corner.y)) * t.pixelHeight};
+}
+
 // Does a draw of a picture in pieces, or under such a rule image, for each of them: `draw` gets the piece as if it were
 // the same graph, and what it shows as the part. Both may lie in pieces: then a draw of a piece comes here again.
 template <class Draw>
@@ -89,10 +93,9 @@ void DrawPicture(Graph& graph, Ink ink, RectF part, RectF place) { DrawUpright(g
 template <class Add>
 static void AddParts(const Layer& layer, const GraphTexture* picture, QuadCorners quad, const Add& add) {
     if (picture) [[likely]] {
-        const float u = picture->left + layer.graph.corner.x, v = picture->top + layer.graph.corner.y;
         for (Corner& corner : quad) {
-            corner.u = (corner.u + u) * picture->pixelWidth;
-            corner.v = (corner.v + v) * picture->pixelHeight;
+            const PointF place = PlaceInTexture(*picture, layer.graph, {corner.u, corner.v});
+            corner.u = place.x, corner.v = place.y;
         }
         return add(quad);
     }
@@ -265,20 +268,31 @@ void DrawTriangles(Graph* graph, Ink ink, std::span<const ScreenVertex> corners)
     const GraphTexture* picture = graph ? run.Begin(*layer) : nullptr;
     const PointF flat = graph ? PointF() : run.BeginRunning(ink);
     const uint32_t inkColor = run.ColorOf(ink);
+    std::vector<Triangle>& waiting = WaitingTriangles();
     for (size_t i = 0; i < corners.size(); i += 3) {
-        const auto corner = [&](size_t number) -> Corner {
-            const ScreenVertex& vertex = corners[i + number];
-            const PointF& part = graph ? vertex.part : flat;
-            return {vertex.at.x, vertex.at.y, part.x, part.y};
+        const auto vertex = [&](size_t number) -> Vertex {
+            const auto& [at, part, color] = corners[i + number];
+            const PointF place = picture ? PlaceInTexture(*picture, *graph, part) : graph ? part : flat;
+            return {{at.x, at.y, place.x, place.y}, MultiplyColors(PackColor(color), inkColor)};
         };
-        const auto color = [&](size_t number) {
-            return MultiplyColors(PackColor(corners[i + number].color), inkColor);
-        };
-        const QuadCorners quad = {corner(0), corner(1), corner(2), corner(2)};
-        const Gradient colorAt(quad, {color(0), color(1), color(2)});
+        const Triangle triangle = {vertex(0), vertex(1), vertex(2)};
+        const auto& [a, b, c] = triangle;
+        const bool inPieces = graph && !picture;
+        if (!inPieces && run.IsInside(a.corner) && run.IsInside(b.corner) && run.IsInside(c.corner)) {
+            waiting.push_back(triangle);
+            continue;
+        }
+        const QuadCorners quad = {a.corner, b.corner, c.corner, c.corner};
+        const Gradient colorAt(quad, {a.color, b.color, c.color});
         if (!colorAt) continue;
-        const auto add = [&](const QuadCorners& part) { run.AddColored(part, colorAt); };
-        graph ? AddParts(*layer, picture, quad, add) : add(quad);
+        const auto add = [&](const QuadCorners& part) {
+            CutQuadrangle(part, run.area, &Corner::x, &Corner::y, [&](const QuadCorners& seen) {
+                const auto at = [&](size_t corner) { return Vertex{seen[corner], colorAt(seen[corner])}; };
+                waiting.push_back({at(0), at(1), at(2)});
+                waiting.push_back({at(0), at(2), at(3)});
+            });
+        };
+        inPieces ? AddParts(*layer, nullptr, quad, add) : add(quad);
     }
 }
 

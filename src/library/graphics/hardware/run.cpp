@@ -161,7 +161,7 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
     const DrawSettings& settings = GetDrawSettings();
     const Blend blend = NamedBlend(ink.blend);
     // Added quads join mixed ones where the target has no alpha: the quad then says what becomes of it.
-    const bool joinsAdded = GetDrawTarget().texture->desc.format == gpu::Format::BGRX8;
+    const bool joinsAdded = !running && GetDrawTarget().texture->desc.format == gpu::Format::BGRX8;
     const bool added = blend == Blend::Add && joinsAdded;
     const Method method = FindMethod(added ? Blend::Mix : blend);
     const bool masked = (ink.masked || settings.masked) && GetMaskTexture();
@@ -204,14 +204,6 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
     quadKind = added ? uint32_t(Quad::Added) : 0;
     const bool both = varied && joinsAdded && (ink.blend == Blend::Mix || ink.blend == Blend::Add);
     addingToo = both ? InkBits({.blend = Blend::Mix}) ^ InkBits({.blend = Blend::Add}) : 0;
-}
-
-uint32_t MultiplyColors(uint32_t a, uint32_t b) {
-    constexpr uint32_t white = ~uint32_t(0);
-    if (a == white || b == white) return a & b;
-    uint32_t result = 0;
-    for (int shift = 0; shift < 32; shift += 8) result |= (a >> shift & 255) * (b >> shift & 255) / 255 << shift;
-    return result;
 }
 
 PointF Run::TakeFlat(Color& color, Ink ink) {
@@ -281,14 +273,8 @@ void CutQuadrangle(const QuadCorners& quad, const RectF& area, float Corner::*x,
     }
 }
 
-bool Run::IsInside(const QuadCorners& corners) const {
-    return std::ranges::all_of(corners, [this](const Corner& c) {
-        return c.x >= area.left && c.x <= area.right && c.y >= area.top && c.y <= area.bottom;
-    });
-}
-
 void Run::AddQuadrangle(const QuadCorners& quad, uint32_t color) const {
-    if (IsInside(quad))
+    if (std::ranges::all_of(quad, [this](const Corner& corner) { return IsInside(corner); }))
         AddFree(quad, color, quadKind);
     else
         CutQuadrangle(quad, area, &Corner::x, &Corner::y,

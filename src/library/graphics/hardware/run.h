@@ -62,11 +62,8 @@ public:
         inside ? AddUpright(place, texture, color, quadKind) : AddCut(place, texture, color);
     }
     void AddQuadrangle(const QuadCorners& corners, uint32_t color) const;
-    void AddColored(const QuadCorners& corners, const auto& colorAt) const {
-        const auto add = [&](const QuadCorners& c) {
-            AddFree(c, {colorAt(c[0]), colorAt(c[1]), colorAt(c[2]), colorAt(c[3])}, quadKind);
-        };
-        IsInside(corners) ? add(corners) : CutQuadrangle(corners, area, &Corner::x, &Corner::y, add);
+    bool IsInside(const Corner& c) const {
+        return c.x >= area.left && c.x <= area.right && c.y >= area.top && c.y <= area.bottom;
     }
 
     RectF area;  // nothing is drawn outside
@@ -81,7 +78,6 @@ private:
     }
     void Begin(gpu::Texture* texture, Ink ink, bool running = false, const GraphTexture* picture = nullptr,
                const Layer* layer = nullptr);
-    bool IsInside(const QuadCorners& corners) const;
     [[gnu::cold]] void AddCut(RectF place, RectF texture, uint32_t color) const;
 
     const gpu::Texture* texture = nullptr;  // null: the next draw begins anew
@@ -95,6 +91,12 @@ void ForgetPrograms();  // before the device ends
 
 // Colours as quads have them.
 constexpr uint32_t PackColor(Color c) { return uint32_t(c.blue) << 24 | c.green << 16 | c.red << 8 | c.alpha; }
-uint32_t MultiplyColors(uint32_t a, uint32_t b);
+constexpr uint32_t MultiplyColors(uint32_t a, uint32_t b) {
+    constexpr uint32_t white = ~uint32_t(0);
+    if (a == white || b == white) return a & b;
+    uint32_t result = 0;
+    for (int shift = 0; shift < 32; shift += 8) result |= (a >> shift & 255) * (b >> shift & 255) / 255 << shift;
+    return result;
+}
 
 }  // namespace library::hardware
