@@ -15,6 +15,7 @@ constexpr double FirstSeconds = 0.25;  // decoded before the start returns
 std::mutex playingMutex;
 std::condition_variable_any playingChanged;
 std::vector<std::weak_ptr<SoundStream>> playing;
+bool oneBegins = false;  // and needs its refill at once
 std::jthread refiller;
 
 void RefillStreams(std::stop_token stop) {
@@ -34,8 +35,11 @@ void RefillStreams(std::stop_token stop) {
             more = false;
             for (const auto& stream : streams) more |= stream->Refill();
         }
+        auto pause = SoundStream::LongestPause;
+        for (const auto& stream : streams) pause = std::min(pause, stream->Pause());
         streams.clear();
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        std::unique_lock lock(playingMutex);
+        playingChanged.wait_for(lock, stop, pause, [] { return std::exchange(oneBegins, false); });
     }
 }
 
@@ -44,6 +48,7 @@ void KeepFull(const std::shared_ptr<SoundStream>& stream) {
     const auto isThis = [&](const auto& other) { return other.lock() == stream; };
     if (std::ranges::none_of(playing, isThis)) playing.push_back(stream);
     if (!refiller.joinable()) refiller = std::jthread(RefillStreams);
+    oneBegins = true;
     playingChanged.notify_one();
 }
 
@@ -106,6 +111,12 @@ bool SoundStream::SetSpeed(double to) {
 bool SoundStream::IsDecoding() {
     std::lock_guard lock(mutex);
     return !rests && output->end == std::numeric_limits<uint64_t>::max();
+}
+
+std::chrono::milliseconds SoundStream::Pause() {
+    std::lock_guard lock(mutex);
+    const auto part = std::chrono::milliseconds(reader.IsReady() ? int(reader.lead * 50) : 0);
+    return std::clamp(part, ShortestPause, LongestPause);
 }
 
 void SoundStream::Begin(int64_t frame) {

@@ -1,6 +1,7 @@
 // A sound that is decoded while it plays, whatever its decoder reads. The mixer empties a PcmStream, and one thread
 // keeps those of all sounds full. A stream that rests keeps what it has decoded, and goes on with it.
 #pragma once
+#include <chrono>
 #include <deque>
 #include <mutex>
 
@@ -30,6 +31,9 @@ public:
     // From the thread that refills.
     bool IsDecoding();
     bool Refill();  // false when nothing is left to do for now
+    // Until the next refill: a twentieth of what is decoded ahead.
+    static constexpr std::chrono::milliseconds ShortestPause{10}, LongestPause{50};
+    std::chrono::milliseconds Pause();
 
 private:
     std::mutex mutex;  // guards the decoder and what it fills

@@ -1,0 +1,70 @@
+// How much of one processor the whole program takes while the player reads: at the title, and when a message waits.
+// Drawn in software and by the graphics device, whose driver counts as well where there is no card.
+//   quiet GAME_FOLDER
+#include <chrono>
+#include <cstdio>
+#include <ctime>
+#include <optional>
+#include <vector>
+
+#include "games.h"
+#include "platform/system.h"
+#include "player.h"
+#include "state/game.h"
+
+namespace {
+
+using namespace varn;
+
+class Rest {
+public:
+    static constexpr int Begins = 120, Ends = Begins + 600;  // frames
+
+    // False when it is over, which tells the result.
+    bool GoesOn(const char* where) {
+        if (frames == Begins) clock = std::chrono::steady_clock::now(), processor = std::clock();
+        if (frames++ < Ends) return true;
+        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - clock;
+        std::printf("%-32s %5.2f %% of a processor\n", where,
+                    100 * double(std::clock() - processor) / CLOCKS_PER_SEC / time.count());
+        std::fflush(stdout);
+        frames = 0;
+        return false;
+    }
+
+private:
+    int frames = 0;
+    std::chrono::steady_clock::time_point clock;
+    std::clock_t processor = 0;
+};
+
+int Play(const char* folder, bool inSoftware) {
+    // Up to the question of the girl on the way.
+    const std::vector<Stretch> walk(SampleWalk.begin(), SampleWalk.begin() + 2);
+    std::optional<SamplePlayer> player;
+    Rest rest;
+    bool failed = false;
+    const int result = bench::GameCopy(folder, inSoftware).Play([&](Game& game) {
+        InputDevices devices;
+        devices.active = true;
+        if (!player) {
+            if (!rest.GoesOn(inSoftware ? "title, software" : "title, device"))
+                player.emplace(PlayWalk(game, walk, [&](const std::string& fault) { failed |= !fault.empty(); }));
+        } else if (!player->Done()) {
+            if (const int key = player->NextKey()) devices.keys[size_t(key)] = 1;
+        } else if (failed || !rest.GoesOn(inSoftware ? "message, software" : "message, device")) {
+            game.now.outcome = Outcome::Ends;
+        }
+        return devices;
+    });
+    return result || failed;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (count != 2) return std::fprintf(stderr, "Usage: %s GAME_FOLDER\n", *arguments), 2;
+    platform::UseLargePages();
+    platform::AssumeGraphicsCard();
+    return Play(arguments[1], true) || Play(arguments[1], false);
+}
