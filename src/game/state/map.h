@@ -59,7 +59,9 @@ struct Map {
     bool IsBushAt(int x, int y) const;  // both feet
 
     // Cells.
-    int GetTile(int layer, int x, int y) const;
+    int GetTile(int layer, int cellX, int cellY) const {
+        return (*layers)[size_t(layer)][size_t(Wrap(cellX, x.cells) * y.cells + Wrap(cellY, y.cells))];
+    }
     void SetTiles(int layer, library::Rect cells, int tile, bool join);  // join: edges of autotiles are made anew
 
     // The view, in quarter pixels.

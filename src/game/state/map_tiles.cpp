@@ -29,11 +29,6 @@ bool LetsPass(int flags, int x, int y, int side, int direction, int step) {
 
 }  // namespace
 
-int Map::GetTile(int layer, int cellX, int cellY) const {
-    const int column = Wrap(cellX, x.cells), row = Wrap(cellY, y.cells);
-    return (*layers)[size_t(layer)][size_t(column * y.cells + row)];
-}
-
 int Map::GetTileIndex(int halfX, int halfY, int layer) const {
     return TileIndex(GetTile(layer, halfX >> 1, halfY >> 1));
 }

@@ -20,22 +20,26 @@ public:
         if (marks.empty() || event < 0) return;
         Mark& mark = marks[Index(x, y)];
         const bool others = mark.frame == frame && mark.event != event;
-        mark = {frame, others ? Several : uint16_t(event)};
+        mark = {frame, uint16_t(others ? Several : event)};
     }
-    // False: no other event touches this one there. Before the first frame all may.
-    bool MayTouch(int event, int x, int y) const {
-        if (marks.empty()) return true;
+    // The only other event that can touch this one there; Nobody, or Several when all have to be asked, as before the
+    // first frame.
+    static constexpr int Nobody = -1, Several = 0xFFFF;
+    int FindNear(int event, int x, int y) const {
+        if (marks.empty()) return Several;
+        int near = Nobody;
         for (const int column : {x - 1, x, x + 1})
             for (const int row : {y, y + 1}) {  // a tall one reaches up
                 const Mark& mark = marks[Index(column, row)];
-                if (mark.frame == frame && mark.event != event) return true;
+                if (mark.frame != frame || mark.event == event || mark.event == near) continue;
+                if (near != Nobody) return Several;
+                near = mark.event;
             }
-        return false;
+        return near;
     }
 
 private:
     static constexpr int Side = 256;  // what lies further away shares marks: that costs a question, no more
-    static constexpr uint16_t Several = 0xFFFF;
     struct Mark {
         uint16_t frame = 0;  // the last one in which someone stood there
         uint16_t event = 0;

@@ -1,4 +1,5 @@
 // How characters choose and take a step, and where they turn.
+#include <algorithm>
 #include <cmath>
 
 #include "play/map/people.h"
@@ -87,9 +88,15 @@ bool Character::CanEnter(const Game& game, int fromX, int fromY, int toward) con
     };
     const bool isHero = id == Hero, inParty = id < 0;
     const People& people = *game.state.people;
-    if (people.crowd.MayTouch(id, toX, toY))
-        for (const Event& event : people.events)
-            if (!event.through && isAt(event) && event.id != id && (!inParty || event.HasGraphic())) return false;
+    const auto blocks = [&](const Event& event) {
+        return !event.through && isAt(event) && event.id != id && (!inParty || event.HasGraphic());
+    };
+    const int near = people.crowd.FindNear(id, toX, toY);
+    if (near == Crowd::Several) {
+        if (std::ranges::any_of(people.events, blocks)) return false;
+    } else if (const Event* event = people.FindEvent(near); event && blocks(*event)) {
+        return false;
+    }
     const Player& hero = people.hero;
     return isHero || hero.through || !HasGraphic() || !isAt(hero);
 }

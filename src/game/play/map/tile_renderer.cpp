@@ -91,7 +91,8 @@ void TileRenderer::FindTiles(const Game& game) {
                 pass = std::max(pass, PassOf(map, tile));
                 auto& [bases, autos] = StepOf(pass, row)[size_t(layer)];
                 if (isAuto) {
-                    autos.push_back({tile, place});
+                    const size_t number = size_t(TileIndex(tile));  // 0: an empty cell
+                    if (number > 0 && number < images.size() && images[number]) autos.push_back({tile, place});
                 } else {
                     const Point from = {tile % BaseColumns * tileSize, tile / BaseColumns * tileSize};
                     bases.push_back({library::AreaAt(from, {tileSize, tileSize}), place});
@@ -116,17 +117,15 @@ void TileRenderer::DrawAutoTile(const Game& game, const ViewScale& scale, const 
                                 library::Ink ink) const {
     const auto& [tile, place] = what;
     const int size = game.run.start.tileSize, half = size / 2;
-    const size_t number = size_t(TileIndex(tile));
-    if (number == 0 || number >= images.size() || !images[number]) return;
-    const Graphic& image = *images[number];
-    const int left = game.state.map.frames / AnimationPeriod % Frames(images[number], size) * size;
+    const GraphicPtr& image = images[size_t(TileIndex(tile))];
+    const int left = game.state.map.frames / AnimationPeriod % Frames(image, size) * size;
     const int patterns = tile % MapData::EmptyCell;
     if (const int first = patterns / 1000; patterns == first * 1111)
-        return scale.Draw(image, {left, first * size}, {size, size}, library::AreaAt(place, {size, size}), ink);
+        return scale.Draw(*image, {left, first * size}, {size, size}, library::AreaAt(place, {size, size}), ink);
     for (int quarter = 0, unit = 1000; quarter < 4; ++quarter, unit /= 10) {
         const int x = quarter % 2 * half, y = quarter / 2 * half;
         const Rect part = {place.x + x, place.y + y, place.x + x + half, place.y + y + half};
-        scale.Draw(image, {left + x, patterns / unit % 10 * size + y}, {half, half}, part, ink);
+        scale.Draw(*image, {left + x, patterns / unit % 10 * size + y}, {half, half}, part, ink);
     }
 }
 
