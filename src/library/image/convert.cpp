@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 #include <vector>
 #ifdef __x86_64__
 #include <immintrin.h>
@@ -346,8 +347,10 @@ int MoveBytesFast(const uint8_t*, uint8_t*, int, bool, const ByteMoves&) {
 }
 #endif
 
-void MoveBytes(const ImageView& source, const ImageView& target, const ByteMoves& moves) {
+void MoveBytes(ImageView source, const ImageView& target, const ByteMoves& moves) {
     const int bytes = source.format.bytesPerPixel;
+    if (source.pitch == source.width * bytes && target.pitch == source.width * 4)  // rows without gaps are one
+        source.width *= std::exchange(source.height, 1);
     const auto moveFast = bytes == 4 ? MoveBytesFast<4> : MoveBytesFast<3>;
     for (int y = 0; y < source.height; ++y) {
         const bool followed = source.pitch > 0 ? y + 1 < source.height : y > 0;

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <vector>
 
+#include "core/versions.h"
+
 namespace library {
 
 namespace {
@@ -69,7 +71,7 @@ Pixel Nearest(Pixel left, Pixel up, Pixel aboveLeft) {
 }
 
 template <int Bytes>
-bool Unfilter(uint8_t* rows, int height, int rowBytes) {
+void Unfilter(uint8_t* rows, int height, int rowBytes) {
     const std::vector<uint8_t> nothing(rowBytes);
     const uint8_t* above = nothing.data();
     for (int y = 0; y < height; ++y, rows += rowBytes + 1) {
@@ -84,17 +86,22 @@ bool Unfilter(uint8_t* rows, int height, int rowBytes) {
                 Restore<Bytes>(row, above, rowBytes, [](Pixel left, Pixel up, Pixel) { return (left + up) >> 1; });
                 break;
             case 4: Restore<Bytes>(row, above, rowBytes, Nearest); break;
-            default: return false;
         }
         above = row;
     }
-    return true;
 }
 
 }  // namespace
 
 bool UnfilterPNG(uint8_t* rows, int height, int rowBytes, int pixelBytes) {
-    return (pixelBytes == 4 ? Unfilter<4> : pixelBytes == 3 ? Unfilter<3> : Unfilter<1>)(rows, height, rowBytes);
+    for (int y = 0; y < height; ++y)
+        if (rows[size_t(y) * (size_t(rowBytes) + 1)] > 4) return false;
+    // Not the newest version: its comparisons take longer, and each pixel waits for the one before.
+    const auto unfilter = (pixelBytes == 4   ? VersionsOf<Unfilter<4>>
+                           : pixelBytes == 3 ? VersionsOf<Unfilter<3>>
+                                             : VersionsOf<Unfilter<1>>)[std::min(BestVersion(), 1)];
+    unfilter(rows, height, rowBytes);
+    return true;
 }
 
 }  // namespace library
