@@ -155,7 +155,8 @@ void DrawUprightText(const Font& font, std::string_view text, const TextLook& lo
 }
 
 // Turned, or under a rule image.
-void DrawFreeText(const Font& font, std::string_view text, const TextLook& look, const TextAxes& axes, Ink ink) {
+[[gnu::cold]] void DrawFreeText(const Font& font, std::string_view text, const TextLook& look, const TextAxes& axes,
+                                Ink ink) {
     static std::vector<GraphQuad> quads;  // keeps its memory from text to text
     PageText::Part part;
     const auto draw = [&] {

@@ -14,8 +14,7 @@ namespace library {
 namespace {
 
 constexpr Size PageSize = {1022, 958};  // four of them, each with a border, fit on a sheet of small pictures
-constexpr int SharedPages = 8;
-// A letter too large for them has a page of its own. One is always kept, others as long as they are few and small.
+// Of the pages with one large glyph, the last is always kept, others as long as they are few and small.
 constexpr int OwnPages = 8;
 constexpr int64_t MostOwnPixels = 32 << 20;
 
@@ -104,8 +103,6 @@ GlyphPlace PlaceGlyph(const ImageView& image) {
     if (!WriteGraph(page.graph, position, image)) return {};
     return {number, page.filling, position};
 }
-
-bool IsAlone(const GlyphPlace& place) { return place.page >= SharedPages; }
 
 int GetGlyphGraph(const GlyphPlace& place) {
     Page& page = pages[place.page];

@@ -17,9 +17,12 @@ struct GlyphPlace {
 
 bool GlyphFitsPage(Size size);
 GlyphPlace PlaceGlyph(const ImageView& image);  // no filling when there is no memory
-bool IsAlone(const GlyphPlace& place);          // has a page of its own, which the next large glyph may take
 int GetGlyphGraph(const GlyphPlace& place);     // the graph to draw from; -1 when the place is gone
 void ClearGlyphPages();                         // every place is gone
 void DeleteGlyphPages();
+
+// Behind the shared pages lie those of one large glyph each, which the next large one may take.
+constexpr int SharedPages = 8;
+inline bool IsAlone(const GlyphPlace& place) { return place.page >= SharedPages; }
 
 }  // namespace library

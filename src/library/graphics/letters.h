@@ -13,10 +13,13 @@ namespace library {
 // The way from a text's pixels to the screen's. The pivot is the place in the unscaled text that comes to lie at `at`.
 struct TextAxes {
     PointF origin, right, down;  // where the text begins, and one pixel of it to the right and down
-    TextAxes(PointF at, double angle, const PointF& scale, const PointF& pivot) : origin(at) {
-        const float cosine = angle == 0 ? 1 : float(std::cos(angle)), sine = angle == 0 ? 0 : float(std::sin(angle));
-        right = {scale.x * cosine, scale.x * sine};
-        down = {-scale.y * sine, scale.y * cosine};
+    TextAxes(PointF at, double angle, const PointF& scale, const PointF& pivot)
+        : origin(at), right(scale.x, 0), down(0, scale.y) {
+        if (angle != 0) {
+            const auto cosine = float(std::cos(angle)), sine = float(std::sin(angle));
+            right = {scale.x * cosine, scale.x * sine};
+            down = {-scale.y * sine, scale.y * cosine};
+        }
         origin = Place(-pivot.x, -pivot.y);
     }
     explicit TextAxes(const Turn& turn) : TextAxes(turn.at, turn.angle, turn.scale, turn.pivot.value_or(PointF())) {}
