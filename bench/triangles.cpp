@@ -44,8 +44,7 @@ struct Sdl {
     }
     ~Sdl() { SDL_DestroyRenderer(renderer), SDL_DestroyWindow(window); }
     void draw(bool clipped) {
-        const SDL_Rect one = {0, 0, 1, 1};
-        SDL_RenderSetClipRect(renderer, clipped ? &one : nullptr);
+        ClipToOnePixel(clipped);  // SDL's own clipping leaves out the clear
         SDL_RenderClear(renderer);
         SDL_RenderGeometry(renderer, nullptr, corners.data(), int(corners.size()), nullptr, 0);
         SDL_RenderFlush(renderer);
