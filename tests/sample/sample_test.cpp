@@ -71,7 +71,7 @@ TEST_F(SampleGame, HasScriptsWithoutMistakes) {
     game.data = data;
     for (const CommandList& script : scripts) {
         std::vector<ScriptMistake> mistakes;
-        Compile(game, script, true, &mistakes);
+        Compile(game, script, 0, &mistakes);
         for (const ScriptMistake& mistake : mistakes) ADD_FAILURE() << mistake.line << ": " << mistake.what;
         for (const EventCommand& command : *script) {
             const Parameters& numbers = FindCommand(command.Code())->intParameters;

@@ -57,7 +57,7 @@ static void EraseEvent(CommandRun& run) {
     const auto [id, frames] = run.Ints<2>();
     if (id == ThisEvent && run.Call().eventId < 0) {
         ReportLines(run.game, Say("【エラー】イベントの一時消去：コモンイベントを一時消去することはできません。"),
-                    DescribeCommonEvent(run.game, run.Call().commonEventId));
+                    DescribeCommonEvent(run.game, run.Call().script->commonEvent));
         return;
     }
     Event* event = run.game.state.people->FindEvent(CharacterId(run, id));

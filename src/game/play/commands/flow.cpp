@@ -51,7 +51,7 @@ static void Jump(CommandRun& run) {
     const std::string name = run.Text(0);
     const auto& labels = run.Call().script->labels;
     if (const auto label = labels.find(name); label != labels.end())
-        run.Call().position = int(label->second);
+        run.Call().next = run.Call().script->At(label->second);
     else if (run.game.run.start.testPlay)
         ReportLines(run.game, Say("【スクリプト　テストプレイ専用エラー】"), name);
 }

@@ -8,8 +8,7 @@ namespace varn {
 namespace {
 
 bool ChoicesFollow(const Interpreter::Call& call) {
-    const Step& next = call.script->steps[size_t(call.position)];
-    return next.what == Do::Command && Code(next.extra) == Code::Choices;
+    return call.next->what == Do::Command && Code(call.next->extra) == Code::Choices;
 }
 
 }  // namespace

@@ -37,11 +37,15 @@ enum class Operator : uint8_t {
 // Saturate of the sum and of the difference, as fast as the processor has them.
 constexpr int Sum(int a, int b) {
     int sum = 0;
-    return __builtin_add_overflow(a, b, &sum) ? Saturate(int64_t{a} + b) : sum;
+    if (__builtin_add_overflow(a, b, &sum)) [[unlikely]]
+        return Saturate(int64_t{a} + b);
+    return sum;
 }
 constexpr int Difference(int a, int b) {
     int difference = 0;
-    return __builtin_sub_overflow(a, b, &difference) ? Saturate(int64_t{a} - b) : difference;
+    if (__builtin_sub_overflow(a, b, &difference)) [[unlikely]]
+        return Saturate(int64_t{a} - b);
+    return difference;
 }
 
 // With `wrap` the low 32 bits are kept instead. An unknown operator gives b.

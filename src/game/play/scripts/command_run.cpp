@@ -30,7 +30,7 @@ void CommandRun::WaitUntil(WaitFor thing, int a, int b) const {
 }
 
 void CommandRun::TryAgain() const {
-    --Call().position;
+    --Call().next;
     Wait(WaitFor::Frames);
 }
 

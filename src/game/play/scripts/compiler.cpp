@@ -61,10 +61,10 @@ struct Block {
 
 class Compiler {
 public:
-    Compiler(const Game& game, CommandList list, bool common, std::vector<ScriptMistake>* mistakes)
+    Compiler(const Game& game, CommandList list, int commonEvent, std::vector<ScriptMistake>* mistakes)
         : game(game), store(game.state.variables), mistakes(mistakes) {
         script->commands = std::move(list);
-        script->common = common;
+        script->commonEvent = commonEvent;
         script->layout = store.layout;
         if (script->commands) commands = *script->commands;
     }
@@ -179,8 +179,10 @@ private:
 
     // The place of a number that steps can reach by themselves. Watched ones cannot: each write of theirs is told.
     std::optional<Operand> Reach(VariableId id) const {
-        const Place place = FindPlace(id);
+        Place place = FindPlace(id);
         if (IsWatched(place)) return {};
+        if (place.kind == Place::OwnCommonSelf && script->commonEvent >= 0)
+            place = {Place::CommonSelf, script->commonEvent, place.index};
         const size_t index = size_t(place.index);
         switch (place.kind) {
             case Place::Variable:
@@ -189,11 +191,8 @@ private:
             case Place::CommonSelf:
                 if (place.owner >= store.CommonEvents()) return {};
                 return Operand(Space::Store, store.CommonStart(place.owner) + index);
-            case Place::OwnCommonSelf:
-                if (!script->common) return {};
-                return Operand(Space::Common, index);
             case Place::OwnEventSelf:
-                if (script->common) return {};  // its caller may be no map event
+                if (script->commonEvent >= 0) return {};  // its caller may be no map event
                 return Operand(Space::Event, index);
             default: return {};
         }
@@ -392,7 +391,7 @@ private:
     void WriteCall(const EventCommand& command) {
         const int event = Int(command, 0);
         const bool known = event >= 0 && event < int(game.data.commonEvents.size());
-        ScriptCall call{event, Int(command, 1), {}};
+        ScriptCall call{event, known ? store.CommonStart(event) : 0, Int(command, 1), {}};
         for (size_t i = 2; i + 1 < command.args.size() && i < 7; ++i)
             if (const auto number = ReachValue(command.args[i + 1])) call.numbers.push_back(*number);
         const bool reached = call.numbers.size() + 3 == std::clamp<size_t>(command.args.size(), 3, 8);
@@ -407,9 +406,7 @@ private:
     bool ReadsWhatItWrites(const ScriptCall& call) const {
         for (size_t i = 0; i < call.numbers.size(); ++i) {
             const Operand number = call.numbers[i];
-            const bool isOwn = number.space == Space::Common, isStored = number.space == Space::Store;
-            const size_t first = isStored ? store.CommonStart(call.commonEvent) : 0;
-            if ((isOwn || isStored) && number.index >= first && number.index < first + i) return true;
+            if (number.space == Space::Store && number.index >= call.self && number.index < call.self + i) return true;
         }
         return false;
     }
@@ -457,7 +454,10 @@ private:
         const auto resolve = [this](uint32_t& target) { target = script->StepOf(int(target)); };
         for (Step& step : script->steps) {
             const bool isIf = step.what >= Do::IfEqual && step.what <= Do::IfNotText;
-            if (isIf || step.what == Do::Jump || step.what == Do::Loop) resolve(step.target);
+            const bool jumps = isIf || step.what == Do::Jump || step.what == Do::Loop;
+            if (jumps) resolve(step.target);
+            if (jumps || step.what == Do::NextPass)
+                step.target = (step.target - uint32_t(&step - script->steps.data())) * uint32_t(sizeof(Step));
         }
         const auto resolveAll = [&](auto& tables) {
             for (auto& table : tables) {
@@ -473,9 +473,9 @@ private:
 
 }  // namespace
 
-std::shared_ptr<const Script> Compile(const Game& game, CommandList commands, bool common,
+std::shared_ptr<const Script> Compile(const Game& game, CommandList commands, int commonEvent,
                                       std::vector<ScriptMistake>* mistakes) {
-    return Compiler(game, std::move(commands), common, mistakes).Run();
+    return Compiler(game, std::move(commands), commonEvent, mistakes).Run();
 }
 
 // Steps do all that these ask for.

@@ -10,17 +10,18 @@
 namespace varn {
 
 ScriptLocation Interpreter::Call::Location() const {
-    const int line = script->lines[size_t(std::clamp(position - 1, 0, int(script->lines.size()) - 1))];
-    return {mapId, eventId, commonEventId, line};
+    const int line = script->lines[size_t(std::max(next - script->steps.data() - 1, ptrdiff_t{0}))];
+    return {mapId, eventId, script->commonEvent, line};
 }
 
 std::vector<std::string> DescribeCalls(const Interpreter& interpreter) {
     std::vector<std::string> calls;
     for (const Interpreter::Call& call : interpreter.calls) {
         const auto id = [](int number) { return number < 0 ? std::string() : std::to_string(number); };
-        const bool event = call.eventId >= 0, common = call.commonEventId >= 0;
+        const int commonEvent = call.script->commonEvent;
+        const bool event = call.eventId >= 0, common = commonEvent >= 0;
         calls.push_back(Say("<%s%s%s%s %d行>", event ? "Ev" : "", id(call.eventId),
-                            common ? Say(" ｺﾓﾝ") : std::string(), id(call.commonEventId), call.Location().line));
+                            common ? Say(" ｺﾓﾝ") : std::string(), id(commonEvent), call.Location().line));
     }
     return calls;
 }
@@ -61,7 +62,7 @@ void Interpreter::Clear(Game& game) {
 
 void Interpreter::Start(Game& game, const CommandList& commands, int map, int event, int commonEvent) {
     Clear(game);
-    Push(FindScript(game, commands, {map, event, commonEvent, 0}), map, event, commonEvent);
+    Push(FindScript(game, commands, {map, event, commonEvent, 0}), map, event);
 }
 
 bool Interpreter::CallCommonEvent(Game& game, int commonEvent, VariableId result) {
@@ -73,7 +74,7 @@ bool Interpreter::CallCommonEvent(Game& game, int commonEvent, VariableId result
         return false;
     }
     const auto& script = (*game.now.scripts->common)[size_t(commonEvent)];
-    Push(script, calls.back().mapId, calls.back().eventId, commonEvent, result);
+    Push(script, calls.back().mapId, calls.back().eventId, result);
     return true;
 }
 
@@ -83,7 +84,7 @@ bool Interpreter::CallPage(Game& game, const CommandList& commands, int event) {
         return false;
     }
     const int map = game.state.map.id;
-    Push(FindScript(game, commands, {map, event, -1, 0}), map, event, -1);
+    Push(FindScript(game, commands, {map, event, -1, 0}), map, event);
     return true;
 }
 

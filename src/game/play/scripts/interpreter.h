@@ -48,12 +48,11 @@ struct Interpreter {
     // A list that runs: the script itself, then each event that it has called.
     struct Call {
         std::shared_ptr<const Script> script;
-        int position = 0;        // of the next step in the compiled script
-        int mapId = -1;          // where the script began
-        int eventId = -1;        // "this event"; a called common event has that of its caller
-        int commonEventId = -1;  // -1: a page of a map event
-        VariableId result = 0;   // of the caller: takes what the list returns
-        int firstLoop = 0;       // its part of `loops`
+        const Step* next = nullptr;  // step of the script
+        int mapId = -1;              // where the script began
+        int eventId = -1;            // "this event"; a called common event has that of its caller
+        VariableId result = 0;       // of the caller: takes what the list returns
+        int firstLoop = 0;           // its part of `loops`
 
         ScriptLocation Location() const;  // of the command that runs or ran last
     };
@@ -102,12 +101,13 @@ struct Interpreter {
     void EndCall(Game& game, int number, std::string_view text);  // the caller's result takes one of the two
 
     // The innermost call, without a look at the levels and the result.
-    void Push(std::shared_ptr<const Script> script, int map, int event, int commonEvent, VariableId result = 0) {
+    [[gnu::always_inline]] void Push(std::shared_ptr<const Script> script, int map, int event, VariableId result = 0) {
         const int firstLoop = int(loops.size());
         if (script->loops) loops.resize(loops.size() + script->loops);
-        calls.emplace_back(std::move(script), 0, map, event, commonEvent, result, firstLoop);
+        const Step* first = script->steps.data();
+        calls.emplace_back(std::move(script), first, map, event, result, firstLoop);
     }
-    void Pop() {
+    [[gnu::always_inline]] void Pop() {
         if (calls.back().script->loops) loops.resize(size_t(calls.back().firstLoop));
         calls.pop_back();
     }

@@ -31,9 +31,9 @@ void TakeNewLists(Game& game, Interpreter& interpreter) {
     if (interpreter.common == common) return;
     for (Interpreter::Call& call : interpreter.calls) {
         if (call.script->layout == game.state.variables.layout) continue;
-        const int line = call.script->lines[size_t(call.position)];
+        const int line = call.script->lines[size_t(call.next - call.script->steps.data())];
         call.script = FindScript(game, call.script->commands, call.Location());
-        call.position = int(call.script->StepOf(line));
+        call.next = call.script->At(call.script->StepOf(line));
     }
     interpreter.common = common;
 }
@@ -60,22 +60,22 @@ struct Cursor {
         block[int(Space::Store)] = store.numbers.data();
         block[int(Space::Scratch)] = scratch.data();
         Enter();
-    }
-    [[gnu::always_inline]] void Enter() {  // the innermost call
-        call = &interpreter.calls.back();
-        script = call->script.get();
-        at = script->steps.data() + call->position;
-        loops = interpreter.loops.data() + call->firstLoop;
-        block[int(Space::Constant)] = const_cast<int*>(script->constants.data());  // only read
-        if (call->commonEventId >= 0)
-            block[int(Space::Common)] = store.numbers.data() + store.CommonStart(call->commonEventId);
-        if (script->common || call->eventId < 0 || (call->mapId == selfMap && call->eventId == selfEvent)) return;
+        if (call->eventId < 0 || (call->mapId == selfMap && call->eventId == selfEvent)) return;
         selfMap = call->mapId;
         selfEvent = call->eventId;
         block[int(Space::Event)] = store.OfEvent(selfMap, selfEvent).data();
     }
-    void Leave() { call->position = int(at - script->steps.data()); }  // others ask for the line, or run another list
-    void Jump(uint32_t target) { at = script->steps.data() + target; }
+    [[gnu::always_inline]] void Enter() {  // the innermost call
+        call = &interpreter.calls.back();
+        script = call->script.get();
+        at = call->next;
+        loops = interpreter.loops.data() + call->firstLoop;
+        block[int(Space::Constant)] = const_cast<int*>(script->constants.data());  // only read
+    }
+    void Leave() { call->next = at; }  // others ask for the line, or run another list
+    void Jump(const Step& step) {      // in bytes: all that follows waits for the place of the next step
+        at = reinterpret_cast<const Step*>(reinterpret_cast<const std::byte*>(&step) + int32_t(step.target));
+    }
 
     int Value(Operand place) const { return block[int(place.space)][place.index]; }
     int& Place(Operand place) {
@@ -198,7 +198,7 @@ void Runner::Count(int left, bool wrote) {
 
 void Runner::Run() {
     if (!StepsToGo()) return;
-    int* block[5];
+    int* block[Spaces];
     Cursor cursor{store, interpreter, scripts.scratch, block, given};
     cursor.ComeBack();
     for (;;) {
@@ -234,51 +234,54 @@ void Runner::Run() {
                 break;
 
             case Do::IfEqual:
-                if (cursor.Value(step.a) != cursor.Value(step.b)) cursor.Jump(step.target);
+                if (cursor.Value(step.a) != cursor.Value(step.b)) cursor.Jump(step);
                 break;
             case Do::IfNotEqual:
-                if (cursor.Value(step.a) == cursor.Value(step.b)) cursor.Jump(step.target);
+                if (cursor.Value(step.a) == cursor.Value(step.b)) cursor.Jump(step);
                 break;
             case Do::IfLess:
-                if (cursor.Value(step.a) >= cursor.Value(step.b)) cursor.Jump(step.target);
+                if (cursor.Value(step.a) >= cursor.Value(step.b)) cursor.Jump(step);
                 break;
             case Do::IfLessOrEqual:
-                if (cursor.Value(step.a) > cursor.Value(step.b)) cursor.Jump(step.target);
+                if (cursor.Value(step.a) > cursor.Value(step.b)) cursor.Jump(step);
                 break;
             case Do::IfGreater:
-                if (cursor.Value(step.a) <= cursor.Value(step.b)) cursor.Jump(step.target);
+                if (cursor.Value(step.a) <= cursor.Value(step.b)) cursor.Jump(step);
                 break;
             case Do::IfGreaterOrEqual:
-                if (cursor.Value(step.a) < cursor.Value(step.b)) cursor.Jump(step.target);
+                if (cursor.Value(step.a) < cursor.Value(step.b)) cursor.Jump(step);
                 break;
             case Do::IfAllBits:
-                if (!Holds(cursor.Value(step.a), Compare::AllBits, cursor.Value(step.b))) cursor.Jump(step.target);
+                if (!Holds(cursor.Value(step.a), Compare::AllBits, cursor.Value(step.b))) cursor.Jump(step);
                 break;
             case Do::IfNoBits:
-                if (!Holds(cursor.Value(step.a), Compare::NoBits, cursor.Value(step.b))) cursor.Jump(step.target);
+                if (!Holds(cursor.Value(step.a), Compare::NoBits, cursor.Value(step.b))) cursor.Jump(step);
                 break;
             case Do::IfNotAllBits:
-                if (Holds(cursor.Value(step.a), Compare::AllBits, cursor.Value(step.b))) cursor.Jump(step.target);
+                if (Holds(cursor.Value(step.a), Compare::AllBits, cursor.Value(step.b))) cursor.Jump(step);
                 break;
             case Do::IfAnyBit:
-                if (Holds(cursor.Value(step.a), Compare::NoBits, cursor.Value(step.b))) cursor.Jump(step.target);
+                if (Holds(cursor.Value(step.a), Compare::NoBits, cursor.Value(step.b))) cursor.Jump(step);
                 break;
             case Do::IfText:
             case Do::IfNotText: {
                 const std::string_view a = Text(cursor, step.a, scripts.leftText);
                 const std::string_view b = Text(cursor, step.b, scripts.rightText);
-                if (Holds(a, TextCompare(step.how), b) != (step.what == Do::IfText)) cursor.Jump(step.target);
+                if (Holds(a, TextCompare(step.how), b) != (step.what == Do::IfText)) cursor.Jump(step);
                 Look(cursor, a.size() + b.size());
                 break;
             }
-            case Do::Switch: cursor.Jump(cursor.script->cases[step.target].Find(cursor.Value(step.a))); break;
+            case Do::Switch:
+                cursor.at = cursor.script->At(cursor.script->cases[step.target].Find(cursor.Value(step.a)));
+                break;
             case Do::SwitchText:
-                cursor.Jump(cursor.script->textCases[step.target].Find(Text(cursor, step.a, scripts.leftText)));
+                cursor.at = cursor.script->At(
+                    cursor.script->textCases[step.target].Find(Text(cursor, step.a, scripts.leftText)));
                 break;
 
             case Do::Jump:
                 if (MustRest(cursor)) return;
-                cursor.Jump(step.target);
+                cursor.Jump(step);
                 break;
             case Do::Loop: {
                 const int passes = cursor.Value(step.a);
@@ -286,7 +289,7 @@ void Runner::Run() {
                 if (passes)
                     cursor.Place(step.to) = 0;
                 else
-                    cursor.Jump(step.target);
+                    cursor.Jump(step);
                 break;
             }
             case Do::NextPass: {
@@ -295,7 +298,7 @@ void Runner::Run() {
                 if (MustRest(cursor)) return;
                 --loop.left;
                 cursor.Place(step.to) = loop.pass = Sum(loop.pass, 1);
-                cursor.Jump(step.target);
+                cursor.Jump(step);
                 break;
             }
 
@@ -323,7 +326,7 @@ void Runner::Run() {
                 if (MustRest(cursor)) return;
                 cursor.Leave();
                 const ScriptCall& next = cursor.script->calls[step.target];
-                int* self = store.numbers.data() + store.CommonStart(next.commonEvent);
+                int* self = store.numbers.data() + next.self;
                 for (const Operand number : next.numbers) *self++ = cursor.Value(number), cursor.wrote = true;
                 if (cursor.interpreter.calls.size() >= limits::CallLevels) {
                     interpreter.CallCommonEvent(game, next.commonEvent, next.result);  // tells so
@@ -333,19 +336,23 @@ void Runner::Run() {
                 // than to call it.
                 cursor.interpreter.Push(
                     {std::shared_ptr<const Script>(), (*cursor.interpreter.common)[size_t(next.commonEvent)].get()},
-                    cursor.call->mapId, cursor.call->eventId, next.commonEvent, next.result);
+                    cursor.call->mapId, cursor.call->eventId, next.result);
                 cursor.Enter();
                 break;
             }
             case Do::Return:
             case Do::End: {
                 const int number = step.what == Do::Return ? cursor.Value(step.a) : 0;
+                const bool common = cursor.script->commonEvent >= 0;
                 if (cursor.call->result)
                     cursor.interpreter.EndCall(game, number, {});
                 else
                     cursor.interpreter.Pop();
                 if (!cursor.interpreter.Running()) return Count(cursor.left, cursor.wrote);
-                cursor.Enter();
+                if (common)
+                    cursor.Enter();
+                else
+                    cursor.ComeBack();  // its caller may belong to another map event
                 break;
             }
             case Do::Command:

@@ -20,17 +20,17 @@ struct Game;
 enum class Space : uint8_t {
     Constant,  // of the script
     Store,     // VariableStore::numbers
-    Common,    // self variables of the common event that runs
     Event,     // self variables of the map event that runs
     Scratch,   // read beforehand by a Load step
 };
+constexpr int Spaces = 4;
 struct Operand {
     Space space = Space::Constant;
     uint32_t index = 0;
 };
 
 // What a step does. `to`, `a` and `b` are numbers unless it says otherwise. An If goes on with the next step when its
-// comparison holds, else at `target`.
+// comparison holds, else at `target`. Where a step jumps to is told in bytes from itself.
 enum class Do : uint8_t {
     End,      // of the list
     Command,  // the one that the step was made of, whose code is `extra`; `target`: table of its cases
@@ -112,14 +112,15 @@ struct Cases {
 // one is put into.
 struct ScriptCall {
     int commonEvent = 0;
-    int result = 0;  // VariableId, 0 none
+    size_t self = 0;  // its self variables in the store
+    int result = 0;   // VariableId, 0 none
     std::vector<Operand> numbers;
 };
 
 struct Script {
     CommandList commands;
-    bool common = false;  // the list of a common event
-    int layout = 0;       // of the variable store that it was compiled for
+    int commonEvent = -1;  // whose list it is; -1: a page of a map event
+    int layout = 0;        // of the variable store that it was compiled for
     std::vector<Step> steps;
     std::vector<int> lines;  // of each step: the number of its command; ascending
     std::vector<int> constants;
@@ -131,6 +132,7 @@ struct Script {
     size_t loops = 0;                                  // indents with loops, counted from the left
     size_t scratch = 0;                                // places that its Load steps fill
 
+    const Step* At(uint32_t step) const { return steps.data() + step; }
     uint32_t StepOf(int line) const {  // the first one of that command, or of the next that has any
         return uint32_t(std::ranges::lower_bound(lines, line) - lines.begin());
     }
@@ -144,7 +146,7 @@ struct ScriptMistake {
     std::string what;
 };
 
-std::shared_ptr<const Script> Compile(const Game& game, CommandList commands, bool common,
+std::shared_ptr<const Script> Compile(const Game& game, CommandList commands, int commonEvent,
                                       std::vector<ScriptMistake>* mistakes = nullptr);
 
 }  // namespace varn

@@ -43,7 +43,7 @@ bool IsUtf8(std::string_view text) {
 }
 
 static EscapeContext ContextOf(const Interpreter::Call& call) {
-    return {.event = call.eventId, .commonEvent = call.commonEventId, .map = call.mapId};
+    return {.event = call.eventId, .commonEvent = call.script->commonEvent, .map = call.mapId};
 }
 
 std::string_view BuildText(Game& game, const Interpreter::Call& call, const ScriptText& text, std::string& buffer) {
@@ -79,15 +79,6 @@ std::string ExpandMessage(Game& game, const Interpreter::Call& call, std::string
     EscapeContext context = ContextOf(call);
     context.message = true;
     return ExpandEscapeCodes(game, text, context);
-}
-
-void PutText(std::string& to, TextPlacement placement, std::string_view text) {
-    switch (placement) {
-        case TextPlacement::Replace: to.assign(text); break;
-        case TextPlacement::Append: to.append(text); break;
-        case TextPlacement::InFront: to.insert(0, text); break;
-    }
-    if (to.size() > limits::ScriptText) CutLongText(to);
 }
 
 }  // namespace varn

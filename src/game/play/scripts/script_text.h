@@ -26,10 +26,17 @@ std::string ExpandText(Game& game, const Interpreter::Call& call, std::string_vi
 std::string ExpandMessage(Game& game, const Interpreter::Call& call, std::string_view text);
 
 enum class TextPlacement : uint8_t { Replace, Append, InFront };
-void PutText(std::string& to, TextPlacement placement, std::string_view text);
+inline void PutText(std::string& to, TextPlacement placement, std::string_view text) {
+    switch (placement) {
+        case TextPlacement::Replace: to.assign(text); break;
+        case TextPlacement::Append: to.append(text); break;
+        case TextPlacement::InFront: to.insert(0, text); break;
+    }
+    if (to.size() > limits::ScriptText) CutLongText(to);
+}
 
 enum class TextCompare : uint8_t { Equal, NotEqual, Contains, ContainsNot, BeginsWith, EndsWith, Before, After };
-constexpr bool Holds(std::string_view left, TextCompare compare, std::string_view right) {
+[[gnu::always_inline]] constexpr bool Holds(std::string_view left, TextCompare compare, std::string_view right) {
     switch (compare) {
         case TextCompare::Equal: return left == right;
         case TextCompare::NotEqual: return left != right;

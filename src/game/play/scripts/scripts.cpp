@@ -11,9 +11,9 @@
 namespace varn {
 namespace {
 
-std::shared_ptr<const Script> CompileWithScratch(Game& game, const CommandList& commands, bool common,
+std::shared_ptr<const Script> CompileWithScratch(Game& game, const CommandList& commands, int commonEvent,
                                                  std::vector<ScriptMistake>* mistakes = nullptr) {
-    auto script = Compile(game, commands, common, mistakes);
+    auto script = Compile(game, commands, commonEvent, mistakes);
     auto& scratch = game.now.scripts->scratch;
     scratch.resize(std::max(scratch.size(), script->scratch));
     return script;
@@ -23,7 +23,7 @@ std::shared_ptr<const Script> CompileWithScratch(Game& game, const CommandList& 
 std::shared_ptr<const Script> CompileAndReport(Game& game, const CommandList& commands, ScriptLocation location) {
     std::vector<ScriptMistake> mistakes;
     const bool common = location.commonEvent >= 0;
-    auto script = CompileWithScratch(game, commands, common, &mistakes);
+    auto script = CompileWithScratch(game, commands, location.commonEvent, &mistakes);
     if (!game.run.start.testPlay) return script;
     constexpr size_t shown = 10;
     std::string lines;
@@ -66,7 +66,7 @@ std::shared_ptr<const Script> FindScript(Game& game, const CommandList& commands
         const auto& events = game.data.commonEvents;
         if (size_t(common) < events.size() && events[size_t(common)].commands == commands)
             return (*game.now.scripts->common)[size_t(common)];
-        return CompileWithScratch(game, commands, true);  // an older list that still runs
+        return CompileWithScratch(game, commands, common);  // an older list that still runs
     }
     auto& pages = game.now.scripts->pages;
     const auto found = pages.find(commands.get());

@@ -357,7 +357,7 @@ constexpr SystemText FontFace(VariableId id, std::string_view name) {
 std::string NameOfRunningEvent(const Game& game) {
     const Interpreter::Call* call = game.now.scripts->RunningCall();
     if (!call) return {};
-    if (call->commonEventId >= 0) return game.data.commonEvents[size_t(call->commonEventId)].name;
+    if (const int id = call->script->commonEvent; id >= 0) return game.data.commonEvents[size_t(id)].name;
     const Event* event = game.state.people->FindEvent(RunningEvent(game));
     return event ? event->source->name : std::string();
 }

@@ -39,9 +39,9 @@ struct Spot {
                 return;
             case Place::OwnCommonSelf:
             case Place::OwnCommonText:
-                if (call.commonEventId < 0) return;
+                if (call.script->commonEvent < 0) return;
                 place.kind = place.kind == Place::OwnCommonSelf ? Place::CommonSelf : Place::CommonText;
-                place.owner = call.commonEventId;
+                place.owner = call.script->commonEvent;
                 return;
             case Place::Field:
             case Place::Image:

@@ -20,8 +20,8 @@ void TakeChoice(Game& game, Interpreter& interpreter) {
     const WindowRequest& request = game.now.dialogue.choices.request;
     const int chosen = request.number == interpreter.wait.a ? request.result : -1;
     auto& call = interpreter.calls.back();
-    const Step& choices = call.script->steps[size_t(call.position) - 1];
-    call.position = int(call.script->cases[choices.target].Find(chosen));
+    const Step& choices = call.next[-1];
+    call.next = call.script->At(call.script->cases[choices.target].Find(chosen));
     if (const VariableId to = interpreter.wait.b) Variables(game).Put(to, chosen);
 }
 

@@ -112,7 +112,7 @@ TEST_F(ExamplesOfTheDocumentation, AreRightCommands) {
             EXPECT_TRUE(Fit(info->textParameters, command.texts.size())) << info->name;
         }
         std::vector<ScriptMistake> mistakes;
-        Compile(game, List(example), false, &mistakes);
+        Compile(game, List(example), -1, &mistakes);
         EXPECT_TRUE(mistakes.empty());
     }
 }
