@@ -1,5 +1,6 @@
 // `Query`: what scripts may ask about the map, characters, pictures, sounds, texts and the program.
 #include <algorithm>
+#include <limits>
 #include <optional>
 
 #include "core/clock.h"
@@ -23,7 +24,7 @@ struct Question {
     const CommandRun& run;
     Game& game;
     int what, a, b, c;
-    std::string name;
+    std::string Name() const { return run.Text(0); }
 };
 
 // A place beyond the map counts as the one on its other side.
@@ -66,7 +67,7 @@ int AskMap(const Question& ask) {
         case Height: return map.y.cells;
         case MapId: return map.id;
         case Events: return int(people.events.size());
-        case EventNamed: return people.FindEventByName(ask.name);
+        case EventNamed: return people.FindEventByName(ask.Name());
         default: break;
     }
     if (map.id < 0) return 0;
@@ -218,35 +219,45 @@ int AskSystem(const Question& ask) {
         case Microseconds: return int(library::GetMicrosecondTime() % clockModulo);
         case UsedMemory: return int(platform::UsedMemory() >> 20);
         case CommonEvents: return int(game.data.commonEvents.size());
-        case CommonEventNamed: return FindCommonEvent(game.data, ask.name);
+        case CommonEventNamed: return FindCommonEvent(game.data, ask.Name());
         case VariablesInSet: return ask.a >= 0 && ask.a < VariableStore::Sets ? game.state.variables.SetSize(ask.a) : 0;
         case EventSelf:
             if (ask.c < 0 || ask.c >= EventSelfNumbers) return 0;
             return game.state.variables.FindSelf(ask.a < 0 ? game.state.map.id : ask.a, ask.b, ask.c);
         case PartyMembers: return 1 + int(std::ranges::count_if(player.followers, &Character::HasGraphic));
         case PartyPlace: {
-            if (ask.name.empty()) return 0;
-            if (player.graphic == ask.name) return 1;
-            const auto found = std::ranges::find(player.followers, ask.name, &Character::graphic);
+            const std::string name = ask.Name();
+            if (name.empty()) return 0;
+            if (player.graphic == name) return 1;
+            const auto found = std::ranges::find(player.followers, name, &Character::graphic);
             return found == player.followers.end() ? 0 : 2 + int(found - player.followers.begin());
         }
         default: return 0;
     }
 }
 
+int AskNothing(const Question&) { return 0; }
+
+struct Theme {
+    int first;  // of its questions: up to the next theme's
+    int (*ask)(const Question& ask);
+};
+constexpr Theme Themes[] = {{std::numeric_limits<int>::min(), AskNothing},
+                            {0, AskMap},
+                            {20, AskCharacter},
+                            {40, AskPicture},
+                            {50, AskSound},
+                            {60, AskText},
+                            {70, AskSystem},
+                            {100, AskMap},
+                            {111, AskNothing}};
+
 }  // namespace
 
 static void Query(CommandRun& run) {
     const auto [to, what, a, b, c, assign] = run.Ints<6>();
-    const int theme = what / 10;  // the questions are numbered in tens
-    const Question ask{run, run.game, what, a, b, c, theme == 6 ? std::string() : run.Text(0)};
-    const int answer = what < 0                                     ? 0
-                       : theme <= 1 || (theme >= 10 && what <= 110) ? AskMap(ask)
-                       : theme <= 3                                 ? AskCharacter(ask)
-                       : theme == 4                                 ? AskPicture(ask)
-                       : theme == 5                                 ? AskSound(ask)
-                       : theme == 6                                 ? AskText(ask)
-                                                                    : AskSystem(ask);
+    const Theme& theme = std::ranges::upper_bound(Themes, what, {}, &Theme::first)[-1];
+    const int answer = theme.ask({run, run.game, what, a, b, c});
     if (to) AssignNumber(run.game, to, assign, answer);
 }
 
