@@ -20,12 +20,6 @@ template <class Rule>
 using RowFilter = void(const Rule& rule, const uint32_t* source, uint32_t sourceAlpha, const uint32_t* other,
                        uint32_t otherAlpha, uint32_t* target, int count);
 
-// Processors read ahead by themselves, but not far enough for rules that take less time than memory.
-inline void ReadAhead(const uint32_t* pixels, bool writes = false) {
-    constexpr int Ahead = 256;
-    writes ? __builtin_prefetch(pixels + Ahead, 1) : __builtin_prefetch(pixels + Ahead);
-}
-
 // The rule makes a new pixel of the source's, and of another picture's where it takes two. Packed rules take the pixels
 // as they are stored.
 template <class Rule>

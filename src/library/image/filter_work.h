@@ -23,4 +23,10 @@ Result<void> Average(const FilterWork& work, int divisor);                 // sc
 Result<void> Scale(const FilterWork& work, Kernel kernel, Size full, Point corner = {});
 Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter);  // yuv.cpp; of any planes
 
+// Processors read ahead by themselves, but not far enough for work that takes less time than memory.
+inline void ReadAhead(const uint32_t* pixels, bool writes = false) {
+    constexpr int Ahead = 256;
+    writes ? __builtin_prefetch(pixels + Ahead, 1) : __builtin_prefetch(pixels + Ahead);
+}
+
 }  // namespace library

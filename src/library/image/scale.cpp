@@ -19,18 +19,25 @@ template <int Divisor>
 void AverageRow(const uint8_t* source, ptrdiff_t pitch, uint32_t alpha, uint32_t* target, int count) {
     constexpr int shift = Divisor == 2 ? 2 : Divisor == 4 ? 4 : 6;
     constexpr uint64_t pair = 0x00FF00FF'00FF00FF;
-#pragma GCC ivdep
-    for (int x = 0; x < count; ++x) {
-        uint64_t redBlue = 0, green = 0;
-#pragma GCC unroll 8
+    constexpr int Block = 64, Line = 16;  // of the source's pixels
+    for (int begin = 0; begin < count; begin += Block / Divisor) {
         for (int row = 0; row < Divisor; ++row)
+            for (int x = 0; x < Block; x += Line)
+                ReadAhead(reinterpret_cast<const uint32_t*>(source + row * pitch) + begin * Divisor + x);
+        const int end = std::min(begin + Block / Divisor, count);
+#pragma GCC ivdep
+        for (int x = begin; x < end; ++x) {
+            uint64_t redBlue = 0, green = 0;
+#pragma GCC unroll 8
+            for (int row = 0; row < Divisor; ++row)
 #pragma GCC unroll 4
-            for (int i = 0; i < Divisor / 2; ++i) {
-                const uint64_t two = reinterpret_cast<const Two*>(source + row * pitch)[x * Divisor / 2 + i].pixels;
-                redBlue += two & pair, green += two >> 8 & pair;
-            }
-        redBlue += redBlue >> 32, green += green >> 32;
-        target[x] = uint32_t((redBlue >> shift & 0x00FF00FF) | (green >> shift & 0x00FF00FF) << 8) | alpha;
+                for (int i = 0; i < Divisor / 2; ++i) {
+                    const uint64_t two = reinterpret_cast<const Two*>(source + row * pitch)[x * Divisor / 2 + i].pixels;
+                    redBlue += two & pair, green += two >> 8 & pair;
+                }
+            redBlue += redBlue >> 32, green += green >> 32;
+            target[x] = uint32_t((redBlue >> shift & 0x00FF00FF) | (green >> shift & 0x00FF00FF) << 8) | alpha;
+        }
     }
 }
 
