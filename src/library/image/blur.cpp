@@ -7,18 +7,65 @@ namespace library {
 
 namespace {
 
-// One pass over a row's bytes; `step` leads to the same byte of the next pixel in the pass's direction.
+// The picture is blurred in tiles, whose pixels stay near the processor from the first pass to the second.
+constexpr int TileWidth = 256, TileHeight = 64, TileBytes = 4 * TileWidth, MostCount = 16;
+constexpr int ReachOf(int count) { return 2 * (count - 1); }
+constexpr int Widest = TileWidth + 2 * ReachOf(MostCount), Highest = TileHeight + 2 * ReachOf(MostCount);
+
+// Each weight but the first one belongs to two pairs of neighbours: each pixel is added to the next one once, and every
+// weight then takes two of these sums.
+struct Workspace {
+    std::array<uint32_t, Widest> row;  // of the source, on both sides as much further as the blur reaches
+    std::array<uint16_t, 4 * Widest> rowPairs;
+    std::array<uint8_t, Highest * TileBytes> rows;  // after the first pass
+    std::array<uint16_t, Highest * TileBytes> pairs;
+};
+
+void AddNeighbours(const uint8_t* bytes, const uint8_t* next, uint16_t* pairs, int count) {
+#pragma GCC ivdep
+    for (int i = 0; i < count; ++i) pairs[i] = uint16_t(bytes[i] + next[i]);
+}
+
+// `step` leads to the next pixel's pair in the pass's direction.
 template <int Count>
-void BlurRow(const GaussWeights& gauss, const uint8_t* source, ptrdiff_t step, uint8_t* target, int bytes) {
-    const std::array<int, 16> weights = gauss.weights;
-#pragma GCC ivdep  // source and target are different images
-    for (int i = 0; i < bytes; ++i) {
-        const uint8_t* p = source + i;
+void BlurRow(const GaussWeights& gauss, const uint8_t* bytes, const uint16_t* pairs, ptrdiff_t step, uint8_t* target,
+             int count) {
+    const std::array<int, MostCount> weights = gauss.weights;
+#pragma GCC ivdep
+    for (int i = 0; i < count; ++i) {
         int sum = 0;
 #pragma GCC unroll 16
         for (int k = 1; k < Count; ++k)
-            sum += weights[k] * (p[(1 - 2 * k) * step] + p[-2 * k * step] + p[(2 * k - 1) * step] + p[2 * k * step]);
-        target[i] = uint8_t((weights[0] * p[0] + (sum >> 1)) >> 16);
+            sum += weights[k] * uint16_t(pairs[i - 2 * k * step] + pairs[i + (2 * k - 1) * step]);
+        target[i] = uint8_t((weights[0] * bytes[i] + (sum >> 1)) >> 16);
+    }
+}
+
+template <int Count>
+void BlurTile(const GaussWeights& gauss, const ImageView& source, const Rect& tile, const ImageView& target,
+              Workspace& space) {
+    constexpr int reach = ReachOf(Count);
+    const uint32_t alpha = MissingAlpha(source);
+    const int bytes = 4 * tile.Width(), wide = tile.Width() + 2 * reach, first = tile.left - reach;
+    const int before = std::max(-first, 0), after = std::max(first + wide - source.width, 0);
+    uint32_t* row = space.row.data();
+    uint8_t *rowBytes = reinterpret_cast<uint8_t*>(row), *blurred = space.rows.data();
+    uint16_t* pairs = space.pairs.data();
+    for (int y = 0; y < tile.Height() + 2 * reach; ++y, blurred += TileBytes, pairs += TileBytes) {
+        // The first and last pixels go on beyond the edges.
+        const uint32_t* pixels = source.Row<uint32_t>(std::clamp(tile.top + y - reach, 0, source.height - 1));
+        std::fill_n(row, before, pixels[0] | alpha);
+#pragma GCC ivdep
+        for (int x = before; x < wide - after; ++x) row[x] = pixels[first + x] | alpha;
+        std::fill_n(row + wide - after, after, pixels[source.width - 1] | alpha);
+        AddNeighbours(rowBytes, rowBytes + 4, space.rowPairs.data(), 4 * wide - 4);
+        BlurRow<Count>(gauss, rowBytes + 4 * reach, space.rowPairs.data() + 4 * reach, 4, blurred, bytes);
+        if (y) AddNeighbours(blurred - TileBytes, blurred, pairs - TileBytes, bytes);
+    }
+    for (int y = 0; y < tile.Height(); ++y) {
+        const int place = (y + reach) * TileBytes;
+        BlurRow<Count>(gauss, space.rows.data() + place, space.pairs.data() + place, TileBytes,
+                       target.At(tile.left, tile.top + y), bytes);
     }
 }
 
@@ -26,37 +73,24 @@ void BlurRow(const GaussWeights& gauss, const uint8_t* source, ptrdiff_t step, u
 
 Result<void> Blur(const FilterWork& work, const GaussWeights& gauss) {
     const auto& [source, target, second, multiplied] = work;
-    const int width = target.width, height = target.height, reach = 2 * (std::max(gauss.count, 1) - 1);
-    const uint32_t alpha = MissingAlpha(source);
+    const int width = target.width, height = target.height;
     if (!gauss.count) {
+        const uint32_t alpha = MissingAlpha(source);
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) target.Row<uint32_t>(y)[x] = source.Row<uint32_t>(y)[x] | alpha;
         return {};
     }
-    const auto blurRow = (gauss.count == 4   ? VersionsOf<BlurRow<4>>
-                          : gauss.count == 8 ? VersionsOf<BlurRow<8>>
-                                             : VersionsOf<BlurRow<16>>)[BestVersion()];
-
-    // The first and last pixels go on beyond the edges, as far as the blur reaches.
-    const BaseImage between = MakeBaseImage(width, height + 2 * reach, ARGB32);
-    if (!between) return Fault{"There is no memory for the picture"};
-    ForRowBands(height, width, PixelCost::Dear, [&](int top, int bottom) {
-        std::vector<uint32_t> row(size_t(width) + 2 * size_t(reach));
-        for (int y = top; y < bottom; ++y) {
-            const uint32_t* pixels = source.Row<uint32_t>(y);
-            std::fill_n(row.begin(), reach, pixels[0] | alpha);
-            std::transform(pixels, pixels + width, row.begin() + reach, [alpha](uint32_t p) { return p | alpha; });
-            std::fill_n(row.end() - reach, reach, pixels[width - 1] | alpha);
-            blurRow(gauss, reinterpret_cast<uint8_t*>(&row[size_t(reach)]), 4, between.Row(reach + y), 4 * width);
+    const auto blurTile = (gauss.count == 4   ? VersionsOf<BlurTile<4>>
+                           : gauss.count == 8 ? VersionsOf<BlurTile<8>>
+                                              : VersionsOf<BlurTile<16>>)[BestVersion()];
+    const int across = (width + TileWidth - 1) / TileWidth, down = (height + TileHeight - 1) / TileHeight;
+    ForRowBands(across * down, TileWidth * TileHeight, PixelCost::Dear, [&](int first, int last) {
+        const auto space = std::make_unique_for_overwrite<Workspace>();
+        for (int i = first; i < last; ++i) {
+            const int left = i % across * TileWidth, top = i / across * TileHeight;
+            blurTile(gauss, source, {left, top, std::min(left + TileWidth, width), std::min(top + TileHeight, height)},
+                     target, *space);
         }
-    });
-    for (int y = 0; y < reach; ++y) {
-        std::copy_n(between.Row(reach), between.pitch, between.Row(y));
-        std::copy_n(between.Row(reach + height - 1), between.pitch, between.Row(reach + height + y));
-    }
-    ForRowBands(height, width, PixelCost::Dear, [&](int top, int bottom) {
-        for (int y = top; y < bottom; ++y)
-            blurRow(gauss, between.Row(reach + y), between.pitch, target.Row(y), 4 * width);
     });
     return {};
 }

@@ -93,7 +93,7 @@ void BlendRow(const BlendRule<Type>& rule, const uint32_t* below, uint32_t below
     using Halves = typename Lanes<lanes>::Halves;
     using Bytes [[gnu::vector_size(4 * lanes)]] = uint8_t;
     for (; count >= lanes; count -= lanes, below += lanes, above += lanes, target += lanes) {
-        ReadAhead(below), ReadAhead(above), ReadAhead(target, true);
+        ReadAhead(above), ReadAhead(target, true);  // which mostly is the picture below
         Words a, b;
         std::memcpy(&a, below, sizeof a), std::memcpy(&b, above, sizeof b);
         a |= belowAlpha, b |= aboveAlpha;
@@ -286,12 +286,12 @@ Result<void> FilterBaseImage(const ImageView& source, ImageView& target, const G
 
     // Rules read 32 bits with the alpha on top. What lies at the target's own place is read in time, pixel by pixel.
     const bool scales = std::holds_alternative<Bicubic>(filter) || std::holds_alternative<Lanczos3>(filter);
-    const bool moves = size != all || planes || scales;
+    const bool moves = size != all || planes || scales, readsAround = moves || std::holds_alternative<Gauss>(filter);
     FilterWork work = {source, goal, nullptr, multiplied};
     BaseImage sourceCopy, secondCopy;
     const auto take = [&](const ImageView& image, BaseImage& copy) -> ImageView {
         const bool keeps =
-            (planes || IsPlain(image.format)) && (!Overlap(goal, image) || (!moves && LiesAt(goal, image)));
+            (planes || IsPlain(image.format)) && (!Overlap(goal, image) || (!readsAround && LiesAt(goal, image)));
         return keeps ? image : copy = planes ? CopyBaseImage(image) : ConvertedCopy(image, ARGB32);
     };
     work.source = take(source, sourceCopy);
