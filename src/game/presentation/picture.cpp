@@ -39,6 +39,7 @@ static void ShiftPlaces(PictureAxis& axis, int shift) {
 
 // A new change begins where the picture is now.
 void PictureRecord::BeginChange(int frameStep, bool opacityToo) {
+    still = {};
     moveLeft = std::max(moveLeft - frameStep, -1);
     const Progress now = Motion();
     for (PictureAxis* axis : {&x, &y}) {
@@ -210,6 +211,7 @@ void PictureRecord::EraseNow() {
 }
 
 void PictureRecord::ApplyEffect(Game& game, EffectCode effect, std::array<int, 4> values) {
+    still = {};
     if (values[3] >= 2) values[3] /= game.run.start.frameStep;
     if (effect <= EffectCode::Pulse && effects.Make().Start(effect, values)) return;
     switch (effect) {

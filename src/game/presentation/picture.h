@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "core/geometry.h"
+#include "core/ink.h"
 #include "presentation/boxed.h"
 #include "presentation/picture_effects.h"
 #include "presentation/picture_images.h"
@@ -131,6 +132,16 @@ struct PictureRecord {
         int speed = 100;      // percent
         bool resume = false;  // the next update brings the movie to this state
     } movie;
+
+    // How an image that stands still was drawn last: as long as nothing changes it, it is drawn so again.
+    struct {
+        int cell = -1;  // graph
+        library::Rect area;
+        library::Ink ink;
+    } still;
+    bool StandsStill() const {
+        return kind == PictureKind::Image && !effects && !IsMoving() && !mapLinked && maskMode != 1 && number >= 0;
+    }
 
     struct Delayed {
         int delay = 0;  // frames

@@ -357,7 +357,10 @@ void Drawing::Paint() const {
         above[i] = added;
     }
     PaintOnce(ink);
-    if (above == std::array<library::Byte, 3>{}) return;
+    if (above == std::array<library::Byte, 3>{}) {
+        if (picture.StandsStill() && !turned) picture.still = {cell, DrawnArea(), ink};
+        return;
+    }
     ink.blend = Add;
     ink.bright = above;
     PaintOnce(ink);
@@ -367,6 +370,8 @@ void Drawing::Paint() const {
 
 void PictureRecord::Draw(Game& game) {
     if (erased || notShown) return;
+    if (still.cell >= 0 && StandsStill()) return library::DrawStretched(still.cell, still.area, still.ink);
+    still = {};
     Drawing drawing(game, *this);
     if (drawing.Place()) drawing.Paint();
 }

@@ -25,6 +25,7 @@ static std::optional<library::GraphFilter> MakeFilter(const PictureFilterEntry& 
 }
 
 void PictureRecord::RunFilters(size_t first) {
+    still = {};
     if (!image || image->isMovie) return;
     for (size_t i = first; i < filters.size(); ++i) {
         const auto filter = MakeFilter(filters[i]);

@@ -1,3 +1,4 @@
+#include <functional>
 #include <limits>
 
 #include "game/presentation/text_world.h"
@@ -225,6 +226,42 @@ TEST_F(Pictures, DelayedCommandsWait) {
     EXPECT_EQ(Draw(), Seen());
     Frames(8);
     EXPECT_FALSE(game.state.pictures->Find(1));
+}
+
+TEST_F(Pictures, ThatStoodStillShowEachChange) {
+    const Seen red = {{100, 50, 120, 60}, 0xC80000};
+    const struct {
+        const char* what;
+        std::function<void(PictureRecord&)> change;
+        Seen seen;
+    } cases[] = {
+        {"moved",
+         [this](PictureRecord& p) {
+             p.Move(game, {.places = {{{5, 5}}}});
+         },
+         {{5, 5, 25, 15}, 0xC80000}},
+        {"moved later",
+         [this](PictureRecord& p) {
+             p.Move(game, {.places = {{{5, 5}}}, .delay = 1}), Frames(3);
+         },
+         {{5, 5, 25, 15}, 0xC80000}},
+        {"filtered",
+         [this](PictureRecord& p) { p.ApplyEffect(game, EffectCode::Invert, {}); },
+         {{100, 50, 120, 60}, 0x37FFFF}},
+        {"another image",
+         [this](PictureRecord& p) { p.Show(game, Image("Grey.png", 100, 50)); },
+         {{100, 50, 120, 60}, 0x646464}},
+        {"erased", [this](PictureRecord& p) { p.Erase(game, {}); }, {}},
+    };
+    for (const auto& [what, change, seen] : cases) {
+        SCOPED_TRACE(what);
+        game.state.pictures = {};
+        PictureRecord& picture = Show(1, Image("Red.png", 100, 50));
+        EXPECT_EQ(Draw(), red);
+        EXPECT_EQ(Draw(), red);
+        change(picture);
+        EXPECT_EQ(Draw(), seen);
+    }
 }
 
 TEST_F(Pictures, FadeOutWhereTheyStand) {
