@@ -257,15 +257,23 @@ void Window::KeepMouseIn(std::optional<Rect> area) {
     SDL_SetWindowMouseRect(Native(handle), &place);
 }
 
-bool Window::ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Rect& place, bool smooth) {
+bool Window::ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Rect& place, bool smooth,
+                         std::optional<Rows> changed) {
     SDL_Surface* screen = SDL_GetWindowSurface(Native(handle));
     if (!screen) return false;
     SDL_Surface* picture = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<uint32_t*>(pixels), width, height, 32, pitch,
                                                               SDL_PIXELFORMAT_RGB888);
     SDL_Rect target = {place.left, place.top, place.Width(), place.Height()};
+    const bool inside = place.left >= 0 && place.top >= 0 && place.right <= screen->w && place.bottom <= screen->h;
+    if (changed && inside && target.w == width && target.h == height) {
+        const SDL_Rect part = {0, changed->begin, width, changed->end - changed->begin};
+        target.y += part.y, target.h = part.h;
+        const bool copied = SDL_BlitSurface(picture, &part, screen, &target) == 0;
+        SDL_FreeSurface(picture);
+        return copied && SDL_UpdateWindowSurfaceRects(Native(handle), &target, 1) == 0;
+    }
     if (place.left > 0 || place.top > 0 || place.right < screen->w || place.bottom < screen->h)
         SDL_FillRect(screen, nullptr, 0);
-    const bool inside = place.left >= 0 && place.top >= 0 && place.right <= screen->w && place.bottom <= screen->h;
     const bool done = smooth && inside && screen->format->format == SDL_PIXELFORMAT_RGB888
                           ? SDL_SoftStretchLinear(picture, nullptr, screen, &target) == 0
                           : SDL_BlitScaled(picture, nullptr, screen, &target) == 0;

@@ -75,8 +75,13 @@ public:
     void KeepMouseIn(std::optional<Rect> area);  // of the inside
 
     // Shows a picture without any graphics device: rows of 0x??RRGGBB, `pitch` bytes apart, scaled into `place`, black
-    // around it. Not for a window that a device draws to.
-    bool ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Rect& place, bool smooth);
+    // around it. Not for a window that a device draws to. `changed`: all other rows are those that were shown there
+    // last.
+    struct Rows {
+        int begin, end;
+    };
+    bool ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Rect& place, bool smooth,
+                     std::optional<Rows> changed = {});
 
     void* Handle() const { return handle; }  // for the platform's own files
 

@@ -207,6 +207,13 @@ TEST_P(Desktop, ShowsPicturesWithoutADevice) {
         window->PumpEvents();
         return window->ShowPicture(pixels.data(), 320, 240, 1280, {0, 0, 320, 240}, false) && Find(0x123456);
     }));
+    const std::vector<uint32_t> others(320 * 240, 0xFF654321);
+    EXPECT_TRUE(Eventually([&] {
+        window->PumpEvents();
+        return window->ShowPicture(others.data(), 320, 240, 1280, {0, 0, 320, 240}, false, Window::Rows{20, 220}) &&
+               Find(0x654321);
+    }));
+    EXPECT_TRUE(Find(0x123456)) << "above and below nothing changed";
 }
 
 TEST_P(Desktop, ShowsMessagesAndTakesAnswers) {

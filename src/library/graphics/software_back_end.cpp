@@ -60,21 +60,31 @@ static bool Open(bool /*cardOnly*/) {
 }
 static void Close() { state = {}; }
 
-static void ShowAgain() {
+static void Show(std::optional<platform::Window::Rows> changed) {
     state.appearance = GetAppearance();
     if (state.appearance.hidden || state.shown.empty()) return;
     const MemoryImage& screen = state.screen;
     const auto& [left, top, right, bottom] = state.appearance.place;
     GetMainWindow()->ShowPicture(reinterpret_cast<const uint32_t*>(state.shown.data()), screen.width, screen.height,
-                                 screen.data->rowBytes, {left, top, right, bottom}, state.appearance.smooth);
+                                 screen.data->rowBytes, {left, top, right, bottom}, state.appearance.smooth, changed);
 }
+static void ShowAgain() { Show({}); }
 
 static void ShowScreen() {
-    const size_t bytes = size_t(state.screen.data->rowBytes) * state.screen.height;
-    const bool changed = state.shown.size() != bytes || std::memcmp(state.shown.data(), state.screen.pixels, bytes);
-    if (!changed && state.appearance == GetAppearance()) return;
-    if (changed) state.shown.assign(state.screen.pixels, state.screen.pixels + bytes);
-    ShowAgain();
+    const size_t rowBytes = size_t(state.screen.data->rowBytes), bytes = rowBytes * size_t(state.screen.height);
+    const bool isFirst = state.shown.size() != bytes;
+    state.shown.resize(bytes);
+    const auto differs = [&](int y) {
+        return std::memcmp(&state.shown[size_t(y) * rowBytes], state.screen.At(0, y), rowBytes) != 0;
+    };
+    platform::Window::Rows changed = {0, state.screen.height};
+    while (!isFirst && changed.begin < changed.end && !differs(changed.begin)) ++changed.begin;
+    while (!isFirst && changed.begin < changed.end && !differs(changed.end - 1)) --changed.end;
+    const bool same = !isFirst && state.appearance == GetAppearance();
+    if (same && changed.begin == changed.end) return;
+    std::copy_n(state.screen.At(0, changed.begin), size_t(changed.end - changed.begin) * rowBytes,
+                &state.shown[size_t(changed.begin) * rowBytes]);
+    same ? Show(changed) : ShowAgain();
 }
 
 // ---- pixels ----
