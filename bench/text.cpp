@@ -1,6 +1,7 @@
 // A page of 400 characters with edges, drawn character by character, as a game draws it in every frame: 300 Japanese
 // and 100 Latin ones. Each takes two quads of the glyph texture. Processor time of the main thread, up to the batch of
-// quads; "and flush" is that with the driver's part.
+// quads; "and flush" is that with the driver's part: where there is no card, it also finds the pixels of each quad.
+// "clipped" leaves that out, as the other benchmarks do.
 #include <cstdlib>
 
 #include "common.h"
@@ -91,7 +92,8 @@ void DrawWithImGui(benchmark::State& state) {
     ImGui::DestroyContext();
 }
 
-void DrawOwn(benchmark::State& state, bool vertical, bool flush) {
+enum Part { Queue, Flush, FlushClipped };
+void DrawOwn(benchmark::State& state, bool vertical, Part part) {
     using namespace library;
     if (!ChangeScreenMode({1280, 720})) std::abort();
     if (!StartWindow() || !StartGraphics()) std::abort();
@@ -105,13 +107,14 @@ void DrawOwn(benchmark::State& state, bool vertical, bool flush) {
         [&] {
             PresentFrame();
             ClearScreen();
+            if (part == FlushClipped) hardware::Flush(), ClipToOnePixel();
             DrawBox({0, 0, 1, 1}, FromARGB(uint32_t(++frame)));  // equal frames aren't drawn
         },
         [&](int x, int y, const std::string& character) {
             DrawText(character, {x, y}, {.font = font, .vertical = vertical});
         },
         [&] {
-            if (flush) hardware::Flush();
+            if (part != Queue) hardware::Flush();
         });
     EndFonts();
     EndGraphics();
@@ -127,8 +130,10 @@ int main(int argc, char** argv) {
         benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(30);  // showing them takes longer
     };
     add("400 edged characters/Dear ImGui", DrawWithImGui);
-    add("400 edged characters/own", [](benchmark::State& state) { DrawOwn(state, false, false); });
-    add("400 edged characters/own, vertical", [](benchmark::State& state) { DrawOwn(state, true, false); });
-    add("400 edged characters/own and flush", [](benchmark::State& state) { DrawOwn(state, false, true); });
+    add("400 edged characters/own", [](benchmark::State& state) { DrawOwn(state, false, Queue); });
+    add("400 edged characters/own, vertical", [](benchmark::State& state) { DrawOwn(state, true, Queue); });
+    add("400 edged characters/own and flush", [](benchmark::State& state) { DrawOwn(state, false, Flush); });
+    add("400 edged characters/own and flush, clipped",
+        [](benchmark::State& state) { DrawOwn(state, false, FlushClipped); });
     return bench::run(argc, argv);
 }
