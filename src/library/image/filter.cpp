@@ -156,7 +156,7 @@ Result<void> BlendAs(const FilterWork& work, int ratio) {
     const BlendRule<Type> rule = {BlendWeight(ratio)};
     if constexpr (Type == BlendType::Normal || Type == BlendType::Multiple || Type == BlendType::Add)
         if (!work.multiplied && ratio >= 255)
-            return FilterPixels(work, rule, Cheap, work.second,
+            return FilterPixels(work, rule, Type == BlendType::Multiple ? Fair : Cheap, work.second,
                                 VersionsByWidth<BlendRow<Type, 4>, BlendRow<Type, 8>, BlendRow<Type, 16>>);
     const PixelCost cost = Type == BlendType::SoftLight ? Dear : Moderate;
     return work.multiplied ? FilterPixels(work, MultipliedBlendRule<Type>{rule}, cost, work.second)
