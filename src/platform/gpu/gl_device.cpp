@@ -55,6 +55,9 @@ const FormatRow& Row(Format format) { return Formats[size_t(format)]; }
 // What OpenGL 2.1 has for one and two channels: grey, which can't be drawn on.
 constexpr FormatRow OldR8 = {GL_LUMINANCE8, GL_LUMINANCE, GL_UNSIGNED_BYTE, 1},
                     OldRG8 = {GL_LUMINANCE8_ALPHA8, GL_LUMINANCE_ALPHA, GL_UNSIGNED_BYTE, 2};
+// Both formats of this order, where Mesa draws on the processor: only with pixels stored so, and with nothing flat
+// between corners, does it fill an upright quad as one rectangle, in up to two thirds of the time.
+constexpr FormatRow MesaBGRA8 = {GL_RGBA, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, 4};
 bool IsDepth(Format format) { return format >= Format::D16; }
 
 constexpr GLenum Primitives[] = {GL_POINTS, GL_LINES, GL_LINE_STRIP, GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN};
@@ -97,11 +100,11 @@ constexpr size_t LargestConstants = 16384;  // bytes: smaller buffers may hold c
 constexpr int MaxQuadsAtOnce = 16384;       // as many as 16-bit indices reach
 
 // What the words of our shaders mean (device.h).
-std::string Prologue(bool old, bool vertex, std::string_view source) {
-    std::string text =
-        old ? "#version 120\n#define FIRST_LINE 0\n#define FLAT\n#define LINEAR\n"
-            : "#version 330 core\n#define FIRST_LINE 1\n#define FLAT flat\n#define LINEAR noperspective\n"
-              "#define texture2D texture\n#define texture3D texture\n#define textureCube texture\n";
+std::string Prologue(bool old, bool byMesa, bool vertex, std::string_view source) {
+    std::string text = old ? "#version 120\n#define FIRST_LINE 0\n#define FLAT\n#define LINEAR\n"
+                           : "#version 330 core\n#define FIRST_LINE 1\n#define LINEAR noperspective\n"
+                             "#define texture2D texture\n#define texture3D texture\n#define textureCube texture\n";
+    if (!old) text += byMesa ? "#define FLAT noperspective\n" : "#define FLAT flat\n";
     if (vertex)
         text += old ? "uniform int copyIndex;\n"
                     : "#define copyIndex gl_InstanceID\n#define attribute in\n#define varying out\n";
@@ -212,7 +215,7 @@ public:
         MakeQuadIndices();
         // Mesa's drawing on the processor takes the vertices in one go when they have no more than 4096 indices. In
         // larger draws it looks up each by itself.
-        if (Name().starts_with("llvmpipe")) quadsAtOnce = 4096 / 6;
+        if (Name().starts_with("llvmpipe")) quadsAtOnce = 4096 / 6, byMesa = !old;
         GLint strategy = GL_NO_RESET_NOTIFICATION;
         if (epoxy_gl_version() >= 45 || epoxy_has_gl_extension("GL_ARB_robustness"))
             glGetIntegerv(GL_RESET_NOTIFICATION_STRATEGY, &strategy);
@@ -307,13 +310,14 @@ public:
         auto program = std::make_shared<GlProgram>(link);
         program->name = glCreateProgram();
         const bool compiled =
-            AddShader(program->name, GL_VERTEX_SHADER,
-                      {Prologue(old, true, vertexSource), "#define main VertexMain\n#line FIRST_LINE\n", vertexSource,
-                       "\n#undef main\nvoid main() {\n    VertexMain();\n"
-                       "    gl_Position.y = -gl_Position.y;\n"
-                       "    gl_Position.z = 2.0 * gl_Position.z - gl_Position.w;\n}\n"}) &&
+            AddShader(
+                program->name, GL_VERTEX_SHADER,
+                {Prologue(old, byMesa, true, vertexSource), "#define main VertexMain\n#line FIRST_LINE\n", vertexSource,
+                 "\n#undef main\nvoid main() {\n    VertexMain();\n"
+                 "    gl_Position.y = -gl_Position.y;\n"
+                 "    gl_Position.z = 2.0 * gl_Position.z - gl_Position.w;\n}\n"}) &&
             AddShader(program->name, GL_FRAGMENT_SHADER,
-                      {Prologue(old, false, fragmentSource), "#line FIRST_LINE\n", fragmentSource, "\n"});
+                      {Prologue(old, byMesa, false, fragmentSource), "#line FIRST_LINE\n", fragmentSource, "\n"});
         if (!compiled) return nullptr;
         for (GLuint i = 0; i < 16; ++i) glBindAttribLocation(program->name, i, ("input" + std::to_string(i)).c_str());
         glLinkProgram(program->name);
@@ -380,7 +384,13 @@ public:
         const GLuint sourceFramebuffer = FindFramebuffer({&source, 1});
         BindDraw(FindFramebuffer({&target, 1}));
         BindRead(sourceFramebuffer);
-        Blit(from, to, IsDepth(source.texture->desc.format) ? GL_DEPTH_BUFFER_BIT : GL_COLOR_BUFFER_BIT, filter);
+        const Format format = source.texture->desc.format;
+        Blit(from, to, IsDepth(format) ? GL_DEPTH_BUFFER_BIT : GL_COLOR_BUFFER_BIT, filter);
+        if (!byMesa || format != Format::BGRX8) return;
+        ApplyScissor(to);  // what lies beside the colours there isn't alpha
+        ApplyWriteMask(8);
+        glClearColor(0, 0, 0, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
     }
 
     void Clear(const Surface& target, const std::array<float, 4>& rgba, const Rect* area) override {
@@ -602,6 +612,7 @@ private:
     };
 
     const FormatRow& RowOf(Format format) const {
+        if (byMesa && (format == Format::BGRA8 || format == Format::BGRX8)) return MesaBGRA8;
         return old && format == Format::R8 ? OldR8 : old && format == Format::RG8 ? OldRG8 : Row(format);
     }
 
@@ -644,6 +655,7 @@ private:
             }
             glTexParameteri(kind, GL_TEXTURE_MAX_LEVEL, desc.levels - 1);
             if (desc.format == Format::RG8 && !old) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_GREEN);
+            if (desc.format == Format::BGRX8 && byMesa) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_ONE);
         }
         return glGetError() == GL_NO_ERROR;
     }
@@ -854,6 +866,7 @@ private:
     VertexLayout vertexLayout;
     size_t enabledAttributes = 0;
     int quadsAtOnce = MaxQuadsAtOnce;
+    bool byMesa = false;  // on the processor
     std::optional<bool> waits;
 };
 
