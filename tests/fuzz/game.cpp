@@ -250,7 +250,9 @@ int main(int count, char** words) {
         }
         const Running game = running[ended];
         running.erase(ended);
-        if (WIFSIGNALED(status)) fault = strsignal(WTERMSIG(status));
+        // One that is asked when it is about to end by itself has put its answer to the signal away.
+        const bool obeyed = game.asked && WIFSIGNALED(status) && WTERMSIG(status) == SIGTERM;
+        if (WIFSIGNALED(status) && !obeyed) fault = strsignal(WTERMSIG(status));
         if (WIFEXITED(status) && WEXITSTATUS(status)) fault = "a report";
         if (fault) {
             const fs::path said = kept / std::to_string(game.seed);
