@@ -76,6 +76,7 @@ static int PassOf(const Map& map, int tile) {
 void TileRenderer::FindTiles(const Game& game) {
     const Map& map = game.state.map;
     const int tileSize = game.run.start.tileSize;
+    const int emptyPass = PassOf(map, MapData::EmptyCell);
     const int baseTiles = images[0] ? BaseColumns * (images[0]->size.height / tileSize) : 0;
     steps.resize(std::max(steps.size(), size_t(std::max(0, lastRow - firstRow + 1) + 2)));
     for (Step& step : steps)
@@ -86,6 +87,10 @@ void TileRenderer::FindTiles(const Game& game) {
             int pass = 0;  // that this layer has to wait for
             for (int layer = 0; layer < 3; ++layer) {
                 const int tile = map.GetTile(layer, column, row);
+                if (tile == MapData::EmptyCell) {
+                    pass = std::max(pass, emptyPass);
+                    continue;
+                }
                 const bool isAuto = tile >= MapData::EmptyCell;
                 if (!isAuto && tile >= baseTiles) continue;
                 pass = std::max(pass, PassOf(map, tile));
