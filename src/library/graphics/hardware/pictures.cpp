@@ -213,20 +213,30 @@ void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads) {
 void DrawPageLetters(Graph& graph, Ink ink, std::span<const PageLetter> letters) {
     const GraphTexture* picture = run.Take(graph, ink);
     const uint32_t inkColor = run.ColorOf(ink);
-    const auto draw = [&](const RectF& place, const RectF& part, Color own) {
-        const uint32_t color = MultiplyColors(PackColor(own), inkColor);
-        if (picture) [[likely]]
-            return run.AddRectangle(place, PlaceInTexture(*picture, graph, part), color);
-        AddPart(LayerOf(graph, ink), nullptr,
-                {{{place.left, place.top, part.left, part.top},
-                  {place.right, place.top, part.right, part.top},
-                  {place.right, place.bottom, part.right, part.bottom},
-                  {place.left, place.bottom, part.left, part.bottom}}},
-                color);
+    const auto drawBoth = [](const PageLetter& letter, const auto& draw) {  // the edge lies below
+        const RectF& part = letter.part;
+        if (const float toEdge = letter.toEdge; toEdge != 0)
+            draw(RectF(part.left + toEdge, part.top, part.right + toEdge, part.bottom), letter.edge);
+        draw(part, letter.color);
     };
-    for (const auto& [place, part, color, edge, toEdge] : letters) {
-        if (toEdge != 0) draw(place, {part.left + toEdge, part.top, part.right + toEdge, part.bottom}, edge);
-        draw(place, part, color);
+    const auto colorOf = [inkColor](Color own) { return MultiplyColors(PackColor(own), inkColor); };
+    for (const PageLetter& letter : letters) {
+        const RectF& place = letter.place;
+        if (picture && run.IsInside(place)) [[likely]] {
+            drawBoth(letter, [&](const RectF& part, Color own) {
+                run.AddInside(place, PlaceInTexture(*picture, graph, part), colorOf(own));
+            });
+            continue;
+        }
+        drawBoth(letter, [&](const RectF& part, Color own) {
+            if (picture) return run.AddRectangle(place, PlaceInTexture(*picture, graph, part), colorOf(own));
+            AddPart(LayerOf(graph, ink), nullptr,
+                    {{{place.left, place.top, part.left, part.top},
+                      {place.right, place.top, part.right, part.top},
+                      {place.right, place.bottom, part.right, part.bottom},
+                      {place.left, place.bottom, part.left, part.bottom}}},
+                    colorOf(own));
+        });
     }
 }
 

@@ -56,10 +56,14 @@ public:
 
     // Sides may be reversed. What lies outside the draw area is cut off.
     void AddRectangle(const RectF& place, const RectF& texture, uint32_t color) const {
-        // Not so for any reversed side either.
-        const bool inside = area.left <= place.left && place.left <= place.right && place.right <= area.right &&
-                            area.top <= place.top && place.top <= place.bottom && place.bottom <= area.bottom;
-        inside ? AddUpright(place, texture, color, quadKind) : AddCut(place, texture, color);
+        IsInside(place) ? AddInside(place, texture, color) : AddCut(place, texture, color);
+    }
+    void AddInside(const RectF& place, const RectF& texture, uint32_t color) const {
+        AddUpright(place, texture, color, quadKind);
+    }
+    bool IsInside(const RectF& place) const {  // and has no reversed side
+        return area.left <= place.left && place.left <= place.right && place.right <= area.right &&
+               area.top <= place.top && place.top <= place.bottom && place.bottom <= area.bottom;
     }
     void AddQuadrangle(const QuadCorners& corners, uint32_t color) const;
     bool IsInside(const Corner& c) const {
