@@ -24,7 +24,7 @@ struct Tween {
 
     // Whole numbers are cut toward zero, on the difference.
     T At(Progress time) const {
-        if (time.left <= 0) return target;
+        if (time.left <= 0 || start == target) return target;
         if (time.left >= time.total) return start;
         if constexpr (std::is_integral_v<T>)
             return T(target + (int64_t{start} - target) * time.left / time.total);
