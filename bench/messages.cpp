@@ -206,7 +206,9 @@ int main(int argc, char** argv) {
     setenv("QT_QPA_PLATFORM", "offscreen", 1);
     QGuiApplication application(argc, argv);
     bench::useOneCore();
-    const auto add = [](const char* name, auto run) { benchmark::RegisterBenchmark(name, run)->UseManualTime(); };
+    const auto add = [](const char* name, auto run) {
+        benchmark::RegisterBenchmark(name, run)->UseManualTime()->Iterations(100);  // showing them takes longer
+    };
     add("50 texts drawn/Dear ImGui", DrawWithImGui);
     add("50 texts drawn/own", DrawOwn);
     add("a text laid out/Qt", LayOutWithQt);
