@@ -47,13 +47,15 @@ template <int Bytes>
 void AddLeft(uint8_t* row, int rowBytes) {
     int x = Bytes;
     if constexpr (Bytes == 4) {
-        Bytes16 sums = {};
+        Bytes16 before = {};  // the last pixel so far: a sum of its own, for which the next four needn't wait long
         for (x = 0; x + 16 <= rowBytes; x += 16) {
-            const Words last = Words(sums);
+            Bytes16 sums;
             std::memcpy(&sums, row + x, 16);
             sums += Bytes16(__builtin_shufflevector(Words(sums), Words{}, 4, 0, 1, 2));
             sums += Bytes16(__builtin_shufflevector(Words(sums), Words{}, 4, 4, 0, 1));
-            sums += Bytes16(__builtin_shufflevector(last, last, 3, 3, 3, 3));
+            const Bytes16 all = Bytes16(__builtin_shufflevector(Words(sums), Words(sums), 3, 3, 3, 3));
+            sums += before;
+            before += all;
             std::memcpy(row + x, &sums, 16);
         }
         x = std::max(x, Bytes);
