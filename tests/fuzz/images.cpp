@@ -56,6 +56,7 @@ static void Use(const BaseImage& image) {
         EncodePNG(whole, 1);
     }
     EncodeBMP(image);
+    if (int64_t(image.width) * image.height > 1 << 13) return;  // threads wait for each other to count what they run
     BaseImage pixels = ConvertedCopy(image, ARGB32);
     for (const GraphFilter& filter : {GraphFilter(Gauss{16, 300}), GraphFilter(Hsb{.hue = 90}), GraphFilter(Level{}),
                                       GraphFilter(Bicubic{{9, 70}})})

@@ -1,4 +1,5 @@
 #include <cmath>
+#include <utility>
 
 #include "core/versions.h"
 #include "image/filter_work.h"
@@ -51,16 +52,26 @@ void BlurTile(const GaussWeights& gauss, const ImageView& source, const Rect& ti
     uint32_t* row = space.row.data();
     uint8_t *rowBytes = reinterpret_cast<uint8_t*>(row), *blurred = space.rows.data();
     uint16_t* pairs = space.pairs.data();
+    // The first and last rows go on beyond the edges.
+    int last = -1, repeats = 0;
     for (int y = 0; y < tile.Height() + 2 * reach; ++y, blurred += TileBytes, pairs += TileBytes) {
-        // The first and last pixels go on beyond the edges.
-        const uint32_t* pixels = source.Row<uint32_t>(std::clamp(tile.top + y - reach, 0, source.height - 1));
-        std::fill_n(row, before, pixels[0] | alpha);
+        const int number = std::clamp(tile.top + y - reach, 0, source.height - 1);
+        repeats = number == std::exchange(last, number) ? repeats + 1 : 0;
+        if (repeats) {
+            std::copy_n(blurred - TileBytes, bytes, blurred);
+        } else {
+            const uint32_t* pixels = source.Row<uint32_t>(number);
+            std::fill_n(row, before, pixels[0] | alpha);
 #pragma GCC ivdep
-        for (int x = before; x < wide - after; ++x) row[x] = pixels[first + x] | alpha;
-        std::fill_n(row + wide - after, after, pixels[source.width - 1] | alpha);
-        AddNeighbours(rowBytes, rowBytes + 4, space.rowPairs.data(), 4 * wide - 4);
-        BlurRow<Count>(gauss, rowBytes + 4 * reach, space.rowPairs.data() + 4 * reach, 4, blurred, bytes);
-        if (y) AddNeighbours(blurred - TileBytes, blurred, pairs - TileBytes, bytes);
+            for (int x = before; x < wide - after; ++x) row[x] = pixels[first + x] | alpha;
+            std::fill_n(row + wide - after, after, pixels[source.width - 1] | alpha);
+            AddNeighbours(rowBytes, rowBytes + 4, space.rowPairs.data(), 4 * wide - 4);
+            BlurRow<Count>(gauss, rowBytes + 4 * reach, space.rowPairs.data() + 4 * reach, 4, blurred, bytes);
+        }
+        if (repeats > 1)
+            std::copy_n(pairs - 2 * TileBytes, bytes, pairs - TileBytes);
+        else if (y)
+            AddNeighbours(blurred - TileBytes, blurred, pairs - TileBytes, bytes);
     }
     for (int y = 0; y < tile.Height(); ++y) {
         const int place = (y + reach) * TileBytes;
