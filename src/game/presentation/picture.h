@@ -139,7 +139,7 @@ struct PictureRecord {
         library::Rect area;
         library::Ink ink;
     } still;
-    bool StandsStill() const {
+    bool StandsStill() const {  // nor follows the map, the mask or the screen's tone
         return kind == PictureKind::Image && !effects && !IsMoving() && !mapLinked && maskMode != 1 && number >= 0;
     }
 

@@ -72,19 +72,20 @@ static void ShowAgain() { Show({}); }
 
 static void ShowScreen() {
     const size_t rowBytes = size_t(state.screen.data->rowBytes), bytes = rowBytes * size_t(state.screen.height);
-    const bool isFirst = state.shown.size() != bytes;
-    state.shown.resize(bytes);
-    const auto differs = [&](int y) {
-        return std::memcmp(&state.shown[size_t(y) * rowBytes], state.screen.At(0, y), rowBytes) != 0;
+    if (state.shown.size() != bytes || state.appearance != GetAppearance()) {
+        state.shown.assign(state.screen.pixels, state.screen.pixels + bytes);
+        return ShowAgain();
+    }
+    const auto isSame = [&](int y) {
+        return !std::memcmp(&state.shown[size_t(y) * rowBytes], state.screen.At(0, y), rowBytes);
     };
     platform::Window::Rows changed = {0, state.screen.height};
-    while (!isFirst && changed.begin < changed.end && !differs(changed.begin)) ++changed.begin;
-    while (!isFirst && changed.begin < changed.end && !differs(changed.end - 1)) --changed.end;
-    const bool same = !isFirst && state.appearance == GetAppearance();
-    if (same && changed.begin == changed.end) return;
+    while (changed.begin < changed.end && isSame(changed.begin)) ++changed.begin;
+    while (changed.begin < changed.end && isSame(changed.end - 1)) --changed.end;
+    if (changed.begin == changed.end) return;
     std::copy_n(state.screen.At(0, changed.begin), size_t(changed.end - changed.begin) * rowBytes,
                 &state.shown[size_t(changed.begin) * rowBytes]);
-    same ? Show(changed) : ShowAgain();
+    Show(changed);
 }
 
 // ---- pixels ----

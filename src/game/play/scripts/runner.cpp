@@ -362,7 +362,6 @@ void Runner::Run() {
                 if (cursor.left < 0 && !(cursor.left = StepsToGo())) return;  // it may have jumped back
                 cursor.ComeBack();
                 break;
-            default: __builtin_unreachable();  // only the compiler writes steps
         }
     }
 }
