@@ -1,5 +1,7 @@
 // For people who make games: packs the data folder of a game into one file, from which the game is played as it is.
+#include <algorithm>
 #include <cstdio>
+#include <filesystem>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,13 +24,14 @@ int main(int count, char** arguments) {
         keyText = *key;
         words.erase(words.begin(), words.begin() + 2);
     }
-    if (words.empty() || words.size() > 2 || words[0].starts_with("--")) {
+    const bool isUnknown = std::ranges::any_of(words, [](const auto& word) { return word.starts_with("--"); });
+    if (words.empty() || words.size() > 2 || isUnknown) {
         std::fprintf(stderr,
                      "pack [--key-file KEY] FOLDER [FILE]: packs all files of the folder into FOLDER.varn, or into the "
                      "file.\nWith a key nobody reads or changes them who doesn't have the text in the file KEY.\n");
         return 2;
     }
-    std::string folder = words[0];
+    std::string folder = std::filesystem::absolute(words[0]).lexically_normal();  // "." has a name, too
     while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
     if (!platform::FolderExists(folder)) return Fail("There is no folder " + folder + ".");
     const auto written = library::PackArchive::Write(folder, words.size() > 1 ? words[1] : folder + ".varn", keyText);

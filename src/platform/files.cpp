@@ -407,7 +407,11 @@ Result<void> Folder::Append(std::string_view path, std::span<const std::byte> by
         whole.insert(whole.end(), bytes.begin(), bytes.end());
         return Write(path, whole);
     }
-    if (!WriteAll(file.Get(), bytes) || !file.Close()) return SystemFault(path);
+    if (!WriteAll(file.Get(), bytes)) {
+        const Fault fault = SystemFault(path);
+        return ftruncate(file.Get(), status.st_size) == 0 ? fault : SystemFault(path);  // no half lines, no full disk
+    }
+    if (!file.Close()) return SystemFault(path);
     return {};
 }
 
@@ -443,6 +447,7 @@ void Folder::SweepUnfinished() const { DeleteInside(descriptor, false); }
 Result<void> WriteFile(std::string_view path, std::span<const std::byte> bytes) {
     const std::string target = FollowLinks(ResolvePath(path));
     const size_t name = target.rfind('/') + 1;  // 0 without one
+    if (name) MakeFolders(std::string_view(target).substr(0, name));
     return Folder(name ? target.substr(0, name) : "./").Write(target.substr(name), bytes);
 }
 

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <utility>
 
+#include "platform/report.h"
 #include "platform/window.h"
 
 namespace platform {
@@ -262,6 +263,9 @@ void AddPad(int index) {
     }
     input.devices[number] = device;
     input.pads[number] = {.connected = true, .gamepad = device.controller != nullptr};
+    const char* name = SDL_JoystickName(device.joystick);
+    ReportLine("Pad " + std::to_string(number + 1) + ": " + (name ? name : "?") +
+               (device.controller ? "" : ", its layout is not known"));
 }
 
 void RemovePad(SDL_JoystickID id) {

@@ -60,7 +60,7 @@ public:
                 lines.emplace_back();
             } else if (code >= ' ') {
                 line += code;
-                if (Write(line, 0, 0) <= width) continue;
+                if (code == ' ' || Write(line, 0, 0) <= width) continue;  // a space may reach beyond
                 const size_t word = code > ' ' && code < 0x7F ? line.rfind(U' ') + 1 : 0;
                 std::u32string rest = line.substr(word ? word : line.size() - 1);
                 line.resize(line.size() - rest.size());
@@ -85,7 +85,7 @@ std::u32string ToCodes(const std::string& text) {
 // is no font or no window.
 std::optional<int> Ask(const std::string& title, const std::string& text, std::span<const std::string> labels) {
     const auto displays = ListDisplays();
-    const auto face = OpenFontFace("");
+    const auto face = OpenFontFace("Meiryo");
     if (displays.empty() || !face) return {};
     const double scale = displays[0].scale;
     const int em = int(16 * scale), margin = em, widest = std::min(40 * em, displays[0].workArea.Width() - 4 * margin);

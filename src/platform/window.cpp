@@ -140,16 +140,18 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
 }
 
 Window::~Window() {
-    SDL_DestroyWindow(Native(handle));
     std::erase(openWindows, this);
+    // On Wayland SDL may still answer for a window that is gone. A hidden one goes with the video service.
+    SDL_SetWindowData(Native(handle), SelfData, nullptr);
+    SDL_HideWindow(Native(handle));
     if (openWindows.empty()) SDL_QuitSubSystem(SDL_INIT_VIDEO);
 }
 
 void Window::Follow(int event) {
     switch (event) {
         case SDL_WINDOWEVENT_CLOSE: state.closeRequested = true; break;
-        case SDL_WINDOWEVENT_FOCUS_GAINED: state.active = true; break;
-        case SDL_WINDOWEVENT_FOCUS_LOST: state.active = false; break;
+        case SDL_WINDOWEVENT_FOCUS_GAINED: (owner ? owner : this)->state.active = true; break;
+        case SDL_WINDOWEVENT_FOCUS_LOST: (owner ? owner : this)->state.active = false; break;
         case SDL_WINDOWEVENT_EXPOSED:
         case SDL_WINDOWEVENT_SIZE_CHANGED: ++state.exposed; break;
     }

@@ -180,7 +180,7 @@ void detail::DropLoad(int handle) {
 
 void FinishLoads() {
     const int64_t end = GetMicrosecondTime() + FinishTime;
-    while (loads.count && GetMicrosecondTime() < end) {
+    while (GetMicrosecondTime() < end) {  // also what was given up, for its memory
         const PendingPtr load = loads.pool.TakeRead();
         if (!load) return;
         Finish(load);

@@ -88,7 +88,11 @@ void WalkCurve(const Curve& curve, const Rect& seen, auto row) {
         if (above < below && below >= seen.top && below < seen.bottom) row(int(below), inner, outer);
     };
     if (!rx) return draw(0, 0, 0);
-    if (rx == 1 && ry == 1 && evenWidth && evenHeight) return draw(1, 0, 1);  // else it would have no pixel at all
+    if (std::min(rx, ry) == 1 && evenWidth && evenHeight) {  // else it would have no pixel
+        for (int64_t at = std::max<int64_t>(seen.top, y - ry); at < std::min<int64_t>(seen.bottom, y + ry); ++at)
+            row(int(at), 0, rx);
+        return;
+    }
     if (std::max(rx, ry) <= LargestWalked) return WalkQuarter(rx, ry, draw);
     const int64_t bottom = y + ry + 1 - evenHeight;
     for (int64_t at = std::max<int64_t>(seen.top, y - ry); at < std::min<int64_t>(seen.bottom, bottom); ++at) {

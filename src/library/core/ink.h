@@ -62,6 +62,14 @@ struct Ink {
 };
 static_assert(sizeof(Ink) == 8);  // one register: draws are many
 
+// On a device letters and shapes are white and get their colour from the draw: their inverse is that of the colour.
+constexpr int ColoredFirstBit = 32;  // of the blend
+constexpr Ink ColoredFirst(Ink ink) {
+    if (ink.blend == Blend::Inverted || ink.blend == Blend::InvertedMultiplied)
+        ink.blend = Blend(int(ink.blend) | ColoredFirstBit);
+    return ink;
+}
+
 // All of it as one number, to compare many inks: bytes read and changed one by one would go through memory.
 constexpr uint64_t InkBits(Ink ink) { return std::bit_cast<uint64_t>(ink); }
 

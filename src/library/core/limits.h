@@ -8,6 +8,8 @@ namespace library::limits {
 // 1 GiB of 32-bit colours; a larger picture fits no graphics card.
 constexpr int64_t ImagePixels = int64_t{16384} * 16384;
 
+constexpr int64_t WholeFile = int64_t{1} << 30;  // bytes of one that is read at once; a hole can be of any size
+
 constexpr int SoundRate = 384000;                       // frames a second; twice what the best recordings have
 constexpr int64_t SoundFrames = int64_t{1} << 40;       // a month at that rate; no sum with a length overflows
 constexpr int64_t DecodedSamples = int64_t{128} << 20;  // of a sound in plain memory: half a GiB of floats

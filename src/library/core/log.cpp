@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <deque>
 #include <mutex>
+#include <utility>
 
 #include "core/clock.h"
 #include "platform/files.h"
@@ -18,6 +19,7 @@ struct Log {
     bool on = false;
     std::string path;
     std::FILE* file = nullptr;
+    bool begun = false;  // the file has its first lines
     bool atLineStart = true;
     int indent = 0;
     LibraryError lastError;
@@ -35,9 +37,9 @@ struct Log {
             path = platform::ProgramPath();
             path = path.substr(0, path.rfind('/') + 1) + "Log.txt";
         }
-        file = std::fopen(platform::ResolvePath(path).c_str(), "wb");
+        file = std::fopen(platform::ResolvePath(path).c_str(), begun ? "ab" : "wb");
         if (!file) return false;
-        std::fputs("\xEF\xBB\xBF", file);
+        if (!std::exchange(begun, true)) std::fputs("\xEF\xBB\xBF", file);
         atLineStart = true;
         return true;
     }
@@ -63,6 +65,7 @@ void SetLogFilePath(std::string_view path) {
     const std::lock_guard lock(log.mutex);
     log.Close();
     log.path = path;
+    log.begun = false;
 }
 
 bool LogWrite(std::string_view text) {

@@ -186,7 +186,12 @@ std::string Convert(const Conversion& c, const FormatValue& value) {
     if (c.letter == 'c')
         AppendCharCode(text, char32_t(IntegerOf(value)));
     else
-        text = TextOf(value).substr(0, c.precision < 0 ? std::string::npos : size_t(c.precision));
+        text = TextOf(value);
+    if (c.letter != 'c' && c.precision >= 0 && size_t(c.precision) < text.size()) {
+        size_t end = size_t(c.precision);
+        while (end && (text[end] & 0xC0) == 0x80) --end;  // no half characters
+        text.resize(end);
+    }
     if (const size_t width = size_t(c.width); text.size() < width)
         text.insert(c.flags.find('-') == std::string::npos ? 0 : text.size(), width - text.size(), ' ');
     return text;

@@ -9,9 +9,11 @@
 #include <mutex>
 #include <thread>
 
+#include "core/limits.h"
 #include "core/log.h"
 #include "platform/byte_reader.h"
 #include "platform/files.h"
+#include "platform/utf8.h"
 
 namespace library {
 namespace {
@@ -25,7 +27,7 @@ void Append(std::vector<std::byte>& bytes, Number number) {
 }
 
 std::optional<std::vector<std::byte>> Unpack(std::span<const std::byte> packed, uint64_t size) {
-    if (size > packed.size() * HighestRatio) return std::nullopt;
+    if (size > packed.size() * HighestRatio || size > limits::WholeFile) return std::nullopt;
     std::vector<std::byte> result(size);
     const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> unpacker(
         libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
@@ -63,6 +65,7 @@ std::string Normalize(std::string_view path) {
 
 void CollectFiles(const std::string& folder, const std::string& prefix, std::vector<std::string>& found) {
     for (const auto& entry : platform::ListFolder(folder + "/" + prefix)) {
+        if (entry.name.starts_with('.')) continue;  // an author's own: .git
         if (entry.isFolder)
             CollectFiles(folder, prefix + entry.name + "/", found);
         else
@@ -91,9 +94,9 @@ public:
         std::atomic<bool> loaded = false;
         std::jthread thread;
         explicit Ahead(std::shared_ptr<const PackArchive> opened)
-            : archive(std::move(opened)), thread([this] {
-                  archive->ReadAhead();
-                  loaded = true;
+            : archive(std::move(opened)), thread([this](const std::stop_token& stop) {
+                  archive->ReadAhead(stop);
+                  loaded = !stop.stop_requested();
               }) {}
     };
     std::map<std::string, Ahead> ahead;
@@ -102,10 +105,8 @@ private:
     std::map<std::string, std::shared_ptr<const PackArchive>> opened;
 };
 
-Archives& TheArchives() {
-    static Archives archives;
-    return archives;
-}
+Archives theArchives;  // made before the threads that load, and so gone after them
+Archives& TheArchives() { return theArchives; }
 
 }  // namespace
 
@@ -179,7 +180,8 @@ ArchiveFault PackArchive::FindFault(std::string_view path, std::string_view keyT
 std::optional<std::vector<std::byte>> PackArchive::ReadStored(uint64_t offset, uint64_t size,
                                                               std::span<const std::byte> beside) const {
     const uint64_t whole = Size(), sealed = seal ? Seal::Size : 0;
-    if (offset > whole || size > whole - offset || sealed > whole - offset - size) return std::nullopt;
+    if (offset > whole || size > whole - offset || sealed > whole - offset - size || size > limits::WholeFile)
+        return std::nullopt;
     std::vector<std::byte> bytes;
     if (file) {
         bytes.resize(size + sealed);
@@ -237,6 +239,16 @@ Result<void> PackArchive::Write(std::string_view folder, std::string_view path, 
     }
     std::vector<std::string> files;
     CollectFiles(std::string(folder), "", files);
+    const auto old = platform::File::Open(path);  // it may lie in the folder itself
+    if (old)
+        std::erase_if(files, [&](const std::string& name) {
+            const auto file = platform::File::Open(std::string(folder) + "/" + name);
+            return file && file->IsSameAs(*old);
+        });
+    std::map<std::u32string, std::string_view> names;
+    for (const std::string& name : files)
+        if (const auto [known, isNew] = names.try_emplace(platform::FoldName(name), name); !isNew)
+            return Fault{name + " and " + std::string(known->second) + " are one file to a game"};
     std::vector<std::byte> archive(ArchiveHead::Size), index;
     const auto store = [&](std::vector<std::byte>& block, std::span<const std::byte> beside) {
         if (seal) seal->Close(block, archive.size(), beside);
@@ -315,10 +327,11 @@ std::optional<std::vector<std::byte>> PackArchive::Load(const Member& member) co
     return bytes;
 }
 
-void PackArchive::ReadAhead() const {
+void PackArchive::ReadAhead(const std::stop_token& stop) const {
     std::vector<std::byte> piece(1 << 20);
     if (!file) return;
-    for (int64_t at = 0; file->ReadAt(at, piece) == piece.size();) at += int64_t(piece.size());
+    for (int64_t at = 0; !stop.stop_requested() && file->ReadAt(at, piece) == piece.size();)
+        at += int64_t(piece.size());
 }
 
 void EnableArchiveLookup(bool on) {
@@ -389,6 +402,12 @@ static bool AreDiskFilesFirst() {
     Archives& archives = TheArchives();
     const std::lock_guard lock(archives.mutex);
     return archives.diskFirst;
+}
+
+std::string FileKey(std::string_view path) {
+    std::string key;
+    for (const char32_t code : platform::FoldName(Normalize(path))) platform::AppendCharCode(key, code);
+    return key;
 }
 
 std::optional<ArchivePlace> FindInArchives(std::string_view path) {

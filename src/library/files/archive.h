@@ -17,6 +17,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -68,7 +69,7 @@ public:
     bool LiesOpen(const Member& member) const;         // in the file as it is
 
     // Lets the system read the whole file into its memory; another thread may read meanwhile.
-    void ReadAhead() const;
+    void ReadAhead(const std::stop_token& stop) const;
 
 private:
     std::string path;

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <utility>
 
+#include "core/limits.h"
 #include "core/log.h"
 #include "files/archive.h"
 #include "platform/files.h"
@@ -77,7 +78,7 @@ std::unique_ptr<StreamSource> OpenMember(const ArchivePlace& place) {
 }
 
 std::optional<std::vector<std::byte>> ReadAll(const std::shared_ptr<platform::File>& file) {
-    if (!file) return std::nullopt;
+    if (!file || file->Size() > limits::WholeFile) return std::nullopt;
     std::vector<std::byte> bytes(size_t(file->Size()));
     if (file->ReadAt(0, bytes) < bytes.size()) return std::nullopt;  // the disk fails: half a file is none
     return bytes;

@@ -30,6 +30,9 @@ std::unique_ptr<StreamSource> OpenMemoryStream(std::shared_ptr<const std::vector
 std::optional<std::vector<std::byte>> LoadWholeFile(std::string_view path);
 int64_t GetFileSizeByPath(std::string_view path);  // bytes, -1 when it can't be opened
 
+// What all spellings of a path have in common: the key of whoever remembers something of a file.
+std::string FileKey(std::string_view path);
+
 // What archives and the disk hold, each name once, sorted. A folder that lies in an archive is one like any other.
 std::optional<platform::FolderEntry> FindEntry(std::string_view path);
 std::vector<platform::FolderEntry> ListFolder(std::string_view path);

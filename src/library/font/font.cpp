@@ -81,11 +81,14 @@ Result<int> KeepFont(const FontSettings& settings, std::shared_ptr<GlyphSet> gly
     return handle;
 }
 
+void KeepDefaultFont(const FontSettings& settings) {
+    if (settings != fonts.defaultFont.settings) fonts.defaultFont = {settings, nullptr};
+}
 template <class Value>
 void SetInDefaultFont(Value FontSettings::*setting, const Value& value) {
     FontSettings font = GetDefaultFont();
     font.*setting = value;
-    SetDefaultFont(font);
+    KeepDefaultFont(Resolved(font));
 }
 
 }  // namespace
@@ -237,7 +240,7 @@ FontSettings GetDefaultFont() { return fonts.defaultFont.settings; }
 void SetDefaultFont(const FontSettings& font) {
     FontSettings settings = Resolved(font);
     if (settings.edge > 1) settings.type |= 1;
-    if (settings != fonts.defaultFont.settings) fonts.defaultFont = {settings, nullptr};
+    KeepDefaultFont(settings);
 }
 
 void SetDefaultFontName(std::string_view face) { SetInDefaultFont(&FontSettings::face, std::string(face)); }
@@ -268,7 +271,6 @@ Result<void> AddFontImageChar(int font, std::string_view character, int graph, P
                    .graph = graph};
     Glyph upright = glyph;
     upright.x = cut(glyph.x + (glyphs.LineAdvance() - glyph.advance) / 2);
-    glyph.y = cut(glyph.y - glyphs.sized.line.topOffset / 2);
     lying[code] = glyph;
     glyph.turned = true;
     vertical[code] = glyphs.StandsUpright() ? upright : glyphs.Turned(glyph);
@@ -299,6 +301,7 @@ void DrawText(std::string_view text, PointF at, const TextLook& look, Ink ink, D
     }
     ink = Transparent(ink);
     if (!font->glyphs->inTexture) return DrawTextInMemory(*font, text, at, look, ink);
+    ink = ColoredFirst(ink);
     const TextAxes axes(at, look.angle, look.scale, look.centre);
     const bool mayTurnPictures = look.vertical && !font->pictures[true].empty();
     const bool upright = axes.AreUpright() && !mayTurnPictures && !GetDrawSettings().rule.graph;
@@ -316,7 +319,7 @@ bool DrawnText::Draw(Ink ink) const {
     if (!letters || !letters->complete || GetDrawSettings().rule.graph) return false;
     const auto& parts = letters->parts;
     if (std::ranges::any_of(parts, [](const PageText::Part& part) { return part.Graph() == -1; })) return false;
-    ink = Transparent(ink);
+    ink = ColoredFirst(Transparent(ink));
     size_t from = 0;
     for (const PageText::Part& part : parts) {
         DrawPageLetters(part.Graph(), std::span(letters->letters).subspan(from, part.end - from), ink);

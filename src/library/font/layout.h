@@ -64,7 +64,7 @@ Size LayoutText(const Font& font, std::string_view text, bool vertical, Visit vi
         if (glyph->width)
             visit(*glyph, vertical ? Point{glyph->x - line, glyph->y + pen} : Point{glyph->x + pen, glyph->y + line});
         pen += glyph->advance + font.settings.space;
-        if (next.code) pen += glyphs.Kerning(character.code, next.code);
+        if (next.code && glyph->graph == -1) pen += glyphs.Kerning(character.code, next.code);
         pen = std::clamp(pen, -LongestText, LongestText);
         longest = std::max(longest, pen);
     }

@@ -39,7 +39,8 @@ static RectF PlaceAt(PointF at, float width, float height) { return {at.x, at.y,
 static void DrawPartOf(Graph& graph, Ink ink, const Rect& part, RectF place) {
     Rect seen = part;
     ClipRectToRect(seen, {0, 0, graph.size.width, graph.size.height});
-    if (seen.IsEmpty() || place.left == place.right || place.top == place.bottom) return;
+    const auto differ = [](float a, float b) { return a < b || a > b; };  // and both are numbers
+    if (seen.IsEmpty() || !differ(place.left, place.right) || !differ(place.top, place.bottom)) return;
     if (seen != part) {
         const RectF all = part, rest = seen;
         const float x = place.Width() / all.Width(), y = place.Height() / all.Height();
@@ -93,6 +94,7 @@ void DrawPartStretched(int graph, Rect part, RectF place, Ink ink) {
 }
 
 void DrawQuad(int graph, const Corners& corners, Ink ink) {
+    if (std::ranges::any_of(corners, [](PointF p) { return std::isnan(p.x) || std::isnan(p.y); })) return;
     if (Graph* data = TakeGraph(graph)) graphics.backEnd->drawQuad(*data, ink, corners);
 }
 
@@ -310,7 +312,7 @@ static void DrawTriangles(const Corners& corners, Color color, Ink ink) {
     if (graphics.backEnd->fillQuad && graphics.screenGraph && graphics.screenGraph->image->samples > 1)
         return graphics.backEnd->fillQuad(corners, color, ink);
     std::array<Point, 4> p;
-    std::ranges::transform(corners, p.begin(), [](PointF c) { return Point{TruncateToInt(c.x), TruncateToInt(c.y)}; });
+    std::ranges::transform(corners, p.begin(), ToWhole);
     const TriangleRows triangles[] = {TriangleRows({p[0], p[1], p[3]}), TriangleRows({p[2], p[3], p[1]})};
     // They are as bright as pictures under the same ink.
     const auto [red, green, blue] = std::exchange(ink.bright, Ink().bright);

@@ -184,6 +184,7 @@ Result<void> ApplyGraphFilterToGraph(int source, int target, const GraphFilter& 
     const Size size = {job.area.Width() / divisor, job.area.Height() / divisor};
     if (!size.width || !size.height) return {};
 
+    const Settled first(job.source), goal(job.target), other(job.second);
     if (!graphics.backEnd->filterGraph(job))
         if (const auto done = FilterOnProcessor(job); !done) return done;
     return smaller && source == target ? ClearBeside(job.target, job.area, AreaAt(job.position, size)) : Result<void>();

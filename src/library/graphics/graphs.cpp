@@ -1,6 +1,7 @@
 #include "graphics/graphs.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <optional>
 #include <string>
@@ -141,13 +142,21 @@ static Result<void> SetPicture(int graph, const ImageView& pixels, GraphFormat f
     image->format = format;
     image->rule = format == GraphFormat::R8;
     image->asInFile = asInFile;
+    if (asInFile) image->target = false;  // a cube from a file
     if (auto made = SetImage(graph, std::move(image)); !made) return made;
     return graphics.backEnd->writePixels(*LookupHandle<Graph>(graph), {}, pixels, pixels.Bounds());
 }
+// In which a picture loses nothing that a device could keep.
+static GraphFormat FindFormat(const ColorFormat& format) {
+    using enum GraphFormat;
+    if (format.channelBits <= 8) return format.HasAlpha() ? ARGB8 : XRGB8;
+    const int channels = format.channelCount == 3 ? 4 : format.channelCount, size = channels / 2;  // 0, 1 and 2
+    const GraphFormat first = !format.floatChannels ? R16 : format.channelBits == 16 ? R16F : R32F;
+    return GraphFormat(int(first) + size);
+}
 static Result<void> SetPicture(int graph, const ImageView& pixels, const GraphOptions& options = {},
                                bool asInFile = false) {
-    return SetPicture(graph, pixels, pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8, options,
-                      asInFile);
+    return SetPicture(graph, pixels, FindFormat(pixels.format), options, asInFile);
 }
 Result<int> MakePassingGraph(const ImageView& image) {
     BaseImage keyed;
@@ -187,7 +196,10 @@ static Result<void> SetPart(int target, int graph, RectF part) {
     if (!from) return NoGraph;
     // Whole pixels that are left from the start on; none for what is no number.
     const auto cut = [](float start, float end, int room) {
-        return start >= 0 && end - start >= 1 && start < float(room) ? int(std::min(end, float(room)) - start) : 0;
+        constexpr float nearly = 1 / 64.f;  // what floats lose between pixels
+        return start >= 0 && end - start + nearly >= 1 && start < float(room)
+                   ? int(std::min(end, float(room)) - start + nearly)
+                   : 0;
     };
     const Size size = {cut(part.left, part.right, from->size.width), cut(part.top, part.bottom, from->size.height)};
     if (!size.width || !size.height) return Fault{"The graph has no such part"};
@@ -230,13 +242,32 @@ struct Picture {
     MemoryImage prepared;     // or this, where a new graph takes its pixels so
     bool mayBeMovie = false;  // of a damaged image the movie decoder would make something, too: mostly black
 };
+// Films are never read whole: these are the beginnings of MP4, AVI, Ogg, Matroska and MPEG.
+static bool BeginsLikeMovie(StreamSource& file) {
+    using namespace std::string_view_literals;
+    std::array<char, 12> start = {};
+    file.Read(std::as_writable_bytes(std::span(start)));
+    const std::string_view text(start.data(), start.size());
+    return text.substr(4, 4) == "ftyp" || text.substr(8) == "AVI " ||
+           std::ranges::any_of(std::array{"OggS"sv, "\x1A\x45\xDF\xA3"sv, "\0\0\1\xBA"sv},
+                               [&](std::string_view mark) { return text.starts_with(mark); });
+}
+
 static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> transColor,
                                    decltype(BackEnd::preparePixels) prepare = nullptr) {
-    std::shared_ptr<const Bytes> file = origin.bytes;
-    if (!file)
-        if (auto read = LoadWholeFile(origin.path)) file = std::make_shared<const Bytes>(*std::move(read));
-    if (!file) return Fault{"There is no such file"};
     Picture picture;
+    std::shared_ptr<const Bytes> file = origin.bytes;
+    if (const auto stream = file ? nullptr : origin.Open()) {  // opened once: a packed file is unpacked by that
+        if (BeginsLikeMovie(*stream)) {
+            picture.mayBeMovie = true;
+            return picture;
+        }
+        if (stream->Size() > limits::WholeFile) return Fault{"The file is too large"};
+        Bytes bytes(size_t(stream->Size()));
+        stream->Seek(0, 0);
+        if (stream->Read(bytes) == bytes.size()) file = std::make_shared<const Bytes>(std::move(bytes));
+    }
+    if (!file) return Fault{"There is no such file"};
     const bool looksBeside = !origin.bytes && origin.load.alphaFile;
     if (auto image = looksBeside ? LoadBaseImage(origin.path, origin.load) : LoadBaseImage(*file, origin.load)) {
         BaseImage keyed;
@@ -305,8 +336,9 @@ static Result<void> SetPrepared(int graph, const MemoryImage& pixels) {
 static Result<void> SetFile(int graph, const Picture& picture, const Origin& origin, std::optional<Color> transColor) {
     if (picture.image || picture.prepared.data) {
         const int given = picture.image.mipMapCount, wanted = origin.load.levels;
-        const bool asInFile = wanted == 1 && (given > 1 || picture.image.format.blockType);
-        const GraphOptions options = {.levels = wanted == 1 ? std::max(given, 1) : wanted};
+        const bool asInFile = wanted == 1 && (given > 1 || picture.image.format.blockType || picture.image.cubeMap);
+        const GraphOptions options = {.cube = asInFile && picture.image.cubeMap && graphics.backEnd->readSurface,
+                                      .levels = wanted == 1 ? std::max(given, 1) : wanted};
         auto filled =
             picture.image ? SetPicture(graph, picture.image, options, asInFile) : SetPrepared(graph, picture.prepared);
         if (filled) KeepSource(graph, origin, transColor);
@@ -475,19 +507,6 @@ void SetLostFlag(int graph, int* lost) {
 
 // Pixels.
 
-// While one lives, nobody draws on the graph's image: what has several values for each pixel has its pixels only then.
-class Settled {
-public:
-    explicit Settled(const Graph* graph) {
-        const Graph* screen = graphics.screenGraph;
-        if (graph && screen && screen->image == graph->image && screen->image->samples > 1)
-            elsewhere.emplace(BackScreen);
-    }
-
-private:
-    std::optional<DrawOn> elsewhere;
-};
-
 // Cuts a transfer at the edges of its source and its target; false when nothing is left.
 static bool CutTransfer(Rect& area, Size source, Point& position, Size target) {
     const int64_t x = int64_t{area.left} - position.x, y = int64_t{area.top} - position.y;  // of the target's corner
@@ -505,7 +524,13 @@ Result<void> WriteGraph(int graph, Point at, const ImageView& image, std::option
     Rect part = area.value_or(image.Bounds());
     if (!CutTransfer(part, {image.width, image.height}, at, data->size)) return {};
     const Settled settled(data);
-    return Logged(graphics.backEnd->writePixels(*data, at, image, part));
+    auto written = graphics.backEnd->writePixels(*data, at, image, part);
+    // All of a graph's pixels are as good as a new picture: they come back with the graphics card.
+    if (written && !data->image->rewritten && SizeOf(part) == data->image->size && AreSourcesKept())
+        KeepSource(graph, [copy = std::make_shared<const BaseImage>(CopyBaseImage(image.Part(part)))] {
+            return CopyBaseImage(*copy);
+        });
+    return Logged(std::move(written));
 }
 
 // What pixels are read from; the draw screen has no graph.
@@ -632,6 +657,8 @@ Result<void> CaptureToSoftImage(int softImage, Rect area) {
     SoftImage* data = LookupHandle<SoftImage>(softImage);
     const auto pixels = TakePixels(graphics.settings.screen, area);
     if (!data || !pixels) return data ? pixels.Why() : NoGraph;
+    if (pixels->width > data->image.width || pixels->height > data->image.height)
+        return Report({"The soft image is smaller than the area"});
     BltWholeBaseImage(*pixels, data->image);
     return {};
 }

@@ -50,7 +50,9 @@ void FitMaskToTarget() {
 
 Result<void> MakeScreenMask() {
     WaitWhileInactive();
-    if (!GrowMask(graphics.screen)) return Report({"There is no memory for a mask of the screen"});
+    const Size target = graphics.targetSize, screen = graphics.screen;
+    if (!GrowMask({std::max(screen.width, target.width), std::max(screen.height, target.height)}))
+        return Report({"There is no memory for a mask of the screen"});
     SetMasked(true);
     return {};
 }

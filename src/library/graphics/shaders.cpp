@@ -79,6 +79,9 @@ Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
     const int faces = graph && graph->image->cube ? 6 : 1, levels = graph ? graph->image->levels : 1;
     if (face < 0 || face >= faces || level < 0 || level >= levels)
         return Report({"The screen has no such face or level"});
+    const bool isScreen = screen == BackScreen || screen == FrontScreen;
+    if (slot == 0 && !isScreen && !(graph && graph->image && graph->image->target))
+        return Report({"This can't be drawn on"});
     if (slot == 0) return SetDrawSurface(screen, face, level), Result<void>();
     if (screen > 0 && !GoesWithScreen(graph, level))
         return Report({"A further screen has to be as large as the first one"});

@@ -231,8 +231,6 @@ static void DrawBehindMask(Rect area, const auto& draw) {
 
 // ---- draws ----
 
-static Point ToWhole(PointF p) { return {TruncateToInt(p.x), TruncateToInt(p.y)}; }
-
 // Nothing that a draw touches lies outside, when these are its points.
 static Rect Around(std::span<const Point> reach) {
     const auto [left, right] = std::ranges::minmax(reach, {}, &Point::x);
@@ -328,7 +326,14 @@ static void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point pla
 // `draw` as above.
 template <class Draw>
 static void DrawPixels(const Graph& graph, Ink ink, const Rect& part, std::span<const Point> reach, const Draw& draw) {
-    const MemoryImage pixels = BorrowPart(PixelsOf(graph), part);
+    MemoryImage pixels = BorrowPart(PixelsOf(graph), part);
+    MemoryPixels opaque;  // the same pixels, as if they had no alpha
+    if (ink.opaque && pixels.data && pixels.data->hasAlpha) {
+        opaque.rowBytes = pixels.data->rowBytes;
+        opaque.format = FormatOfKind(1, false, false);
+        opaque.hasKeyColor = false;
+        pixels.data = {std::shared_ptr<void>(), &opaque};
+    }
     const Graph* rule = FindRuleGraph();
     if (!rule) return DrawMasked(ink, reach, [&](MemoryImage& target) { draw(target, pixels, ink, nullptr); });
     const bool joins = JoinsPictures();

@@ -229,6 +229,8 @@ static void TakeShadows(SceneView& view) {
 }
 
 static void UpdateMovies(const Surface& surface) {
+    for (const int own : surface.ownTextures)
+        if (const Graph* graph = LookupHandle<Graph>(own)) ShowCurrentFrame(*graph);
     for (const SurfaceTexture* texture : {&surface.texture, &surface.layer, &surface.normals, &surface.shine,
                                           &surface.toon, &surface.toonShine, &surface.sphere}) {
         if (const Graph* graph = LookupHandle<Graph>(texture->graph)) ShowCurrentFrame(*graph);
@@ -237,6 +239,7 @@ static void UpdateMovies(const Surface& surface) {
 
 void RenderMesh(const MeshDraw& mesh, const Surface& surface) {
     ShadowMap* into = FindDrawnMap();
+    if (into && mesh.outline > 0) return;  // a shell around the figure would keep the light from it
     if (!IsSpaceSeen() || mesh.count <= 0 || (!into && graphics.settings.area.IsEmpty())) return;
     WaitWhileInactive();
     UpdateMovies(surface);

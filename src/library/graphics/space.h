@@ -119,10 +119,10 @@ struct Surface {
 };
 
 struct Vertex3D {
-    Vector position, normal, tangent, binormal;
-    uint32_t diffuse = 0xFFFFFFFF, specular = 0xFFFFFFFF;  // 0xAARRGGBB, as the device reads them: ToARGB
-    PointF place, layerPlace;                              // in the pictures, from 0 to 1
-    ColorF own = {};                                       // for shaders of the program
+    Vector position, normal = {0, 0, -1}, tangent, binormal;  // it faces the first camera
+    uint32_t diffuse = 0xFFFFFFFF, specular = 0xFFFFFFFF;     // 0xAARRGGBB, as the device reads them: ToARGB
+    PointF place, layerPlace;                                 // in the pictures, from 0 to 1
+    ColorF own = {};                                          // for shaders of the program
 };
 
 struct VertexList3D {

@@ -31,6 +31,19 @@ inline void ShowCurrentFrame(const Graph& graph) {
         graphics.movies.update(graph.image->movie);
 }
 
+// While one lives, nobody draws on the graph's image: what has several values for each pixel has its pixels only then.
+class Settled {
+public:
+    explicit Settled(const Graph* graph) {
+        const Graph* screen = graphics.screenGraph;
+        if (graph && screen && screen->image == graph->image && screen->image->samples > 1)
+            elsewhere.emplace(BackScreen);
+    }
+
+private:
+    std::optional<DrawOn> elsewhere;
+};
+
 // A graph of this image; its pixels are all 0.
 Result<int> AddGraph(std::shared_ptr<GraphImage> image, bool stays);
 

@@ -84,7 +84,9 @@ BaseImage CopyBaseImage(const ImageView& source) {
     if (!copy) return copy;
     if (source.format.blockType) std::memcpy(copy.pixels, source.pixels, GetBaseImageDataSize(source));
     for (int y = 0; y < source.height && !source.format.blockType; ++y)
-        std::memcpy(copy.Row(y), source.Row(y), size_t(source.width) * source.format.bytesPerPixel);
+        std::memcpy(copy.Row(y), source.Row(y),
+                    source.format.bitsPerPixel == 4 ? size_t(source.width + 1) / 2
+                                                    : size_t(source.width) * source.format.bytesPerPixel);
     return copy;
 }
 
@@ -133,6 +135,14 @@ BaseImage ConvertedCopy(const ImageView& source, const ColorFormat& format) {
 }
 
 void PaintBaseImage(ImageView& image, Color color) {
+    if (image.format.channelBits > 8) {
+        const auto part = [](uint8_t value) { return float(value) / 255; };
+        for (int y = 0; y < image.height; ++y)
+            for (int x = 0; x < image.width; ++x)
+                SetPixelBaseImage(image, {x, y},
+                                  {part(color.red), part(color.green), part(color.blue), part(color.alpha)});
+        return;
+    }
     const uint32_t pixel = image.format.bytesPerPixel == 1 ? color.red : MakeColorCodeForFormat(image.format, color);
     for (int y = 0; y < image.height; ++y) FillRow(image.Row(y), image.width, image.format.bytesPerPixel, pixel);
 }
@@ -152,6 +162,7 @@ bool ClearRectBaseImage(ImageView& image, Rect area) {
 void DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill) {
     const uint32_t pixel = MakeColorCodeForFormat(image.format, color);
     const auto span = [&](int left, int right, int y) {
+        if (image.format.channelBits > 8) return void(FillRectBaseImage(image, {left, y, right, y + 1}, color));
         FillRow(image.At(left, y), right - left, image.format.bytesPerPixel, pixel);
     };
     const Curve circle = {centre.x, centre.y, radius, radius};

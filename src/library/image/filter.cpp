@@ -116,7 +116,8 @@ void BlendRow(const BlendRule<Type>& rule, const uint32_t* below, uint32_t below
 // ---- Each filter ----
 
 Result<void> Run(const FilterWork& work, const Mono& f) {
-    return f.blue || f.red ? FilterPixels(work, MonoRule(f)) : FilterPixels(work, PackedGray(), Cheap);
+    return f.blue || f.red || work.multiplied ? FilterColors(work, MonoRule(f))
+                                              : FilterPixels(work, PackedGray(), Cheap);
 }
 Result<void> Run(const FilterWork& work, const BrightClip& f) {
     return FilterPixels(work, ClipRule(f, work.multiplied), Moderate, &work.target);
@@ -132,7 +133,10 @@ Result<void> Run(const FilterWork& work, const Level& f) {
     const TableRule rule(f);
     return work.multiplied ? FilterColors(work, rule) : LookUpPixels(work, rule);
 }
-Result<void> Run(const FilterWork& work, const FloatColorScale& f) { return LookUpPixels(work, TableRule(f)); }
+Result<void> Run(const FilterWork& work, const FloatColorScale& f) {
+    const TableRule rule(f);
+    return work.multiplied ? FilterColors(work, rule) : LookUpPixels(work, rule);
+}
 Result<void> Run(const FilterWork& work, const TwoColor& f) { return FilterColors(work, TwoColorRule(f)); }
 Result<void> Run(const FilterWork& work, const GradientMap& f) {
     return FilterColors(work, GradientRule(f, *work.second));
@@ -212,14 +216,17 @@ bool Overlap(const ImageView& one, const ImageView& other) {
     return begin(one) < end(other) && begin(other) < end(one);
 }
 
-Result<void> ScaleFloats(const ImageView& source, ImageView& target, const FloatColorScale& filter) {
+Result<void> ScaleFloats(const ImageView& source, ImageView& target, const FloatColorScale& filter, bool multiplied) {
     const auto& [scale, offset] = filter;
     for (int y = 0; y < target.height; ++y)
         for (int x = 0; x < target.width; ++x) {
             const ColorF c = *GetPixelBaseImageF(source, {x, y});
-            SetPixelBaseImage(target, {x, y},
-                              {c.red * scale.red + offset.red, c.green * scale.green + offset.green,
-                               c.blue * scale.blue + offset.blue, c.alpha * scale.alpha + offset.alpha});
+            const float alpha = c.alpha * scale.alpha + offset.alpha;
+            const float from = multiplied ? 1 / std::max(c.alpha, 1e-6f) : 1, to = multiplied ? alpha : 1;
+            SetPixelBaseImage(
+                target, {x, y},
+                {(c.red * from * scale.red + offset.red) * to, (c.green * from * scale.green + offset.green) * to,
+                 (c.blue * from * scale.blue + offset.blue) * to, alpha});
         }
     return {};
 }
@@ -266,7 +273,8 @@ Result<void> FilterBaseImage(const ImageView& source, ImageView& target, const G
     if (!possible) return possible;
     const bool planes = std::holds_alternative<YuvToRgb>(filter);
     if (target.format.blockType || !HasColors(target.format) || (!planes && !HasColors(source.format)) ||
-        (second && !planes && !HasColors(second->format)) || (planes && second->format.bytesPerPixel < 2))
+        (second && !planes && !HasColors(second->format)) ||
+        (planes && (source.format.blockType || second->format.blockType || second->format.bytesPerPixel < 2)))
         return NoColors;
     const Size size = GetFilteredSize(filter, all);
     ImageView goal = target.Part({0, 0, size.width, size.height});
@@ -275,7 +283,7 @@ Result<void> FilterBaseImage(const ImageView& source, ImageView& target, const G
     if (const auto* scale = std::get_if<FloatColorScale>(&filter);
         scale && (source.format.floatChannels || target.format.floatChannels) && !source.format.blockType) {
         const BaseImage copy = Overlap(goal, source) ? CopyBaseImage(source) : BaseImage();
-        return ScaleFloats(copy ? copy : source, goal, *scale);
+        return ScaleFloats(copy ? copy : source, goal, *scale, multiplied);
     }
     if (!IsPlain(target.format)) {
         BaseImage result = ConvertedCopy(goal, ARGB32);  // some pixels may stay

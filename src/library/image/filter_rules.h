@@ -310,6 +310,10 @@ struct YuvWeights {  // 1 is 1 << shift
 };
 inline constexpr YuvWeights StudioRange = {14, 16, 19070, 26148, -6406, -13320, 33062};
 inline constexpr YuvWeights FullRange = {15, 0, 32768, 45940, -11272, -23396, 58064};
+inline constexpr YuvWeights Bt709 = {14, 16, 19070, 29372, -3493, -8731, 34610};
+constexpr const YuvWeights& WeightsOf(const auto& planes) {  // a filter, or a frame
+    return planes.bt709 ? Bt709 : planes.fullRange ? FullRange : StudioRange;
+}
 
 constexpr FilterPixel YuvPixel(const YuvWeights& w, int y, int u, int v) {
     const int light = w.luma * (y - w.black);

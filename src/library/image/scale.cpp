@@ -76,8 +76,9 @@ void ReadRow(const uint32_t* source, uint32_t alpha, bool multiplied, float* val
 
 void WriteRow(const float* values, bool multiplied, uint32_t* target, int count) {
     for (int x = 0; x < count; ++x) {
-        const float a = std::min(std::max(values[4 * x + 3], 0.f), 255.f);
-        const float share = multiplied ? 1 : 255 / std::max(a, 1 / 256.f), most = multiplied ? a : 255;
+        // The sums may go beyond the whole near an edge: colours and alpha alike, so that they are divided first.
+        const float sum = std::max(values[4 * x + 3], 1 / 256.f), a = std::min(sum, 255.f);
+        const float share = (multiplied ? a : 255) / sum, most = multiplied ? a : 255;
         const auto channel = [=](float value) {
             return uint32_t(int(std::min(std::max(value * share, 0.f), most) + .5f));
         };

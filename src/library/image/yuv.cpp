@@ -52,7 +52,7 @@ void ConvertRow(const YuvWeights& given, const uint8_t* y, const uint8_t* u, con
 bool ConvertYuvToBaseImage(const YuvFrame& frame, ImageView& target) {
     if (target.format.bytesPerPixel != 4 || target.width < frame.width || target.height < frame.height) return false;
     const auto convertRow = VersionsOf<ConvertRow>[BestVersion()];
-    const YuvWeights& weights = frame.fullRange ? FullRange : StudioRange;
+    const YuvWeights& weights = WeightsOf(frame);
     ForRowBands(frame.height, frame.width, PixelCost::Moderate, [&](int top, int bottom) {
         std::vector<uint8_t> luma(frame.width), u(frame.width), v(frame.width);
         for (int y = top; y < bottom; ++y) {
@@ -99,7 +99,8 @@ Result<void> JoinPlanes(const FilterWork& work, const YuvToRgb& filter) {
                       .v = {chroma.pixels + 1, chroma.pitch, chroma.format.bytesPerPixel},
                       .chromaShiftX = CountHalvings(luma.width, chroma.width),
                       .chromaShiftY = CountHalvings(luma.height, chroma.height),
-                      .fullRange = filter.fullRange};
+                      .fullRange = filter.fullRange,
+                      .bt709 = filter.bt709};
     if (!filter.rightAlpha) {
         ConvertYuvToBaseImage(frame, target);
         return {};

@@ -74,7 +74,8 @@ void ShowPicture(Movie& movie, const platform::MovieFrame& frame) {
         const ImageView luma = {R8, width, height, frame.pitch, const_cast<uint8_t*>(frame.luma.data())};
         const ImageView chroma = {RG8, half.width, half.height, frame.pitch, const_cast<uint8_t*>(frame.chroma.data())};
         if (WriteGraph(movie.luma, {}, luma) && WriteGraph(movie.chroma, {}, chroma))
-            (void)ApplyGraphFilterToGraph(movie.luma, movie.graph, YuvToRgb{}, {.second = movie.chroma});
+            (void)ApplyGraphFilterToGraph(movie.luma, movie.graph, YuvToRgb{.bt709 = frame.bt709},
+                                          {.second = movie.chroma});
         return;
     }
     if (!movie.image) movie.image = MakeBaseImage(width, height, XRGB32);
@@ -83,7 +84,8 @@ void ShowPicture(Movie& movie, const platform::MovieFrame& frame) {
                            .height = height,
                            .y = {frame.luma.data(), frame.pitch},
                            .u = {chroma, frame.pitch, 2},
-                           .v = {chroma + 1, frame.pitch, 2}},
+                           .v = {chroma + 1, frame.pitch, 2},
+                           .bt709 = frame.bt709},
                           movie.image);
     (void)WriteGraph(movie.graph, {}, movie.image);  // a frame that can't be shown is in the log
 }

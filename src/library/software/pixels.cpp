@@ -56,7 +56,7 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
     const auto* stored = reinterpret_cast<const Stored*>(texels);
     uint32_t *colors = run.colorMemory.data(), *weights = run.weightMemory.data();
     const uint32_t keyColor = rule.keyColor, invert = rule.invert, bright = rule.bright, *palette = rule.palette;
-    const bool trans = rule.transparency.skips, skipsEmpty = trans && rule.skipsEmpty, alphaInColor = rule.alphaInColor;
+    const bool trans = rule.transparency.skips, alphaInColor = rule.alphaInColor, skipsHidden = rule.skipsHidden;
 
     if (texel == Texel::Color && sizeof(Stored) == 4 && !trans && !ruleImage && !invert && bright == 0xFFFFFF) {
         run.colors = reinterpret_cast<const uint32_t*>(texels);
@@ -66,7 +66,7 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
         const uint32_t full = !rule.transparency.alpha ? 0 : trans ? 255 : 256;  // alpha that takes no part
         for (int i = 0; i < count; ++i) {
             uint32_t alpha = Format::alpha.Of(stored[i]);
-            const bool skip = skipsEmpty && alpha == 0;
+            const bool skip = trans && alpha == 0;
             alpha = alpha >= full ? 256 : alpha;
             colors[i] = sizeof(typename Format::Pixel) == 4 ? stored[i] : stored[i] & Format::colors;
             if (alphaInColor) {
@@ -87,7 +87,8 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
                 [&](Channel c) { return Over255((bright >> c.bright & 255) * c.Of(colors[i] ^ invert)); });
     if (ruleImage)
         for (int i = 0; i < count; ++i)
-            weights[i] = weights[i] == Skip ? Skip : drawState.borderTable[ruleImage[i]] * (weights[i] >> 8);
+            if (const uint32_t strength = drawState.borderTable[ruleImage[i]]; weights[i] != Skip)
+                weights[i] = strength || !skipsHidden ? strength * (weights[i] >> 8) : Skip;
     run.colors = colors;
     run.weights = weights;
 }
@@ -214,11 +215,11 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
 
     const bool is32 = data.pixelKind == 1, bright = IsDarkened(ink);
     rule.transparency = FindTransparency(source, ink, ruleImage, walk);
+    rule.skipsHidden = *blending == Blending::Multiply;
     rule.keyColor = data.keyColor;
     rule.palette = data.palette.data();
     rule.bright = BrightOf(ink);
     if (data.hasAlpha) {
-        rule.skipsEmpty = walk != Walk::Turned || *blending != Blending::Multiply;
         rule.alphaInColor =
             !is32 && bright && !ruleImage && (*blending == Blending::Add || *blending == Blending::Subtract);
         rule.exactGreen = !is32 && !bright && !ruleImage;

@@ -127,7 +127,8 @@ void FollowFrame() {
     }
     own.size = KeepShape(own.wish.screen, own.size, own.inside, GetLargestWindowSize());
     own.wish.scaleX = own.wish.scaleY = double(own.size.width) / own.wish.screen.width;
-    if (own.size != own.inside) own.window->SetSize(own.size.width, own.size.height);
+    own.wish.place = GetMainWindowPosition();
+    ApplyLayout();
 }
 
 void TellActivity() {

@@ -215,7 +215,7 @@ public:
         MakeQuadIndices();
         // Mesa's drawing on the processor takes the vertices in one go when they have no more than 4096 indices. In
         // larger draws it looks up each by itself.
-        if (Name().starts_with("llvmpipe")) quadsAtOnce = 4096 / 6, byMesa = !old;
+        if (Name().starts_with("llvmpipe")) quadsAtOnce = 4096 / 6, byMesa = !old, forgetsDraws = true;
         GLint strategy = GL_NO_RESET_NOTIFICATION;
         if (epoxy_gl_version() >= 45 || epoxy_has_gl_extension("GL_ARB_robustness"))
             glGetIntegerv(GL_RESET_NOTIFICATION_STRATEGY, &strategy);
@@ -263,8 +263,13 @@ public:
     }
     bool HasSecondColor() const override { return !old; }
     int MaxSamples(Format format) override {
-        if (old) return 1;
         GLint samples = 1;
+        if (old) {
+            const bool has = epoxy_has_gl_extension("GL_ARB_framebuffer_object") ||
+                             epoxy_has_gl_extension("GL_EXT_framebuffer_multisample");
+            if (has && FormatSupport(format) & (Target | DepthTarget)) glGetIntegerv(GL_MAX_SAMPLES, &samples);
+            return std::max(1, samples);
+        }
         glGetIntegerv(IsDepth(format) ? GL_MAX_DEPTH_TEXTURE_SAMPLES : GL_MAX_COLOR_TEXTURE_SAMPLES, &samples);
         return Row(format).bytes ? std::max(1, samples) : 1;
     }
@@ -373,8 +378,7 @@ public:
         if (!row.bytes || desc.samples > 1) return false;
         if (!(FormatSupport(desc.format) & (Target | DepthTarget))) return ReadOldTexture(source, area, pixels, pitch);
         BindRead(FindFramebuffer({&source, 1}));
-        // Mesa's drawing on the processor doesn't wait for pixels that are still drawn when another target came after.
-        glFinish();
+        if (forgetsDraws) glFinish();
         glPixelStorei(GL_PACK_ROW_LENGTH, pitch / row.bytes);
         glReadPixels(area.left, area.top, area.Width(), area.Height(), row.layout, row.type, pixels);
         return true;
@@ -384,6 +388,7 @@ public:
         const GLuint sourceFramebuffer = FindFramebuffer({&source, 1});
         BindDraw(FindFramebuffer({&target, 1}));
         BindRead(sourceFramebuffer);
+        if (forgetsDraws) glFinish();
         const Format format = source.texture->desc.format;
         Blit(from, to, IsDepth(format) ? GL_DEPTH_BUFFER_BIT : GL_COLOR_BUFFER_BIT, filter);
         if (!byMesa || format != Format::BGRX8) return;
@@ -585,6 +590,7 @@ public:
                 if (*bound == framebuffer.name) *bound = 0;
             glDeleteFramebuffers(1, &framebuffer.name);
         }
+        if (old && texture.desc.samples > 1) return glDeleteRenderbuffers(1, &texture.name);
         glDeleteTextures(1, &texture.name);
     }
     void Forget(GlBuffer& buffer) {
@@ -639,6 +645,12 @@ private:
         const FormatRow& row = RowOf(desc.format);
         while (glGetError() != GL_NO_ERROR) {
         }
+        if (old && desc.samples > 1) {  // no texture: it is only drawn on and copied
+            glGenRenderbuffers(1, &texture.name);
+            glBindRenderbuffer(GL_RENDERBUFFER, texture.name);
+            glRenderbufferStorageMultisample(GL_RENDERBUFFER, desc.samples, row.internal, desc.width, desc.height);
+            return glGetError() == GL_NO_ERROR;
+        }
         glGenTextures(1, &texture.name);
         BindForEdit(texture);
         if (kind == GL_TEXTURE_2D_MULTISAMPLE) {
@@ -655,6 +667,9 @@ private:
             }
             glTexParameteri(kind, GL_TEXTURE_MAX_LEVEL, desc.levels - 1);
             if (desc.format == Format::RG8 && !old) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_GREEN);
+            if ((desc.format == Format::R8 || desc.format == Format::RG8) && !old)  // grey, as old devices have it
+                for (const GLenum channel : {GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B})
+                    glTexParameteri(kind, channel, GL_RED);
             if (desc.format == Format::BGRX8 && byMesa) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_ONE);
         }
         return glGetError() == GL_NO_ERROR;
@@ -786,7 +801,9 @@ private:
         const GLenum kind = texture.FaceKind(surface.face);
         GLenum place = GL_DEPTH_ATTACHMENT;
         if (!IsDepth(texture.desc.format)) colors.push_back(place = GLenum(GL_COLOR_ATTACHMENT0 + colors.size()));
-        if (kind == GL_TEXTURE_3D)
+        if (old && texture.desc.samples > 1)
+            glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, place, GL_RENDERBUFFER, texture.name);
+        else if (kind == GL_TEXTURE_3D)
             glFramebufferTexture3D(GL_DRAW_FRAMEBUFFER, place, kind, texture.name, surface.level, surface.face);
         else
             glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, place, kind, texture.name, surface.level);
@@ -867,6 +884,8 @@ private:
     size_t enabledAttributes = 0;
     int quadsAtOnce = MaxQuadsAtOnce;
     bool byMesa = false;  // on the processor
+    // Mesa's drawing on the processor doesn't wait for pixels that are still drawn when another target came after.
+    bool forgetsDraws = false;
     std::optional<bool> waits;
 };
 

@@ -28,14 +28,19 @@ public:
         rate = av_q2d(av_guess_frame_rate(track.file, track.stream, nullptr));
         if (!(rate > 0 && rate <= HighestRate)) rate = 60;
         if (track.file->start_time != AV_NOPTS_VALUE) start = double(track.file->start_time) / AV_TIME_BASE;
+        const int64_t late = stream.start_time;
+        int64_t last = -1;  // picture: some may stand longer than others
         frames = std::max<int64_t>(ToWhole(double(stream.duration) * av_q2d(stream.time_base) * rate + 0.5), 1);
         // Some kinds of file don't say how long they are, and a guess would cut off the end.
         if (stream.duration <= 0 || track.file->duration_estimation_method != AVFMT_DURATION_FROM_STREAM) {
-            for (frames = 0; track.ReadPacket();) ++frames;
-            if (!Seek(0)) return false;
+            for (frames = 0; track.ReadPacket(); ++frames)
+                if (const int64_t time = track.packet->pts; time != AV_NOPTS_VALUE)
+                    last = std::max(last, NumberOf(time));
+            if (!Seek(0) && !track.Open(source, AVMEDIA_TYPE_VIDEO)) return false;
         }
         // The pictures may begin after the sound.
-        if (frames > 0 && stream.start_time != AV_NOPTS_VALUE) frames += NumberOf(stream.start_time);
+        if (frames > 0 && late != AV_NOPTS_VALUE) frames += NumberOf(late);
+        frames = std::max(frames, last + 1);
         isTheora = track.codec->codec_id == AV_CODEC_ID_THEORA;
         return frames > 0;
     }
@@ -101,6 +106,8 @@ private:
             if (sws_init_context(scaler.get(), nullptr, nullptr) < 0) scaler.reset();
         }
         if (!scaler) return false;
+        picture.bt709 =
+            frame.colorspace == AVCOL_SPC_BT709 || (frame.colorspace == AVCOL_SPC_UNSPECIFIED && frame.height >= 720);
         picture.pitch = (width + 63) / 64 * 64;
         picture.luma.resize(size_t(picture.pitch) * size_t(height));
         picture.chroma.resize(size_t(picture.pitch) * size_t((height + 1) / 2));

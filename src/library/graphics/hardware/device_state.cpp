@@ -163,6 +163,7 @@ static void DrawCorners(const gpu::Surface& target, const Paint& paint, gpu::Buf
     const gpu::Sampler sampler{.filter = paint.smooth ? gpu::Filter::Linear : gpu::Filter::Point};
     gpu::Sampler between = sampler;  // levels, too
     between.mipLinear = paint.smooth && paint.texture && paint.texture->desc.levels > 1;
+    if (between.mipLinear && paint.squeezed) between.filter = gpu::Filter::Anisotropic;
     device.SetTexture(0, paint.texture, between);
     device.SetTexture(1, paint.second, sampler);
     device.SetTexture(2, paint.mask);

@@ -102,9 +102,9 @@ static void Add(std::vector<float>& values, const FilterPixel& p) {
     for (const int channel : {p.red, p.green, p.blue, p.alpha}) values.push_back(float(channel));
 }
 
-static Pass MakePass(const Mono& filter, const Work&) {
+static Pass MakePass(const Mono& filter, const Work& work) {
     const MonoRule rule(filter);
-    return {"mono", "", {float(rule.red), float(rule.green), float(rule.blue)}};
+    return {"mono", Twin(work), {float(rule.red), float(rule.green), float(rule.blue)}};
 }
 
 static Pass MakePass(const DownScale& filter, const Work&) {
@@ -144,10 +144,10 @@ static bool HasFloats(const FilterJob& job) {
     return has(job.source) || has(job.target);
 }
 static Pass MakePass(const FloatColorScale& filter, const Work& work) {
-    if (!HasFloats(work.job)) return MakeTablePass(TableRule(filter), "");
+    if (!HasFloats(work.job)) return MakeTablePass(TableRule(filter), Twin(work));
     const auto& [scale, offset] = filter;
     return {"float_scale",
-            "",
+            Twin(work),
             {scale.red, scale.green, scale.blue, scale.alpha, offset.red, offset.green, offset.blue, offset.alpha}};
 }
 
@@ -181,7 +181,7 @@ static Pass MakePass(const InterpolatedAlpha&, const Work&) { return {"alpha", "
 static Pass MakePass(const YuvToRgb& filter, const Work& work) {
     const auto& [job, second] = work;
     const Size luma = job.source->size, chroma = job.second->size;
-    const YuvWeights& w = filter.fullRange ? FullRange : StudioRange;
+    const YuvWeights& w = WeightsOf(filter);
     const auto share = [](int full, int part) { return float((full + part - 1) / part); };
     const int half = filter.rightAlpha ? luma.width / 2 : 0;
     return {"yuv",

@@ -77,6 +77,10 @@ static void DrawUprightPieces(const Layer& layer, const RectF& part, const RectF
 }
 
 [[gnu::always_inline]] static inline void DrawUpright(Graph& graph, Ink ink, const RectF& part, const RectF& place) {
+    if (ink.smooth && graph.image->levels > 1) [[unlikely]] {
+        const float x = std::abs(place.Width() / part.Width()), y = std::abs(place.Height() / part.Height());
+        if (std::min(x, y) < .75f * std::max(x, y)) ink.blend = Blend(int(ink.blend) | SqueezedBit);
+    }
     if (const GraphTexture* picture = run.Take(graph, ink)) [[likely]]
         run.AddRectangle(place, PlaceInTexture(*picture, graph, part), run.ColorOf(ink));
     else
@@ -190,7 +194,10 @@ void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads) {
     for (const GraphQuad& quad : quads) {
         const auto& [p, t, own, toRule] = quad;
         const uint32_t color = own == Color{255, 255, 255} ? inkColor : MultiplyColors(PackColor(own), inkColor);
-        const bool upright = p[0].x == p[3].x && p[1].x == p[2].x && p[0].y == p[1].y && p[2].y == p[3].y;
+        const auto isUpright = [](const Corners& c) {
+            return c[0].x == c[3].x && c[1].x == c[2].x && c[0].y == c[1].y && c[2].y == c[3].y;
+        };
+        const bool upright = isUpright(p) && isUpright(t);
         if (upright && picture && !ruled) {
             run.AddRectangle({p[0].x, p[0].y, p[2].x, p[2].y},
                              PlaceInTexture(*picture, graph, {t[0].x, t[0].y, t[2].x, t[2].y}), color);
@@ -309,13 +316,13 @@ void DrawTriangles(Graph* graph, Ink ink, std::span<const ScreenVertex> corners)
 // Shapes.
 
 void FillAreas(std::span<const Rect> areas, Color color, Ink ink) {
-    const PointF flat = run.TakeFlat(color, ink);
+    const PointF flat = run.TakeFlat(ink);
     const uint32_t packed = MultiplyColors(PackColor(color), run.ColorOf(ink));
     for (const Rect& area : areas) run.AddRectangle(area, {flat.x, flat.y, flat.x, flat.y}, packed);
 }
 
 void FillQuad(const Corners& p, Color color, Ink ink) {
-    const PointF flat = run.TakeFlat(color, ink);
+    const PointF flat = run.TakeFlat(ink);
     const auto corner = [&](size_t i) { return Corner{p[i].x, p[i].y, flat.x, flat.y}; };
     run.AddQuadrangle({corner(0), corner(1), corner(2), corner(3)}, MultiplyColors(PackColor(color), run.ColorOf(ink)));
 }

@@ -71,9 +71,11 @@ enum Ability : unsigned {
     Running = 256,
     Varied = 512,
     Plain = 1024,
+    ColorFirst = 2048,
 };
-static constexpr const char* AbilityWords[] = {"OPAQUE",   "RULE",     "CROSSFADE", "STENCIL", "ON_SCREEN", "MASKED",
-                                               "STANDING", "ADJUSTED", "RUNNING",   "VARIED",  "PLAIN"};
+static constexpr const char* AbilityWords[] = {"OPAQUE",    "RULE",   "CROSSFADE", "STENCIL",
+                                               "ON_SCREEN", "MASKED", "STANDING",  "ADJUSTED",
+                                               "RUNNING",   "VARIED", "PLAIN",     "COLOR_FIRST"};
 static std::unordered_map<unsigned, gpu::Program*> programs;
 void ForgetPrograms() { programs = {}; }
 
@@ -147,6 +149,8 @@ const GraphTexture* Run::TakeAnother(Graph& graph, Ink ink) {
 }
 
 const GraphTexture* Run::Begin(const Layer& layer) {
+    if (const Rule& rule = GetDrawSettings().rule; layer.rule && rule.kind == Rule::Wipe && rule.border == 255)
+        return nullptr;  // it has not begun
     const GraphTexture* picture = TextureToDraw(*layer.graph.image);
     if (!picture || (layer.rule && !TakeOwnTexture(*layer.rule->image))) return nullptr;
     gpu::Texture* wanted = picture->texture.get();
@@ -159,7 +163,7 @@ const GraphTexture* Run::Begin(const Layer& layer) {
 
 void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture* picture, const Layer* layer) {
     const DrawSettings& settings = GetDrawSettings();
-    const Blend blend = NamedBlend(ink.blend);
+    const Blend blend = NamedBlend(Blend(int(ink.blend) & 31));
     // Added quads join mixed ones where the target has no alpha: the quad then says what becomes of it.
     const bool joinsAdded = !running && GetDrawTarget().texture->desc.format == gpu::Format::BGRX8;
     const bool added = blend == Blend::Add && joinsAdded;
@@ -170,7 +174,8 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
     const bool adjusted = settings.added != decltype(settings.added){} || settings.alphaTest != Comparison::Always;
     const auto when = [](bool has, unsigned ability) { return has ? ability : 0; };
     unsigned abilities = when(ink.opaque, Opaque) | when(masked, Masked) | when(depth, Standing) |
-                         when(adjusted, Adjusted) | when(running, Running) | when(running && !layer, Plain);
+                         when(adjusted, Adjusted) | when(running, Running) | when(running && !layer, Plain) |
+                         when(int(ink.blend) & ColoredFirstBit, ColorFirst);
     DrawValues values;
     gpu::Texture* const rule = layer && layer->rule ? TakeOwnTexture(*layer->rule->image) : nullptr;
     if (rule) {
@@ -187,6 +192,7 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
                          .mask = masked ? GetMaskTexture() : nullptr,
                          .blend = method.state,
                          .smooth = ink.smooth,
+                         .squeezed = bool(int(ink.blend) & SqueezedBit),
                          .exact = method.exact,
                          .corner = GetDrawCorner(),
                          .depth = depth,
@@ -206,15 +212,13 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
     addingToo = both ? InkBits({.blend = Blend::Mix}) ^ InkBits({.blend = Blend::Add}) : 0;
 }
 
-PointF Run::TakeFlat(Color& color, Ink ink) {
+PointF Run::TakeFlat(Ink ink) {
     const FlatTexture flat = GetFlatTexture(texture);
     const Ink before = std::bit_cast<Ink>(kind);  // these two make no difference here
     ink.opaque = texture && before.opaque, ink.smooth = texture && before.smooth;
+    ink = ColoredFirst(ink);
     if (!texture || !Takes(flat.texture, InkBits(ink))) Begin(flat.texture, ink);
-    if (ink.blend != Blend::Inverted && ink.blend != Blend::InvertedMultiplied) return flat.white;
-    // The inverse of a flat shape is taken of its colour, not of its white texture.
-    color = {uint8_t(~color.red), uint8_t(~color.green), uint8_t(~color.blue)};
-    return flat.black;
+    return flat.white;
 }
 
 PointF Run::BeginRunning(Ink ink) {

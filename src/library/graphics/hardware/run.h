@@ -36,6 +36,8 @@ inline Layer LayerOf(Graph& graph, Ink ink, PointF toRule = {}, bool running = f
 void CutQuadrangle(const QuadCorners& quad, const RectF& area, float Corner::*x, float Corner::*y,
                    const std::function<void(const QuadCorners&)>& add);
 
+constexpr int SqueezedBit = 64;  // of the blend: one side of a picture shrinks far more than the other
+
 class Run {
 public:
     // What follows shows the graph with the ink. Null: there is nothing to draw, or the picture or its rule image lies
@@ -47,7 +49,7 @@ public:
     }
     const GraphTexture* Begin(const Layer& layer);
     // The same for one colour; the place in the texture that has it.
-    PointF TakeFlat(Color& color, Ink ink);
+    PointF TakeFlat(Ink ink);
     PointF BeginRunning(Ink ink);      // the same for colours that run from corner to corner
     void End() { texture = nullptr; }  // what the next quads need may have changed
 

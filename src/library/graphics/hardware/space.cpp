@@ -108,7 +108,7 @@ struct Task {
 static struct {
     Sent<SceneValues> scene;
     Sent<SurfaceValues> surface;
-    std::shared_ptr<gpu::Buffer> matrices;
+    std::shared_ptr<gpu::Buffer> matrices, zeros;
     std::map<Task, gpu::Program*> programs;
     DepthTexture screenDepth;
 } state;
@@ -141,6 +141,8 @@ static gpu::Program* FindProgram(const Task& task) {
 
 // With all that it may name.
 Result<void> CheckShader(const Shader& shader) {
+    // It may get the handle of one that is long gone.
+    std::erase_if(state.programs, [](const auto& known) { return known.first.words[Whole] != 0; });
     Task task;
     for (const Word word : {Directional, Lit, Specular, Textured, Whole}) task.words[word] = 1;
     OwnSources own;
@@ -371,25 +373,34 @@ static bool SetTarget(const SceneView& view, bool further) {
 static void SetOwnInputs(const Surface& surface) {
     gpu::Device& device = *GetDevice();
     const gpu::Sampler sampler = {.filter = surface.ink.smooth ? gpu::Filter::Linear : gpu::Filter::Point};
-    for (int i = 0; i < 4; ++i) device.SetTexture(11 + i, FindTexture(surface.ownTextures[size_t(i)]), sampler);
-    for (int i = 0; i < 5; ++i)
-        if (ShaderConstants* constants = LookupHandle<ShaderConstants>(surface.ownConstants[size_t(i)]))
-            device.SetConstants(3 + i, Update(constants->data));
+    for (int i = 0; i < 4; ++i) {
+        gpu::Texture* texture = FindTexture(surface.ownTextures[size_t(i)]);
+        device.SetTexture(11 + i, texture && IsDrawnOn(texture) ? nullptr : texture, sampler);
+    }
+    if (!state.zeros) state.zeros = device.CreateBuffer(16384, std::vector<std::byte>(16384));
+    for (int i = 0; i < 5; ++i) {
+        ShaderConstants* constants = LookupHandle<ShaderConstants>(surface.ownConstants[size_t(i)]);
+        device.SetConstants(3 + i, constants ? Update(constants->data) : state.zeros.get());
+    }
 }
 
 static void SetPictures(const Surface& surface, bool lit, Task& task) {
     for (const auto& [member, unit, word, needsLight] : Pictures) {
         const SurfaceTexture& picture = surface.*member;
         gpu::Texture* texture = needsLight && !lit ? nullptr : FindTexture(picture.graph);
-        if (!texture || texture->desc.cube) continue;
+        if (!texture || texture->desc.cube || IsDrawnOn(texture)) continue;
         task.Do(word, 1);
+        const bool isScale = word == ToonMap || word == ToonShineMap || word == Sphere;  // from dark to bright: it ends
+        const auto address = [&](SurfaceTexture::Address own) {
+            return isScale ? gpu::Address::Clamp : gpu::Address(own - 1);
+        };
         const bool smooth = surface.ink.smooth && picture.filter != SurfaceTexture::Nearest;
         if (smooth) UpdateLevels(texture);
         GetDevice()->SetTexture(unit, texture,
                                 {.filter = smooth ? gpu::Filter(picture.filter) : gpu::Filter::Point,
                                  .mipLinear = smooth && texture->desc.levels > 1,
-                                 .u = gpu::Address(picture.u - 1),
-                                 .v = gpu::Address(picture.v - 1)});
+                                 .u = address(picture.u),
+                                 .v = address(picture.v)});
     }
 }
 
@@ -503,7 +514,10 @@ static void SetDeviceState(const Surface& surface, const Meeting& meeting, bool 
     device.SetDepth({surface.depthTest || inMap, surface.depthWrite || inMap, gpu::Comparison(int(comparison) - 1)});
     constexpr std::array culls = {gpu::Cull::None, gpu::Cull::Back, gpu::Cull::Front};
     const Surface::Cull cull = inMap ? Surface::None : isOutline ? Surface::Front : surface.cull;
-    device.SetRaster({.cull = culls[cull], .wireframe = surface.wireframe, .depthBias = float(surface.depthBias)});
+    device.SetRaster({.cull = culls[cull],
+                      .wireframe = surface.wireframe,
+                      .depthBias = float(surface.depthBias),
+                      .slopeBias = inMap ? 2.f : 0});
 }
 
 // For cards that have no room for a program with light.

@@ -179,6 +179,8 @@ Result<void> MakePixels(GraphImage& image) {
     const int largest = GetDevice()->MaxTextureSize(), side = std::max(image.size.width, image.size.height);
     image.texture = std::make_shared<GraphTexture>();
     image.texture->size = image.size;
+    if (!(GetDevice()->FormatSupport(GetTextureFormat(image)) & gpu::Sampled))
+        return Fault{"The graphics device has no pictures of this format"};
     if (image.target) {
         if (side > largest) return Fault{FormatText("The graphics device draws on %d pixels a side at most", largest)};
         const gpu::Texture* texture = TakeOwnTexture(image);
@@ -287,25 +289,27 @@ static bool MayShare(const GraphImage& image, const Rect& place) {
 
 // A whole picture with the levels that its file has brought, as they are. False: the device doesn't take them so.
 static bool WriteLevels(const ImageView& image, GraphImage& original) {
-    const bool blocks = image.format.blockType;
+    const bool blocks = image.format.blockType && !original.cube;
     const gpu::Format format = blocks ? FindBlockFormat(image.format) : GetTextureFormat(original);
     if (format == gpu::Format::None) return false;
     auto texture = GetDevice()->CreateTexture({.width = image.width,
                                                .height = image.height,
                                                .levels = original.levels,
+                                               .cube = original.cube,
                                                .format = format,
                                                .usage = gpu::Sampled | (blocks ? 0 : unsigned(gpu::Target))});
     if (!texture) return false;
     BeforeTextureChange();
     ImageView level = image;
-    for (int i = 0; i < original.levels; ++i) {
+    for (int i = 0, face = 0; face < (original.cube ? 6 : 1); i = (i + 1) % original.levels, face += !i) {
+        if (!i) level.width = image.width, level.height = image.height, level.pitch = image.pitch;
         BaseImage own;
         if (!blocks) {
             own = MakeBaseImage(level.width, level.height, GetPixelFormat(original));
             if (!own || !BltWholeBaseImage(level, own)) return false;
         }
         const int blockRow = (level.width + 3) / 4 * (image.format.blockType == 1 ? 8 : 16);
-        GetDevice()->Update({texture.get(), 0, i}, level.Bounds(), blocks ? level.pixels : own.pixels,
+        GetDevice()->Update({texture.get(), face, i}, level.Bounds(), blocks ? level.pixels : own.pixels,
                             blocks ? blockRow : own.pitch);
         level.pixels += GetBaseImageDataSize(level);
         level.width = std::max(level.width / 2, 1), level.height = std::max(level.height / 2, 1);
@@ -330,8 +334,8 @@ static Result<void> Write(const ImageView& image, Rect area, GraphImage& origina
     if (!texture.pieces.empty()) return {};
 
     const bool fresh = !texture.texture;  // then no draw can name the place yet
-    if (fresh && std::exchange(original.asInFile, false) && place == AreaAt({}, original.size) &&
-        area == image.Bounds() && WriteLevels(image, original))
+    if (fresh && original.asInFile && place == AreaAt({}, original.size) && area == image.Bounds() &&
+        WriteLevels(image, original))
         return {};
     if (MayShare(original, place) && (texture.sheet || (fresh && MoveIntoSheet(texture))))
         return WriteToSheet(image, area, original, place, fresh);

@@ -64,11 +64,14 @@ void main() {
     pixel.a = floor(pixel.a * seen * 255.0 + 0.5) / 255.0;
 #endif
 #endif
-#ifdef INVERTED
+#if defined(INVERTED) && !defined(COLOR_FIRST)
     pixel.rgb = 1.0 - pixel.rgb;
 #endif
 #ifndef PLAIN
     pixel.rgb *= color.rgb;
+#endif
+#ifdef COLOR_FIRST
+    pixel.rgb = 1.0 - pixel.rgb;
 #endif
 #ifdef ADJUSTED
     pixel.rgb = clamp(pixel.rgb + addedColor, 0.0, 1.0);
@@ -85,7 +88,7 @@ void main() {
     if (pixel.a == 0.0) discard;
 #endif
 #ifdef QUADRUPLE
-    pixel.rgb *= 4.0;
+    pixel.rgb = min(pixel.rgb * 4.0, 1.0);
 #endif
 #ifdef STRONG
     pixel.rgb *= strength;
@@ -107,7 +110,7 @@ void main() {
         return;
     }
 #endif
-#ifdef STANDING
+#if defined(STANDING) || defined(FACTOR)
     if (opacity == 0.0) discard;
 #endif
     float parameter = color.a > 0.9999 ? 1.0 : color.a;  // where the device can't keep it flat

@@ -1,2 +1,12 @@
 // The only filter that doesn't count in steps: for pictures of floats.
-void main() { result = pixel0(pixelPlace() + source) * constants1[1] + constants1[2]; }
+void main() {
+    vec4 pixel = pixel0(pixelPlace() + source);
+#ifdef MULTIPLIED
+    pixel.rgb /= max(pixel.a, 1e-6);
+#endif
+    pixel = pixel * constants1[1] + constants1[2];
+#ifdef MULTIPLIED
+    pixel.rgb *= pixel.a;
+#endif
+    result = pixel;
+}

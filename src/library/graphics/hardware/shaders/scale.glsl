@@ -42,11 +42,10 @@ void main() {
                weights.w * at(p, next + 3.0);
     }
 #ifdef DOWN
+    sum.rgb = max(sum.rgb / max(sum.a, 1.0 / 65536.0), 0.0);
     sum.a = clamp(sum.a, 0.0, 1.0);
 #ifdef MULTIPLIED
-    sum.rgb = clamp(sum.rgb, 0.0, sum.a);
-#else
-    sum.rgb = clamp(sum.rgb / max(sum.a, 1.0 / 65536.0), 0.0, 1.0);
+    sum.rgb = min(sum.rgb, 1.0) * sum.a;
 #endif
 #endif
     result = sum;

@@ -44,14 +44,15 @@ void put(vec3 corner) {
 #else
     toX = toCameraRow(0), toY = toCameraRow(1), toZ = toCameraRow(2);
 #endif
-#ifdef OUTLINE
-    corner += vertexNormal * outline;
-#endif
 #ifdef COLORED
     diffuseColor = diffuse * vertexDiffuse;
     specularColor = specular.rgb * vertexSpecular.rgb;
 #endif
     position = toCamera(corner, 1.0);
+#ifdef OUTLINE
+    vec3 outwards = toCamera(vertexNormal, 0.0);
+    position += outwards * (outline / max(length(outwards), 1e-6));  // however the figure is scaled
+#endif
     gl_Position = toTarget * vec4(position, 1.0);
     vec4 at = vec4(vertexPlace, 1.0, 1.0);
     place = vec2(dot(at, placeU), dot(at, placeV));
