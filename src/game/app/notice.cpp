@@ -27,7 +27,7 @@ std::vector<std::string> BreakLines(std::string_view text, int font, int width) 
             const size_t start = at;
             library::ReadCharCode(whole, at);
             const std::string_view letter = whole.substr(start, at - start);
-            if (library::GetTextWidthWithFont(line + std::string(letter), font) > width) {
+            if (letter != " " && library::GetTextWidthWithFont(line + std::string(letter), font) > width) {
                 const bool inWord = isLatin(letter.back()) && !line.empty() && isLatin(line.back());
                 const size_t word = inWord ? line.rfind(' ') + 1 : 0;
                 std::string rest = word ? line.substr(word) : "";  // a whole word, if another stands before it

@@ -70,7 +70,7 @@ void ReloadGameData(Game& game) {
     Map& map = game.state.map;
     const int x = map.x.display, y = map.y.display;
     game.now.scripts->parallel.clear();
-    if (!OpenMap(game, map.id)) return;
+    if (!OpenMap(game, map.id)) CollectParallelEvents(game);  // the old one goes on
     PlayMapSound(game);
     map.x.display = x;
     map.y.display = y;

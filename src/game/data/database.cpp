@@ -92,6 +92,12 @@ std::string_view TextOr(const Database& database, Cell cell, std::string_view ot
     return text ? *text : otherwise;
 }
 
+static int FirstTextField(const Database& database, int type) {
+    int field = 0;
+    while (IsDBNumberField(database, type, field)) ++field;
+    return field;
+}
+
 bool Put(Database& database, Cell cell, int value) {
     if (!NumberAt(database, cell)) return false;
     *NumberAt(&EditType(database, cell.type), cell.entry, cell.field) = value;
@@ -103,7 +109,8 @@ bool Put(Database& database, Cell cell, std::string_view text) {
     DBType& edited = EditType(database, cell.type);
     *TextAt(&edited, cell.entry, cell.field) = text;
     const DBTypeDef* def = DefAt(database, cell.type);
-    if (def && def->naming == DBTypeDef::FirstText) edited.names.Forget();
+    if (def && def->naming == DBTypeDef::FirstText && cell.field == FirstTextField(database, cell.type))
+        edited.names.Forget();
     return true;
 }
 
@@ -257,11 +264,7 @@ static std::optional<NameSource> FindNames(const AllDatabases& all, const Databa
     for (int steps = 0; steps <= 8; ++steps) {
         const DBTypeDef* def = DefAt(*from, type);
         if (!def || def->naming == DBTypeDef::OwnNames) return NameSource{from, type, -1};
-        if (def->naming == DBTypeDef::FirstText) {
-            int field = 0;
-            while (IsDBNumberField(*from, type, field)) ++field;
-            return NameSource{from, type, field};
-        }
+        if (def->naming == DBTypeDef::FirstText) return NameSource{from, type, FirstTextField(*from, type)};
         const int kind = def->naming - DBTypeDef::AsUserType;
         type = def->namingType;
         from = kind == database.kind ? &database : kind >= 0 && kind < int(all.size()) ? all[size_t(kind)] : nullptr;

@@ -3,6 +3,7 @@
 #include "core/text.h"
 #include "data/error_report.h"
 #include "data/files.h"
+#include "files/streams.h"
 #include "messages/messages.h"
 
 namespace varn {
@@ -127,12 +128,13 @@ platform::Result<> LoadCommonEvents(GameData& data) {
 }
 
 platform::Result<int> LoadCommonEventFile(GameData& data, std::string_view path) {
-    const std::string name(path);
+    const std::string name = library::FileKey(path);
     if (const auto known = data.commonEventFiles.find(name); known != data.commonEventFiles.end()) return known->second;
     if (std::ssize(data.commonEvents) > CommonEvent::MaxId)
         return platform::Fault{Say("新しいイベントが作成できませんでした。\r\nこれ以上のイベントは作成できません。")};
     auto event = Load<CommonEvent>(data, path, 'E', CommonEventTexts);
     if (!event) return event.Why();
+    event->start = {};  // it runs when it is called
     data.commonEvents.push_back(*std::move(event));
     return data.commonEventFiles[name] = int(data.commonEvents.size()) - 1;
 }

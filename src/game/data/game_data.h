@@ -24,7 +24,7 @@ struct GameData {
     std::array<std::shared_ptr<const Database>, 3> databases;  // by Database::Kind
     CommonEventList commonEvents;
     NameIndex commonEventNames;
-    std::map<std::string, int> commonEventFiles;  // ".common" files read while the game runs, with their ids: the last
+    std::map<std::string, int> commonEventFiles;  // ".common" files read while the game runs, by library::FileKey
     TileSetList tileSets;
 };
 

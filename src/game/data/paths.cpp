@@ -60,15 +60,26 @@ bool IsSafeRelativePath(std::string_view path) {
     if (std::ranges::any_of(Components(path), IsDots)) return false;
     std::error_code error;
     const fs::path folder = fs::canonical(GetExeFolderUtf8(), error);
-    if (error) return false;
+    if (error) return true;  // it is gone: who reads or writes finds out, and says so
     const fs::path target = fs::weakly_canonical(platform::ResolvePath(GetExeFolderUtf8() + std::string(path)), error);
     return !error && std::ranges::mismatch(folder, target).in1 == folder.end();
+}
+
+std::string DataPath(const std::string& dataFolder, std::string_view name) {
+    const std::string path = dataFolder + std::string(name);
+    std::error_code error;
+    const fs::path target = fs::weakly_canonical(platform::ResolvePath(path), error);
+    const auto holds = [&](const std::string& folder) {
+        const fs::path whole = fs::weakly_canonical(folder.substr(0, folder.size() - 1), error);
+        return std::ranges::mismatch(whole, target).in1 == whole.end();
+    };
+    return !error && (holds(dataFolder) || holds(GetExeFolderUtf8())) ? path : std::string();
 }
 
 // Maps may have any name: they are known by their content. Names are compared as the disk finds them.
 static bool IsDataFile(std::string_view path, std::span<const std::string_view> parts) {
     const std::u32string name = platform::FoldName(parts.back());
-    if (name.ends_with(U".VARN") || (parts.size() == 1 && name == U"GAME.DAT")) return true;
+    if (name.ends_with(U".VARN") || (parts.size() == 1 && (name == U"GAME.DAT" || name == U"GAME.INI"))) return true;
     const auto isBasicData = [](auto folder) { return platform::FoldName(folder) == U"BASICDATA"; };
     if ((name.ends_with(U".DAT") || name.ends_with(U".PROJECT")) &&
         std::ranges::any_of(parts.first(parts.size() - 1), isBasicData))
@@ -82,6 +93,17 @@ static bool IsDataFile(std::string_view path, std::span<const std::string_view> 
     return BeginsLikeDataFile(known) || known.size() < std::min(size_t(old->Size()), head.size());
 }
 
+// One that is there already, whatever its name.
+static bool IsProgram(std::string_view path) {
+    const auto old = GameFolder().OpenFile(path);
+    std::array<char, 4> head = {};
+    if (old) old->ReadAt(0, std::as_writable_bytes(std::span(head)));
+    const std::string_view start(head.data(), head.size());
+    return start.starts_with("#!") || start ==
+                                          "\x7F"
+                                          "ELF";
+}
+
 WriteFault FindWriteFault(std::string_view path) {
     static constexpr std::string_view dangerous[] = {
         "exe", "com",  "scr", "pif", "bat", "cmd",     "msi",      "msp", "reg", "lnk", "url", "hta",
@@ -89,10 +111,15 @@ WriteFault FindWriteFault(std::string_view path) {
         "ps1", "psm1", "sh",  "so",  "run", "desktop", "appimage", "py",  "pl",  "rb"};
     if (!IsSafeRelativePath(path)) return WriteFault::Outside;
     const auto parts = Components(path);
-    const std::string extension = Lower(Extension(parts.back()));
-    return IsDataFile(path, parts)                                          ? WriteFault::DataFile
-           : std::ranges::find(dangerous, extension) != std::end(dangerous) ? WriteFault::Dangerous
-                                                                            : WriteFault::None;
+    if (IsDataFile(path, parts)) return WriteFault::DataFile;
+    // Names are compared as the disk finds them. Hidden files say what other programs do, such as ".git/config".
+    const auto isDangerous = [extension = platform::FoldName(Extension(parts.back()))](std::string_view one) {
+        return platform::FoldName(one) == extension;
+    };
+    const auto isHidden = [](std::string_view part) { return part.starts_with('.'); };
+    return std::ranges::any_of(dangerous, isDangerous) || std::ranges::any_of(parts, isHidden) || IsProgram(path)
+               ? WriteFault::Dangerous
+               : WriteFault::None;
 }
 
 void ClearNetDownloadFolder() { GameFolder().Clear("_NetDownloadData"); }

@@ -15,6 +15,10 @@ std::string GetExeFolderUtf8();  // ends with "/"
 //     if (const auto written = GameFolder().Write("Save/notes.txt", bytes); !written) Report(written.Why().text);
 platform::Folder GameFolder();
 
+// The path of a file that the game's data or scripts name, from the data folder on. "../" leads to the game's own
+// folder and no further: what lies outside of both, by links too, has none ("").
+std::string DataPath(const std::string& dataFolder, std::string_view name);
+
 bool IsMovieFileName(std::string_view name);
 
 // Stays within the game's folder, which is the program's: relative, no "." or "..", links followed.

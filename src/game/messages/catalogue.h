@@ -171,6 +171,7 @@ constexpr CatalogueRow Catalogue[] = {
     {"不要なデータを削除して、ファイル容量を増やしてください", "Please delete data you do not need to free up space"},
     {"セーブデータが破損しています、.brokenファイルに置き換えました", "The save data is corrupted. It has been replaced by a .broken file"},
     {"可変DB情報が保存されていないセーブデータを読み込みました、ロード処理中断", "The save data holds no Variant DB. Loading is cancelled."},
+    {"このセーブデータには変数だけがあり、続きから遊ぶことはできません", "This save holds only variables and no game to go on with"},
     {"ERROR -1番目以下のデータを読みに行っています", "ERROR: Attempted to read data number -1 or lower"},
     {"エラー：セーブデータが保存できませんでした、ファイルのアクセス権限を確認してください",
      "Error: The save data could not be written. Please check the access permissions of the file."},

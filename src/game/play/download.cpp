@@ -32,6 +32,7 @@ struct Download {
     bool succeeded = false;
     int httpStatus = -1;
     std::string text;
+    std::vector<std::string> written;  // files
     std::array<std::string, 2> report;
     std::atomic<bool> ended = false;
     std::jthread thread;  // last: it ends before what it uses goes
@@ -94,7 +95,10 @@ bool Download::Store(const std::string& target, std::span<const std::byte> bytes
         report = {OutsideText(), target};
         return false;
     }
-    if (library::WriteWholeFile(GameFolder(), target, bytes)) return true;
+    if (library::WriteWholeFile(GameFolder(), target, bytes)) {
+        written.push_back(target);
+        return true;
+    }
     report = {Say("[ダウンロード] "
                   "ファイルがダウンロードできませんでした。以下のファイルが読み取り専用になっていないかご確認下さい。"),
               GetExeFolderUtf8() + target};
@@ -181,10 +185,7 @@ void PollDownload(Game& game) {
     if (!download->succeeded) progress.received = progress.total = -1;  // it may have been the server's error page
     game.state.system.httpStatus = download->httpStatus;
     if (download->succeeded && download->request.text) Variables(game).Put(download->request.text, download->text);
-    game.now.saves.clear();  // it may have brought some
-    const std::string file = GetExeFolderUtf8() + download->request.target;
-    if (download->succeeded && file.starts_with(game.data.folder))
-        ReloadPictureFile(game, std::string_view(file).substr(game.data.folder.size()));
+    FilesHaveChanged(game, download->written);
     if (!download->report[0].empty()) ShowErrorBox(download->report[0], download->report[1]);
 }
 

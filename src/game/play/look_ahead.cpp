@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "data/files.h"
+#include "data/paths.h"
 #include "play/map/people.h"
 #include "presentation/images.h"
 #include "state/game.h"
@@ -82,7 +83,7 @@ void LookAhead::Take(Game& game, const Source& source) {
         if (source.id >= 0 && size_t(source.id) < game.data.commonEvents.size())
             ReadScript(game, game.data.commonEvents[size_t(source.id)].commands, false);
     } else if (const std::string_view name = TextOr(game.now.system, {sys::Maps, source.id, 0}); !name.empty()) {
-        file = std::async(std::launch::async, [path = game.run.start.dataFolder + std::string(name),
+        file = std::async(std::launch::async, [path = DataPath(game.run.start.dataFolder, name),
                                                characterSet = game.data.basic.settings[BasicInfo::CharacterSet]] {
             return PeekRecord<MapData>(path, 'M', characterSet);
         });
@@ -112,7 +113,7 @@ void LookAhead::Continue(Game& game) {
         Take(game, next);
     }
     std::erase(images, "");
-    for (std::string& image : images) image.insert(0, game.run.start.dataFolder);
+    for (std::string& image : images) image = DataPath(game.run.start.dataFolder, image);
     files.Expect(std::exchange(images, {}));
     files.ReadAhead();
 }

@@ -197,13 +197,14 @@ bool WriteSnapshot(Game& game, int slot, const std::string& file, const SavedGam
 }  // namespace
 
 bool WriteSaveFile(Game& game, int slot, std::string_view name) {
+    if (slot < 0) return false;
     if (game.state.replay.playing) return true;
     const std::string file = FileName(slot, name);
     if (!MaySave(game, file)) return false;
     if (const ReadSave old = ReadSaveFile(game, file); old.IsUseless()) Refuse(old, file);
     game.state.map.tilesSaved = game.state.map.id != -1 && !game.state.system.saveWithoutTiles;
     const bool written = WriteSnapshot(game, slot, file, game.state);
-    if (written) ForgetSaveFile(game, PathOf(file));
+    if (written) FilesHaveChanged(game, {file});
     return written;
 }
 
@@ -229,6 +230,10 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
                      GetErrorLocationText());
         return false;
     }
+    if (saved->map.id < 0) {  // only WriteSave has written there
+        ShowErrorBox(Say("このセーブデータには変数だけがあり、続きから遊ぶことはできません"));
+        return false;
+    }
     auto map = ReadMapFile(game, saved->map.id);
     if (!map) return false;
     RestoreRunningGame(game, std::move(*saved), std::move(*map));
@@ -236,14 +241,10 @@ bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode) {
     return true;
 }
 
-void ForgetSaveFile(Game& game, std::string_view path) {
-    if (const auto entry = game.now.saves.find(path); entry != game.now.saves.end()) game.now.saves.erase(entry);
-}
-
 SavedGame* FindSave(Game& game, int slot, std::string_view name) {
     if (slot < 0) return nullptr;
     const std::string file = FileName(slot, name);
-    const auto [entry, isNew] = game.now.saves.try_emplace(PathOf(file));
+    const auto [entry, isNew] = game.now.saves.try_emplace(library::FileKey(PathOf(file)));
     if (isNew) {
         const ReadSave read = ReadSaveFile(game, file);
         Tell(read, file);
@@ -254,9 +255,9 @@ SavedGame* FindSave(Game& game, int slot, std::string_view name) {
 
 void ChangeSave(Game& game, int slot, std::string_view name, const std::function<void(SavedGame&)>& change) {
     if (slot < 0) return;
-    const std::string file = FileName(slot, name), path = PathOf(file);
+    const std::string file = FileName(slot, name);
     if (!game.state.replay.playing && !MaySave(game, file)) return;
-    auto& entry = game.now.saves[path];
+    auto& entry = game.now.saves[library::FileKey(PathOf(file))];
     if (!entry) {
         const ReadSave read = ReadSaveFile(game, file);
         if (read.fault == ReadSave::Unreadable) return Tell(read, file);  // it may be sound: nothing replaces it
@@ -269,7 +270,7 @@ void ChangeSave(Game& game, int slot, std::string_view name, const std::function
     }
     entry->system.holdsSave = true;
     change(*entry);
-    if (!game.state.replay.playing && !WriteSnapshot(game, slot, file, *entry)) ForgetSaveFile(game, path);
+    if (!game.state.replay.playing && !WriteSnapshot(game, slot, file, *entry)) FilesHaveChanged(game, {file});
 }
 
 }  // namespace varn

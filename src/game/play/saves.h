@@ -26,8 +26,6 @@ enum class LoadMode {
 };
 bool LoadSaveFile(Game& game, int slot, std::string_view name, LoadMode mode);
 
-void ForgetSaveFile(Game& game, std::string_view path);  // the file was deleted or replaced
-
 // For scripts that look into a save or change it; `Variables` reads and writes there.
 SavedGame* FindSave(Game& game, int slot, std::string_view name);  // null: there is none
 // Writes its file, too, and makes a save that is missing. While a recording plays, the change stays in memory.

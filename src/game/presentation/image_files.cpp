@@ -16,11 +16,6 @@ namespace varn {
 constexpr int64_t MostIdle = 32 << 20, MostAhead = 24 << 20;  // pixels
 constexpr size_t MostAtOnce = 8;                              // files
 
-bool IsSameFile(std::string_view a, std::string_view b) {
-    const auto spelling = [](std::string_view name) { return platform::FoldName(ReplaceAll(name, "\\", "/")); };
-    return spelling(a) == spelling(b);
-}
-
 GraphicPtr MakeGraphic(library::OwnedHandle graph) {
     const auto size = library::GetGraphSize(graph);
     return size ? std::make_shared<const Graphic>(std::move(graph), *size) : nullptr;
@@ -49,8 +44,8 @@ GraphicPtr ImageFiles::Load(const std::string& path) {
     return image;
 }
 
-void ImageFiles::Forget(std::string_view path) {
-    std::erase_if(files, [path](const auto& file) { return IsSameFile(file.first, path); });
+void ImageFiles::Forget(const std::set<std::string>& keys) {
+    std::erase_if(files, [&keys](const auto& file) { return keys.contains(library::FileKey(file.first)); });
 }
 
 void ImageFiles::Expect(std::vector<std::string> paths) { std::ranges::move(paths, std::back_inserter(expected)); }

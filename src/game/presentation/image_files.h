@@ -4,8 +4,10 @@
 #pragma once
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,13 +25,14 @@ struct Graphic {
 using GraphicPtr = std::shared_ptr<const Graphic>;
 GraphicPtr MakeGraphic(library::OwnedHandle graph);  // waits until it is there; null for none
 
-bool IsSameFile(std::string_view a, std::string_view b);  // however the names are spelled
+// Whether a name, seen from the data folder, means a file that has changed.
+using IsChanged = std::function<bool(std::string_view name)>;
 
 class ImageFiles {
 public:
     // The image as the file has it now; null when there is none.
     GraphicPtr Load(const std::string& path);
-    void Forget(std::string_view path);  // it has changed within the second that files tell
+    void Forget(const std::set<std::string>& keys);  // they have changed within the second that files tell
 
     // Files that will be needed, after those that are expected already. They are read as far as there is room.
     void Expect(std::vector<std::string> paths);

@@ -25,7 +25,7 @@ static GraphicPtr ReadMovie(const std::string& path) {
 }
 
 static GraphicPtr ReadGraphic(Game& game, std::string_view name) {
-    const std::string path = game.run.start.dataFolder + std::string(name);
+    const std::string path = DataPath(game.run.start.dataFolder, name);
     const bool isMovie = IsMovieFileName(name);
     if (GraphicPtr image = isMovie ? ReadMovie(path) : game.images->files.Load(path)) return image;
     if (library::GetFileSizeByPath(path) < 0)
@@ -41,7 +41,8 @@ static GraphicPtr ReadGraphic(Game& game, std::string_view name) {
 
 GraphicPtr LoadGraphic(Game& game, std::string_view name) {
     if (name.empty()) return {};
-    if (name.find(TokenMark) != name.npos) return LoadGraphic(game, RestoreEscapeCodes(name));  // from a text
+    std::string codes;
+    if (name.find(TokenMark) != name.npos) name = codes = RestoreEscapeCodes(name);  // from a text
     auto& images = game.images->images;
     if (const auto known = images.find(name); known != images.end()) return known->second;
     return images[std::string(name)] = ReadGraphic(game, name);
@@ -74,12 +75,9 @@ void ReleaseImages(Game& game) {
     game.images->icons.clear();
 }
 
-void ReloadGraphicFile(Game& game, std::string_view name) {
-    game.images->files.Forget(game.run.start.dataFolder + std::string(name));
-    game.images->icons.clear();
+void ForgetImages(Game& game, const IsChanged& isChanged) {
+    if (!std::erase_if(game.images->images, [&](const auto& image) { return isChanged(image.first); })) return;
     ++game.fonts->changes;  // texts are laid out anew
-    const auto isIt = [name](const auto& image) { return IsSameFile(image.first, name); };
-    if (!std::erase_if(game.images->images, isIt)) return;
     game.now.screen.reloadTiles = game.now.screen.reloadCharacters = game.now.screen.reloadBackdrops = true;
     LoadWindowImages(game);
 }

@@ -24,8 +24,7 @@ GraphicPtr LoadGraphic(Game& game, std::string_view name);
 // "icon9999.png", or as "EncodedIconList.xxxxx" lists them.
 GraphicPtr GetTextIcon(Game& game, int icon);
 
-void ReleaseImages(Game& game);  // files that have changed are read again
-// A file has changed, or is there now: whoever shows it asks for it anew.
-void ReloadGraphicFile(Game& game, std::string_view name);
+void ReleaseImages(Game& game);                             // files that have changed are read again
+void ForgetImages(Game& game, const IsChanged& isChanged);  // whoever shows one asks for it anew
 
 }  // namespace varn

@@ -107,7 +107,7 @@ PictureEffects::Sum PictureEffects::Now() const {
     if (const ColorPercent now = tone.Now(); now != Tone().target) add(now, 2);
     if (flash.period > 0) add(flash.color, 2.0 * std::abs(flash.period - flash.phase) / flash.period);
 
-    const library::Point shaken = shake.Now(false);
+    const library::Point shaken = shake.Now();
     sum.shift = {shift.x.At(shift.time) + shaken.x, shift.y.At(shift.time) + shaken.y};
     sum.focus = {focus.x.At(focus.time), focus.y.At(focus.time)};
     sum.focusZoom = focus.zoom.At(focus.time);

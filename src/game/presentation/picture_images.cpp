@@ -69,7 +69,7 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     if (const auto known = images.find(key); known != images.end())
         if (auto image = known->second.lock()) return image;
 
-    const std::string path = game.run.start.dataFolder + name;
+    const std::string path = DataPath(game.run.start.dataFolder, name);
     const bool isMovie = !isCapture && IsMovieFileName(name);
     GraphicPtr whole = isCapture ? ShowCapture(name == Map ? game.now.screen.mapCapture : game.now.screen.capture)
                        : isMovie ? MakeGraphic(library::LoadGraph(path).Or(-1))
@@ -98,8 +98,8 @@ bool PictureImages::Shows(std::string_view name) const {
                                [name](const auto& item) { return item.first.name == name && !item.second.expired(); });
 }
 
-void PictureImages::Forget(std::string_view name) {
-    std::erase_if(images, [name](const auto& item) { return IsSameFile(item.first.name, name); });
+void PictureImages::Forget(const IsChanged& isChanged) {
+    std::erase_if(images, [&](const auto& item) { return isChanged(item.first.name); });
 }
 
 std::vector<std::string> PictureImages::Names() const {

@@ -42,7 +42,7 @@ public:
     std::shared_ptr<const PictureImage> Load(Game& game, const std::string& name, const ImageLayout& layout);
 
     bool Shows(std::string_view name) const;  // a picture has it now
-    void Forget(std::string_view name);       // the file has changed: it is read again when it is asked for
+    void Forget(const IsChanged& isChanged);  // the file is read again when it is asked for
     std::vector<std::string> Names() const;   // of all that pictures have
 
 private:

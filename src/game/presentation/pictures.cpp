@@ -1,12 +1,18 @@
 #include "presentation/pictures.h"
 
 #include <algorithm>
+#include <set>
 
 #include "data/limits.h"
+#include "data/paths.h"
+#include "files/streams.h"
 #include "graphics/drawing.h"
 #include "graphics/masks.h"
+#include "presentation/fonts.h"
 #include "presentation/images.h"
 #include "presentation/picture_images.h"
+#include "presentation/screen_mask.h"
+#include "presentation/sound.h"
 #include "state/game.h"
 #include "state/report.h"
 
@@ -42,7 +48,7 @@ void Pictures::DrawLayer(Game& game, int layer) {
 void Pictures::LoadImages(Game& game) {
     std::vector<std::string> files;  // read side by side
     for (const PictureRecord& picture : pictures)
-        if (picture.NeedsImage()) files.push_back(game.run.start.dataFolder + picture.fileName);
+        if (picture.NeedsImage()) files.push_back(DataPath(game.run.start.dataFolder, picture.fileName));
     game.images->files.Expect(std::move(files));
     for (PictureRecord& picture : pictures) {
         picture.LoadImage(game);
@@ -120,11 +126,27 @@ std::string GetPictureText(Game& game, int number) {
     return picture->kind == PictureKind::Text ? picture->text->Text() : picture->fileName;
 }
 
-void ReloadPictureFile(Game& game, std::string_view name) {
-    ReloadGraphicFile(game, name);
-    game.now.screen.images->Forget(name);
+void FilesHaveChanged(Game& game, const std::vector<std::string>& files) {
+    const std::string& data = game.run.start.dataFolder;
+    const std::string icons = library::FileKey(data + "BasicData") + '/';
+    std::set<std::string> keys;
+    for (const std::string& file : files) keys.insert(library::FileKey(GetExeFolderUtf8() + file));
+    for (const std::string& key : keys) {
+        game.now.saves.erase(key);
+        if (!key.starts_with(icons)) continue;
+        game.images->icons.clear();
+        ++game.fonts->changes;  // texts are laid out anew
+    }
+    const IsChanged isChanged = [&](std::string_view name) {
+        return keys.contains(library::FileKey(data + std::string(name)));
+    };
+    game.images->files.Forget(keys);
+    ForgetImages(game, isChanged);
+    game.now.screen.images->Forget(isChanged);
+    game.now.screen.mask->Forget(isChanged);
+    game.sound->Forget(isChanged);
     for (PictureRecord& picture : game.state.pictures->pictures)
-        if (picture.image && IsSameFile(picture.fileName, name)) picture.LoadImage(game);
+        if (picture.image && isChanged(picture.fileName)) picture.LoadImage(game);
 }
 
 }  // namespace varn

@@ -33,6 +33,8 @@ void ApplyToPictures(Game& game, int first, int last, EffectCode effect, std::ar
 
 std::string GetPictureText(Game& game, int number);  // of others the file name; "<<NotFound>>" without such a picture
 
-void ReloadPictureFile(Game& game, std::string_view name);  // it has changed: all that show it load it again
+// Files below the game's folder, named as scripts do, were written, deleted or fetched: whoever shows them or remembers
+// something of them asks for them anew.
+void FilesHaveChanged(Game& game, const std::vector<std::string>& files);
 
 }  // namespace varn

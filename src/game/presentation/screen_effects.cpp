@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "data/paths.h"
 #include "graphics/drawing.h"
 #include "graphics/filters.h"
 #include "graphics/graphs.h"
@@ -170,7 +171,7 @@ static void LoadRule(Game& game) {
     const std::string file(rule < 0 ? std::string_view() : TextOr(game.now.system, {sys::TransitionRules, rule, 0}));
     if (file == transition.ruleName) return;
     transition.ruleName = file;
-    transition.rule = file.empty() ? -1 : library::LoadRule(game.run.start.dataFolder + file).Or(-1);
+    transition.rule = file.empty() ? -1 : library::LoadRule(DataPath(game.run.start.dataFolder, file)).Or(-1);
 }
 
 // The rule is loaded already here, since the new picture often has much to load itself.

@@ -4,6 +4,7 @@
 
 #include "data/error_report.h"
 #include "data/limits.h"
+#include "data/paths.h"
 #include "graphics/masks.h"
 #include "graphics/screens.h"
 #include "messages/messages.h"
@@ -36,7 +37,7 @@ void ScreenMaskLayer::DrawMaskFile(Game& game, library::Point position, int mode
     Make(game);
     auto known = masks.find(name);
     if (known == masks.end()) {
-        known = masks.emplace(name, library::LoadMask(game.run.start.dataFolder + std::string(name)).Or(-1)).first;
+        known = masks.emplace(name, library::LoadMask(DataPath(game.run.start.dataFolder, name)).Or(-1)).first;
         if (known->second < 0)
             ShowErrorBox(Say("■LoadGraphic error:以下のファイルが見つかりません"), name,
                          Say("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));

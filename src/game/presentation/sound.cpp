@@ -7,6 +7,7 @@
 
 #include "data/error_report.h"
 #include "data/limits.h"
+#include "data/paths.h"
 #include "data/text.h"
 #include "data/tokens.h"
 #include "files/streams.h"
@@ -59,7 +60,7 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Listed
         ReportLines(game, Say(caption), what);
         return nullptr;
     };
-    const std::string path = game.run.start.dataFolder + listed.file;
+    const std::string path = DataPath(game.run.start.dataFolder, listed.file);
     const int type = TypeOf(kind);
     if (listed.file.empty())
         return report(
@@ -116,6 +117,10 @@ void SoundManager::ReleaseSound(Game& game, int kind, int number) {
 
 void SoundManager::UnloadIdleSounds() {
     for (auto& sounds : loaded) std::erase_if(sounds, [](const auto& sound) { return sound.second.use_count() == 1; });
+}
+
+void SoundManager::Forget(const IsChanged& isChanged) {
+    for (auto& sounds : loaded) std::erase_if(sounds, [&](const auto& sound) { return isChanged(sound.first.file); });
 }
 
 void SoundManager::Reset() {

@@ -16,6 +16,7 @@
 
 #include "core/owned_handle.h"
 #include "data/limits.h"
+#include "presentation/image_files.h"
 #include "state/system_state.h"
 #include "state/tween.h"
 
@@ -54,6 +55,7 @@ public:
     bool LoadListedSound(Game& game, int kind, int entry);  // ahead of its use; false: reported
     void ReleaseSound(Game& game, int kind, int entry);     // not what plays
     void UnloadIdleSounds();                                // all that don't play
+    void Forget(const IsChanged& isChanged);                // what plays goes on
     void Reset();                                           // ends and forgets all
     void ResumeAfterLoad(Game& game);                       // plays what the loaded state says
 

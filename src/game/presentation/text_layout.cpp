@@ -72,11 +72,11 @@ private:
         AddStep(units);
     }
 
-    // Icons in front of letters that are higher than the line so far stand on their ground.
-    void RaiseLine() {
-        const int more = fontSize - lineHeight;
+    // Icons in front of what is higher than the line so far stand on its ground.
+    void RaiseLine(int height) {
+        const int more = height - lineHeight;
         if (more <= 0) return;
-        lineHeight = fontSize;
+        lineHeight = height;
         for (auto piece = out.pieces.rbegin(); piece != out.pieces.rend(); ++piece) {
             if (!piece->image || piece->line != int(lineIndex)) break;
             piece->y += more * lineScale / 2;
@@ -84,7 +84,7 @@ private:
     }
 
     void AddGlyph(std::string_view character) {
-        RaiseLine();
+        RaiseLine(fontSize);
         if (!SelectFont(fontSize, character)) return;
         const int width = Place(character, GlyphTop());
         const bool edgedSpace = look.font.edge && character == " ";
@@ -187,7 +187,7 @@ private:
             case Token::FontSize:
             case Token::FontSizeChange:
                 SetFontSize(use.token == Token::FontSize ? value : fontSize + value);
-                lineHeight = std::max(lineHeight, fontSize);
+                RaiseLine(fontSize);
                 break;
             case Token::LineHeight: lineHeight = value; break;
             case Token::EdgeOn: look.font.edge = 1; break;
@@ -263,7 +263,7 @@ private:
         piece.image = image;
         piece.sharp = sharp;
         const int width = image->size.width * iconPercent / 100, height = image->size.height * iconPercent / 100;
-        lineHeight = std::max(lineHeight, height);
+        RaiseLine(height);
         piece.line = int(lineIndex);
         piece.x = pen.x;
         if (game.fonts->pixelFont)
@@ -286,7 +286,7 @@ private:
     // and the ruby appears with its end; before, both appear at once.
     void AddRuby() {
         const bool typed = !rules.rubyAtOnce;
-        RaiseLine();
+        RaiseLine(fontSize);
         Measure();
         const int start = pen.x, unitsBefore = units, top = GlyphTop();
         const std::string base = TakeCharactersUntil(',');

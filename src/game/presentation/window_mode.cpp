@@ -1,5 +1,6 @@
 #include "presentation/window_mode.h"
 
+#include "platform/window.h"
 #include "state/game.h"
 #include "window/window.h"
 
@@ -8,14 +9,22 @@ namespace {
 
 constexpr int FramedStyle = 7, FramelessStyle = 2;
 
+double DesktopScale() {
+    const platform::Window* window = library::GetMainWindow();
+    return window && library::IsWindowedMode() ? window->State().scale : 1;
+}
+
 void ShowFramed(int scale) {
     library::ChangeWindowMode(true);
     library::MaximizeMainWindow(false);
     library::SelectWindowStyle(FramedStyle);
-    library::SetWindowScaleRate(scale, 0);
+    SetWindowScale(scale);
 }
 
 }  // namespace
+
+double GetWindowScale() { return library::GetWindowScaleRate() / DesktopScale(); }
+void SetWindowScale(double scale) { library::SetWindowScaleRate(scale * DesktopScale(), 0); }
 
 WindowMode GetWindowMode() {
     return !library::IsWindowedMode() ? FullScreen : library::IsWindowMaximized() ? Frameless : Framed;
@@ -42,19 +51,18 @@ void UpdatePointer(const Game& game, const Input& input) {
 
 void UpdateMouseLock(Game& game) {
     MouseLock& mouse = game.run.mouse;
-    const bool locked = mouse.allowed && mouse.locked && !library::IsWindowedMode() && library::IsMainWindowActive();
+    const bool locked = mouse.allowed && mouse.locked && GetWindowMode() != Framed && library::IsMainWindowActive();
     if (locked == mouse.inArea) return;
     mouse.inArea = locked;
     library::SetMouseClip(locked ? std::optional(library::GetLetterboxRect()) : std::nullopt);
 }
 
 void StepWindowSize(Game& game) {
-    const WindowMode mode = GetWindowMode();
-    if (mode == FullScreen) return;
-    if (mode == Frameless) return SetWindowMode(game, Framed);
-    const int next = int(library::GetWindowScaleRate() + 0.01) + 1;
+    if (GetWindowMode() != Framed) return SetWindowMode(game, Framed);
+    const int next = int(GetWindowScale() + 0.01) + 1;
+    const double scale = next * DesktopScale();
     const library::Size largest = library::GetLargestWindowSize();
-    if (game.run.start.screenWidth * next <= largest.width && game.run.start.screenHeight * next <= largest.height)
+    if (game.run.start.screenWidth * scale <= largest.width && game.run.start.screenHeight * scale <= largest.height)
         ShowFramed(next);
     else
         SetWindowMode(game, Frameless);

@@ -7,6 +7,11 @@ namespace varn {
 struct Game;
 struct Input;
 
+// Window pixels for one of the game's, as the desktop counts them: where that shows everything twice as large, 1 are
+// two.
+double GetWindowScale();
+void SetWindowScale(double scale);
+
 WindowMode GetWindowMode();
 void SetWindowMode(Game& game, WindowMode mode);
 // Once a frame, for the devices as they were read: a pointer that scripts hide comes back outside the game's picture.

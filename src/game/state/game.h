@@ -115,7 +115,7 @@ struct Moment {
     bool mustDraw = false;  // this frame, however late it is: a script waits for its picture
     int pauseMs = 0;        // the whole game stands still so long
     // Those that scripts look into.
-    std::map<std::string, std::shared_ptr<SavedGame>, std::less<>> saves;  // by path; null: none
+    std::map<std::string, std::shared_ptr<SavedGame>> saves;  // by library::FileKey; null: none
 
     struct Reports {
         int count = 0;                               // in all

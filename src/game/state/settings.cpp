@@ -32,7 +32,7 @@ Settings ParseSettings(std::string_view file) {
     bool windowed = true;
     flag("Start=", ini.starting);
     flag("SoftModeFlag=", ini.softMode);
-    flag("WindowModeFlag=", windowed);
+    if (const auto value = valueOf("WindowModeFlag="); value.data()) windowed = ReadNumber(value) > 0;
     digit("SEandBGM=", ini.soundMask);
     digit("FrameSkip=", ini.frameSkip);
     flag("ScreenShotFlag=", ini.screenshots);
@@ -52,9 +52,8 @@ std::string FormatSettings(const Settings& ini) {
         "Start=%d\nSoftModeFlag=%d\nWindowModeFlag=%d\nSEandBGM=%d  # 0:SE･BGMなし 1:SEのみ 2:BGMのみ "
         "3:SE+BGMあり\nFrameSkip=%d\nProxy=%s\nProxyPort=%s\nScreenShotFlag=%d\nF12_Reset=%d\nDisplay_Number=%d\nOld_"
         "DirectX_Use=%d\nClipBoard_Use=%d\nMainText_to_ClipBoard=%d\n",
-        ini.starting, ini.softMode, ini.windowMode != FullScreen, ini.soundMask, ini.frameSkip, ini.proxy,
-        ini.proxyPort, ini.screenshots, ini.f12Resets, ini.display, ini.oldCards, ini.clipboard,
-        ini.messagesToClipboard);
+        ini.starting, ini.softMode, ini.windowMode == Framed, ini.soundMask, ini.frameSkip, ini.proxy, ini.proxyPort,
+        ini.screenshots, ini.f12Resets, ini.display, ini.oldCards, ini.clipboard, ini.messagesToClipboard);
 }
 
 Settings ReadSettings() {
@@ -71,11 +70,15 @@ bool SettingsFile::Write(const Settings& ini) {
     for (size_t at = text.find('\n'); at != text.npos; at = text.find('\n', at + 2)) text.insert(at, "\r");
     const platform::Folder folder = GameFolder();
     if (folder.Write("Game.ini", std::as_bytes(std::span(text)))) return true;
-    if (!std::exchange(told, true))
-        ReportFile(Say("書き込みエラー"), Say("ゲームのフォルダに書き込めません。\r\n設定とセーブデータは、終了すると失"
-                                              "われます。\r\nゲームをご自分のフォルダにコピーしてください。"
-                                              "\r\n\r\n %s",
-                                              folder.Path()));
+    if (std::exchange(told, true)) return false;
+    const bool full = platform::FreeSpace(folder.Path()) < int64_t(text.size());
+    ReportFile(
+        Say("書き込みエラー"),
+        full ? Say("セーブ処理エラー：ハードディスク容量が足りませんでした") + "\n" +
+                   Say("不要なデータを削除して、ファイル容量を増やしてください")
+             : Say("ゲームのフォルダに書き込めません。\r\n設定とセーブデータは、終了すると失われます。\r\nゲームをご自"
+                   "分のフォルダにコピーしてください。\r\n\r\n %s",
+                   folder.Path()));
     return false;
 }
 

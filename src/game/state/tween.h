@@ -61,14 +61,11 @@ struct Shake {
         swings += swings >= Endless && swings % 2 == 0 ? 1 : -1;
         countdown = 2 * half;
     }
-    // `outward`: on the way out, parts of pixels count as whole ones.
-    library::Point Now(bool outward) const {
+    library::Point Now() const {
         if (swings < 1 || half < 1) return {};
         const int64_t half = this->half, left = std::min<int64_t>(countdown, 2 * half);
         const auto place = [&](int64_t widest) {
-            const int away = int(left < half ? widest * left / half
-                                 : outward   ? widest - widest * (left - half) / half
-                                             : widest * (2 * half - left) / half);
+            const int away = int(left < half ? widest * left / half : widest - widest * (left - half) / half);
             return swings % 2 ? away : -away;
         };
         return {place(reach.x), place(reach.y)};

@@ -212,7 +212,7 @@ TEST_F(Saves, FitTheGameThatLoadsThem) {
             if (platform::FileExists(data.folder + file))
                 support::WriteText(reports.home / "Data/" + file, support::ReadText(data.folder + file));
         }
-    std::filesystem::create_directory_symlink(data.folder + "Maps", reports.home / "Data/Maps");
+    std::filesystem::copy(data.folder + "Maps", reports.home / "Data/Maps");
     data.folder = game.run.start.dataFolder = reports.home / "Data/";
     Database& database = game.state.changeable;
     const int entries = GetDBDataCount(database, 0);

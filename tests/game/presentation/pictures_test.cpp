@@ -8,6 +8,14 @@
 #include "support/kept_picture.h"
 #include "support/media.h"
 
+#include "platform/system.h"
+static void Changed(varn::Game& game, const std::string& file) {
+    const std::string before = platform::ProgramPath();
+    platform::SetProgramPath(game.run.start.dataFolder + "varn");
+    varn::FilesHaveChanged(game, {file});
+    platform::SetProgramPath(before);
+}
+
 namespace varn {
 namespace {
 
@@ -421,7 +429,7 @@ TEST_F(Pictures, ShareOneImageAndLetItGo) {
     EXPECT_EQ(Draw().color, 0xC80000u);
 
     SavePlain("Red.png", {30, 30}, 0xFF00C800);
-    ReloadPictureFile(game, "RED.PNG");
+    Changed(game, "RED.PNG");
     EXPECT_EQ(Draw(), (Seen{{0, 0, 30, 30}, 0x00C800}));
 }
 

@@ -46,9 +46,6 @@ std::optional<std::string> WriteForm(const Game& game, const std::string& text, 
     return form == GameCharacters ? Utf8ToLocaleText(lines, CharacterSet(game)) : lines;
 }
 
-// In the pictures that show the file: these name it from the data folder on, which lies beside the program.
-void ShowNewContents(Game& game, const std::string& file) { ReloadPictureFile(game, "../" + file); }
-
 bool IsInDataFolder(const Game& game, std::string_view name) {
     std::string_view folder = game.run.start.dataFolder;
     folder.remove_suffix(folder.ends_with('/'));
@@ -137,10 +134,12 @@ static void WriteFile(CommandRun& run) {
             Report(run.game, "Base64文字列を正しく復元できませんでした。");
             return false;
         }
-        ForgetSaveFile(run.game, GameFile(file));
         const auto written = append ? library::AppendToFile(GameFolder(), file, AsBytes(*bytes))
                                     : library::WriteWholeFile(GameFolder(), file, AsBytes(*bytes));
-        if (written) return true;
+        if (written) {
+            FilesHaveChanged(run.game, {file});
+            return true;
+        }
         ReportLines(run.game,
                     Say(form == Bytes ? Text("【Base64ファイル出力】 ファイルを出力できませんでした。")
                                       : Text("【テキスト出力】 ファイルを出力できませんでした。")),
@@ -191,10 +190,7 @@ static void CopyFile(CommandRun& run) {
         ReportLines(run.game, Say("ファイルのコピーに失敗しました。"),
                     outOfReach ? Say("Dataフォルダ内の操作、または上位フォルダ(../)や(./)の指定はできません。")
                                : from + " => " + to);
-    if (copied) {
-        ShowNewContents(run.game, to);
-        ForgetSaveFile(run.game, GameFile(to));
-    }
+    if (copied) FilesHaveChanged(run.game, {to});
     run.Store(run.Int(0), copied);
 }
 
@@ -203,8 +199,8 @@ static void DeleteFile(CommandRun& run) {
     const WriteFault fault = FindWriteFault(file);
     const bool deleted = fault == WriteFault::None && GameFolder().Delete(file);
     if (deleted)
-        ForgetSaveFile(run.game, GameFile(file));
-    else
+        FilesHaveChanged(run.game, {file});
+    else if (fault != WriteFault::None || library::FindEntry(GameFolder(), file))  // else there is nothing to delete
         ReportLines(run.game, Say("ファイルの削除に失敗しました。"),
                     fault == WriteFault::Outside ? Say("上位フォルダ(../)のファイルは操作できません。") : file);
     run.Store(run.Int(0), deleted);
@@ -250,7 +246,7 @@ static void Screenshot(CommandRun& run) {
         return false;
     };
     const bool saved = save();
-    if (saved) ShowNewContents(run.game, file);
+    if (saved) FilesHaveChanged(run.game, {file});
     run.Store(ok, saved);
 }
 

@@ -106,7 +106,6 @@ static void TileFlags(CommandRun& run) {
         }
         default: break;
     }
-    game.now.screen.reloadTiles = true;
 }
 
 static void TileSet(CommandRun& run) {

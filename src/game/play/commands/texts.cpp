@@ -14,6 +14,7 @@ namespace {
 class Characters {
 public:
     explicit Characters(std::string_view text) : text(text) {
+        starts.reserve(text.size() + 1);
         for (size_t at = 0; at < text.size(); at += Size(at)) starts.push_back(at);
         starts.push_back(text.size());
     }
@@ -42,10 +43,11 @@ private:
 
 // Where `s` stands from a character on. The bytes of a drawing code are none of its letters.
 size_t Find(std::string_view text, std::string_view s, size_t from = 0) {
-    size_t token = text.find(TokenMark, from);
     for (size_t at = text.find(s, from); at != text.npos; at = text.find(s, from)) {
+        const std::string_view before = text.substr(0, at);  // who looks further for each match never comes to an end
+        size_t token = before.find(TokenMark, from);
         while (token < at && token + TokenSize(text, token) <= at)
-            token = text.find(TokenMark, token + TokenSize(text, token));
+            token = before.find(TokenMark, token + TokenSize(text, token));
         if (token >= at) return at;
         from = token + TokenSize(text, token);
     }

@@ -52,11 +52,11 @@ library::Point Character::DrawPlace(const Game& game) const {
         jumpLeft ? int(std::max<int64_t>(3 * (fromTop * fromTop - most) / (160 / tileSize), -BeyondAnyMap)) : 0;
     const int row =
         arc + ToScreen(fineY, game.state.map.y) - std::clamp(height, -BeyondAnyMap, BeyondAnyMap) + tileSize;
-    return {column + shake.Now(true).x, GoRoundUpright(game, row) + shake.Now(true).y};
+    return {column + shake.Now().x, GoRoundUpright(game, row) + shake.Now().y};
 }
 
 int Character::DrawOrderY(const Game& game) const {
-    return GoRoundUpright(game, ToScreen(fineY, game.state.map.y) + game.run.start.tileSize) + shake.Now(true).y;
+    return GoRoundUpright(game, ToScreen(fineY, game.state.map.y) + game.run.start.tileSize) + shake.Now().y;
 }
 
 bool Character::Covers(const Map& map, int column, int row) const {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "data/error_report.h"
+#include "data/paths.h"
 #include "play/map/map_view.h"
 #include "play/map/people.h"
 #include "play/scripts/parallel.h"
@@ -29,7 +30,7 @@ static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama
 
 std::optional<MapData> ReadMapFile(const Game& game, int map) {
     const std::string file = GetText(game.now.system, {sys::Maps, map, 0});
-    auto read = LoadMap(game.data, file.empty() ? file : game.run.start.dataFolder + file);
+    auto read = LoadMap(game.data, file.empty() ? file : DataPath(game.run.start.dataFolder, file));
     if (!ReadOrReport(read, "マップ移動エラー")) return {};
     return *std::move(read);
 }
@@ -48,7 +49,7 @@ void OpenMap(Game& game, int number, MapData file) {
 bool OpenMap(Game& game, int number) {
     auto file = ReadMapFile(game, number);
     if (!file) {
-        game.now.outcome = Outcome::Ends;
+        if (game.state.map.id < 0) game.now.outcome = Outcome::Ends;  // else he stays where he is
         return false;
     }
     OpenMap(game, number, std::move(*file));

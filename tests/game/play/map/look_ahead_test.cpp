@@ -6,6 +6,7 @@
 
 #include "core/background.h"
 #include "data/files.h"
+#include "files/streams.h"
 #include "game/play/map/map_world.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
@@ -99,7 +100,7 @@ TEST_F(Ahead, FilesAreReadOnceUntilTheyChange) {
     EXPECT_TRUE(files.Load(folder / "Door.png"));  // although nobody holds it
 
     MakeImage("Door.png", {5, 5});
-    files.Forget(folder / "DOOR.PNG");
+    files.Forget({library::FileKey(folder / "DOOR.PNG")});
     EXPECT_EQ(files.Load(folder / "Door.png")->size, (library::Size{5, 5}));
     MakeImage("Door.png", {7, 7});
     std::filesystem::last_write_time(folder / "Door.png",

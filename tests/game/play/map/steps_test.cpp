@@ -231,7 +231,7 @@ TEST_F(Steps, ShakesSwingToAndFro) {
     std::vector<int> across, upright;
     for (int i = 0; i < 17; ++i) {
         Hero().Update(game);
-        const auto [x, y] = Hero().shake.Now(true);
+        const auto [x, y] = Hero().shake.Now();
         across.push_back(x);
         upright.push_back(y);
     }
