@@ -14,10 +14,17 @@ static std::unique_ptr<platform::Module> core;
 void SetLive2DLibrary(std::string_view where) { path = where; }
 void* FindLive2DFunction(const char* name) { return core ? core->Find(name) : nullptr; }
 
+// Its vendor names it by the system that it is for.
+static std::unique_ptr<platform::Module> OpenCore() {
+    if (!path.empty()) return platform::Module::Open(path);
+    auto found = platform::Module::Open("Live2DCubismCore.dll");
+    return found ? std::move(found) : platform::Module::Open("libLive2DCubismCore.so");
+}
+
 bool StartLive2D() {
     if (core) return true;
     if (!IsGpuRenderingActive()) return false;
-    core = platform::Module::Open(path.empty() ? "Live2DCubismCore.dll" : path);
+    core = OpenCore();
     if (!core) {
         if (!path.empty()) LogFormat("Live2DCubismCore.dll の読み込みに失敗しました");
         return false;

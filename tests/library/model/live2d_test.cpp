@@ -1,7 +1,10 @@
 #include "model/live2d.h"
 
+#include <filesystem>
+
 #include "core/log.h"
 #include "model/live2d_values.h"
+#include "platform/system.h"
 #include "support/support.h"
 
 namespace library {
@@ -19,6 +22,21 @@ TEST(Live2D, NamesTheFunctionThatItsLibraryLacks) {
     SetLogFileOutput(false);
     EXPECT_NE(support::ReadText(folder / "Log.txt")
                   .find("Error : Live2D API _csmGetMocVersion@8\t\t\t\tを取得できませんでした\n"),
+              std::string::npos);
+}
+
+// Any other library under its name is opened, too, and lacks the functions.
+TEST(Live2D, IsFoundBesideTheProgram) {
+    const auto core = std::filesystem::path(platform::ProgramFile()).parent_path() / "libLive2DCubismCore.so";
+    support::TemporaryFolder folder;
+    SetLogFilePath(folder / "Log.txt");
+    SetLogFileOutput(true);
+    std::filesystem::remove(core);
+    std::filesystem::create_symlink("../varn_media.so", core);
+    EXPECT_FALSE(StartLive2D());
+    std::filesystem::remove(core);
+    SetLogFileOutput(false);
+    EXPECT_NE(support::ReadText(folder / "Log.txt").find("Live2DCubismCore.dll の読み込みに成功しました\n"),
               std::string::npos);
 }
 
