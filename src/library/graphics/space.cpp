@@ -229,18 +229,19 @@ static void TakeShadows(SceneView& view) {
 }
 
 static void UpdateMovies(const Surface& surface) {
-    for (const int own : surface.ownTextures)
-        if (const Graph* graph = LookupHandle<Graph>(own)) ShowCurrentFrame(*graph);
+    const auto update = [](int handle) {
+        if (const Graph* graph = LookupHandle<Graph>(handle)) ShowCurrentFrame(*graph);
+    };
     for (const SurfaceTexture* texture : {&surface.texture, &surface.layer, &surface.normals, &surface.shine,
-                                          &surface.toon, &surface.toonShine, &surface.sphere}) {
-        if (const Graph* graph = LookupHandle<Graph>(texture->graph)) ShowCurrentFrame(*graph);
-    }
+                                          &surface.toon, &surface.toonShine, &surface.sphere})
+        update(texture->graph);
+    for (const int texture : surface.ownTextures) update(texture);
 }
 
 void RenderMesh(const MeshDraw& mesh, const Surface& surface) {
     ShadowMap* into = FindDrawnMap();
-    if (into && mesh.outline > 0) return;  // a shell around the figure would keep the light from it
     if (!IsSpaceSeen() || mesh.count <= 0 || (!into && graphics.settings.area.IsEmpty())) return;
+    if (into && mesh.outline > 0) return;  // it lies around its figure, and would keep the light from all of it
     WaitWhileInactive();
     UpdateMovies(surface);
     const Camera camera = GetCamera();

@@ -89,10 +89,11 @@ struct SurfaceTexture {
     enum Address : uint8_t { Wrap = 1, Mirror, Clamp, Border } u = Wrap, v = Wrap;
     PointF scale = {1, 1};     // of its places; only of the first
     bool translucent = false;  // some of its pixels let others through
+    int samples = 16;          // that Anisotropic takes for a pixel, at most: 1 to 16
 };
 
 struct Surface {
-    Ink ink = {.smooth = true};  // means the same as in 2D
+    Ink ink = {.smooth = true};  // means the same as in 2D, but that Copy also covers with what is transparent
     // Toon: light and highlight go through the pictures `toon` and `toonShine`, without them in four steps. ToonSphere:
     // light goes through `toon`, and it mirrors `sphere`. Unlit: no light, no fog.
     enum Kind : uint8_t { Plain, Toon, ToonSphere, Unlit } kind = Plain;
@@ -109,8 +110,10 @@ struct Surface {
     Comparison depthComparison = Comparison::LessEqual;
     int depthBias = 0;
 
-    float outline = 0, outlineDots = 0;  // of the toon kinds of models: width in space, and at least in pixels
+    // Of the toon kinds of models. It is as wide on small and large ones; 0: there is none, whatever it has at least.
+    float outline = 0, outlineDots = 0;  // width in space, and at least in pixels
     ColorF outlineColor = {0, 0, 0, 1};
+    bool onlyOutline = false;  // nothing else of a model is drawn, nor does it throw a shadow
 
     int vertexShader = 0, pixelShader = 0;  // of the program (shaders.h); 0 or less: the library's
     std::array<int, 4> ownTextures = {};    // texture11 to texture14 there
@@ -119,10 +122,11 @@ struct Surface {
 };
 
 struct Vertex3D {
-    Vector position, normal = {0, 0, -1}, tangent, binormal;  // it faces the first camera
-    uint32_t diffuse = 0xFFFFFFFF, specular = 0xFFFFFFFF;     // 0xAARRGGBB, as the device reads them: ToARGB
-    PointF place, layerPlace;                                 // in the pictures, from 0 to 1
-    ColorF own = {};                                          // for shaders of the program
+    Vector position, normal = {0, 0, -1};  // towards the first camera
+    Vector tangent, binormal;
+    uint32_t diffuse = 0xFFFFFFFF, specular = 0xFFFFFFFF;  // 0xAARRGGBB, as the device reads them: ToARGB
+    PointF place, layerPlace;                              // in the pictures, from 0 to 1
+    ColorF own = {};                                       // for shaders of the program
 };
 
 struct VertexList3D {

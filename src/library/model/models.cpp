@@ -248,7 +248,7 @@ void DrawMesh(Model& model, size_t index, std::span<const Matrix4D> places, cons
         draw.matrices = matrices;
         draw.copies = int(to - from);
         draw.outline = 0;
-        RenderMesh(draw, surface);
+        if (!surface.onlyOutline) RenderMesh(draw, surface);
         if (!outlined) continue;
         const Matrix4D toCamera = MultiplyMatrix(places[from * frames + size_t(mesh.frame)], view);
         draw.outline = WidenOutline(surface, toCamera, toScreen);

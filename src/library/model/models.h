@@ -87,7 +87,7 @@ Result<int> MakeModelBase(ModelBase base);  // fails when something in it names 
 Result<int> MakeModel(int modelBase);       // the base's handle may go before its models
 void DrawModel(int model, ModelPart part = ModelPart::All);
 std::optional<bool> IsMeshTranslucent(int model, int mesh);
-int GetRampTexture(int ramp);  // for `toon`: black to white, -1 in four steps, -2 evenly
+int GetRampTexture(int ramp);  // for `toon` with Join::Multiply: black to white, -1 in four steps, -2 evenly
 
 void StartModels();  // the graphics run by then
 void EndModels();

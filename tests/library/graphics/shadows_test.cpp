@@ -73,6 +73,13 @@ TEST_P(SpaceSeen, FrontsRunClockwise) {
         }
 }
 
+TEST_P(SpaceSeen, TheFirstTriangleIsLit) {
+    const std::vector<Vertex3D> corners = {
+        {.position = {60, 40, 0}}, {.position = {60, 100, 0}}, {.position = {120, 40, 0}}};
+    DrawVertices3D({.vertices = corners});
+    EXPECT_GT(PixelAt(70, 60) & 0xFF, 100);
+}
+
 TEST_P(SpaceSeen, DepthDecidesWhatIsSeen) {
     // Whatever comes first. A cleared part of the screen forgets it, and 2D drawing lies over all.
     const auto draw = [](const Solid& solid, const ColorF& color) {
@@ -179,6 +186,34 @@ TEST_P(SpaceSeen, ShadowsFallWhereTheLightIsHidden) {
         }
     EXPECT_GT(seen[0], 3000);
     EXPECT_GT(seen[1], 300);
+}
+
+// On the side of the light a round thing looks the same without any shadows.
+TEST_P(SpaceSeen, RoundThingsStaySmoothInTheirOwnShadow) {
+    const Solid ball = MakeBall({80, 60, 0}, 45);
+    const VectorD way = {1, -1.2, .8};
+    LookupHandle<Light>(GetDefaultLight())->direction = way;
+    const int map = *MakeShadowMap({512, 512});
+    ShadowMap& record = *LookupHandle<ShadowMap>(map);
+    record.direction = way, record.lowest = {30, 10, -50}, record.highest = {130, 110, 50};
+    {
+        const DrawOn shadows(map);
+        DrawVertices3D(ball.List());
+    }
+    std::array<BaseImage, 2> seen;
+    for (const int shadowed : {0, 1}) {
+        BindShadowMap(0, shadowed ? map : 0);
+        ClearScreen();
+        DrawVertices3D(ball.List());
+        seen[size_t(shadowed)] = ReadScreen();
+    }
+    int lit = 0;
+    for (int y = 0; y < Height; ++y)
+        for (int x = 0; x < Width; ++x) {
+            lit += seen[0].At(x, y)[0] > 60;
+            ASSERT_NEAR(seen[0].At(x, y)[0], seen[1].At(x, y)[0], 8) << x << " " << y;
+        }
+    EXPECT_GT(lit, 2000);
 }
 
 // Corners are darker than what lies open, and a wall without any stays as it is.

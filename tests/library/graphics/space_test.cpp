@@ -148,6 +148,25 @@ TEST_F(Space, TakesSixLightsByTheirKind) {
     EXPECT_TRUE(draws[3].lights.empty());
 }
 
+TEST_F(Space, MoviesGoOnWhereverTheyAreShown) {
+    static int updates;
+    SetMovieHooks({.update = [](int) { ++updates; }});
+    const int movie = MakeGraph(2, 2, [](int, int) { return 0u; });
+    int& number = LookupHandle<Graph>(movie)->image->movie;
+    number = 0;
+    const std::vector<Vertex3D> triangle(3);
+    const Surface surfaces[] = {{.texture = {movie}}, {.layer = {movie}},       {.normals = {movie}},
+                                {.shine = {movie}},   {.toon = {movie}},        {.toonShine = {movie}},
+                                {.sphere = {movie}},  {.ownTextures = {movie}}, {.ownTextures = {0, 0, 0, movie}}};
+    for (const Surface& surface : surfaces) {
+        updates = 0;
+        DrawVertices3D({.vertices = triangle}, surface);
+        EXPECT_EQ(updates, 1) << &surface - surfaces;
+    }
+    number = -1;
+    SetMovieHooks({});
+}
+
 TEST_F(Space, ListsDrawWhatTheyHave) {
     std::vector<Vertex3D> square(4);
     for (size_t i = 0; i < 4; ++i) square[i].position.x = float(i);

@@ -159,6 +159,35 @@ TEST_P(Figures, AreLitAndBentByTheProcessor) {
     EXPECT_LE(different, drawn / 100);
 }
 
+TEST_P(Figures, OutlinesAreAsWideAtAnySize) {
+    const struct {
+        float outline, dots;
+        int seen;  // pixels: the camera shows the middle of the figure dot for dot
+    } cases[] = {{6, 0, 6}, {.01f, 4, 4}};
+    for (const auto& c : cases)
+        for (const double size : {.1, 1., 10.}) {
+            SCOPED_TRACE(testing::Message() << c.outline << " " << size);
+            const Surface coat = {.kind = Surface::Toon,
+                                  .diffuse = {1, 0, 0, 1},
+                                  .ambient = {1, 1, 1, 1},
+                                  .outline = c.outline,
+                                  .outlineDots = c.dots,
+                                  .outlineColor = {0, 0, 1, 1}};
+            const int figure =
+                *MakeModel(*MakeModelBase({.frames = {{}},
+                                           .materials = {coat},
+                                           .meshes = {Turn(200 / size, [=](double) { return 60 / size; })}}));
+            LookupHandle<Model>(figure)->place = {
+                {{{size, 0, 0, 0}, {0, size, 0, 0}, {0, 0, size, 0}, {160, 20, 0, 1}}}};
+            ClearScreen();
+            DrawModel(figure);
+            const BaseImage screen = ReadScreen({320, 240});
+            int blue = 0;
+            for (int x = 0; x < 160; ++x) blue += screen.At(x, 120)[0] > 128;
+            EXPECT_NEAR(blue, c.seen, 1);
+        }
+}
+
 TEST_P(Figures, CopiesLookLikeSingleDraws) {
     const int base =
         *MakeModelBase({.frames = {{}}, .materials = {{}}, .meshes = {Turn(3, [](double) { return 1.; })}});

@@ -195,6 +195,31 @@ TEST_F(Models, OutlinesAreSeenFromAfar) {
     EXPECT_GT(widthAt(-80), 1.5);
 }
 
+// In a shadow map they would keep the light from their figures.
+TEST_F(Models, OutlinesAreDrawnBesideTheirFigures) {
+    const int map = *MakeShadowMap({64, 64});
+    const struct {
+        Surface::Kind kind;
+        bool onlyOutline;
+        int screen;
+        std::vector<float> outlines;  // of all draws; 0: the figure itself
+    } cases[] = {{Surface::Toon, false, BackScreen, {0, 2}}, {Surface::Toon, false, map, {0}},
+                 {Surface::Toon, true, BackScreen, {2}},     {Surface::Toon, true, map, {}},
+                 {Surface::Plain, false, BackScreen, {0}},   {Surface::Plain, true, BackScreen, {}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        ModelBase base = MakeBase();
+        base.materials = {{.kind = c.kind, .outline = 2, .onlyOutline = c.onlyOutline}};
+        const int model = *MakeModel(*MakeModelBase(base));
+        const DrawOn screen(c.screen);
+        draws.clear();
+        DrawModel(model);
+        std::vector<float> outlines;
+        for (const RecordedMesh& draw : draws) outlines.push_back(draw.outline);
+        EXPECT_EQ(outlines, c.outlines);
+    }
+}
+
 TEST_F(Models, OutliveTheirBase) {
     const int picture = MakeGraph(2, 2, [](int, int) { return 0xFFFFFFFF; });
     ModelBase base = MakeBase();
