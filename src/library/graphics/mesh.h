@@ -45,7 +45,9 @@ struct Shader {
 };
 struct ShaderConstants {
     static constexpr HandleType Type = HandleType::ShaderConstantBuffer;
-    MeshBuffer data;
+    static constexpr int Most = 16384;  // bytes, on all devices
+    int size = 0;                       // bytes that the program may write; shaders that name more of them read zeros
+    MeshBuffer data = {.bytes = std::vector<std::byte>(Most)};
 };
 
 constexpr int MostMatrices = 340;  // at once

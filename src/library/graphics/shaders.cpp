@@ -12,7 +12,6 @@
 
 namespace library {
 
-constexpr int MostConstants = 16384;  // bytes, on all devices
 struct FurtherScreen {
     int screen = 0, face = 0, level = 0;
 };
@@ -50,24 +49,27 @@ Result<int> MakeShader(ShaderKind kind, std::string_view source) {
 }
 
 Result<int> MakeShaderConstants(int bytes) {
-    if (bytes <= 0 || bytes % 16 || bytes > MostConstants)
-        return Report({FormatText("Shader constants are whole vec4s, %d bytes at most", MostConstants)});
+    if (bytes <= 0 || bytes % 16 || bytes > ShaderConstants::Most)
+        return Report({FormatText("Shader constants are whole vec4s, %d bytes at most", ShaderConstants::Most)});
     const int handle = AllocateHandle(HandleType::ShaderConstantBuffer);
     if (handle < 0) return Fault{"There are too many shader constants"};  // the log has it
-    LookupHandle<ShaderConstants>(handle)->data.bytes.resize(size_t(bytes));
+    LookupHandle<ShaderConstants>(handle)->size = bytes;
     return handle;
 }
 Result<void> WriteShaderConstants(int buffer, int first, std::span<const std::byte> bytes) {
     ShaderConstants* constants = LookupHandle<ShaderConstants>(buffer);
     if (!constants) return Report({"The shader constants are gone"});
-    if (!constants->data.Has(first, bytes.size())) return Report({"The constants end before what is written"});
+    if (first < 0 || first > constants->size || bytes.size() > size_t(constants->size - first))
+        return Report({"The constants end before what is written"});
     constants->data.Write(size_t(first), bytes);
     return {};
 }
 
 // Whether a shader can write it beside the draw screen.
 static bool GoesWithScreen(const Graph* graph, int level) {
-    return graph && graph->image->target && graph != graphics.screenGraph &&
+    const Graph* screen = graphics.screenGraph;
+    if (!graph || graph->image->samples > 1 || (screen && screen->image->samples > 1)) return false;
+    return graph->image->target && graph != screen &&
            (level ? graph->image->SizeOfLevel(level) : graph->size) == graphics.targetSize;
 }
 
@@ -79,12 +81,14 @@ Result<void> BindRenderTarget(int slot, int screen, int face, int level) {
     const int faces = graph && graph->image->cube ? 6 : 1, levels = graph ? graph->image->levels : 1;
     if (face < 0 || face >= faces || level < 0 || level >= levels)
         return Report({"The screen has no such face or level"});
-    const bool isScreen = screen == BackScreen || screen == FrontScreen;
-    if (slot == 0 && !isScreen && !(graph && graph->image && graph->image->target))
-        return Report({"This can't be drawn on"});
-    if (slot == 0) return SetDrawSurface(screen, face, level), Result<void>();
-    if (screen > 0 && !GoesWithScreen(graph, level))
-        return Report({"A further screen has to be as large as the first one"});
+    if (slot == 0) {
+        const bool isScreen = screen == BackScreen || screen == FrontScreen || (graph && graph->image->target);
+        if (!isScreen) return Report({"Only the screen and graphs that are targets can be drawn on"});
+        SetDrawSurface(screen, face, level);
+        return {};
+    }
+    if (screen && !GoesWithScreen(graph, level))
+        return Report({"A further screen has to be as large as the first one, both with one sample a pixel"});
     furtherScreens[size_t(slot) - 1] = {screen, face, level};
     return {};
 }

@@ -151,6 +151,7 @@ enum class Address : uint8_t { Wrap, Mirror, Clamp, Border };
 enum class Filter : uint8_t { Point, Linear, Anisotropic };
 struct Sampler {
     Filter filter = Filter::Point;
+    int samples = 16;  // that Anisotropic takes at most: 1 to 16
     bool mipLinear = false;
     Address u = Address::Clamp, v = Address::Clamp, w = Address::Clamp;
     std::array<float, 4> border = {};

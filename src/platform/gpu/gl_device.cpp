@@ -758,7 +758,8 @@ private:
         set(GL_TEXTURE_WRAP_T, GLint(Addresses[size_t(sampler.v)]));
         set(GL_TEXTURE_WRAP_R, GLint(Addresses[size_t(sampler.w)]));
         setAll(GL_TEXTURE_BORDER_COLOR, sampler.border.data());
-        if (hasAnisotropy) set(GL_TEXTURE_MAX_ANISOTROPY_EXT, sampler.filter == Filter::Anisotropic ? 16 : 1);
+        if (hasAnisotropy)
+            set(GL_TEXTURE_MAX_ANISOTROPY_EXT, sampler.filter == Filter::Anisotropic ? sampler.samples : 1);
     }
     GLuint FindSampler(const Sampler& sampler) {
         for (const auto& [known, name] : samplers)

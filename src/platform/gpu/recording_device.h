@@ -11,6 +11,7 @@ struct RecordedCall {
     enum Kind { Update, Read, Copy, Clear, Draw, Present } kind = Draw;
     const Texture* target = nullptr;   // Read and Present: what is read
     const Texture* texture = nullptr;  // Draw: the first one; Copy: the source
+    Sampler sampler = {};              // Draw: of the first one
     int count = 0, copies = 1;         // Draw: vertices or indices, and what follows
     BlendState blend = {};
     DepthState depth = {};
@@ -57,8 +58,8 @@ public:
     void SetDepth(const DepthState& depth) override { state.depth = depth; }
     void SetRaster(const RasterState&) override {}
     void SetProgram(Program*) override {}
-    void SetTexture(int unit, Texture* texture, const Sampler&) override {
-        if (unit == 0) state.texture = texture;
+    void SetTexture(int unit, Texture* texture, const Sampler& sampler) override {
+        if (unit == 0) state.texture = texture, state.sampler = sampler;
     }
     void SetConstants(int, Buffer*) override {}
     void SetVertexBuffer(Buffer*, const VertexLayout&) override {}

@@ -3,6 +3,7 @@
 
 #include "graphics/hardware/frame.h"
 #include "graphics/masks.h"
+#include "graphics/space.h"
 #include "graphics_test.h"
 #include "platform/gpu/recording_device.h"
 #include "support/screen.h"
@@ -51,6 +52,16 @@ TEST_F(DeviceCallsTest, ALayerOfTilesIsOneDraw) {
     DrawGraph(tree, {0, 0}, {.blend = Blend::Add, .strength = 50});
     DrawGraph(ground, {0, 0}, {.blend = Blend::Copy});
     EXPECT_EQ(ShowAndCount(), std::vector{304});
+}
+
+TEST_F(DeviceCallsTest, SurfacesTakeTheirNumberOfSamples) {
+    const int picture = MakeGraph(8, 8, Orange);
+    const std::vector<Vertex3D> triangle(3);
+    for (const auto& [asked, taken] : {std::pair{16, 16}, {4, 4}, {1, 1}, {0, 1}, {99, 16}}) {
+        DrawVertices3D({.vertices = triangle},
+                       {.texture = {.graph = picture, .filter = SurfaceTexture::Anisotropic, .samples = asked}});
+        EXPECT_EQ(platform::gpu::GetRecordingDevice()->calls.back().sampler.samples, taken);
+    }
 }
 
 TEST_F(DeviceCallsTest, DeletedPicturesDoNotPileUp) {

@@ -107,6 +107,77 @@ TEST_P(Shaders, DrawOnSmallerCopies) {
     EXPECT_EQ(seenHalved(), 0xFF0000);
 }
 
+// Not what the surface before has given.
+TEST_P(Shaders, ReadZerosWhereNothingIsGiven) {
+    const int shader = *MakeShader(ShaderKind::Pixel, R"(
+        uniform sampler2D texture11;
+        CONSTANTS3(2);
+        void main() { result = vec4(constants3[0].r, constants3[1].g, texture2D(texture11, place).b, 1.0); })");
+    const int blue = MakeGraph(2, 2, [](int, int) { return 0xFF0000FF; });
+    const int whole = *MakeShaderConstants(32), half = *MakeShaderConstants(16);
+    const std::array<float, 8> ones = {1, 1, 1, 1, 1, 1, 1, 1};
+    EXPECT_TRUE(WriteShaderConstants(whole, 0, std::as_bytes(std::span(ones))));
+    EXPECT_TRUE(WriteShaderConstants(half, 0, std::as_bytes(std::span(ones).first(4))));
+    const struct {
+        int texture, constants;
+        uint32_t seen;
+    } cases[] = {{blue, whole, 0xFFFFFF}, {0, half, 0xFF0000}, {blue, whole, 0xFFFFFF}, {}};
+    for (const auto& c : cases) {
+        DrawWall({.pixelShader = shader, .ownTextures = {c.texture}, .ownConstants = {c.constants}});
+        EXPECT_EQ(PixelAt(80, 60), c.seen) << &c - cases;
+    }
+}
+
+TEST_P(Shaders, LeaveOutWhatIsDrawnOn) {
+    const int reading = *MakeShader(ShaderKind::Pixel, R"(
+        uniform sampler2D texture11;
+        void main() { result = result1 = vec4(1.0, 0.0, texture2D(texture11, place).b, 1.0); })");
+    const auto seen = [](const Surface& surface, int shown) {
+        const int screen = GetDrawSettings().screen;
+        SetDrawScreen(shown), DrawBox({0, 0, Width, Height}, {0, 0, 255});
+        SetDrawScreen(screen), DrawWall(surface);
+        return PixelAt(80, 60);
+    };
+    GraphOptions options = {.format = GraphFormat::XRGB8, .target = true};
+    const int further = *MakeGraph({Width, Height}, options);
+    EXPECT_TRUE(BindRenderTarget(1, further));
+    EXPECT_EQ(seen({.pixelShader = reading, .ownTextures = {further}}, further), 0xFF0000);
+    for (const int samples : {1, 4}) {
+        options.samples = samples;
+        const int screen = *MakeGraph({Width, Height}, options);
+        SetDrawScreen(screen);
+        EXPECT_EQ(seen({.pixelShader = reading, .ownTextures = {screen}}, screen), 0xFF0000) << samples;
+        EXPECT_EQ(seen({.kind = Surface::Unlit, .diffuse = {1, 0, 0, 1}, .texture = {screen}}, screen), 0xFF0000);
+        EXPECT_EQ(bool(BindRenderTarget(1, further)), samples == 1);
+    }
+}
+
+TEST_P(Shaders, StayOnTheScreenWhenTheNextOneIsNone) {
+    const int screen = *MakeGraph({Width, Height}, {.target = true}), gone = *MakeGraph({8, 8}, {.target = true});
+    DeleteHandle(gone);
+    ASSERT_TRUE(BindRenderTarget(0, screen));
+    for (const int none : {MakeGraph(8, 8, [](int, int) { return 0u; }), GetDefaultLight(), gone, 0, -1}) {
+        EXPECT_FALSE(BindRenderTarget(0, none)) << none;
+        EXPECT_EQ(GetDrawSettings().screen, screen);
+    }
+    EXPECT_FALSE(BindRenderTarget(1, BackScreen));
+    EXPECT_TRUE(BindRenderTarget(0, BackScreen));
+    EXPECT_EQ(GetDrawSettings().screen, BackScreen);
+}
+
+// The 256th shader of a place has the handle of the first.
+TEST_P(Shaders, DrawWhatTheySayUnderAnOldHandle) {
+    const int red = *MakeShader(ShaderKind::Pixel, "void main() { result = vec4(1.0, 0.0, 0.0, 1.0); }");
+    DrawWall({.pixelShader = red});
+    EXPECT_EQ(PixelAt(80, 60), 0xFF0000);
+    DeleteHandle(red);
+    for (int i = 0; i < 254; ++i) DeleteHandle(AllocateHandle(HandleType::Shader));
+    const int green = *MakeShader(ShaderKind::Pixel, "void main() { result = vec4(0.0, 1.0, 0.0, 1.0); }");
+    ASSERT_EQ(green, red);
+    DrawWall({.pixelShader = green});
+    EXPECT_EQ(PixelAt(80, 60), 0x00FF00);
+}
+
 TEST_P(Shaders, TellWhichLineIsWrong) {
     const auto made = MakeShader(ShaderKind::Pixel, "void main() {\n    result = vec4(1.0);\n    result = wrong;\n}");
     ASSERT_FALSE(made);

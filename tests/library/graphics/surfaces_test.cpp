@@ -287,6 +287,71 @@ TEST_P(Walls, MeetTheScreenAsTheirInkSays) {
                    .pictures = {{&Surface::texture, {250, 200, 150, uint8_t(alpha)}}}});
 }
 
+// Also where a ramp has no place for so much light, and at the rim of what is mirrored.
+TEST_P(Walls, AreBrightestWhereTheLightIsStrongest) {
+    const struct {
+        SurfaceTexture Surface::*ramp;
+        Surface::Kind kind;
+        Vector normal = {0, 0, -1};
+    } cases[] = {{&Surface::toon, Surface::Toon},
+                 {&Surface::toon, Surface::ToonSphere},
+                 {&Surface::sphere, Surface::ToonSphere, {1, 0, 0}},
+                 {&Surface::toonShine, Surface::Toon}};
+    for (const bool byProcessor : {false, true}) {
+        TearDown();
+        hardware::LimitPrograms(byProcessor);
+        SetUp();
+        const int ramp = MakeGraph(64, 64, [](int x, int) { return 0xFF000000 + uint32_t(x * 4 + 3) * 0x010101; });
+        for (const auto& c : cases)
+            for (const float strength : {1.f, 1.3f, 2.6f}) {
+                SCOPED_TRACE(testing::Message() << byProcessor << " " << &c - cases << " " << strength);
+                const ColorF light = {strength, strength, strength, 1};
+                *LookupHandle<Light>(GetDefaultLight()) = {
+                    .kind = Light::Directional, .diffuse = light, .specular = light};
+                std::vector<Vertex3D> corners(4);
+                for (size_t i = 0; i < 4; ++i)
+                    corners[i] = {.position = {i % 2 ? float(Width) : 0, i < 2 ? float(Height) : 0, 0},
+                                  .normal = c.normal};
+                Surface surface = {.kind = c.kind};
+                if (c.ramp == &Surface::toonShine) surface.specular = {1, 1, 1, 1};
+                surface.*c.ramp = {.graph = ramp, .join = Join::Multiply};
+                ClearScreen();
+                DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip}, surface);
+                EXPECT_GE(PixelAt(80, 60) & 0xFF, 250);
+            }
+    }
+    hardware::LimitPrograms(false);
+}
+
+// Stripes that run to the horizon: with several samples for a pixel they are told apart farther away.
+TEST_P(Walls, StaySharpFromTheSide) {
+    const int stripes = *MakeGraph({64, 64}, {.format = GraphFormat::XRGB8, .target = true, .levels = 0});
+    {
+        const DrawOn picture(stripes);
+        for (int x = 0; x < 64; x += 8) DrawBox({x, 0, x + 4, 64}, {255, 255, 255});
+    }
+    std::vector<Vertex3D> corners(4);
+    for (size_t i = 0; i < 4; ++i)
+        corners[i] = {.position = {i % 2 ? 2000.f : -2000, 0, i < 2 ? 2000.f : -50},
+                      .place = {i % 2 * 40, i / 2 * 200}};
+    SetCameraPosTargetUp({80, 10, -100}, {80, 10, 0});
+    const auto contrast = [&](int samples) {  // of all rows together
+        ClearScreen();
+        DrawVertices3D({.vertices = corners, .primitive = PrimitiveType::TriangleStrip},
+                       {.kind = Surface::Unlit,
+                        .texture = {.graph = stripes, .filter = SurfaceTexture::Anisotropic, .samples = samples},
+                        .cull = Surface::None});
+        const BaseImage screen = ReadScreen();
+        int sum = 0;
+        for (int y = Height / 2 + 1; y < Height; ++y) {
+            const auto [darkest, brightest] = std::ranges::minmax(std::span(screen.Row<uint32_t>(y), Width));
+            sum += int(brightest & 0xFF) - int(darkest & 0xFF);
+        }
+        return sum;
+    };
+    EXPECT_LT(contrast(1) * 2, contrast(16));
+}
+
 TEST_P(Walls, ShowACellOfASheet) {
     const int sheet = MakeGraph(40, 40, [](int x, int y) { return x < 20 || y < 20 ? 0xFF00FF00 : 0xFFFF0000 + x; });
     const int cell = *MakePart(sheet, {20, 20, 40, 40});

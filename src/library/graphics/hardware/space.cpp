@@ -108,8 +108,10 @@ struct Task {
 static struct {
     Sent<SceneValues> scene;
     Sent<SurfaceValues> surface;
-    std::shared_ptr<gpu::Buffer> matrices, zeros;
+    std::shared_ptr<gpu::Buffer> matrices;
     std::map<Task, gpu::Program*> programs;
+    std::vector<gpu::Surface> targets;  // of this draw
+    ShaderConstants noConstants;        // zeros, for shaders that name some where there are none
     DepthTexture screenDepth;
 } state;
 
@@ -141,8 +143,9 @@ static gpu::Program* FindProgram(const Task& task) {
 
 // With all that it may name.
 Result<void> CheckShader(const Shader& shader) {
-    // It may get the handle of one that is long gone.
-    std::erase_if(state.programs, [](const auto& known) { return known.first.words[Whole] != 0; });
+    // Handles come round in the end: it may have that of a shader which has drawn and is gone.
+    std::erase_if(state.programs,
+                  [](const auto& known) { return known.first.vertexShader || known.first.pixelShader; });
     Task task;
     for (const Word word : {Directional, Lit, Specular, Textured, Whole}) task.words[word] = 1;
     OwnSources own;
@@ -194,20 +197,25 @@ static constexpr struct {
     int unit;
     Word word;
     bool needsLight;
-} Pictures[] = {{&Surface::texture, 0, Textured, false}, {&Surface::layer, 7, Layered, false},
-                {&Surface::normals, 1, Bumped, true},    {&Surface::shine, 2, Shiny, true},
-                {&Surface::toon, 3, ToonMap, true},      {&Surface::toonShine, 4, ToonShineMap, true},
-                {&Surface::sphere, 5, Sphere, true}};
+    bool ends;  // it never begins again: the strongest light leads to its edge, or beyond
+} Pictures[] = {{&Surface::texture, 0, Textured, false, false}, {&Surface::layer, 7, Layered, false, false},
+                {&Surface::normals, 1, Bumped, true, false},    {&Surface::shine, 2, Shiny, true, false},
+                {&Surface::toon, 3, ToonMap, true, true},       {&Surface::toonShine, 4, ToonShineMap, true, true},
+                {&Surface::sphere, 5, Sphere, true, true}};
 
 // Null: nothing has been drawn on it.
 static gpu::Texture* FindShadowDepth(const ShadowMap* map) {
     return map && map->texture && !IsGone(*map->texture) ? map->texture->depth.get() : nullptr;
 }
 
+// What this draw reads, after SetTarget. Null: there is none, or it is drawn on; that is left out, as in 2D.
 static gpu::Texture* FindTexture(int handle) {
     if (handle <= 0) return nullptr;
-    if (const Graph* graph = LookupHandle<Graph>(handle)) return TakeOwnTexture(*graph->image);
-    return FindShadowDepth(LookupHandle<ShadowMap>(handle));
+    const Graph* graph = LookupHandle<Graph>(handle);
+    if (!graph) return FindShadowDepth(LookupHandle<ShadowMap>(handle));
+    gpu::Texture* texture = TakeOwnTexture(*graph->image);
+    const bool isTarget = IsDrawnOn(texture) || std::ranges::count(state.targets, texture, &gpu::Surface::texture);
+    return isTarget ? nullptr : texture;
 }
 
 static const gpu::VertexLayout& GetLayout(int weights) {
@@ -346,6 +354,7 @@ void ClearDepth(Rect area) {
 // False: the device has no room for what has to be drawn on.
 static bool SetTarget(const SceneView& view, bool further) {
     gpu::Device& device = *GetDevice();
+    state.targets.clear();
     if (view.into) {
         gpu::Texture* depth = TakeShadowDepth(*view.into);
         if (!depth) return false;
@@ -356,14 +365,13 @@ static bool SetTarget(const SceneView& view, bool further) {
     }
     gpu::Texture* depth = TakeDrawDepth();
     if (!depth) return false;
-    std::array<gpu::Surface, 8> targets = {GetDrawTarget()};
-    size_t count = 1;
+    state.targets.assign(1, GetDrawTarget());
     for (const auto& [graph, face, level] : view.furtherTargets)
-        if (further) targets[count++] = {TakeOwnTexture(*graph->image), face, level};
+        if (further) state.targets.push_back({TakeOwnTexture(*graph->image), face, level});
     const Point corner = GetDrawCorner();
     const Rect area = Moved(GetDrawSettings().area, corner.x, corner.y);
-    for (const gpu::Surface& target : std::span(targets).first(count)) MarkDrawn(target);
-    device.SetTargets(std::span(targets).first(count), depth);
+    for (const gpu::Surface& target : state.targets) MarkDrawn(target);
+    device.SetTargets(state.targets, depth);
     device.SetViewport(AreaAt(corner, graphics.targetSize));
     device.SetScissor(&area);
     return true;
@@ -373,34 +381,27 @@ static bool SetTarget(const SceneView& view, bool further) {
 static void SetOwnInputs(const Surface& surface) {
     gpu::Device& device = *GetDevice();
     const gpu::Sampler sampler = {.filter = surface.ink.smooth ? gpu::Filter::Linear : gpu::Filter::Point};
-    for (int i = 0; i < 4; ++i) {
-        gpu::Texture* texture = FindTexture(surface.ownTextures[size_t(i)]);
-        device.SetTexture(11 + i, texture && IsDrawnOn(texture) ? nullptr : texture, sampler);
-    }
-    if (!state.zeros) state.zeros = device.CreateBuffer(16384, std::vector<std::byte>(16384));
+    for (int i = 0; i < 4; ++i) device.SetTexture(11 + i, FindTexture(surface.ownTextures[size_t(i)]), sampler);
     for (int i = 0; i < 5; ++i) {
         ShaderConstants* constants = LookupHandle<ShaderConstants>(surface.ownConstants[size_t(i)]);
-        device.SetConstants(3 + i, constants ? Update(constants->data) : state.zeros.get());
+        device.SetConstants(3 + i, Update((constants ? *constants : state.noConstants).data));
     }
 }
 
 static void SetPictures(const Surface& surface, bool lit, Task& task) {
-    for (const auto& [member, unit, word, needsLight] : Pictures) {
+    for (const auto& [member, unit, word, needsLight, ends] : Pictures) {
         const SurfaceTexture& picture = surface.*member;
         gpu::Texture* texture = needsLight && !lit ? nullptr : FindTexture(picture.graph);
-        if (!texture || texture->desc.cube || IsDrawnOn(texture)) continue;
+        if (!texture || texture->desc.cube) continue;
         task.Do(word, 1);
-        const bool isScale = word == ToonMap || word == ToonShineMap || word == Sphere;  // from dark to bright: it ends
-        const auto address = [&](SurfaceTexture::Address own) {
-            return isScale ? gpu::Address::Clamp : gpu::Address(own - 1);
-        };
         const bool smooth = surface.ink.smooth && picture.filter != SurfaceTexture::Nearest;
         if (smooth) UpdateLevels(texture);
         GetDevice()->SetTexture(unit, texture,
                                 {.filter = smooth ? gpu::Filter(picture.filter) : gpu::Filter::Point,
+                                 .samples = std::clamp(picture.samples, 1, 16),
                                  .mipLinear = smooth && texture->desc.levels > 1,
-                                 .u = address(picture.u),
-                                 .v = address(picture.v)});
+                                 .u = ends ? gpu::Address::Clamp : gpu::Address(picture.u - 1),
+                                 .v = ends ? gpu::Address::Clamp : gpu::Address(picture.v - 1)});
     }
 }
 
@@ -505,7 +506,8 @@ static SurfaceValues DescribeSurface(const MeshDraw& mesh, const Surface& surfac
         .toCamera = GetColumns(mesh.matrices[0])};
 }
 
-// In a shadow map all that counts is how near it is.
+// In a shadow map all that counts is how near it is. A slope lies there deeper, by as much as it falls from one pixel
+// to the next in both directions: who looks for a place on it reads these, too, and would find it hidden by itself.
 static void SetDeviceState(const Surface& surface, const Meeting& meeting, bool inMap, bool isOutline) {
     gpu::Device& device = *GetDevice();
     const bool covers = inMap || (surface.ink.blend == Blend::Mix && !meeting.translucent);  // faster without a blend
@@ -528,7 +530,10 @@ static void RenderLitByProcessor(const MeshDraw& mesh, const Surface& surface, c
     lit.vertices = &buffer, lit.matrices = still, lit.weights = 0, lit.copies = 1, lit.colored = lit.lit = true;
     Surface own = surface;
     own.diffuse = own.specular = {1, 1, 1, 1};
-    if (own.kind != Surface::Plain) own.layer = own.toon.graph ? own.toon : own.sphere;
+    if (own.kind != Surface::Plain) {
+        own.layer = own.toon.graph ? own.toon : own.sphere;
+        own.layer.u = own.layer.v = SurfaceTexture::Clamp;  // as in SetPictures
+    }
     for (int copy = 0; copy < mesh.copies; ++copy) {
         const std::vector<Vertex3D> vertices = LightVertices(mesh, copy, surface, view);
         buffer.bytes.resize(vertices.size() * sizeof(Vertex3D));
