@@ -36,7 +36,8 @@ SurfaceTexture AnyPicture(World& w, Numbers& any) {
             .join = Join(any.Below(4)),
             .filter = SurfaceTexture::Filter(any.Below(3)),
             .u = SurfaceTexture::Address(1 + any.Below(4)),
-            .scale = any.PlaceF()};
+            .scale = any.PlaceF(),
+            .samples = any.Int()};
 }
 // Not too many kinds: each is a program of its own.
 Surface AnySurface(World& w, Numbers& any) {
@@ -52,6 +53,7 @@ Surface AnySurface(World& w, Numbers& any) {
     surface.alphaTest = Comparison(1 + any.Below(8)), surface.alphaReference = any.Int();
     surface.cull = Surface::Cull(any.Below(3)), surface.wireframe = any.Bool(), surface.depthBias = any.Int();
     surface.outline = any.Float(), surface.outlineDots = any.Float(), surface.multiplied = any.Bool();
+    surface.onlyOutline = !any.Below(4);
     surface.vertexShader = any.Int(), surface.ownConstants = {any.Int(), w.One(w.buffers)};
     return surface;
 }

@@ -110,7 +110,7 @@ struct Surface {
     Comparison depthComparison = Comparison::LessEqual;
     int depthBias = 0;
 
-    // Of the toon kinds of models. It is as wide on small and large ones; 0: there is none, whatever it has at least.
+    // Around the toon kinds of models, as wide on large ones as on small ones. `outlineDots` alone makes none.
     float outline = 0, outlineDots = 0;  // width in space, and at least in pixels
     ColorF outlineColor = {0, 0, 0, 1};
     bool onlyOutline = false;  // nothing else of a model is drawn, nor does it throw a shadow
