@@ -41,7 +41,7 @@ struct GraphImage {
     bool target = false, rewritten = false, grows = false;  // GraphOptions
     bool cube = false;                                      // no draw shows it, but shaders
     int levels = 1;         // the picture itself and its smaller copies, each half as large
-    bool asInFile = false;  // the first pixels may stay compressed, and bring all levels with them
+    bool asInFile = false;  // the next pixels may stay compressed, and bring all levels and sides with them
     int samples = 1;        // GraphOptions
     bool rule = false;      // a rule image: its strength is the alpha; in software drawing one byte a pixel
     int movie = -1;         // whose frames feed the image

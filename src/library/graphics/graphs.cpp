@@ -63,6 +63,13 @@ static Result<void> SetImage(int graph, std::shared_ptr<GraphImage> image) {
     return {};
 }
 
+Result<void> WriteWhole(const std::shared_ptr<GraphImage>& image, const BaseImage& picture, Point corner) {
+    const bool isTexture = picture.format.blockType || picture.mipMapCount > 1 || picture.cubeMap;
+    image->asInFile = isTexture && std::max(picture.mipMapCount, 1) == image->levels && picture.cubeMap == image->cube;
+    Graph whole = {.image = image, .size = image->size};
+    return graphics.backEnd->writePixels(whole, {}, picture, AreaAt(corner, image->size));
+}
+
 // A new graph that `fill` gives its picture.
 static Result<int> AddGraph(auto fill) {
     const int graph = AllocateHandle(HandleType::Graph);
@@ -135,33 +142,31 @@ BaseImage TakeChannel(const ImageView& image, int channel) {
     return values;
 }
 
-static Result<void> SetPicture(int graph, const ImageView& pixels, GraphFormat format, const GraphOptions& options = {},
-                               bool asInFile = false) {
-    auto image = NewImage(options);
-    image->size = {pixels.width, pixels.height};
-    image->format = format;
-    image->rule = format == GraphFormat::R8;
-    image->asInFile = asInFile;
-    if (asInFile) image->target = false;  // a cube from a file
-    if (auto made = SetImage(graph, std::move(image)); !made) return made;
-    return graphics.backEnd->writePixels(*LookupHandle<Graph>(graph), {}, pixels, pixels.Bounds());
-}
-// In which a picture loses nothing that a device could keep.
+// In which pixels lose nothing that a device could keep.
 static GraphFormat FindFormat(const ColorFormat& format) {
     using enum GraphFormat;
     if (format.channelBits <= 8) return format.HasAlpha() ? ARGB8 : XRGB8;
-    const int channels = format.channelCount == 3 ? 4 : format.channelCount, size = channels / 2;  // 0, 1 and 2
-    const GraphFormat first = !format.floatChannels ? R16 : format.channelBits == 16 ? R16F : R32F;
-    return GraphFormat(int(first) + size);
+    constexpr GraphFormat formats[][3] = {{R16, RG16, RGBA16}, {R16F, RG16F, RGBA16F}, {R32F, RG32F, RGBA32F}};
+    return formats[!format.floatChannels ? 0 : format.channelBits / 16][std::min<int>(format.channelCount, 3) - 1];
 }
-static Result<void> SetPicture(int graph, const ImageView& pixels, const GraphOptions& options = {},
-                               bool asInFile = false) {
-    return SetPicture(graph, pixels, FindFormat(pixels.format), options, asInFile);
+// Gives a graph its image, of the size and format of these pixels.
+static Result<void> SetImageFor(int graph, const ImageView& pixels, const std::shared_ptr<GraphImage>& image) {
+    image->size = {pixels.width, pixels.height};
+    image->format = image->rule ? GraphFormat::R8 : FindFormat(pixels.format);
+    const auto made = SetImage(graph, image);
+    if (made || pixels.format.channelBits <= 8) return made;
+    image->format =
+        pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8;  // some cards have nothing finer
+    return SetImage(graph, image);
+}
+static Result<void> SetPicture(int graph, const ImageView& pixels, const std::shared_ptr<GraphImage>& image) {
+    if (auto made = SetImageFor(graph, pixels, image); !made) return made;
+    return graphics.backEnd->writePixels(*LookupHandle<Graph>(graph), {}, pixels, pixels.Bounds());
 }
 Result<int> MakePassingGraph(const ImageView& image) {
     BaseImage keyed;
     const ImageView& pixels = ApplyKeyColor(image, keyed, loading.Applied());
-    return Logged(AddGraph([&](int graph) { return SetPicture(graph, pixels); }));
+    return Logged(AddGraph([&](int graph) { return SetPicture(graph, pixels, NewImage({})); }));
 }
 
 static BaseImage WithAlpha(const ImageView& image, const ImageView& alpha) {
@@ -172,6 +177,13 @@ static BaseImage WithAlpha(const ImageView& image, const ImageView& alpha) {
         for (int x = 0; x < both.width; ++x) both.Row(y)[x * 4 + 3] = values.Row(y)[x];
     return both;
 }
+// What comes from no file is kept itself.
+static void KeepPixels(int graph, const ImageView& pixels, Point corner = {}) {
+    if (LookupHandle<Graph>(graph)->image->rewritten || !AreSourcesKept()) return;
+    KeepSource(
+        graph, [copy = std::make_shared<const BaseImage>(CopyBaseImage(pixels))] { return CopyBaseImage(*copy); },
+        corner);
+}
 Result<int> MakeGraph(const ImageView& image, const GraphOptions& options, const ImageView* alpha) {
     if (alpha && (alpha->width != image.width || alpha->height != image.height))
         return Report({"The picture and its alpha differ in size"});
@@ -180,11 +192,8 @@ Result<int> MakeGraph(const ImageView& image, const GraphOptions& options, const
     const ImageView& pixels = alpha ? own : ApplyKeyColor(image, own, loading.Applied());
     return Logged(AddGraph([&](int graph) {
         LookupHandle<Graph>(graph)->stays = options.stays;
-        auto filled = SetPicture(graph, pixels, options);
-        if (filled && !options.rewritten && AreSourcesKept())
-            KeepSource(graph, [copy = std::make_shared<const BaseImage>(CopyBaseImage(pixels))] {
-                return CopyBaseImage(*copy);
-            });
+        auto filled = SetPicture(graph, pixels, NewImage(options));
+        if (filled) KeepPixels(graph, pixels);
         return filled;
     }));
 }
@@ -242,40 +251,40 @@ struct Picture {
     MemoryImage prepared;     // or this, where a new graph takes its pixels so
     bool mayBeMovie = false;  // of a damaged image the movie decoder would make something, too: mostly black
 };
-// Films are never read whole: these are the beginnings of MP4, AVI, Ogg, Matroska and MPEG.
+// MP4, AVI, Ogg, Matroska, MPEG, FLV and ASF.
 static bool BeginsLikeMovie(StreamSource& file) {
     using namespace std::string_view_literals;
     std::array<char, 12> start = {};
     file.Read(std::as_writable_bytes(std::span(start)));
+    file.Seek(0, 0);
     const std::string_view text(start.data(), start.size());
     return text.substr(4, 4) == "ftyp" || text.substr(8) == "AVI " ||
-           std::ranges::any_of(std::array{"OggS"sv, "\x1A\x45\xDF\xA3"sv, "\0\0\1\xBA"sv},
-                               [&](std::string_view mark) { return text.starts_with(mark); });
+           std::ranges::any_of(
+               std::array{"OggS"sv, "\x1A\x45\xDF\xA3"sv, "\0\0\1\xBA"sv, "FLV"sv, "\x30\x26\xB2\x75"sv},
+               [&](std::string_view mark) { return text.starts_with(mark); });
 }
 
 static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> transColor,
                                    decltype(BackEnd::preparePixels) prepare = nullptr) {
+    const auto stream = origin.Open();  // once: a packed file is unpacked by that
+    if (!stream) return Fault{"There is no such file"};
     Picture picture;
-    std::shared_ptr<const Bytes> file = origin.bytes;
-    if (const auto stream = file ? nullptr : origin.Open()) {  // opened once: a packed file is unpacked by that
-        if (BeginsLikeMovie(*stream)) {
-            picture.mayBeMovie = true;
-            return picture;
-        }
-        if (stream->Size() > limits::WholeFile) return Fault{"The file is too large"};
-        Bytes bytes(size_t(stream->Size()));
-        stream->Seek(0, 0);
-        if (stream->Read(bytes) == bytes.size()) file = std::make_shared<const Bytes>(std::move(bytes));
+    // Films are long, and read while they play.
+    picture.mayBeMovie = BeginsLikeMovie(*stream) || stream->Size() > limits::WholeFile;
+    if (picture.mayBeMovie) return picture;
+    Bytes read;
+    if (!origin.bytes) {
+        read.resize(size_t(stream->Size()));
+        if (stream->Read(read) < read.size()) return Fault{"The file can't be read"};
     }
-    if (!file) return Fault{"There is no such file"};
-    const bool looksBeside = !origin.bytes && origin.load.alphaFile;
-    if (auto image = looksBeside ? LoadBaseImage(origin.path, origin.load) : LoadBaseImage(*file, origin.load)) {
+    const FileBytes file = origin.bytes ? *origin.bytes : read;
+    if (auto image = LoadBaseImage(file, origin.load, origin.path)) {
         BaseImage keyed;
         ApplyKeyColor(*image, keyed, transColor);
         picture.image = keyed ? std::move(keyed) : *std::move(image);
         if (prepare) picture.prepared = prepare(picture.image);
         if (picture.prepared.data) picture.image = {};
-    } else if (BeginsLikeImage(*file)) {
+    } else if (BeginsLikeImage(file)) {
         return image.Why();
     } else {
         picture.mayBeMovie = true;
@@ -333,18 +342,21 @@ static Result<void> SetPrepared(int graph, const MemoryImage& pixels) {
     image->memory = pixels;
     return SetImage(graph, std::move(image));
 }
+// Textures have the smaller copies and sides that their file brings.
+static Result<void> SetTexture(int graph, const BaseImage& picture, int levels) {
+    const bool cube = picture.cubeMap && graphics.backEnd->readSurface;
+    auto image = NewImage({.levels = cube || picture.mipMapCount > 1 ? std::max(picture.mipMapCount, 1) : levels});
+    image->cube = cube;
+    if (auto made = SetImageFor(graph, picture, image); !made) return made;
+    return WriteWhole(image, picture);
+}
 static Result<void> SetFile(int graph, const Picture& picture, const Origin& origin, std::optional<Color> transColor) {
-    if (picture.image || picture.prepared.data) {
-        const int given = picture.image.mipMapCount, wanted = origin.load.levels;
-        const bool asInFile = wanted == 1 && (given > 1 || picture.image.format.blockType || picture.image.cubeMap);
-        const GraphOptions options = {.cube = asInFile && picture.image.cubeMap && graphics.backEnd->readSurface,
-                                      .levels = wanted == 1 ? std::max(given, 1) : wanted};
-        auto filled =
-            picture.image ? SetPicture(graph, picture.image, options, asInFile) : SetPrepared(graph, picture.prepared);
-        if (filled) KeepSource(graph, origin, transColor);
-        return filled;
-    }
-    return picture.mayBeMovie ? SetMovie(graph, origin) : Fault{std::string(NoPicture)};
+    if (!picture.image && !picture.prepared.data)
+        return picture.mayBeMovie ? SetMovie(graph, origin) : Fault{std::string(NoPicture)};
+    auto filled =
+        picture.image ? SetTexture(graph, picture.image, origin.load.levels) : SetPrepared(graph, picture.prepared);
+    if (filled) KeepSource(graph, origin, transColor);
+    return filled;
 }
 
 static auto PrepareForGraphs() { return graphics.backEnd ? graphics.backEnd->preparePixels : nullptr; }
@@ -362,7 +374,9 @@ Result<int> LoadGraph(FileBytes file, const PictureLoad& load) { return LoadNew(
 static Result<int> LoadNewRule(const Origin& origin) {
     const auto set = [origin](int graph, const BaseImage& image) -> Result<void> {
         const BaseImage values = TakeChannel(image, 2);
-        auto filled = values ? SetPicture(graph, values, GraphFormat::R8) : NoMemory;
+        const auto rule = NewImage({});
+        rule->rule = true;
+        auto filled = values ? SetPicture(graph, values, rule) : NoMemory;
         if (filled) KeepSource(graph, origin, {});
         return filled;
     };
@@ -525,11 +539,7 @@ Result<void> WriteGraph(int graph, Point at, const ImageView& image, std::option
     if (!CutTransfer(part, {image.width, image.height}, at, data->size)) return {};
     const Settled settled(data);
     auto written = graphics.backEnd->writePixels(*data, at, image, part);
-    // All of a graph's pixels are as good as a new picture: they come back with the graphics card.
-    if (written && !data->image->rewritten && SizeOf(part) == data->image->size && AreSourcesKept())
-        KeepSource(graph, [copy = std::make_shared<const BaseImage>(CopyBaseImage(image.Part(part)))] {
-            return CopyBaseImage(*copy);
-        });
+    if (written && SizeOf(part) == data->image->size) KeepPixels(graph, image, {part.left, part.top});
     return Logged(std::move(written));
 }
 

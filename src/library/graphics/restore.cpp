@@ -27,10 +27,9 @@ static bool Refill(const std::shared_ptr<GraphImage>& image) {
     if (!image->source) return false;
     BaseImage pixels = image->source->read();
     if (pixels && image->rule) pixels = TakeChannel(pixels, 2);
-    const Rect area = AreaAt(image->source->corner, image->size);
-    Graph whole = {.image = image, .size = image->size};
-    return pixels && Contains({pixels.width, pixels.height}, area) &&
-           graphics.backEnd->writePixels(whole, {}, pixels, area);
+    const Point corner = image->source->corner;
+    return pixels && Contains({pixels.width, pixels.height}, AreaAt(corner, image->size)) &&
+           WriteWhole(image, pixels, corner);
 }
 
 void RestoreGraphics() {

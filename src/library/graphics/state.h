@@ -47,6 +47,10 @@ private:
 // A graph of this image; its pixels are all 0.
 Result<int> AddGraph(std::shared_ptr<GraphImage> image, bool stays);
 
+// Writes all pixels of an image, from this corner of the picture on. Smaller copies and the sides of a cube come along
+// when the picture has as many of them.
+Result<void> WriteWhole(const std::shared_ptr<GraphImage>& image, const BaseImage& picture, Point corner = {});
+
 // The way to draw that was chosen, or the next one that works. False: none does.
 bool OpenBackEnd();
 

@@ -1,6 +1,7 @@
 #include "image/base_image.h"
 
 #include <algorithm>
+#include <array>
 #include <climits>
 #include <cstring>
 #include <new>
@@ -27,14 +28,32 @@ size_t LevelSize(const ColorFormat& format, size_t width, size_t height, size_t 
     return format.blockType ? (width + 3) / 4 * ((height + 3) / 4) * (format.blockType == 1 ? 8 : 16) : pitch * height;
 }
 
-// Writes the lowest bytes of a pixel value over a run of pixels.
-void FillRow(uint8_t* row, int count, int bytesPerPixel, uint32_t pixel) {
+// Bytes of a row without its padding.
+size_t RowBytes(const ColorFormat& format, int width) {
+    const bool packed = format.bitsPerPixel == 4 && !format.blockType;
+    return packed ? (size_t(width) + 1) / 2 : size_t(width) * format.bytesPerPixel;
+}
+
+// A colour as pixels of the format hold it; the first bytes count.
+using PixelBytes = std::array<uint8_t, 16>;
+PixelBytes BytesOf(const ColorFormat& format, Color color) {
+    const auto part = [](uint8_t value) { return double(value) / 255; };
+    PixelBytes bytes = {};
+    WritePixelValues(format, {part(color.red), part(color.green), part(color.blue), part(color.alpha)}, bytes.data());
+    return bytes;
+}
+
+void FillRow(uint8_t* row, int count, int bytesPerPixel, const PixelBytes& pixel) {
+    const auto fill = [&]<class Pixel>(Pixel value) {
+        std::memcpy(&value, pixel.data(), sizeof value);
+        std::fill_n(reinterpret_cast<Pixel*>(row), count, value);
+    };
     switch (bytesPerPixel) {
-        case 1: std::fill_n(row, count, uint8_t(pixel)); break;
-        case 2: std::fill_n(reinterpret_cast<uint16_t*>(row), count, uint16_t(pixel)); break;
-        case 4: std::fill_n(reinterpret_cast<uint32_t*>(row), count, pixel); break;
-        case 3:
-            for (int x = 0; x < count; ++x) std::memcpy(row + 3 * x, &pixel, 3);
+        case 1: fill(uint8_t()); break;
+        case 2: fill(uint16_t()); break;
+        case 4: fill(uint32_t()); break;
+        default:
+            for (int x = 0; x < count; ++x) row = std::copy_n(pixel.data(), bytesPerPixel, row);
     }
 }
 
@@ -61,10 +80,8 @@ BaseImage MakeBaseImage(int width, int height, const ColorFormat& format, size_t
     BaseImage image;
     image.format = format;
     if (width < 0 || height < 0 || int64_t(width) * height > limits::ImagePixels) return image;
-    const bool packed = format.bitsPerPixel == 4;
-    if (!format.bytesPerPixel && !format.blockType && !packed) return image;
-    const int64_t rowBytes = packed ? (int64_t(width) + 1) / 2 : int64_t(width) * format.bytesPerPixel;
-    const int64_t pitch = format.blockType ? 0 : (rowBytes + 3) / 4 * 4;
+    if (!format.blockType && !RowBytes(format, 1)) return image;
+    const int64_t pitch = format.blockType ? 0 : (int64_t(RowBytes(format, width)) + 3) / 4 * 4;
     if (pitch > INT_MAX || (pitch && height > INT_MAX / pitch)) return image;
     image.pixelMemory = AllocatePixels(LevelSize(format, width, height, pitch) + spareBytes);
     if (!image.pixelMemory) return image;
@@ -84,9 +101,7 @@ BaseImage CopyBaseImage(const ImageView& source) {
     if (!copy) return copy;
     if (source.format.blockType) std::memcpy(copy.pixels, source.pixels, GetBaseImageDataSize(source));
     for (int y = 0; y < source.height && !source.format.blockType; ++y)
-        std::memcpy(copy.Row(y), source.Row(y),
-                    source.format.bitsPerPixel == 4 ? size_t(source.width + 1) / 2
-                                                    : size_t(source.width) * source.format.bytesPerPixel);
+        std::memcpy(copy.Row(y), source.Row(y), RowBytes(source.format, source.width));
     return copy;
 }
 
@@ -135,15 +150,8 @@ BaseImage ConvertedCopy(const ImageView& source, const ColorFormat& format) {
 }
 
 void PaintBaseImage(ImageView& image, Color color) {
-    if (image.format.channelBits > 8) {
-        const auto part = [](uint8_t value) { return float(value) / 255; };
-        for (int y = 0; y < image.height; ++y)
-            for (int x = 0; x < image.width; ++x)
-                SetPixelBaseImage(image, {x, y},
-                                  {part(color.red), part(color.green), part(color.blue), part(color.alpha)});
-        return;
-    }
-    const uint32_t pixel = image.format.bytesPerPixel == 1 ? color.red : MakeColorCodeForFormat(image.format, color);
+    PixelBytes pixel = BytesOf(image.format, color);
+    if (image.format.bytesPerPixel == 1) pixel[0] = color.red;
     for (int y = 0; y < image.height; ++y) FillRow(image.Row(y), image.width, image.format.bytesPerPixel, pixel);
 }
 
@@ -160,9 +168,8 @@ bool ClearRectBaseImage(ImageView& image, Rect area) {
 }
 
 void DrawCircleBaseImage(ImageView& image, Point centre, int radius, Color color, bool fill) {
-    const uint32_t pixel = MakeColorCodeForFormat(image.format, color);
+    const PixelBytes pixel = BytesOf(image.format, color);
     const auto span = [&](int left, int right, int y) {
-        if (image.format.channelBits > 8) return void(FillRectBaseImage(image, {left, y, right, y + 1}, color));
         FillRow(image.At(left, y), right - left, image.format.bytesPerPixel, pixel);
     };
     const Curve circle = {centre.x, centre.y, radius, radius};

@@ -129,14 +129,11 @@ Result<void> Run(const FilterWork& work, const Hsb& f) { return FilterColors(wor
 Result<void> Run(const FilterWork& work, const Invert&) {
     return work.multiplied ? FilterColors(work, InvertRule()) : FilterPixels(work, PackedInvert(), Cheap);
 }
-Result<void> Run(const FilterWork& work, const Level& f) {
-    const TableRule rule(f);
+Result<void> Run(const FilterWork& work, const TableRule& rule) {
     return work.multiplied ? FilterColors(work, rule) : LookUpPixels(work, rule);
 }
-Result<void> Run(const FilterWork& work, const FloatColorScale& f) {
-    const TableRule rule(f);
-    return work.multiplied ? FilterColors(work, rule) : LookUpPixels(work, rule);
-}
+Result<void> Run(const FilterWork& work, const Level& f) { return Run(work, TableRule(f)); }
+Result<void> Run(const FilterWork& work, const FloatColorScale& f) { return Run(work, TableRule(f)); }
 Result<void> Run(const FilterWork& work, const TwoColor& f) { return FilterColors(work, TwoColorRule(f)); }
 Result<void> Run(const FilterWork& work, const GradientMap& f) {
     return FilterColors(work, GradientRule(f, *work.second));
@@ -222,11 +219,13 @@ Result<void> ScaleFloats(const ImageView& source, ImageView& target, const Float
         for (int x = 0; x < target.width; ++x) {
             const ColorF c = *GetPixelBaseImageF(source, {x, y});
             const float alpha = c.alpha * scale.alpha + offset.alpha;
-            const float from = multiplied ? 1 / std::max(c.alpha, 1e-6f) : 1, to = multiplied ? alpha : 1;
-            SetPixelBaseImage(
-                target, {x, y},
-                {(c.red * from * scale.red + offset.red) * to, (c.green * from * scale.green + offset.green) * to,
-                 (c.blue * from * scale.blue + offset.blue) * to, alpha});
+            const float before = multiplied ? std::max(c.alpha, 1e-6f) : 1, after = multiplied ? alpha : 1;
+            const auto channel = [&](float value, float scale, float offset) {
+                return (value / before * scale + offset) * after;
+            };
+            SetPixelBaseImage(target, {x, y},
+                              {channel(c.red, scale.red, offset.red), channel(c.green, scale.green, offset.green),
+                               channel(c.blue, scale.blue, offset.blue), alpha});
         }
     return {};
 }
@@ -272,9 +271,10 @@ Result<void> FilterBaseImage(const ImageView& source, ImageView& target, const G
         CheckFilter(filter, all, second ? std::optional(Size{second->width, second->height}) : std::nullopt);
     if (!possible) return possible;
     const bool planes = std::holds_alternative<YuvToRgb>(filter);
-    if (target.format.blockType || !HasColors(target.format) || (!planes && !HasColors(source.format)) ||
-        (second && !planes && !HasColors(second->format)) ||
-        (planes && (source.format.blockType || second->format.blockType || second->format.bytesPerPixel < 2)))
+    const auto serves = [planes](const ImageView& image, int planeBytes) {  // planes are read as they lie
+        return planes ? !image.format.blockType && image.format.bytesPerPixel >= planeBytes : HasColors(image.format);
+    };
+    if (target.format.blockType || !HasColors(target.format) || !serves(source, 1) || (second && !serves(*second, 2)))
         return NoColors;
     const Size size = GetFilteredSize(filter, all);
     ImageView goal = target.Part({0, 0, size.width, size.height});

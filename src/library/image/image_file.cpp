@@ -39,12 +39,16 @@ Result<void> TakeAlpha(BaseImage& image, const ImageView& alpha) {
 
 }  // namespace
 
-Result<BaseImage> LoadBaseImage(std::span<const std::byte> file, const PictureLoad& load) {
+Result<BaseImage> LoadBaseImage(std::span<const std::byte> file, const PictureLoad& load, std::string_view path) {
     auto image = Decode(file);
     if (!image) return Fault{"This is no picture, or it is damaged"};
-    if (!load.alphaImage.empty())
-        if (const auto alpha = Decode(load.alphaImage))
-            if (const auto joined = TakeAlpha(*image, *alpha); !joined) return joined.Why();
+    std::optional<std::vector<std::byte>> beside;
+    if (load.alphaFile && load.alphaImage.empty() && !path.empty()) {
+        const size_t ending = std::min(path.rfind('.'), path.size());
+        beside = LoadWholeFile(std::string(path.substr(0, ending)) + "_a" + std::string(path.substr(ending)));
+    }
+    if (const auto alpha = Decode(beside ? *beside : load.alphaImage))
+        if (const auto joined = TakeAlpha(*image, *alpha); !joined) return joined.Why();
     if (load.mirrored && !MirrorBaseImage(*image)) return Fault{"The picture can't be mirrored"};
     if (load.multiplied)
         if (const auto multiplied = PremultiplyAlphaBaseImage(*image); !multiplied) return multiplied.Why();
@@ -54,13 +58,7 @@ Result<BaseImage> LoadBaseImage(std::span<const std::byte> file, const PictureLo
 
 Result<BaseImage> LoadBaseImage(std::string_view path, const PictureLoad& load) {
     const auto file = LoadWholeFile(path);
-    if (!file) return Fault{"There is no such file"};
-    if (!load.alphaFile || !load.alphaImage.empty()) return LoadBaseImage(*file, load);
-    const size_t ending = std::min(path.rfind('.'), path.size());
-    const auto alpha = LoadWholeFile(std::string(path.substr(0, ending)) + "_a" + std::string(path.substr(ending)));
-    PictureLoad whole = load;
-    if (alpha) whole.alphaImage = *alpha;
-    return LoadBaseImage(*file, whole);
+    return file ? LoadBaseImage(*file, load, path) : Fault{"There is no such file"};
 }
 
 bool BeginsLikeImage(std::span<const std::byte> file) {

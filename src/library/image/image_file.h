@@ -21,7 +21,9 @@ struct PictureLoad {
 // The first reader that takes the content decides the format: pictures with a palette keep it, full colours come as
 // XRGB32 or ARGB32, compressed textures stay compressed.
 Result<BaseImage> LoadBaseImage(std::string_view path, const PictureLoad& load = {});
-Result<BaseImage> LoadBaseImage(std::span<const std::byte> file, const PictureLoad& load = {});
+// Of bytes that come from a file, `path` tells where its alpha may lie.
+Result<BaseImage> LoadBaseImage(std::span<const std::byte> file, const PictureLoad& load = {},
+                                std::string_view path = {});
 
 // Whether the file has the signature of an image, also when the rest is damaged or of a kind that isn't read.
 bool BeginsLikeImage(std::span<const std::byte> file);

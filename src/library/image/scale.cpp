@@ -76,7 +76,7 @@ void ReadRow(const uint32_t* source, uint32_t alpha, bool multiplied, float* val
 
 void WriteRow(const float* values, bool multiplied, uint32_t* target, int count) {
     for (int x = 0; x < count; ++x) {
-        // The sums may go beyond the whole near an edge: colours and alpha alike, so that they are divided first.
+        // Near an edge the sums go beyond the whole, colours and alpha alike: only their quotient is the colour.
         const float sum = std::max(values[4 * x + 3], 1 / 256.f), a = std::min(sum, 255.f);
         const float share = (multiplied ? a : 255) / sum, most = multiplied ? a : 255;
         const auto channel = [=](float value) {

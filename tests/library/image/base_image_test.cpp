@@ -55,6 +55,34 @@ TEST(BaseImage, FillsAndClearsAreas) {
     EXPECT_FALSE(FillRectBaseImage(image, {2, 0, 9, 1}, {}));
 }
 
+TEST(BaseImage, IsPaintedAndCopiedInAllFormats) {
+    constexpr Color red = {255, 0, 0}, none = {0, 0, 0, 0};
+    for (const ColorFormat& format :
+         {R5G6B5, RGB24, ARGB32, SetupChannelFormat(4, 8), SetupChannelFormat(3, 16), SetupChannelFormat(4, 16),
+          SetupChannelFormat(3, 16, true), SetupChannelFormat(4, 16, true), SetupChannelFormat(4, 32, true)}) {
+        SCOPED_TRACE(testing::Message() << int(format.bytesPerPixel) << " bytes, " << format.floatChannels);
+        BaseImage image = MakeBaseImage(4, 3, format);
+        PaintBaseImage(image, none);
+        EXPECT_TRUE(FillRectBaseImage(image, {1, 0, 3, 1}, red));
+        DrawCircleBaseImage(image, {3, 2}, 0, red, true);
+        const BaseImage copy = CopyBaseImage(image);
+        for (int y = 0; y < 3; ++y)
+            for (int x = 0; x < 4; ++x) {
+                const Color color = *GetPixelBaseImage(copy, {x, y});
+                const bool painted = y ? x == 3 && y == 2 : x == 1 || x == 2;
+                EXPECT_EQ(color, painted ? red : Color({0, 0, 0, uint8_t(format.HasAlpha() ? 0 : 255)}))
+                    << x << ", " << y;
+            }
+    }
+    ColorFormat packed = GrayPalette;  // two pixels are one byte
+    packed.bitsPerPixel = 4, packed.bytesPerPixel = 0;
+    const BaseImage image = MakeBaseImage(3, 2, packed);
+    image.Row(1)[0] = 0x21, image.Row(1)[1] = 0x03;
+    const BaseImage copy = CopyBaseImage(image);
+    EXPECT_EQ(copy.Row(1)[0], 0x21);
+    EXPECT_EQ(copy.Row(1)[1], 0x03);
+}
+
 TEST(BaseImage, DrawsCircles) {
     const auto draw = [](int radius, bool fill) {
         BaseImage image = MakePicture(5, R8, Pixels(25));

@@ -23,6 +23,9 @@ TEST(Filters, ChangeSinglePixels) {
     } cases[] = {
         {"grey", 0xFFFFFFFF, Mono{}, 0xFFFEFEFE},
         {"tinted", 0xFF000000, Mono{.red = 255}, 0xFFB20000},
+        {"tinted under alpha", 0x80000000, Mono{.red = 255}, 0x80590000, true},
+        {"nothing to tint", 0x00000000, Mono{.red = 255}, 0x00000000, true},
+        {"grey under alpha", 0x80800000, Mono{}, 0x80262626, true},
         {"dark is filled", 0xFF101010, BrightClip{.threshold = 20, .fill = Color{1, 2, 3, 4}}, 0x04010203},
         {"bright stays", 0xFF202020, BrightClip{.threshold = 20, .fill = Color{1, 2, 3, 4}}, 0xFF202020},
         {"neutral scale", 0xFFC86432, BrightnessScale{}, 0xFFC66331},
@@ -52,6 +55,9 @@ TEST(Filters, ChangeSinglePixels) {
         {"multiplied", 0xFFFFFFFF, PremultipliedAlpha{}, 0xFFFEFEFE},
         {"taken back", 0x80643200, InterpolatedAlpha{}, 0x80C76300},
         {"scaled channels", 0x80204060, FloatColorScale{{2, .5, 1, -1}, {0, 0, 1, 1}}, 0x7F4020FF},
+        {"brightened under alpha", 0x80000000, FloatColorScale{{1, 1, 1, 1}, {1, 0, 0, 0}}, 0x80800000, true},
+        {"faded under alpha", 0x80800000, FloatColorScale{{1, 1, 1, .5}, {}}, 0x40400000, true},
+        {"nothing to brighten", 0x00000000, FloatColorScale{{1, 1, 1, 1}, {1, 0, 0, 0}}, 0x00000000, true},
     };
     for (const auto& c : cases) EXPECT_EQ(FilterPixel1(c.pixel, c.filter, nullptr, c.multiplied), c.expected) << c.name;
 }
@@ -163,6 +169,12 @@ TEST(Filters, TakeAllFormatsThatHaveColours) {
     BaseImage floats = MakeBaseImage(1, 1, SetupChannelFormat(4, 32, true));
     EXPECT_TRUE(FilterBaseImage(source, floats, FloatColorScale{{3, 1, 1, 1}, {0, -1, 0, 0}}));
     EXPECT_EQ(GetPixelBaseImageF(floats, {0, 0}), (ColorF{3, -1, 0, 1}));
+    const FloatColorScale brighter = {{2, 1, 1, .5}, {0, 1, 0, 0}};
+    for (const auto& [pixel, expected] : {std::pair(ColorF{1, 0, 0, .5}, ColorF{1, .25, 0, .25}), {{}, {}}}) {
+        SetPixelBaseImage(floats, {0, 0}, pixel);
+        EXPECT_TRUE(FilterBaseImage(floats, floats, brighter, nullptr, true));
+        EXPECT_EQ(GetPixelBaseImageF(floats, {0, 0}), expected) << "multiplied";
+    }
 }
 
 TEST(Filters, ReadTheSourceAsItWas) {
@@ -189,8 +201,12 @@ TEST(Filters, BrightnessAndColourPlanesBecomePixels) {
     EXPECT_TRUE(FilterBaseImage(luma, target, YuvToRgb{.rightAlpha = true, .fullRange = true}, &chroma));
     EXPECT_EQ(ReadPixels(target), (Pixels{0x80FFFFFF, 0x10000000}));
     EXPECT_FALSE(FilterBaseImage(luma, target, YuvToRgb{}));
-    const BaseImage odd = MakeBaseImage(3, 1, RG8);
-    EXPECT_FALSE(FilterBaseImage(luma, target, YuvToRgb{}, &odd));
+    ColorFormat blocks = ARGB32;
+    blocks.blockType = 1;
+    const BaseImage odd = MakeBaseImage(3, 1, RG8), texture = MakeBaseImage(4, 1, blocks);
+    for (const BaseImage* wrong : {&odd, &luma, &texture})
+        EXPECT_FALSE(FilterBaseImage(luma, target, YuvToRgb{}, wrong));
+    EXPECT_FALSE(FilterBaseImage(texture, target, YuvToRgb{}, &chroma));
 }
 
 // ---- scales ----
@@ -203,18 +219,19 @@ TEST(Scales, AverageBlocks) {
 }
 
 TEST(Scales, KeepWhatIsEvenAndAddNoRim) {
-    const Pixels one(35, 0x80C86432);
-    Pixels spot(35, 0x00FFFFFF);  // invisible white around visible red
-    spot[17] = 0xFFFF0000;
+    constexpr uint32_t color = 0xC86432;
+    const Pixels one(35, 0x80000000 | color);
+    Pixels spot(35, 0x00FFFFFF);  // invisible white around one colour
+    for (const size_t i : {9, 10, 16, 17, 18, 24}) spot[i] = 0xFF000000 | color;
     for (const Size size : {Size{1, 1}, {3, 2}, {7, 5}, {20, 31}, {100, 3}})
         for (const GraphFilter& filter : {GraphFilter(Bicubic{size}), GraphFilter(Lanczos3{size})}) {
             BaseImage target = MakeBaseImage(size.width, size.height, ARGB32);
             EXPECT_TRUE(FilterBaseImage(MakePicture(7, ARGB32, one), target, filter));
-            for (const uint32_t pixel : ReadPixels(target)) EXPECT_EQ(pixel, 0x80C86432);
+            for (const uint32_t pixel : ReadPixels(target)) EXPECT_EQ(pixel, 0x80000000 | color);
             EXPECT_TRUE(FilterBaseImage(MakePicture(7, ARGB32, spot), target, filter));
             for (const uint32_t pixel : ReadPixels(target))
                 if (pixel >> 24) {
-                    EXPECT_EQ(pixel & 0xFFFFFF, 0xFF0000u) << size.width;
+                    EXPECT_EQ(pixel & 0xFFFFFF, color) << size.width;
                 }
         }
 }

@@ -280,8 +280,8 @@ static gpu::Texture* SendWeights(Table which, const ScaleWeights& scale, int tap
 }
 
 // The part `seen` of a picture that is scaled to `full`.
-static bool Scale(Kernel kernel, Size full, const Rect& seen, const Place& source, Size sourceSize, const Place& goal,
-                  bool multiplied, bool overwrites) {
+static bool Scale(const FilterJob& job, Kernel kernel, Size full, const Rect& seen, const Place& source,
+                  Size sourceSize, const Place& goal, bool overwrites) {
     const auto across = MakeScaleWeights(kernel, sourceSize.width, full.width, seen.left, seen.Width());
     const auto down = MakeScaleWeights(kernel, sourceSize.height, full.height, seen.top, seen.Height());
     const auto takes = [](const ScaleWeights& scale) { return std::max(4, int(std::bit_ceil(unsigned(scale.taps)))); };
@@ -293,7 +293,8 @@ static bool Scale(Kernel kernel, Size full, const Rect& seen, const Place& sourc
                  *downTable = SendWeights(Down, down, takes(down));
     if (!halfway.texture || !acrossTable || !downTable) return false;
     const auto keys = [&](const ScaleWeights& scale, const char* direction) {
-        return "TAPS" + std::to_string(takes(scale)) + direction + (multiplied ? " MULTIPLIED" : "");
+        return "TAPS" + std::to_string(takes(scale)) + direction + (job.multiplied ? " MULTIPLIED" : "") +
+               (HasFloats(job) ? " FLOATS" : "");
     };
     const Place origin = {goal.texture, goal.left + seen.left, goal.top + seen.top};
     return RunPass({"scale", keys(across, ""), {}, acrossTable}, source, halfway, AreaAt({}, between), true) &&
@@ -312,8 +313,7 @@ static Place FindSecond(const FilterJob& job) {
         std::holds_alternative<BlendOver>(job.filter) || std::holds_alternative<MixChannels>(job.filter);
     if (!covers || own == size || !place.texture) return place;
     const Place scaled = {GetBetween(Cover, size)};
-    const bool done =
-        scaled.texture && Scale(Kernel::Linear, size, AreaAt({}, size), place, own, scaled, job.multiplied, true);
+    const bool done = scaled.texture && Scale(job, Kernel::Linear, size, AreaAt({}, size), place, own, scaled, true);
     return done ? scaled : Place{};
 }
 
@@ -341,7 +341,7 @@ bool FilterGraph(const FilterJob& job) {
         return Blur(MakeGaussWeights(*blur), source, to, full, between, overwrites);
     const bool cubic = std::holds_alternative<Bicubic>(job.filter);
     if (cubic || std::holds_alternative<Lanczos3>(job.filter))
-        return Scale(cubic ? Kernel::Cubic : Kernel::Lanczos, full, seen, source, SizeOf(job.area), to, job.multiplied,
+        return Scale(job, cubic ? Kernel::Cubic : Kernel::Lanczos, full, seen, source, SizeOf(job.area), to,
                      overwrites);
 
     const Pass pass = std::visit(

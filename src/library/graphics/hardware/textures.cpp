@@ -287,33 +287,36 @@ static bool MayShare(const GraphImage& image, const Rect& place) {
            image.levels == 1 && std::max(width, height) <= LongestShared;
 }
 
-// A whole picture with the levels that its file has brought, as they are. False: the device doesn't take them so.
+// A whole picture with the levels and sides of its file, as they are. False: the device doesn't take them so.
 static bool WriteLevels(const ImageView& image, GraphImage& original) {
     const bool blocks = image.format.blockType && !original.cube;
     const gpu::Format format = blocks ? FindBlockFormat(image.format) : GetTextureFormat(original);
     if (format == gpu::Format::None) return false;
-    auto texture = GetDevice()->CreateTexture({.width = image.width,
-                                               .height = image.height,
-                                               .levels = original.levels,
-                                               .cube = original.cube,
-                                               .format = format,
-                                               .usage = gpu::Sampled | (blocks ? 0 : unsigned(gpu::Target))});
+    auto texture =
+        GetDevice()->CreateTexture({.width = image.width,
+                                    .height = image.height,
+                                    .levels = original.levels,
+                                    .cube = original.cube,
+                                    .format = format,
+                                    .usage = gpu::Sampled | (GetDevice()->FormatSupport(format) & gpu::Target)});
     if (!texture) return false;
     BeforeTextureChange();
     ImageView level = image;
-    for (int i = 0, face = 0; face < (original.cube ? 6 : 1); i = (i + 1) % original.levels, face += !i) {
-        if (!i) level.width = image.width, level.height = image.height, level.pitch = image.pitch;
-        BaseImage own;
-        if (!blocks) {
-            own = MakeBaseImage(level.width, level.height, GetPixelFormat(original));
-            if (!own || !BltWholeBaseImage(level, own)) return false;
+    for (int face = 0; face < (original.cube ? 6 : 1); ++face) {
+        level.width = image.width, level.height = image.height, level.pitch = image.pitch;
+        for (int i = 0; i < original.levels; ++i) {
+            BaseImage own;
+            if (!blocks) {
+                own = MakeBaseImage(level.width, level.height, GetPixelFormat(original));
+                if (!own || !BltWholeBaseImage(level, own)) return false;
+            }
+            const int blockRow = (level.width + 3) / 4 * (image.format.blockType == 1 ? 8 : 16);
+            GetDevice()->Update({texture.get(), face, i}, level.Bounds(), blocks ? level.pixels : own.pixels,
+                                blocks ? blockRow : own.pitch);
+            level.pixels += GetBaseImageDataSize(level);
+            level.width = std::max(level.width / 2, 1), level.height = std::max(level.height / 2, 1);
+            level.pitch = blocks ? 0 : level.width * level.format.bytesPerPixel;
         }
-        const int blockRow = (level.width + 3) / 4 * (image.format.blockType == 1 ? 8 : 16);
-        GetDevice()->Update({texture.get(), face, i}, level.Bounds(), blocks ? level.pixels : own.pixels,
-                            blocks ? blockRow : own.pitch);
-        level.pixels += GetBaseImageDataSize(level);
-        level.width = std::max(level.width / 2, 1), level.height = std::max(level.height / 2, 1);
-        level.pitch = blocks ? 0 : level.width * level.format.bytesPerPixel;
     }
     SetPlace(*original.texture, std::move(texture), {});
     return true;
@@ -334,8 +337,8 @@ static Result<void> Write(const ImageView& image, Rect area, GraphImage& origina
     if (!texture.pieces.empty()) return {};
 
     const bool fresh = !texture.texture;  // then no draw can name the place yet
-    if (fresh && original.asInFile && place == AreaAt({}, original.size) && area == image.Bounds() &&
-        WriteLevels(image, original))
+    if (fresh && std::exchange(original.asInFile, false) && place == AreaAt({}, original.size) &&
+        area == image.Bounds() && WriteLevels(image, original))
         return {};
     if (MayShare(original, place) && (texture.sheet || (fresh && MoveIntoSheet(texture))))
         return WriteToSheet(image, area, original, place, fresh);
