@@ -205,10 +205,9 @@ static Result<void> SetPart(int target, int graph, RectF part) {
     if (!from) return NoGraph;
     // Whole pixels that are left from the start on; none for what is no number.
     const auto cut = [](float start, float end, int room) {
-        constexpr float nearly = 1 / 64.f;  // what floats lose between pixels
-        return start >= 0 && end - start + nearly >= 1 && start < float(room)
-                   ? int(std::min(end, float(room)) - start + nearly)
-                   : 0;
+        constexpr float Lost = 1 / 64.f;  // floats between pixels lie a little less than whole ones apart
+        const float length = std::min(end, float(room)) - start + Lost;
+        return start >= 0 && length >= 1 ? int(length) : 0;
     };
     const Size size = {cut(part.left, part.right, from->size.width), cut(part.top, part.bottom, from->size.height)};
     if (!size.width || !size.height) return Fault{"The graph has no such part"};
@@ -665,10 +664,11 @@ Result<int> MakeSoftImage(Size size) {
 }
 Result<void> CaptureToSoftImage(int softImage, Rect area) {
     SoftImage* data = LookupHandle<SoftImage>(softImage);
+    if (!data) return NoGraph;
     const auto pixels = TakePixels(graphics.settings.screen, area);
-    if (!data || !pixels) return data ? pixels.Why() : NoGraph;
-    if (pixels->width > data->image.width || pixels->height > data->image.height)
-        return Report({"The soft image is smaller than the area"});
+    if (!pixels) return pixels.Why();
+    if (!Contains({data->image.width, data->image.height}, pixels->Bounds()))
+        return Fault{"The soft image is smaller than the area"};
     BltWholeBaseImage(*pixels, data->image);
     return {};
 }

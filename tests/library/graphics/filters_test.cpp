@@ -203,7 +203,7 @@ TEST_P(FilterPlaces, MayBeTheScreen) {
     EXPECT_EQ(PixelAt(110, 110), 0xFEFDFCu);
 }
 
-// Halves and single floats may be brighter than white, also after a filter and a blur.
+// Halves and single floats may be brighter than white, also after a filter, a blur and a scale.
 TEST_P(FilterPlaces, KeepAGlowInFloats) {
     for (const GraphFormat format : {GraphFormat::RGBA16F, GraphFormat::RGBA32F, GraphFormat::RGBA16}) {
         const int glow =
@@ -211,6 +211,8 @@ TEST_P(FilterPlaces, KeepAGlowInFloats) {
         const int white = MakeGraph(20, 20, [](int, int) { return 0xFFFFFFFF; });
         ASSERT_TRUE(ApplyGraphFilterToGraph(white, glow, FloatColorScale{{3, 1, .5, 1}, {}}));
         ASSERT_TRUE(ApplyGraphFilter(glow, Gauss{8, 300}));
+        for (const bool multiplied : {false, true})
+            ASSERT_TRUE(ApplyGraphFilter(glow, Bicubic{{20, 20}}, {.multiplied = multiplied}));
         const auto pixels = ReadGraph(glow);
         ASSERT_TRUE(pixels);
         const ColorF color = *GetPixelBaseImageF(*pixels, {10, 10});

@@ -1,6 +1,7 @@
 // Graphs: where their pixels come from, and what can be done with them. Each on both ways to draw.
 #include <climits>
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <limits>
 #include <numbers>
@@ -49,6 +50,15 @@ TEST_P(Graphs, TakeNoDamagedImageForAMovie) {
         EXPECT_EQ(LoadGraph(support::Bytes(c.bytes)).Or(-1), -1);
         EXPECT_EQ(asked, c.mayBeMovie ? 2 : 0);
     }
+    // Films are not read before they play.
+    for (const std::string_view start : {"....ftypisom", "RIFF....AVI ", "OggS", "any other"}) {
+        SCOPED_TRACE(start);
+        support::WriteText(folder / "film", start);
+        std::filesystem::resize_file(folder / "film", uintmax_t{5} << 30);
+        asked = 0;
+        EXPECT_EQ(LoadGraph(folder / "film").Or(-1), -1);
+        EXPECT_EQ(asked, 1);
+    }
     SetMovieHooks({});
 }
 
@@ -70,16 +80,11 @@ TEST_P(Graphs, ShowPartsOfTheSizeThatWasAskedFor) {
         RectF area;  // left, top, width, height
         int source;
         Size size;  // 0: refused
-    } cases[] = {{{.1f, .3f, 10, 10}, whole, {10, 10}},
-                 {{5.7f, 0, 7, 9}, part, {7, 9}},
-                 {{15, 10, 20, 20}, part, {5, 5}},
-                 {{0, 0, infinity, 1}, whole, {40, 1}},
-                 {{39.5f, 0, 5, 5}, whole, {}},
-                 {{40, 0, 1, 1}, whole, {}},
-                 {{nan, 0, 5, 5}, whole, {}},
-                 {{0, 0, 5, nan}, whole, {}},
-                 {{-1, 0, 5, 5}, whole, {}},
-                 {{0, 0, 0, 5}, whole, {}}};
+    } cases[] = {
+        {{.1f, .3f, 10, 10}, whole, {10, 10}}, {{.2f, .3f, 4, 1}, whole, {4, 1}}, {{35.2f, 0, 8, 8}, whole, {4, 8}},
+        {{5.7f, 0, 7, 9}, part, {7, 9}},       {{15, 10, 20, 20}, part, {5, 5}},  {{0, 0, infinity, 1}, whole, {40, 1}},
+        {{39.5f, 0, 5, 5}, whole, {}},         {{40, 0, 1, 1}, whole, {}},        {{nan, 0, 5, 5}, whole, {}},
+        {{0, 0, 5, nan}, whole, {}},           {{-1, 0, 5, 5}, whole, {}},        {{0, 0, 0, 5}, whole, {}}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         const auto& [left, top, width, height] = c.area;
@@ -202,6 +207,32 @@ TEST_P(Graphs, TakeTheLevelsOfTheirFile) {
     DrawStretched(graph, {40, 0, 56, 16}, {.smooth = true});
     EXPECT_EQ(PixelAt(8, 8), 0xFFFFFFu);
     EXPECT_EQ(PixelAt(48, 8), 0x0000FFu);
+}
+
+// A sky keeps its sun, as far as the way to draw has room for it.
+TEST_P(Graphs, HaveTheChannelsOfTheirPicture) {
+    const support::TemporaryFolder folder;
+    const bool device = GetParam() != GraphicsApiType::Software;
+    const struct {
+        int channels, bits;
+        bool floats;
+        float red;  // as the device has it
+    } cases[] = {{4, 16, true, 3}, {4, 32, true, 3}, {1, 32, true, 3}, {4, 16, false, 1}, {4, 8, false, 1}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.channels << " of " << c.bits);
+        BaseImage image = MakeBaseImage(8, 8, SetupChannelFormat(c.channels, c.bits, c.floats));
+        for (int i = 0; i < 64; ++i) SetPixelBaseImage(image, {i % 8, i / 8}, {3, .25, .002f, 1});
+        ASSERT_TRUE(WriteBaseImageAsDDS(folder / "sky.dds", image));
+        for (const int graph : {LoadGraph(folder / "sky.dds").Or(-1), MakeGraph(image).Or(-1)}) {
+            const auto pixels = ReadGraph(graph);
+            ASSERT_TRUE(pixels);
+            const ColorF color = *GetPixelBaseImageF(*pixels, {5, 5});
+            EXPECT_EQ(color.red, device ? c.red : 1);
+            if (c.channels == 4) {
+                EXPECT_NEAR(color.blue, .002, device && c.bits > 8 ? 2e-5 : 2e-3);
+            }
+        }
+    }
 }
 
 TEST_P(Graphs, BecomeColorsOfTwoPlanes) {
@@ -401,6 +432,16 @@ TEST_P(Graphs, AreSavedWithAllSidesOfACube) {
         ASSERT_TRUE(converted);
         EXPECT_EQ(GetPixelBaseImage(*converted, {5, 5}), colorOf(side));
     }
+}
+
+TEST_P(Graphs, AreCapturedWhereThereIsRoom) {
+    DrawBox({0, 0, 40, 40}, {200, 0, 0});
+    const int image = MakeSoftImage({20, 10}).Or(-1);
+    EXPECT_TRUE(CaptureToSoftImage(image, {5, 5, 25, 15}));
+    DrawBox({0, 0, 40, 40}, {0, 0, 200});
+    for (const Rect& area : {Rect{0, 0, 21, 10}, {0, 0, 20, 11}, {-1, 0, 5, 5}, {5, 5, 5, 9}})
+        EXPECT_FALSE(CaptureToSoftImage(image, area));
+    EXPECT_EQ(GetPixel(MakeGraphOfSoftImage(image).Or(-1), {0, 0}), (Color{200, 0, 0}));
 }
 
 TEST_P(Graphs, TellWhenTheyCannotBeSaved) {

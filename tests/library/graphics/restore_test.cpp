@@ -44,6 +44,8 @@ TEST_P(LostDevice, GetsItsPicturesBack) {
     ASSERT_TRUE(cells);
     const int part = MakePart(made, {500, 5, 560, 15}).Or(-1), again = LoadGraph(folder / "picture.bmp").Or(-1);
     EXPECT_TRUE(ReloadGraph(again, folder / "other.bmp"));
+    const int written = MakeGraph(Size{60, 40}).Or(-1);
+    EXPECT_TRUE(WriteGraph(written, {}, MakePicture(99, 50, Noise), Rect{20, 3, 80, 43}));
     const int canvas = MakeGraph(Size{30, 30}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1);
     int canvasLost = 0, fileLost = 0;
     SetLostFlag(canvas, &canvasLost);
@@ -58,6 +60,7 @@ TEST_P(LostDevice, GetsItsPicturesBack) {
         DrawGraph((*cells)[4], {130, 0});
         DrawGraph(part, {0, 45});
         DrawGraph(again, {60, 45});
+        DrawGraph(written, {100, 50});
         SetRule({rule, 100, 64});
         DrawGraph(file, {0, 80});
         SetRule();
@@ -87,6 +90,29 @@ TEST_P(LostDevice, GetsItsPicturesBack) {
     PresentFrame();
     SetLostFlag(canvas, nullptr);
     SetLostFlag(file, nullptr);
+}
+
+// With their floats, smaller copies and sides, unless another picture has taken their place.
+TEST_P(LostDevice, GetsItsTexturesBack) {
+    const support::TemporaryFolder folder;
+    BaseImage sky = MakeBaseImage(4, 4, SetupChannelFormat(4, 32, true), 5 * 6 * 4 * 4 * 16);
+    auto* values = reinterpret_cast<float*>(sky.pixels);
+    for (int i = 0; i < 6 * (16 + 4 + 1) * 4; ++i) values[i] = float(i);
+    sky.mipMapCount = 3;
+    ASSERT_TRUE(WriteBaseImageAsDDS(folder / "flat.dds", sky));
+    sky.cubeMap = true;
+    ASSERT_TRUE(WriteBaseImageAsDDS(folder / "cube.dds", sky));
+    const int flat = *LoadGraph(folder / "flat.dds"), cube = *LoadGraph(folder / "cube.dds"),
+              other = *LoadGraph(folder / "flat.dds");
+    EXPECT_TRUE(WriteGraph(other, {}, MakePicture(4, 4, Noise)));
+    PresentFrame();
+    platform::gpu::LoseDevice();
+    PresentFrame();
+    for (const auto& [graph, name] : {std::pair(flat, "flat.dds"), {cube, "cube.dds"}}) {
+        ASSERT_TRUE(SaveGraph(graph, folder / "again.dds", {.kind = PictureFile::Dds}));
+        EXPECT_EQ(support::ReadText(folder / "again.dds"), support::ReadText(folder / name)) << name;
+    }
+    EXPECT_EQ(GetPixel(other, {2, 3}), FromARGB(Noise(2, 3)));
 }
 
 TEST_P(LostDevice, GetsItsMeshesAndShadersBack) {

@@ -5,6 +5,7 @@
 #include "core/background.h"
 #include "graphics/space.h"
 #include "graphics_test.h"
+#include "support/support.h"
 
 namespace library {
 namespace {
@@ -79,11 +80,20 @@ TEST_P(Shaders, ReadTheSidesOfACube) {
     const int shader = *MakeShader(ShaderKind::Pixel, R"(
         uniform samplerCube texture11;
         void main() { result = textureCube(texture11, own.rgb); })");
+    // The same from files: as pixels, and in blocks.
+    const support::TemporaryFolder folder;
+    ASSERT_TRUE(SaveGraph(cube, folder / "cube.dds", {.kind = PictureFile::Dds}));
+    std::vector<uint32_t> blocks = {0x20534444, 124, 0x1007, 4, 4};
+    blocks.resize(32);
+    blocks[19] = 32, blocks[20] = 4, blocks[21] = 0x31545844, blocks[27] = 0x1000, blocks[28] = 0xFE00;
+    for (const uint32_t color : {0xF800, 0x07E0, 0x001F, 0xFFE0, 0xF81F, 0x07FF})
+        blocks.insert(blocks.end(), {color, 0u});
     const ColorF ways[] = {{1}, {-1}, {0, 1}, {0, -1}, {0, 0, 1}, {0, 0, -1}};
-    for (size_t face = 0; face < 6; ++face) {
-        DrawWall({.pixelShader = shader, .ownTextures = {cube}, .own = ways[face]});
-        EXPECT_EQ(PixelAt(80, 60), ToARGB(colors[face]) & 0xFFFFFF) << face;
-    }
+    for (const int each : {cube, *LoadGraph(folder / "cube.dds"), *LoadGraph(std::as_bytes(std::span(blocks)))})
+        for (size_t face = 0; face < 6; ++face) {
+            DrawWall({.pixelShader = shader, .ownTextures = {each}, .own = ways[face]});
+            EXPECT_EQ(PixelAt(80, 60), ToARGB(colors[face]) & 0xFFFFFF) << face << " of " << each;
+        }
     DrawGraph(cube, {0, 0});  // shows nothing
     EXPECT_EQ(PixelAt(4, 4), PixelAt(80, 60));
 }
