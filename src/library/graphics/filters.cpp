@@ -146,6 +146,8 @@ Result<void> ApplyGraphFilterToGraph(int source, int target, const GraphFilter& 
     const auto from = FindPicture(source), to = FindPicture(target);
     Graph* second = place.second > 0 ? LookupHandle<Graph>(place.second) : nullptr;
     if (!from || !to || (place.second > 0 && !second)) return NoGraph;
+    if (place.second == BackScreen || place.second == FrontScreen)
+        return Fault{"The screen can't be the second picture: copy it into a graph first"};
     const auto* planes = std::get_if<YuvToRgb>(&filter);
     if (!to->hasColors || (planes ? !from->graph : !from->hasColors)) return NoColors;
     if (second && (planes ? second->image->format == GraphFormat::R8 : !HasColors(second->image->format)))

@@ -59,7 +59,8 @@ struct SheetLayout {
     Size step;      // from one cell to the next; 0: as far as a cell is wide or high
 };
 
-Result<int> LoadGraph(std::string_view path, const PictureLoad& load = {});  // a movie gives a movie graph
+// A movie gives a movie graph. Textures keep their floats, smaller copies and, on a graphics device, sides of a cube.
+Result<int> LoadGraph(std::string_view path, const PictureLoad& load = {});
 Result<int> LoadGraph(FileBytes file, const PictureLoad& load = {});
 // New pixels of the same size under the same handle.
 Result<void> ReloadGraph(int graph, std::string_view path, const PictureLoad& load = {});
@@ -112,7 +113,7 @@ Result<void> SaveGraph(int graph, std::string_view path, const PictureFile& file
 
 // Images on the processor's side behind a handle.
 Result<int> MakeSoftImage(Size size);
-Result<void> CaptureToSoftImage(int softImage, Rect area);  // of what is drawn on
+Result<void> CaptureToSoftImage(int softImage, Rect area);  // of what is drawn on; the image has room for all of it
 Result<int> MakeGraphOfSoftImage(int softImage);
 void ReleaseAllSoftImages();
 

@@ -65,13 +65,13 @@ struct TwoColor {  // by brightness
     int threshold = 128;
     Color dark, bright;
 };
-struct GradientMap {  // 2: brightness picks a colour from its first row
+struct GradientMap {  // 2: brightness picks a colour from its first row, which is never multiplied by its alpha
     bool reverse = false;
 };
 struct Replacement {  // of exactly this colour and alpha
     Color find, replacement;
 };
-struct PremultipliedAlpha {};  // colours times alpha / 256
+struct PremultipliedAlpha {};  // colours times alpha / 256: white becomes 254. PremultiplyAlphaBaseImage is exact
 struct InterpolatedAlpha {};   // takes it back
 struct YuvToRgb {  // 2: u and v, as large as the source, a half or a quarter a side. The source is brightness
     bool rightAlpha = false;  // the right half of the source is the alpha of the left one
@@ -113,8 +113,8 @@ using GraphFilter = std::variant<Mono, Gauss, DownScale, BrightClip, BrightnessS
 // The whole source into the top left of the target; what has no room there is left out. Both may have any format that
 // has colours, and may overlap: the source is read as it was. A picture without alpha counts as opaque, a target
 // without drops it. What fails leaves the target as it is.
-// `second` covers the source: one of another size is scaled to it. `multiplied`: in all pictures the colours stand
-// multiplied by their alpha.
+// `second` covers the source: one of another size is scaled to it. `multiplied`: in all pictures but a gradient the
+// colours stand multiplied by their alpha.
 Result<void> FilterBaseImage(const ImageView& source, ImageView& target, const GraphFilter& filter,
                              const ImageView* second = nullptr, bool multiplied = false);
 

@@ -15,7 +15,7 @@ struct PictureLoad {
     std::span<const std::byte> alphaImage;  // the same from memory
     bool mirrored = false;                  // left and right change places
     bool multiplied = false;                // colours are multiplied by their alpha
-    int levels = 1;                         // for graphs: as in GraphOptions (graphics/graphs.h)
+    int levels = 1;                         // for graphs whose file brings none: as in GraphOptions (graphics/graphs.h)
 };
 
 // The first reader that takes the content decides the format: pictures with a palette keep it, full colours come as

@@ -177,6 +177,8 @@ TEST_P(FilterPlaces, AreCutAtBothPictures) {
     EXPECT_FALSE(ApplyGraphFilter(source, BlendOver{}, {.second = source, .secondArea = Rect{50, 0, 70, 20}}));
     EXPECT_FALSE(ApplyGraphFilter(source, BlendOver{}));
     EXPECT_FALSE(ApplyGraphFilter(12345, Invert{}));
+    const auto onScreen = ApplyGraphFilter(source, BlendOver{}, {.second = BackScreen});
+    EXPECT_TRUE(!onScreen && onScreen.Why().text.find("copy") != std::string::npos);
 }
 
 TEST_P(FilterPlaces, SmallerPicturesLeaveNothingOfTheLargeOne) {

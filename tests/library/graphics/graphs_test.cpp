@@ -54,7 +54,7 @@ TEST_P(Graphs, TakeNoDamagedImageForAMovie) {
     for (const std::string_view start : {"....ftypisom", "RIFF....AVI ", "OggS", "any other"}) {
         SCOPED_TRACE(start);
         support::WriteText(folder / "film", start);
-        std::filesystem::resize_file(folder / "film", uintmax_t{5} << 30);
+        std::filesystem::resize_file(folder / "film", uintmax_t{1100} << 20);
         asked = 0;
         EXPECT_EQ(LoadGraph(folder / "film").Or(-1), -1);
         EXPECT_EQ(asked, 1);
