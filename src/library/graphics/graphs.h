@@ -62,7 +62,7 @@ struct SheetLayout {
 // A movie gives a movie graph. Textures keep their floats, smaller copies and, on a graphics device, sides of a cube.
 Result<int> LoadGraph(std::string_view path, const PictureLoad& load = {});
 Result<int> LoadGraph(FileBytes file, const PictureLoad& load = {});
-// New pixels of the same size under the same handle.
+// New pixels of the same size under the same handle; a cube gets them on its first side.
 Result<void> ReloadGraph(int graph, std::string_view path, const PictureLoad& load = {});
 Result<void> ReloadGraph(int graph, FileBytes file, const PictureLoad& load = {});
 // Cells, row by row; in a mirrored sheet they count from the right.

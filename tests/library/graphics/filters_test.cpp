@@ -205,7 +205,7 @@ TEST_P(FilterPlaces, MayBeTheScreen) {
     EXPECT_EQ(PixelAt(110, 110), 0xFEFDFCu);
 }
 
-// Halves and single floats may be brighter than white, also after a filter, a blur and a scale.
+// Halves and single floats may be brighter than white, also after a filter and a blur.
 TEST_P(FilterPlaces, KeepAGlowInFloats) {
     for (const GraphFormat format : {GraphFormat::RGBA16F, GraphFormat::RGBA32F, GraphFormat::RGBA16}) {
         const int glow =
