@@ -114,9 +114,9 @@ Result<int> MakeGraph(Size size, const GraphOptions& options) {
     return Logged(AddGraph(std::move(image), options.stays));
 }
 
-// Pictures without alpha get the transparent colour as alpha 0; `keyed` then holds the pixels.
+// Pictures without alpha get the transparent colour as alpha 0; `keyed` then holds the pixels. Finer ones have none.
 static const ImageView& ApplyKeyColor(const ImageView& image, BaseImage& keyed, std::optional<Color> transColor) {
-    if (!transColor || image.format.HasAlpha()) return image;
+    if (!transColor || image.format.HasAlpha() || image.format.channelBits > 8) return image;
     keyed = MakeBaseImage(image.width, image.height, ARGB32);
     const PixelConversion conversion = {.source = image,
                                         .target = keyed,
@@ -155,8 +155,8 @@ static Result<void> SetImageFor(int graph, const ImageView& pixels, const std::s
     image->format = image->rule ? GraphFormat::R8 : FindFormat(pixels.format);
     const auto made = SetImage(graph, image);
     if (made || pixels.format.channelBits <= 8) return made;
-    image->format =
-        pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8;  // some cards have nothing finer
+    // Some cards have nothing finer.
+    image->format = pixels.format.HasAlpha() ? GraphFormat::ARGB8 : GraphFormat::XRGB8;
     return SetImage(graph, image);
 }
 static Result<void> SetPicture(int graph, const ImageView& pixels, const std::shared_ptr<GraphImage>& image) {
@@ -279,7 +279,7 @@ static Result<Picture> ReadPicture(const Origin& origin, std::optional<Color> tr
     const FileBytes file = origin.bytes ? *origin.bytes : read;
     if (auto image = LoadBaseImage(file, origin.load, origin.path)) {
         BaseImage keyed;
-        ApplyKeyColor(*image, keyed, transColor);
+        if (!image->cubeMap) ApplyKeyColor(*image, keyed, transColor);
         picture.image = keyed ? std::move(keyed) : *std::move(image);
         if (prepare) picture.prepared = prepare(picture.image);
         if (picture.prepared.data) picture.image = {};

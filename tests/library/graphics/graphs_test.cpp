@@ -213,6 +213,7 @@ TEST_P(Graphs, TakeTheLevelsOfTheirFile) {
 TEST_P(Graphs, HaveTheChannelsOfTheirPicture) {
     const support::TemporaryFolder folder;
     const bool device = GetParam() != GraphicsApiType::Software;
+    SetKeyColorTransferEnabled(true);
     const struct {
         int channels, bits;
         bool floats;

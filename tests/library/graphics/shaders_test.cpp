@@ -65,7 +65,7 @@ TEST_P(Shaders, WriteSeveralScreensAtOnce) {
 
 TEST_P(Shaders, ReadTheSidesOfACube) {
     EXPECT_FALSE(MakeGraph({8, 9}, {.cube = true}));
-    const int cube = *MakeGraph({8, 8}, {.cube = true});
+    const int cube = *MakeGraph({8, 8}, {.format = GraphFormat::XRGB8, .cube = true});
     EXPECT_FALSE(BindRenderTarget(0, cube, 6));
     EXPECT_FALSE(BindRenderTarget(0, cube, 0, 1));
     const Color colors[] = {{255, 0, 0}, {0, 255, 0}, {0, 0, 255}, {255, 255, 0}, {255, 0, 255}, {0, 255, 255}};
@@ -80,7 +80,8 @@ TEST_P(Shaders, ReadTheSidesOfACube) {
     const int shader = *MakeShader(ShaderKind::Pixel, R"(
         uniform samplerCube texture11;
         void main() { result = textureCube(texture11, own.rgb); })");
-    // The same from files: as pixels, and in blocks.
+    // The same from files: as pixels, and in blocks. No colour is transparent there.
+    SetKeyColorTransferEnabled(true);
     const support::TemporaryFolder folder;
     ASSERT_TRUE(SaveGraph(cube, folder / "cube.dds", {.kind = PictureFile::Dds}));
     std::vector<uint32_t> blocks = {0x20534444, 124, 0x1007, 4, 4};
