@@ -35,7 +35,7 @@ public:
 // A picture as a plane of brightness and one of colour at half the size, U and V side by side; studio range.
 struct MovieFrame {
     int64_t number = -1;  // place in the movie at its steady rate
-    bool bt709 = false;   // how colours are coded: as in HD films, else BT.601
+    bool bt709 = false;   // colours are coded as in HD films, in place of BT.601
     int pitch = 0;        // bytes from one row to the next, in both planes
     std::vector<uint8_t> luma, chroma;
 };

@@ -46,7 +46,7 @@ GraphFilter AnyFilter(Numbers& any) {
         case 10: return Replacement{AnyColor(any), AnyColor(any)};
         case 11: return PremultipliedAlpha{};
         case 12: return InterpolatedAlpha{};
-        case 13: return YuvToRgb{any.Bool(), any.Bool()};
+        case 13: return YuvToRgb{any.Bool(), any.Bool(), any.Bool()};
         case 14: return Bicubic{{any.Int(), any.Int()}};
         case 15: return Lanczos3{{any.Int(), any.Int()}};
         case 16: return FloatColorScale{floats(), floats()};

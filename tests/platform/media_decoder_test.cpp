@@ -180,6 +180,7 @@ TEST(MovieDecoder, GivesEveryPictureByItsNumber) {
         {".mpg", "-c:v mpeg2video -q:v 2 -bf 2", 5},
         {".mpg", "-c:v libx264 -qp 10 -f mpegts", 3},
         {".avi", "-c:v mjpeg -q:v 2 -pix_fmt yuvj420p", 3},
+        {".flv", "-f lavfi -i sine=d=2 -c:v flv -q:v 2", 3},  // the sound begins before the first key frame
         {".mp4", "-vf scale=out_range=pc -color_range pc -c:v libvpx-vp9 -crf 8 -b:v 0 -deadline realtime -g 12", 3},
     };
     for (const auto& c : cases) {
@@ -209,6 +210,83 @@ TEST(MovieDecoder, GivesEveryPictureByItsNumber) {
             expectPicture(number);
         }
         expectPicture(1);
+    }
+}
+
+// A recorded screen moves at first and then mostly rests.
+TEST(MovieDecoder, ReachesEveryPlaceOfUnevenPictures) {
+    const std::string rests =
+        "-vf \"select=lt(n\\,10)+eq(n\\,30)+eq(n\\,45),setpts=PTS*if(lt(N\\,10)\\,1\\,4)\" -vsync vfr -c:v libx264 -qp "
+        "10 ";
+    for (const auto& [ending, options] :
+         {std::pair{".mp4", ""}, {".mkv", ""}, {".flv", ""}, {".mpg", "-f mpegts"}, {".avi", "-bf 0"}}) {
+        SCOPED_TRACE(ending);
+        support::MemoryBytes file(MakeMovie(ending, rests + options));
+        const auto movie = MovieDecoder::Open(file);
+        ASSERT_TRUE(movie);
+        EXPECT_EQ(movie->rate, 25);
+        EXPECT_EQ(movie->frames, 181);
+        MovieFrame frame;
+        const auto expectPicture = [&](int64_t number, int drawnAs) {
+            SCOPED_TRACE(number);
+            ASSERT_TRUE(movie->Read(frame));
+            EXPECT_EQ(frame.number, number);
+            EXPECT_NEAR(frame.luma[size_t(20 * frame.pitch + 25)], 16 + 4 * drawnAs, 3);
+        };
+        for (int number = 0; number < 10; ++number) expectPicture(number, number);
+        expectPicture(120, 30);
+        expectPicture(180, 45);
+        EXPECT_FALSE(movie->Read(frame));
+        for (const auto& [place, shown] : {std::pair{100, 9}, {5, 5}, {179, 30}, {180, 45}}) {
+            ASSERT_TRUE(movie->Seek(place));
+            expectPicture(place, shown);
+        }
+    }
+}
+
+// Films on DVDs have fewer pictures than the screen: some of them say that they stand for longer.
+TEST(MovieDecoder, LetsPicturesStandAsLongAsTheySay) {
+    std::string film = MakeMovie(".m2v", "-c:v mpeg2video -q:v 2");
+    constexpr std::string_view Extension("\0\0\1\xB5\x8F", 5);  // of each picture's head
+    int picture = 0;
+    for (size_t at = 0; (at = film.find(Extension, at)) != film.npos; at += 8)
+        if (picture++ % 2) film[at + 7] |= 2;  // shown twice
+    const support::TemporaryFolder folder;
+    support::WriteText(folder / "film.m2v", film);
+    support::RunFfmpeg("-fflags +genpts -i " + folder / "film.m2v" + " -c copy " + folder / "film.vob");
+    support::MemoryBytes file(support::ReadText(folder / "film.vob"));
+    const auto movie = MovieDecoder::Open(file);
+    ASSERT_TRUE(movie);
+    EXPECT_EQ(movie->frames, 75);
+    MovieFrame frame;
+    ASSERT_TRUE(movie->Seek(60));
+    ASSERT_TRUE(movie->Read(frame));
+    EXPECT_NEAR(frame.luma[size_t(20 * frame.pitch + 25)], 16 + 4 * 40, 5);
+}
+
+TEST(MovieDecoder, TellsHowColorsAreCoded) {
+    const struct {
+        const char *size, *options;
+        bool bt709;
+    } cases[] = {
+        {"64x48", "-c:v libx264", false},
+        {"64x48", "-c:v libx264 -colorspace bt709", true},
+        {"1280x720", "-c:v libx264 -preset ultrafast", true},  // by its size, as it doesn't tell
+        {"1280x534", "-c:v libx264 -preset ultrafast", true},
+        {"1280x720", "-c:v libx264 -preset ultrafast -colorspace smpte170m", false},
+        {"1280x720", "-c:v rawvideo -pix_fmt bgr24", false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.size) + " " + c.options);
+        const support::TemporaryFolder folder;
+        support::RunFfmpeg("-f lavfi -i color=red:s=" + std::string(c.size) + ",format=yuv420p -frames:v 1 " +
+                           c.options + " " + folder / "movie.avi");
+        support::MemoryBytes file(support::ReadText(folder / "movie.avi"));
+        const auto movie = MovieDecoder::Open(file);
+        ASSERT_TRUE(movie);
+        MovieFrame frame;
+        ASSERT_TRUE(movie->Read(frame));
+        EXPECT_EQ(frame.bt709, c.bt709);
     }
 }
 

@@ -76,7 +76,7 @@ struct InterpolatedAlpha {};   // takes it back
 struct YuvToRgb {  // 2: u and v, as large as the source, a half or a quarter a side. The source is brightness
     bool rightAlpha = false;  // the right half of the source is the alpha of the left one
     bool fullRange = false;   // brightness runs from 0 to 255 in place of 16 to 235
-    bool bt709 = false;       // colours as HD films code them, in place of BT.601
+    bool bt709 = false;       // colours are coded as in HD films, in place of BT.601
 };
 struct Bicubic {  // scales to this size; soft
     Size size;

@@ -308,11 +308,11 @@ int CountHalvings(int full, int part);
 struct YuvWeights {  // 1 is 1 << shift
     int shift, black, luma, vToRed, uToGreen, vToGreen, uToBlue;
 };
-inline constexpr YuvWeights StudioRange = {14, 16, 19070, 26148, -6406, -13320, 33062};
-inline constexpr YuvWeights FullRange = {15, 0, 32768, 45940, -11272, -23396, 58064};
-inline constexpr YuvWeights Bt709 = {14, 16, 19070, 29372, -3493, -8731, 34610};
+inline constexpr YuvWeights AllYuvWeights[2][2] = {  // BT.601 and BT.709, in studio and in full range
+    {{14, 16, 19070, 26148, -6406, -13320, 33062}, {15, 0, 32768, 45940, -11272, -23396, 58064}},
+    {{14, 16, 19070, 29372, -3493, -8731, 34610}, {15, 0, 32768, 51603, -6138, -15339, 60804}}};
 constexpr const YuvWeights& WeightsOf(const auto& planes) {  // a filter, or a frame
-    return planes.bt709 ? Bt709 : planes.fullRange ? FullRange : StudioRange;
+    return AllYuvWeights[planes.bt709][planes.fullRange];
 }
 
 constexpr FilterPixel YuvPixel(const YuvWeights& w, int y, int u, int v) {

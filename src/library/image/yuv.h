@@ -16,7 +16,7 @@ struct YuvFrame {
     YuvPlane y, u, v;
     int chromaShiftX = 1, chromaShiftY = 1;  // one colour sample serves 2^shift pixels: 1, 1 for 4:2:0
     bool fullRange = false;                  // brightness runs from 0 to 255 in place of 16 to 235
-    bool bt709 = false;                      // as HD films code colours
+    bool bt709 = false;                      // colours are coded as in HD films, in place of BT.601
 };
 
 // To XRGB32 or ARGB32 of the frame's size, alpha 255. False, as below, when the target has another format or no room.

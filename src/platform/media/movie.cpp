@@ -10,6 +10,7 @@ namespace platform {
 namespace {
 
 constexpr double HighestRate = 1000;  // pictures a second; what is above is no rate but damage
+constexpr double BeforeAll = -1;      // seconds; decoding begins a little before the first picture's time
 
 // Times and lengths are the file's own words, and some are absurd.
 int64_t ToWhole(double value) {
@@ -21,72 +22,125 @@ class FfmpegMovie final : public MovieDecoder {
 public:
     bool Open(ByteSource& source) {
         if (!track.Open(source, AVMEDIA_TYPE_VIDEO)) return false;
-        const AVStream& stream = *track.stream;
         width = track.codec->width;
         height = track.codec->height;
         if (width <= 0 || height <= 0) return false;
         rate = av_q2d(av_guess_frame_rate(track.file, track.stream, nullptr));
         if (!(rate > 0 && rate <= HighestRate)) rate = 60;
         if (track.file->start_time != AV_NOPTS_VALUE) start = double(track.file->start_time) / AV_TIME_BASE;
-        const int64_t late = stream.start_time;
-        int64_t last = -1;  // picture: some may stand longer than others
-        frames = std::max<int64_t>(ToWhole(double(stream.duration) * av_q2d(stream.time_base) * rate + 0.5), 1);
-        // Some kinds of file don't say how long they are, and a guess would cut off the end.
-        if (stream.duration <= 0 || track.file->duration_estimation_method != AVFMT_DURATION_FROM_STREAM) {
-            for (frames = 0; track.ReadPacket(); ++frames)
-                if (const int64_t time = track.packet->pts; time != AV_NOPTS_VALUE)
-                    last = std::max(last, NumberOf(time));
-            if (!Seek(0) && !track.Open(source, AVMEDIA_TYPE_VIDEO)) return false;
-        }
-        // The pictures may begin after the sound.
-        if (frames > 0 && late != AV_NOPTS_VALUE) frames += NumberOf(late);
-        frames = std::max(frames, last + 1);
+        frames = FindLength();
         isTheora = track.codec->codec_id == AV_CODEC_ID_THEORA;
         return frames > 0;
     }
 
     bool Read(MovieFrame& picture) override {
-        // On the way to a place that was sought, pictures are only decoded. The last one of all serves every place
-        // after it.
-        while (true) {
-            if (!track.Decode([this] { return track.ReadPacket() ? track.packet.get() : nullptr; })) {
-                if (!passed->buf[0]) return false;
-                av_frame_move_ref(track.frame.get(), passed.get());
-                number = wanted;
-                break;
-            }
-            // Pictures come in order: a time that is none, or goes back, is wrong.
-            const int64_t time = track.frame->best_effort_timestamp;
-            number = time > latest ? NumberOf(time) : number + 1;
-            latest = std::max(latest, time);
-            if (number >= wanted) break;
-            av_frame_unref(passed.get());
-            av_frame_move_ref(passed.get(), track.frame.get());
+        if (found->buf[0]) {
+            picture.number = wanted;
+            const bool converted = Convert(*found, picture);
+            av_frame_unref(found.get());
+            return converted;
         }
-        av_frame_unref(passed.get());
-        wanted = number + 1;
-        picture.number = number;
+        do {
+            if (!std::exchange(waits, false) && !Decode()) return false;
+        } while (number < wanted);
+        picture.number = wanted = number;
         return Convert(*track.frame, picture);
     }
 
     bool Seek(int64_t frame) override {
-        // MPEG files don't list their key frames: the one before the wanted picture comes along within two seconds.
-        const std::string_view kind = track.file->iformat->name;
-        const double early = kind == "mpeg" || kind == "mpegts" ? 2 : 0;
-        const int64_t time = ToWhole((start + double(frame) / rate - early) / av_q2d(track.stream->time_base));
-        if (av_seek_frame(track.file, track.stream->index, time, AVSEEK_FLAG_BACKWARD) < 0) return false;
-        avcodec_flush_buffers(track.codec.get());
-        av_frame_unref(passed.get());
-        number = frame - 1;
-        latest = AV_NOPTS_VALUE;
         wanted = frame;
-        return true;
+        const double time = double(frame) / rate;
+        // MPEG files don't list their key frames, and the next one may lie behind the place. Mostly there is one in the
+        // two seconds before it.
+        const std::string_view kind = track.file->iformat->name;
+        for (double early = kind == "mpeg" || kind == "mpegts" ? 2 : 0;; early = 2 * early + 2) {
+            if (!GoTo(time - early)) return false;
+            if (Find() || early > time) return true;
+        }
     }
 
 private:
     int64_t NumberOf(int64_t time) const {
         // A quarter of a frame early is still in time.
         return ToWhole(std::floor((double(time) * av_q2d(track.stream->time_base) - start) * rate + 0.25));
+    }
+
+    // The number behind the last picture. Pictures may come unevenly, and begin after the sound.
+    int64_t FindLength() {
+        const AVStream& stream = *track.stream;
+        const auto count = [this](double seconds) { return ToWhole(seconds * rate + 0.5); };
+        const int64_t late = stream.start_time != AV_NOPTS_VALUE ? NumberOf(stream.start_time) : 0;
+        int64_t length = 0;
+        if (track.file->duration_estimation_method == AVFMT_DURATION_FROM_STREAM) {
+            if (stream.duration > 0)
+                length = std::max<int64_t>(count(double(stream.duration) * av_q2d(stream.time_base)), 1) + late;
+            // Some headers tell only how long the whole file is, or forget how long its last pictures stand.
+            const double end = double(track.file->duration) / AV_TIME_BASE;
+            if (length < count(end)) length = std::max(length, LookAt(end).last + 1);
+        }
+        if (length > 0) return length;
+        // What else is known of the length is a guess, and the file's clock may begin anew in the middle.
+        const Packets all = LookAt(BeforeAll);
+        return std::max(count(all.seconds) + late, all.last + 1);
+    }
+
+    struct Packets {
+        int64_t last = -1;   // highest number of a picture
+        double seconds = 0;  // that they show
+    };
+    // Those from a time on. The next one to be read is the first of the file again.
+    Packets LookAt(double time) {
+        Packets seen;
+        if (!GoTo(time)) return seen;
+        while (track.ReadPacket()) {
+            const AVPacket& packet = *track.packet;
+            if (packet.pts != AV_NOPTS_VALUE) seen.last = std::max(seen.last, NumberOf(packet.pts));
+            seen.seconds += packet.duration > 0 ? double(packet.duration) * av_q2d(track.stream->time_base) : 1 / rate;
+        }
+        return GoTo(BeforeAll) ? seen : Packets();
+    }
+
+    // To the last key frame before a time, in seconds from the start of the movie.
+    bool GoTo(double time) {
+        const int64_t place = ToWhole((start + time) / av_q2d(track.stream->time_base));
+        const int index = track.stream->index;
+        // Some kinds of file find nothing before their first key frame: then that one is meant.
+        if (av_seek_frame(track.file, index, place, AVSEEK_FLAG_BACKWARD) < 0 &&
+            av_seek_frame(track.file, index, place, 0) < 0)
+            return false;
+        avcodec_flush_buffers(track.codec.get());
+        latest = AV_NOPTS_VALUE;
+        return true;
+    }
+
+    // The next picture, into `track.frame`.
+    bool Decode() {
+        if (!track.Decode([this] { return track.ReadPacket() ? track.packet.get() : nullptr; })) return false;
+        // Pictures come in order: a time that is none, or goes back, is wrong.
+        const int64_t time = track.frame->best_effort_timestamp;
+        number = time > latest ? NumberOf(time) : number + 1;
+        latest = std::max(latest, time);
+        return true;
+    }
+
+    // Decodes up to the wanted picture. What shows there may have begun long before; false when nothing has.
+    bool Find() {
+        av_frame_unref(found.get());
+        number = wanted - 1;
+        waits = false;
+        while (number < wanted && Decode()) {
+            waits = number > wanted;
+            if (!waits) std::swap(found, track.frame);
+        }
+        return found->buf[0];
+    }
+
+    // Films that don't tell how their colours are coded keep to the custom for their size. What the scaler makes of RGB
+    // is BT.601.
+    static bool IsBt709(const AVFrame& frame) {
+        if (av_pix_fmt_desc_get(AVPixelFormat(frame.format))->flags & AV_PIX_FMT_FLAG_RGB) return false;
+        if (frame.colorspace != AVCOL_SPC_UNSPECIFIED) return frame.colorspace == AVCOL_SPC_BT709;
+        return frame.width >= 1280 || frame.height >= 720;
     }
 
     bool Convert(const AVFrame& frame, MovieFrame& picture) {
@@ -106,8 +160,7 @@ private:
             if (sws_init_context(scaler.get(), nullptr, nullptr) < 0) scaler.reset();
         }
         if (!scaler) return false;
-        picture.bt709 =
-            frame.colorspace == AVCOL_SPC_BT709 || (frame.colorspace == AVCOL_SPC_UNSPECIFIED && frame.height >= 720);
+        picture.bt709 = IsBt709(frame);
         picture.pitch = (width + 63) / 64 * 64;
         picture.luma.resize(size_t(picture.pitch) * size_t(height));
         picture.chroma.resize(size_t(picture.pitch) * size_t((height + 1) / 2));
@@ -125,11 +178,12 @@ private:
     Track track;
     Scaler scaler;
     Form scalerFrom;
-    Frame passed{av_frame_alloc()};   // the last picture before the wanted one
     double start = 0;                 // seconds at which the file's time begins
-    int64_t number = -1;              // of the picture that was read last
+    int64_t number = 0;               // of the picture that was decoded last
     int64_t latest = AV_NOPTS_VALUE;  // highest time since the last seek
+    bool waits = false;               // that picture wasn't given out yet
     int64_t wanted = 0;               // no picture before this one is given out
+    Frame found{av_frame_alloc()};    // what shows there after a seek
 };
 
 }  // namespace

@@ -43,6 +43,7 @@ std::vector<GraphFilter> ListFilters() {
                                             Lanczos3{{150, 90}},
                                             Lanczos3{{6, 11}},
                                             FloatColorScale{{.5, 2, 1, .9f}, {.1f, -.2f, 0, .05f}},
+                                            YuvToRgb{.fullRange = true, .bt709 = true},
                                             MixChannels{{2, 7, 4, 1}}})
         filters.push_back(filter);
     return filters;

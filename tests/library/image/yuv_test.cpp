@@ -26,6 +26,32 @@ TEST(MovieFrames, BecomePixels) {
     EXPECT_FALSE(ConvertYuvToBaseImage(frame.planar, small));
 }
 
+TEST(MovieFrames, KeepTheirColorsHoweverTheyAreCoded) {
+    const struct {
+        bool bt709, fullRange;
+        uint8_t y, u, v;
+    } reds[] = {{false, false, 81, 90, 240},
+                {false, true, 76, 85, 255},
+                {true, false, 63, 102, 240},
+                {true, true, 54, 99, 255}};
+    for (const auto& red : reds) {
+        SCOPED_TRACE(testing::Message() << red.bt709 << red.fullRange);
+        const YuvFrame frame = {.width = 1,
+                                .height = 1,
+                                .y = {&red.y, 1},
+                                .u = {&red.u, 1},
+                                .v = {&red.v, 1},
+                                .fullRange = red.fullRange,
+                                .bt709 = red.bt709};
+        BaseImage image = MakeBaseImage(1, 1, XRGB32);
+        EXPECT_TRUE(ConvertYuvToBaseImage(frame, image));
+        const Color color = FromARGB(ReadPixels(image)[0]);
+        EXPECT_GE(color.red, 253);
+        EXPECT_LE(color.green, 2);
+        EXPECT_LE(color.blue, 2);
+    }
+}
+
 TEST(MovieFrames, SamplesMayStandBetweenOthers) {
     const std::vector<uint8_t> packed = {10, 1, 20, 2};  // y, u, y, v
     const YuvFrame frame{.width = 2,

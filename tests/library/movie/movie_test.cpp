@@ -134,6 +134,22 @@ TEST_P(Movie, PlaysFromItsFirstPictureToItsLast) {
     }
 }
 
+// Who fades from a picture into its film sees no other colours.
+TEST_P(Movie, HasTheColorsItWasMadeWith) {
+    const std::string red = "-f lavfi -i color=red:s=64x48:d=0.1,format=rgb24 ";
+    for (const char* coding : {"bt709", "smpte170m"}) {
+        SCOPED_TRACE(coding);
+        const std::string file = *files / (coding + std::string(".mp4"));
+        support::RunFfmpeg(red + "-vf scale=out_color_matrix=" + coding + ",format=yuv420p -colorspace " + coding +
+                           " -c:v libx264 -qp 4 " + file);
+        DrawGraph(LoadGraph(file).Or(-1), {0, 0}, {.opaque = true});
+        const Color color = GetPixel(BackScreen, {20, 20}).value_or(Color{});
+        EXPECT_GE(color.red, 250);
+        EXPECT_LE(color.green, 4);
+        EXPECT_LE(color.blue, 4);
+    }
+}
+
 TEST_P(Movie, GoesWhereItIsSent) {
     for (const char* name : {"theora.ogv", "mpeg4.avi"}) {
         SCOPED_TRACE(name);
