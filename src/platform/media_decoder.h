@@ -14,8 +14,9 @@ namespace platform {
 // The libraries behind the decoders take long to load, which the first use does if this was not called ahead of it.
 void LoadDecoders();
 
-// The first sound track, as 16-bit samples at its own rate. Nothing is trimmed at the start or end of a sound file, and
-// the length is exact: loop points count from the first decoded sample. The sound of a movie keeps to its picture.
+// The first sound track, as 16-bit samples at its own rate. Nothing is trimmed at the start or end of a sound file, but
+// for what fills up the last packet of a Vorbis one, and the length is exact: loop points count from the first decoded
+// sample. The sound of a movie keeps to its picture.
 class SoundDecoder {
 public:
     static std::unique_ptr<SoundDecoder> Open(ByteSource& source);

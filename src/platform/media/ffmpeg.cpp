@@ -47,7 +47,8 @@ bool Track::StartCodec() {
     codec.reset(avcodec_alloc_context3(avcodec_find_decoder(stream->codecpar->codec_id)));
     if (!codec || avcodec_parameters_to_context(codec.get(), stream->codecpar) < 0) return false;
     codec->pkt_timebase = unit;
-    codec->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
+    // Nothing is cut away but what the last packet of a Vorbis file holds beyond its end.
+    if (codec->codec_id != AV_CODEC_ID_VORBIS) codec->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
     if (codec->codec_type == AVMEDIA_TYPE_VIDEO) codec->thread_count = 0;  // as many as there are processors
     return avcodec_open2(codec.get(), nullptr, nullptr) >= 0;
 }

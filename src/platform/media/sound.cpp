@@ -80,6 +80,9 @@ public:
         }
         // Only the decoder knows how much is in some packets, and what follows the last one of a WMA file.
         if (!isKnown || IsWma()) CountDecoded(isKnown);
+        const AVStream& stream = *track.stream;
+        if (stream.codecpar->codec_id == AV_CODEC_ID_VORBIS && stream.duration > 0)  // it may end within the last one
+            frames = std::min(frames, Cut(av_rescale_q(stream.duration, stream.time_base, {1, rate})));
         next = 0;
     }
 

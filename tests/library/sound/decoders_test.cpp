@@ -131,6 +131,40 @@ TEST(Ogg, DecodesAndNamesItsLoop) {
     }
 }
 
+// The same file, but its first samples stand on the page where the headers end.
+std::string JoinHeadersAndSound(const std::string& file) {
+    constexpr size_t Place = 6, Number = 18, Parts = 26, Head = 27;  // in a page
+    const size_t headers = file.rfind("OggS", file.find("\x05vorbis")), sound = file.find("OggS", headers + 4);
+    const size_t after = file.find("OggS", sound + 4);
+    const size_t headerParts = uint8_t(file[headers + Parts]), soundParts = uint8_t(file[sound + Parts]);
+    std::string joined = file.substr(0, headers + Head + headerParts) + file.substr(sound + Head, soundParts) +
+                         file.substr(headers + Head + headerParts, sound - headers - Head - headerParts) +
+                         file.substr(sound + Head + soundParts, after - sound - Head - soundParts);
+    joined.replace(headers + Place, 8, file, sound + Place, 8);
+    joined[headers + Parts] = char(headerParts + soundParts);
+    const size_t rest = joined.size();
+    joined += file.substr(after);
+    for (size_t page = rest; page != joined.npos; page = joined.find("OggS", page + 4)) --joined[page + Number];
+    support::SealOggPages(std::as_writable_bytes(std::span(joined)));
+    return joined;
+}
+
+TEST(Ogg, BeginsWithItsFirstSample) {
+    const std::string file = support::EncodeSound(48000, 2, support::MakeMusic(48000, 2, 3), ".ogg",
+                                                  "-c:a libvorbis -metadata LOOPSTART=1000");
+    std::vector<int16_t> samples[2];
+    for (const bool joined : {false, true}) {
+        const std::string form = joined ? JoinHeadersAndSound(file) : file;
+        const auto stream = OpenMemoryStream(support::Bytes(form));
+        auto reader = SoundReader::Open(*stream);
+        ASSERT_TRUE(reader);
+        EXPECT_EQ(reader->loop, (LoopArea{1000, 3 * 48000}));
+        samples[joined] = ReadAll(*reader);
+    }
+    ASSERT_EQ(samples[1].size(), samples[0].size());
+    for (size_t i = 0; i < samples[0].size(); ++i) ASSERT_NEAR(samples[1][i], samples[0][i], 1) << i;
+}
+
 TEST(Ogg, EndsWhereItsFormChanges) {
     for (const char* options : {"-c:a libvorbis", "-c:a libopus"}) {
         SCOPED_TRACE(options);

@@ -38,9 +38,10 @@ public:
         channels = info->channels;
         frames = ov_pcm_total(&file, -1);
         ReadLoop(*ov_comment(&file, -1));
-        // Samples on the page where the headers end would be skipped: the platform's decoder reads them.
-        if (ov_streams(&file) == 1 && ov_pcm_tell(&file) > 0) return false;
-        if (ov_streams(&file) > 1) Seek(0);  // else a file of several parts begins with the last one
+        if (ov_streams(&file) > 1)
+            Seek(0);  // else a file of several parts begins with the last one
+        else if (ov_pcm_tell(&file) > 0)
+            return false;  // it has lost what stands on the page where the headers end. The platform's decoder reads it
         return frames > 0;
     }
     ~Vorbis() override {
