@@ -81,14 +81,14 @@ Result<int> KeepFont(const FontSettings& settings, std::shared_ptr<GlyphSet> gly
     return handle;
 }
 
-void KeepDefaultFont(const FontSettings& settings) {
-    if (settings != fonts.defaultFont.settings) fonts.defaultFont = {settings, nullptr};
+void ChangeDefaultFont(const FontSettings& resolved) {
+    if (resolved != fonts.defaultFont.settings) fonts.defaultFont = {resolved, nullptr};
 }
 template <class Value>
 void SetInDefaultFont(Value FontSettings::*setting, const Value& value) {
     FontSettings font = GetDefaultFont();
     font.*setting = value;
-    KeepDefaultFont(Resolved(font));
+    ChangeDefaultFont(Resolved(font));
 }
 
 }  // namespace
@@ -240,7 +240,7 @@ FontSettings GetDefaultFont() { return fonts.defaultFont.settings; }
 void SetDefaultFont(const FontSettings& font) {
     FontSettings settings = Resolved(font);
     if (settings.edge > 1) settings.type |= 1;
-    KeepDefaultFont(settings);
+    ChangeDefaultFont(settings);
 }
 
 void SetDefaultFontName(std::string_view face) { SetInDefaultFont(&FontSettings::face, std::string(face)); }

@@ -48,6 +48,11 @@ Size LayoutText(const Font& font, std::string_view text, bool vertical, Visit vi
     const int lineAdvance = glyphs.LineAdvance();
     int line = 0, pen = 0, longest = 0;  // across the lines, and along them
     size_t position = 0;
+    const auto findPicture = [&pictures](const TextCharacter& character) -> const Glyph* {
+        if (pictures.empty() || character.selector) return nullptr;
+        const auto found = pictures.find(character.code);
+        return found != pictures.end() ? &found->second : nullptr;
+    };
     TextCharacter next = ReadCharacter(text, position);
     while (next.code) {
         const TextCharacter character = next;
@@ -57,14 +62,12 @@ Size LayoutText(const Font& font, std::string_view text, bool vertical, Visit vi
             line = std::min(line + lineAdvance, LongestText);
             continue;
         }
-        const Glyph* glyph = nullptr;
-        if (!pictures.empty() && !character.selector)
-            if (const auto found = pictures.find(character.code); found != pictures.end()) glyph = &found->second;
-        if (!glyph) glyph = &glyphs.Find(character.code, character.selector);
-        if (glyph->width)
-            visit(*glyph, vertical ? Point{glyph->x - line, glyph->y + pen} : Point{glyph->x + pen, glyph->y + line});
-        pen += glyph->advance + font.settings.space;
-        if (next.code && glyph->graph == -1) pen += glyphs.Kerning(character.code, next.code);
+        const Glyph* picture = findPicture(character);
+        const Glyph& glyph = picture ? *picture : glyphs.Find(character.code, character.selector);
+        if (glyph.width)
+            visit(glyph, vertical ? Point{glyph.x - line, glyph.y + pen} : Point{glyph.x + pen, glyph.y + line});
+        pen += glyph.advance + font.settings.space;
+        if (next.code && !picture && !findPicture(next)) pen += glyphs.Kerning(character.code, next.code);
         pen = std::clamp(pen, -LongestText, LongestText);
         longest = std::max(longest, pen);
     }

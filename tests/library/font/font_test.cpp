@@ -276,6 +276,10 @@ TEST_P(Text, TellsWhatServes) {
     SetDefaultFont({.size = 20, .type = Smooth, .edge = 3});
     EXPECT_EQ(GetDefaultFont().type, SmoothEdged);
     EXPECT_EQ(GetTextWidthWithFont("一", DefaultFont), 26);
+    SetDefaultFontType(Smooth);
+    EXPECT_EQ(GetTextWidthWithFont("一", DefaultFont), 20) << "without its edge";
+    SetDefaultFontSize(24);
+    EXPECT_EQ(GetTextWidthWithFont("一", DefaultFont), 24);
 }
 
 // Characters that Chinese and Japanese write differently.

@@ -62,6 +62,27 @@ TEST_P(Text, HoldsIcons) {
     EXPECT_TRUE(AddFontImageChar(font, "K", key, {}, 8));
 }
 
+TEST_P(Text, HoldsIconsAtTheirPlacesInEveryFace) {
+    const int icon = MakeIcon({200, 0, 100});
+    for (const char* face : {"IPAGothic", "DejaVu Sans", "Noto Sans CJK JP"}) {
+        SCOPED_TRACE(face);
+        const int font = CreateFontToHandle({.face = face, .size = 40, .type = Smooth}).Or(-1);
+        const int letter = GetTextWidthWithFont("A", font);
+        EXPECT_TRUE(AddFontImageChar(font, "V", icon, {2, 5}, 8));
+        const auto ink = [&](const char* text, bool vertical) {
+            const BaseImage image = Picture([&] { DrawText(text, {100, 50}, {.font = font, .vertical = vertical}); });
+            return InkBox(image, [](Color c) { return c == Color{200, 0, 100}; });
+        };
+        EXPECT_EQ(ink("V", false), (Rect{103, 56, 109, 62}));
+        const int right = 100 + GetFontState(font)->lineHeight;
+        EXPECT_EQ(ink("V", true), (Rect{right - 12, 53, right - 6, 59}));
+        // Letters stay as far from it as they are wide.
+        EXPECT_EQ(ink("AV", false).left, 103 + letter);
+        EXPECT_EQ(GetTextWidthWithFont("VA", font), 8 + letter);
+        DeleteHandle(font);
+    }
+}
+
 TEST_P(Text, ComesFromReadyMadeLetters) {
     for (const char* face : {"DejaVu Sans", "@Noto Sans CJK JP"})
         for (const int type : {0, 1, Smooth, SmoothEdged}) {
