@@ -65,7 +65,7 @@ int64_t CountQueuedFrames(int player);                          // not heard yet
 
 // Wait returns when the sound has ended or the program ends; the window, music and movies go on meanwhile. With restart
 // a playing sound takes its next voice from the beginning; without, it goes on where it was, and one that plays already
-// is left alone.
+// is left alone. A sound with a loop, which its file may name, lasts until the program ends.
 enum class PlayType : uint8_t { Wait, Once, Looping = 3 };
 void PlaySound(int sound, PlayType type = PlayType::Once, bool restart = true);
 void StopSound(int sound);
