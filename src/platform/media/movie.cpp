@@ -48,14 +48,13 @@ public:
     }
 
     bool Seek(int64_t frame) override {
-        wanted = frame;
         const double time = double(frame) / rate;
         // MPEG files don't list their key frames, and the next one may lie behind the place. Mostly there is one in the
         // two seconds before it.
         const std::string_view kind = track.file->iformat->name;
         for (double early = kind == "mpeg" || kind == "mpegts" ? 2 : 0;; early = 2 * early + 2) {
             if (!GoTo(time - early)) return false;
-            if (Find() || early > time) return true;
+            if (Find(frame) || early > time) return true;
         }
     }
 
@@ -76,11 +75,11 @@ private:
                 length = std::max<int64_t>(count(double(stream.duration) * av_q2d(stream.time_base)), 1) + late;
             // Some headers tell only how long the whole file is, or forget how long its last pictures stand.
             const double end = double(track.file->duration) / AV_TIME_BASE;
-            if (length < count(end)) length = std::max(length, LookAt(end).last + 1);
+            if (length < count(end)) length = std::max(length, ReadToEnd(end).last + 1);
         }
         if (length > 0) return length;
         // What else is known of the length is a guess, and the file's clock may begin anew in the middle.
-        const Packets all = LookAt(BeforeAll);
+        const Packets all = ReadToEnd(BeforeAll);
         return std::max(count(all.seconds) + late, all.last + 1);
     }
 
@@ -88,8 +87,8 @@ private:
         int64_t last = -1;   // highest number of a picture
         double seconds = 0;  // that they show
     };
-    // Those from a time on. The next one to be read is the first of the file again.
-    Packets LookAt(double time) {
+    // Reads those from a time on, and goes back to the first of all.
+    Packets ReadToEnd(double time) {
         Packets seen;
         if (!GoTo(time)) return seen;
         while (track.ReadPacket()) {
@@ -123,9 +122,10 @@ private:
         return true;
     }
 
-    // Decodes up to the wanted picture. What shows there may have begun long before; false when nothing has.
-    bool Find() {
+    // Decodes up to that frame. What shows there may have begun long before; false when nothing has.
+    bool Find(int64_t frame) {
         av_frame_unref(found.get());
+        wanted = frame;
         number = wanted - 1;
         waits = false;
         while (number < wanted && Decode()) {
@@ -135,10 +135,11 @@ private:
         return found->buf[0];
     }
 
-    // Films that don't tell how their colours are coded keep to the custom for their size. What the scaler makes of RGB
-    // is BT.601.
+    // Films that don't tell how their colours are coded keep to the custom for their size. What the scaler makes of
+    // red, green and blue is BT.601.
     static bool IsBt709(const AVFrame& frame) {
-        if (av_pix_fmt_desc_get(AVPixelFormat(frame.format))->flags & AV_PIX_FMT_FLAG_RGB) return false;
+        constexpr uint64_t AsRgb = AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_PAL;
+        if (av_pix_fmt_desc_get(AVPixelFormat(frame.format))->flags & AsRgb) return false;
         if (frame.colorspace != AVCOL_SPC_UNSPECIFIED) return frame.colorspace == AVCOL_SPC_BT709;
         return frame.width >= 1280 || frame.height >= 720;
     }
