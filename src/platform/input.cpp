@@ -263,9 +263,9 @@ void AddPad(int index) {
     }
     input.devices[number] = device;
     input.pads[number] = {.connected = true, .gamepad = device.controller != nullptr};
-    const char* name = SDL_JoystickName(device.joystick);
-    ReportLine("Pad " + std::to_string(number + 1) + ": " + (name ? name : "?") +
-               (device.controller ? "" : ", its layout is not known"));
+    const char* const name = SDL_JoystickName(device.joystick);
+    ReportLine("Pad " + std::to_string(number + 1) + ": " + (name ? name : "nameless") +
+               (device.controller ? ", its layout is known" : ", its layout is not known"));
 }
 
 void RemovePad(SDL_JoystickID id) {

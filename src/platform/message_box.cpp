@@ -51,7 +51,7 @@ public:
         return x;
     }
 
-    // Lines no wider than this. Latin words stay whole.
+    // Lines no wider than this, but for a space at the end. Latin words stay whole.
     std::vector<std::u32string> Break(const std::u32string& text, int width) const {
         std::vector<std::u32string> lines(1);
         for (const char32_t code : text) {
@@ -60,7 +60,7 @@ public:
                 lines.emplace_back();
             } else if (code >= ' ') {
                 line += code;
-                if (code == ' ' || Write(line, 0, 0) <= width) continue;  // a space may reach beyond
+                if (code == ' ' || Write(line, 0, 0) <= width) continue;
                 const size_t word = code > ' ' && code < 0x7F ? line.rfind(U' ') + 1 : 0;
                 std::u32string rest = line.substr(word ? word : line.size() - 1);
                 line.resize(line.size() - rest.size());
@@ -85,7 +85,7 @@ std::u32string ToCodes(const std::string& text) {
 // is no font or no window.
 std::optional<int> Ask(const std::string& title, const std::string& text, std::span<const std::string> labels) {
     const auto displays = ListDisplays();
-    const auto face = OpenFontFace("Meiryo");
+    const auto face = OpenFontFace("Meiryo");  // its letters are as wide as they look, in both languages
     if (displays.empty() || !face) return {};
     const double scale = displays[0].scale;
     const int em = int(16 * scale), margin = em, widest = std::min(40 * em, displays[0].workArea.Width() - 4 * margin);

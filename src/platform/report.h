@@ -1,5 +1,5 @@
 // What the platform finds out by itself and whoever helps a player wants to know: which sound card plays, why MIDI
-// stays silent. One line each, for a log. Serves every thread.
+// stays silent, which pads are there. One line each, for a log. Serves every thread.
 #pragma once
 #include <string_view>
 

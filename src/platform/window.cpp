@@ -76,10 +76,12 @@ Window* FindWindow(uint32_t id) {
 
 Rect ToRect(const SDL_Rect& area) { return {area.x, area.y, area.x + area.w, area.y + area.h}; }
 
+bool IsOnWayland() { return std::string_view(SDL_GetCurrentVideoDriver()) == "wayland"; }
+
 // How much the desktop enlarges what the display shows. Only Wayland does, and the largest mode has the real pixels.
 double ScaleOf(int display) {
     SDL_DisplayMode largest = {}, shown = {};
-    if (std::string_view(SDL_GetCurrentVideoDriver()) != "wayland" || SDL_GetDisplayMode(display, 0, &largest) != 0 ||
+    if (!IsOnWayland() || SDL_GetDisplayMode(display, 0, &largest) != 0 ||
         SDL_GetDesktopDisplayMode(display, &shown) != 0 || shown.w < 1)
         return 1;
     return std::max(1.0, double(largest.w) / shown.w);
@@ -141,17 +143,24 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string* 
 
 Window::~Window() {
     std::erase(openWindows, this);
-    // On Wayland SDL may still answer for a window that is gone. A hidden one goes with the video service.
-    SDL_SetWindowData(Native(handle), SelfData, nullptr);
-    SDL_HideWindow(Native(handle));
+    if (IsOnWayland()) {
+        // The desktop goes on telling things to a window that SDL has destroyed, and SDL writes them into freed memory.
+        // A hidden one goes with the video service.
+        SDL_SetWindowData(Native(handle), SelfData, nullptr);
+        SDL_HideWindow(Native(handle));
+    } else {
+        SDL_DestroyWindow(Native(handle));
+    }
     if (openWindows.empty()) SDL_QuitSubSystem(SDL_INIT_VIDEO);
 }
 
 void Window::Follow(int event) {
+    // An owned window may get the keyboard, and not every desktop lets it hand that back: its keys are the owner's.
+    WindowState& typedInto = (owner ? owner : this)->state;
     switch (event) {
         case SDL_WINDOWEVENT_CLOSE: state.closeRequested = true; break;
-        case SDL_WINDOWEVENT_FOCUS_GAINED: (owner ? owner : this)->state.active = true; break;
-        case SDL_WINDOWEVENT_FOCUS_LOST: (owner ? owner : this)->state.active = false; break;
+        case SDL_WINDOWEVENT_FOCUS_GAINED: typedInto.active = true; break;
+        case SDL_WINDOWEVENT_FOCUS_LOST: typedInto.active = false; break;
         case SDL_WINDOWEVENT_EXPOSED:
         case SDL_WINDOWEVENT_SIZE_CHANGED: ++state.exposed; break;
     }
@@ -250,13 +259,11 @@ void Window::Raise() { SDL_RaiseWindow(Native(handle)); }
 void Window::ShowCursor(bool shown) { SDL_ShowCursor(shown ? SDL_ENABLE : SDL_DISABLE); }
 void Window::MoveMouse(int x, int y) { SDL_WarpMouseInWindow(Native(handle), ToPoints(x), ToPoints(y)); }
 void Window::KeepMouseIn(std::optional<Rect> area) {
-    if (!area) {
-        SDL_SetWindowMouseRect(Native(handle), nullptr);
-        return;
-    }
-    const SDL_Rect place = {ToPoints(area->left), ToPoints(area->top), ToPoints(area->Width()),
-                            ToPoints(area->Height())};
-    SDL_SetWindowMouseRect(Native(handle), &place);
+    SDL_Rect place = {};  // anywhere
+    if (area) place = {ToPoints(area->left), ToPoints(area->top), ToPoints(area->Width()), ToPoints(area->Height())};
+    const SDL_Rect* const kept = SDL_GetWindowMouseRect(Native(handle));
+    const SDL_Rect before = kept ? *kept : SDL_Rect{};
+    if (!SDL_RectEquals(&before, &place)) SDL_SetWindowMouseRect(Native(handle), &place);
 }
 
 bool Window::ShowPicture(const uint32_t* pixels, int width, int height, int pitch, const Rect& place, bool smooth,

@@ -35,7 +35,7 @@ struct WindowOptions {
 
 struct WindowState {
     bool closeRequested = false;  // by the player or the system; stays true
-    bool active = true;           // has the keyboard; true until it is first taken away
+    bool active = true;           // has the keyboard, or one that it owns has; true until it is first taken away
     bool minimized = false, maximized = false, fullScreen = false;
     Rect inside;           // on the desktop; where the desktop tells no places, it starts at 0, 0
     int display = 0;       // that shows the most of it
@@ -72,7 +72,7 @@ public:
 
     void ShowCursor(bool shown);                 // over the inside
     void MoveMouse(int x, int y);                // in the inside
-    void KeepMouseIn(std::optional<Rect> area);  // of the inside
+    void KeepMouseIn(std::optional<Rect> area);  // of the inside; may be said in each frame
 
     // Shows a picture without any graphics device: rows of 0x??RRGGBB, `pitch` bytes apart, scaled into `place`, black
     // around it. Not for a window that a device draws to. `changed`: all other rows are those that were shown there

@@ -12,7 +12,7 @@ struct Game;
 // the frame after it.
 void ShowNotice(Game& game, std::string_view text);
 
-// The lines of a text; those that are wider than so many pixels go on in the next one.
+// The lines of a text; those that are wider than so many pixels, but for a space at the end, go on in the next one.
 std::vector<std::string> BreakLines(std::string_view text, int font, int width);
 
 }  // namespace varn

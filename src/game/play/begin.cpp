@@ -48,7 +48,7 @@ void BeginNewGame(Game& game) {
     // What scripts have asked of the program ends with their game.
     game.sound->Reset();
     AbortDownload(game);
-    game.run.mouse = {.inArea = game.run.mouse.inArea};
+    game.run.mouse = {};
     game.run.titleBar = {.showsRates = game.run.start.testPlay};
     ChooseFrameSkip(game, game.run.settings.frameSkip);
     library::SetMouseCursorVisible(game.state.system.showMouseCursor);

@@ -9,6 +9,7 @@ namespace {
 
 constexpr int FramedStyle = 7, FramelessStyle = 2;
 
+// The library counts real pixels, and of full screen it tells that one is one.
 double DesktopScale() {
     const platform::Window* window = library::GetMainWindow();
     return window && library::IsWindowedMode() ? window->State().scale : 1;
@@ -49,11 +50,8 @@ void UpdatePointer(const Game& game, const Input& input) {
         library::SetMouseCursorVisible(input.pointerOutside);
 }
 
-void UpdateMouseLock(Game& game) {
-    MouseLock& mouse = game.run.mouse;
-    const bool locked = mouse.allowed && mouse.locked && GetWindowMode() != Framed && library::IsMainWindowActive();
-    if (locked == mouse.inArea) return;
-    mouse.inArea = locked;
+void UpdateMouseLock(const Game& game) {
+    const bool locked = game.run.mouse.allowed && game.run.mouse.locked && GetWindowMode() != Framed;
     library::SetMouseClip(locked ? std::optional(library::GetLetterboxRect()) : std::nullopt);
 }
 

@@ -7,8 +7,7 @@ namespace varn {
 struct Game;
 struct Input;
 
-// Window pixels for one of the game's, as the desktop counts them: where that shows everything twice as large, 1 are
-// two.
+// 1 is the size that the game begins with, also where the desktop enlarges all that it shows.
 double GetWindowScale();
 void SetWindowScale(double scale);
 
@@ -16,8 +15,9 @@ WindowMode GetWindowMode();
 void SetWindowMode(Game& game, WindowMode mode);
 // Once a frame, for the devices as they were read: a pointer that scripts hide comes back outside the game's picture.
 void UpdatePointer(const Game& game, const Input& input);
-void UpdateMouseLock(Game& game);  // keeps the mouse in the game's area, in full screen, while it is locked
+// Once a frame: a locked mouse stays in the picture wherever that covers the display.
+void UpdateMouseLock(const Game& game);
 
-void StepWindowSize(Game& game);  // the next whole scale that fits the display, then frameless, then 1 again
+void StepWindowSize(Game& game);  // the next whole scale that fits the display, then the whole of it, then 1 again
 
 }  // namespace varn

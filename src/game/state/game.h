@@ -60,8 +60,7 @@ struct StartValues {
 // The player may keep the mouse inside the window.
 struct MouseLock {
     bool allowed = false;  // (143) by the game
-    bool locked = true;    // he has it so; acts in full screen
-    bool inArea = false;   // it is kept there now
+    bool locked = true;    // he has it so; acts where the game covers the display
 };
 
 // What the window's title tells: the game's name, or how fast it runs.

@@ -23,7 +23,7 @@ Settings ParseSettings(std::string_view file) {
         return line.substr(0, line.size() - line.ends_with('\r'));
     };
     const auto flag = [&](std::string_view key, bool& to) {
-        if (const auto value = valueOf(key); value.data()) to = ReadNumber(value) != 0;
+        if (const auto value = valueOf(key); value.data()) to = ReadNumber(value) > 0;
     };
     const auto digit = [&](std::string_view key, int& to) {
         if (const auto value = valueOf(key); value.data()) to = ReadNumber(value.substr(0, 1));
@@ -32,7 +32,7 @@ Settings ParseSettings(std::string_view file) {
     bool windowed = true;
     flag("Start=", ini.starting);
     flag("SoftModeFlag=", ini.softMode);
-    if (const auto value = valueOf("WindowModeFlag="); value.data()) windowed = ReadNumber(value) > 0;
+    flag("WindowModeFlag=", windowed);
     digit("SEandBGM=", ini.soundMask);
     digit("FrameSkip=", ini.frameSkip);
     flag("ScreenShotFlag=", ini.screenshots);

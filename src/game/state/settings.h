@@ -11,7 +11,7 @@ enum WindowMode : uint8_t { Framed, Frameless, FullScreen };  // frameless: as l
 struct Settings {
     bool starting = false;  // found at the next start, that one did not end
     bool softMode = false;
-    WindowMode windowMode = Framed;  // the file knows only whether it is full screen
+    WindowMode windowMode = Framed;  // the file knows only whether it is framed
     int soundMask = 3;               // 1 sound effects, 2 music
     int frameSkip = 0;               // 0 to 2
     std::string proxy, proxyPort;

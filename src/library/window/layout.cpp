@@ -32,13 +32,12 @@ Rect CentrePicture(Size picture, Size area) {
     return AreaAt({(area.width - picture.width) / 2, (area.height - picture.height) / 2}, picture);
 }
 
-Size KeepShape(Size picture, Size before, Size dragged, Size largest) {
+Size KeepShape(Size picture, Size before, Size dragged) {
     constexpr int Least = 16;
-    const Size wanted = {std::min(dragged.width, largest.width), std::min(dragged.height, largest.height)};
-    const bool wide = int64_t(wanted.width) * picture.height > int64_t(wanted.height) * picture.width;
+    const bool wide = int64_t(dragged.width) * picture.height > int64_t(dragged.height) * picture.width;
     const bool byWidth = dragged.height == before.height || (dragged.width != before.width && wide);
-    const Size size = byWidth ? Size{wanted.width, wanted.width * picture.height / picture.width}
-                              : Size{wanted.height * picture.width / picture.height, wanted.height};
+    const Size size = byWidth ? Size{dragged.width, dragged.width * picture.height / picture.width}
+                              : Size{dragged.height * picture.width / picture.height, dragged.height};
     if (size.width >= Least && size.height >= Least) return size;
     return picture.width > picture.height ? Size{picture.width * Least / picture.height, Least}
                                           : Size{Least, picture.height * Least / picture.width};

@@ -25,8 +25,8 @@ Rect FitPicture(Size picture, Size area);
 Rect CentrePicture(Size picture, Size area);  // at its own size; it may reach beyond the area
 
 // The player has drawn the frame to a new size: the picture keeps its shape. A side that did not move follows the one
-// that did; from a corner, the longer way counts.
-Size KeepShape(Size picture, Size before, Size dragged, Size largest);
+// that did; from a corner, the longer way counts. Whether there is room for it is PlanWindow's.
+Size KeepShape(Size picture, Size before, Size dragged);
 
 Point ToPicture(Point inWindow, const Rect& place, Size picture);
 Point FromPicture(Point inPicture, const Rect& place, Size picture);  // clamped to the picture

@@ -125,8 +125,9 @@ void FollowFrame() {
         own.dragged = own.size = own.inside;
         return;
     }
-    own.size = KeepShape(own.wish.screen, own.size, own.inside, GetLargestWindowSize());
-    own.wish.scaleX = own.wish.scaleY = double(own.size.width) / own.wish.screen.width;
+    // From where it stands, as far as there is room.
+    const Size wanted = KeepShape(own.wish.screen, own.size, own.inside);
+    own.wish.scaleX = own.wish.scaleY = double(wanted.width) / own.wish.screen.width;
     own.wish.place = GetMainWindowPosition();
     ApplyLayout();
 }

@@ -77,7 +77,7 @@ void SetWindowIcon(Size size, std::span<const uint32_t> pixels);  // 0xAARRGGBB
 void SetMouseCursorVisible(bool visible);  // over the window
 bool GetMouseCursorChoice();
 void SetMousePosition(int x, int y);          // in screen pixels
-void SetMouseClip(std::optional<Rect> area);  // of the window
+void SetMouseClip(std::optional<Rect> area);  // of the window; may be said in each frame
 
 // In full screen the draw screen is scaled to the display, or shown pixel for pixel in its middle.
 void SetFullScreenScaled(bool scaled);

@@ -17,6 +17,7 @@
 #include "graphics/drawing.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
+#include "input/input.h"
 #include "library.h"
 #include "platform/files.h"
 #include "platform/window.h"
@@ -24,6 +25,7 @@
 #include "play/scripts/variables.h"
 #include "presentation/pictures.h"
 #include "presentation/sound.h"
+#include "presentation/window_mode.h"
 #include "support/screen.h"
 #include "text_input/text_input.h"
 #include "window/window.h"
@@ -245,7 +247,9 @@ TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
 TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
     const int font = library::CreateFontToHandle({.size = 20}).Or(-1);
     const int width = library::GetTextWidthWithFont("one two t", font);
-    EXPECT_EQ(BreakLines("one two three\nfour", font, width), (std::vector<std::string>{"one two ", "three", "four"}));
+    const std::vector<std::string> lines = {"one two ", "three", "four"};
+    EXPECT_EQ(BreakLines("one two three\nfour", font, width), lines);
+    EXPECT_EQ(BreakLines("one two three\nfour", font, library::GetTextWidthWithFont("one two", font)), lines);
 
     const auto middle = [] {
         const library::BaseImage image = *library::ReadGraph(library::BackScreen, library::Rect{320, 240, 321, 241});
@@ -256,6 +260,94 @@ TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
     const uint32_t before = middle();
     ShowNotice(game, "");
     EXPECT_EQ(middle(), before);
+}
+
+namespace {
+
+// A game of 160 x 120 in a window on a whole desktop.
+class GameWindow : public testing::TestWithParam<support::VirtualScreen::Kind> {
+protected:
+    void SetUp() override {
+        if (GetParam() != support::VirtualScreen::X11 && std::system("command -v weston >/dev/null") != 0)
+            GTEST_SKIP() << "weston is not installed";
+        screen.emplace(GetParam());
+        ASSERT_TRUE(screen->Works());
+        library::SelectGraphicsApi(library::GraphicsApiType::Software);
+        library::SetMainWindowTitle("game window");
+        library::SelectWindowStyle(7);
+        ASSERT_TRUE(library::ChangeScreenMode({160, 120}));
+        game.run.start.screenWidth = 160, game.run.start.screenHeight = 120;
+        ASSERT_TRUE(library::StartLibrary());
+    }
+    void TearDown() override {
+        library::EndLibrary();
+        library::ChangeWindowMode(true);
+        library::MaximizeMainWindow(false);
+        (void)library::ChangeScreenMode({640, 480});
+    }
+    static bool Until(const std::function<bool()>& isTrue) {
+        return support::Eventually([&] { return library::PumpMessages() && isTrue(); });
+    }
+    static bool UntilAsLargeAs(library::Size size) {
+        return Until([&] {
+            const platform::Rect& inside = library::GetMainWindow()->State().inside;
+            return inside.Width() == size.width && inside.Height() == size.height;
+        });
+    }
+    std::optional<support::VirtualScreen> screen;
+    Game game;
+};
+INSTANTIATE_TEST_SUITE_P(, GameWindow,
+                         testing::Values(support::VirtualScreen::X11, support::VirtualScreen::EnlargedWayland),
+                         [](const auto& info) {
+                             return info.param == support::VirtualScreen::X11 ? "X11" : "Enlarged";
+                         });
+
+}  // namespace
+
+TEST_P(GameWindow, GrowsFromTheSizeThatItBeginsWith) {
+    const int pixels = GetParam() == support::VirtualScreen::X11 ? 1 : 2;  // of the display, for one of the game's
+    const library::Size whole = {support::VirtualScreen::Width, support::VirtualScreen::Height};
+    const auto framed = [&](int scale) { return library::Size{160 * pixels * scale, 120 * pixels * scale}; };
+    EXPECT_TRUE(UntilAsLargeAs(framed(1)));
+    EXPECT_EQ(GetWindowScale(), 1);
+    for (int scale = 2; 120 * pixels * scale < 720; ++scale) {
+        StepWindowSize(game);
+        EXPECT_TRUE(UntilAsLargeAs(framed(scale)));
+        EXPECT_EQ(GetWindowScale(), scale);
+    }
+    for (int i = 0; i < 3 && GetWindowMode() == Framed; ++i) StepWindowSize(game);
+    EXPECT_TRUE(UntilAsLargeAs(whole));
+    for (const WindowMode mode : {Frameless, FullScreen}) {
+        SetWindowMode(game, mode);
+        EXPECT_TRUE(UntilAsLargeAs(whole));
+        StepWindowSize(game);
+        EXPECT_TRUE(UntilAsLargeAs(framed(1))) << "out of each whole screen";
+    }
+    SetWindowScale(1.5);
+    EXPECT_TRUE(UntilAsLargeAs({240 * pixels, 180 * pixels}));
+}
+
+TEST_P(GameWindow, KeepsALockedMouseWhereverItCoversTheDisplay) {
+    if (GetParam() != support::VirtualScreen::X11) GTEST_SKIP() << "this desktop doesn't tell where the mouse is";
+    game.run.mouse.allowed = true;
+    // The picture stands in the middle of the display, with black on both sides.
+    const auto leaves = [&] {
+        return Until([&] {
+                   UpdateMouseLock(game);
+                   screen->Do("mousemove 640 400 mousemove 0 400");
+                   return true;
+               }) &&
+               library::PumpMessages() && library::GetMousePosition().x < 0;
+    };
+    for (const WindowMode mode : {Frameless, FullScreen}) {
+        SetWindowMode(game, mode);
+        ASSERT_TRUE(UntilAsLargeAs({support::VirtualScreen::Width, support::VirtualScreen::Height}));
+        game.run.mouse.locked = true;
+        EXPECT_TRUE(support::Eventually([&] { return !leaves(); }));
+        game.run.mouse.locked = false;
+        EXPECT_TRUE(support::Eventually(leaves));
+    }
 }
 
 TEST(DebugWindow, TheWheelGoesBackInItsText) {

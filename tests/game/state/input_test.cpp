@@ -171,3 +171,14 @@ TEST(Settings, ReadsWhatPlayersWrite) {
     const auto again = ParseSettings(FormatSettings(ini));
     EXPECT_EQ(FormatSettings(again), FormatSettings(ini));
 }
+
+TEST(Settings, KeepTheWholeScreen) {
+    const struct {
+        const char* flag;
+        WindowMode mode;
+    } flags[] = {{"1", Framed}, {"2", Framed}, {"0", FullScreen}, {"-1", FullScreen}};
+    for (const auto& c : flags)
+        EXPECT_EQ(ParseSettings(std::string("WindowModeFlag=") + c.flag).windowMode, c.mode) << c.flag;
+    for (const WindowMode mode : {Framed, Frameless, FullScreen})
+        EXPECT_EQ(ParseSettings(FormatSettings({.windowMode = mode})).windowMode, mode == Framed ? Framed : FullScreen);
+}

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/report.h"
 #include "platform/window.h"
 #include "support/devices.h"
 #include "support/screen.h"
@@ -24,9 +25,12 @@ protected:
         platform::UseHiddenDisplay();
         SetMainWindowTitle("pads");
         ASSERT_TRUE(StartWindow());
+        told.clear();
+        platform::SetReportHook([](std::string_view line) { told += line; });
         StartInput();
     }
     void TearDown() override {
+        platform::SetReportHook(nullptr);
         EndWindow();
         platform::UseHiddenDisplay(false);
     }
@@ -34,6 +38,7 @@ protected:
         PumpMessages();
         return GetJoypadState(pad).value_or(JoypadState());
     }
+    static inline std::string told;  // to whoever helps a player
 };
 
 }  // namespace
@@ -41,6 +46,7 @@ protected:
 TEST_F(PadsAtHand, GamepadsHaveOneLayout) {
     VirtualPad pad(VirtualPad::Gamepad);
     ASSERT_TRUE(Until([] { return Read(1).hats[0] == -1 && GetJoypadButtonBits(1) == 0; }));
+    EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(", its layout is known")) << told;
 
     enum Axis { X, Y, RightX, RightY, LeftTrigger, RightTrigger };
     const struct {
@@ -92,6 +98,7 @@ TEST_F(PadsAtHand, GamepadsHaveOneLayout) {
 TEST_F(PadsAtHand, OtherPadsTellWhatTheyHave) {
     VirtualPad pad(VirtualPad::Joystick, 2, 12, 1);
     ASSERT_TRUE(Until([] { return GetJoypadButtonBits(1) == 0 && Read(1).hats[0] == -1; }));
+    EXPECT_TRUE(told.starts_with("Pad 1: ") && told.ends_with(", its layout is not known")) << told;
     const struct { int hat, angle, bits; } hats[] = {{1, 0, 8}, {3, 4500, 0xC}, {6, 13500, 5}, {8, 27000, 2}};
     for (const auto& c : hats) {
         pad.SetHat(0, c.hat);

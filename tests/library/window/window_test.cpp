@@ -57,11 +57,10 @@ TEST(Layout, KeepsThePicturesShapeWhenTheFrameIsDragged) {
         {"a corner", {640, 480}, {640, 480}, {960, 600}, {960, 720}},
         {"the lower edge", {640, 480}, {960, 480}, {960, 600}, {800, 600}},
         {"the right edge", {640, 480}, {640, 480}, {320, 480}, {320, 240}},
-        {"beyond the display", {640, 480}, {640, 480}, {3000, 480}, {1900, 1425}},
         {"to almost nothing", {640, 480}, {640, 480}, {4, 3}, {21, 16}},
         {"a tall picture", {240, 320}, {240, 320}, {3, 4}, {16, 21}},
     };
-    for (const auto& c : cases) EXPECT_EQ(KeepShape(c.picture, c.before, c.dragged, {1900, 1000}), c.kept) << c.what;
+    for (const auto& c : cases) EXPECT_EQ(KeepShape(c.picture, c.before, c.dragged), c.kept) << c.what;
 }
 
 TEST(Layout, TurnsPlacesInTheWindowIntoPixelsAndBack) {
@@ -100,6 +99,12 @@ protected:
     static Size Inside() {
         const Rect& inside = GetMainWindow()->State().inside;
         return {inside.Width(), inside.Height()};
+    }
+    // The title bar and the lower edge are seen, too.
+    static bool FillsTheHeight() {
+        const Rect frame = GetMainWindow()->FrameWidths(), inside = GetMainWindow()->State().inside;
+        return frame.top > 0 && inside.top >= frame.top && inside.Height() > 700 &&
+               inside.bottom + frame.bottom <= VirtualScreen::Height;
     }
     VirtualScreen screen;
 };
@@ -161,6 +166,10 @@ TEST_F(MainWindow, KeepsItsShapeWhenThePlayerResizesIt) {
     screen.Do("mouseup 1");
     EXPECT_TRUE(Until([] { return Inside() == Size{480, 360}; }));
     EXPECT_EQ(GetWindowScaleRate(), 1.5);
+
+    screen.Do("search --sync --name ^window.test$ windowsize 1200 360");
+    EXPECT_TRUE(Until(FillsTheHeight)) << "no room for 1200 x 900";
+    EXPECT_NEAR(Inside().width * 3, Inside().height * 4, 4);
 }
 
 TEST_F(MainWindow, IsNeverLargerThanTheDisplay) {
@@ -173,12 +182,7 @@ TEST_F(MainWindow, IsNeverLargerThanTheDisplay) {
     EXPECT_FALSE(displays[0].modes.empty());
     EXPECT_EQ(GetRefreshRate().value_or(0), displays[0].refreshRate < 20 ? 0 : displays[0].refreshRate);
     SetWindowScaleRate(2000000, -1);
-    // The title bar and the lower edge are seen, too.
-    EXPECT_TRUE(Until([] {
-        const Rect frame = GetMainWindow()->FrameWidths(), inside = GetMainWindow()->State().inside;
-        return frame.top > 0 && inside.top >= frame.top && inside.Height() > 700 &&
-               inside.bottom + frame.bottom <= VirtualScreen::Height;
-    }));
+    EXPECT_TRUE(Until(FillsTheHeight));
     EXPECT_NEAR(GetWindowScaleRate(), Inside().height / 240.0, 0.01);
 }
 
