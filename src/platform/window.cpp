@@ -272,8 +272,10 @@ bool Window::ShowPicture(const uint32_t* pixels, int width, int height, int pitc
     if (!screen) return false;
     SDL_Surface* picture = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<uint32_t*>(pixels), width, height, 32, pitch,
                                                               SDL_PIXELFORMAT_RGB888);
-    SDL_Rect target = {place.left, place.top, place.Width(), place.Height()};
-    const bool inside = place.left >= 0 && place.top >= 0 && place.right <= screen->w && place.bottom <= screen->h;
+    // SDL's picture of the window has one pixel for each of the desktop's units.
+    const Rect shown = {ToPoints(place.left), ToPoints(place.top), ToPoints(place.right), ToPoints(place.bottom)};
+    SDL_Rect target = {shown.left, shown.top, shown.Width(), shown.Height()};
+    const bool inside = shown.left >= 0 && shown.top >= 0 && shown.right <= screen->w && shown.bottom <= screen->h;
     if (changed && inside && target.w == width && target.h == height) {
         const SDL_Rect part = {0, changed->begin, width, changed->end - changed->begin};
         target.y += part.y, target.h = part.h;
@@ -281,7 +283,7 @@ bool Window::ShowPicture(const uint32_t* pixels, int width, int height, int pitc
         SDL_FreeSurface(picture);
         return copied && SDL_UpdateWindowSurfaceRects(Native(handle), &target, 1) == 0;
     }
-    if (place.left > 0 || place.top > 0 || place.right < screen->w || place.bottom < screen->h)
+    if (shown.left > 0 || shown.top > 0 || shown.right < screen->w || shown.bottom < screen->h)
         SDL_FillRect(screen, nullptr, 0);
     const bool done = smooth && inside && screen->format->format == SDL_PIXELFORMAT_RGB888
                           ? SDL_SoftStretchLinear(picture, nullptr, screen, &target) == 0

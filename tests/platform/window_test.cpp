@@ -151,45 +151,6 @@ TEST_P(OpenWindow, OwnsOneBesideIt) {
     EXPECT_TRUE(Until([](const WindowState& state) { return state.active && !state.closeRequested; }));
 }
 
-TEST_P(OpenWindow, HasTheKeysOfTheOneBesideIt) {
-    ASSERT_TRUE(Until([](const WindowState& state) { return state.active; }));
-    const std::vector<uint32_t> paper(100 * 80, 0xFF123456);
-    for (int i = 0; i < 2; ++i) {
-        const auto beside = Window::Open({.title = "beside", .width = 100, .height = 80, .owner = window.get()});
-        ASSERT_TRUE(beside);
-        Rect inside;
-        EXPECT_TRUE(Until([&](const WindowState&) {
-            beside->ShowPicture(paper.data(), 100, 80, 400, {0, 0, 100, 80}, false);
-            return FindOnScreen(0x123456, inside);
-        }));
-        screen->Do("keydown z");
-        EXPECT_TRUE(UntilKey(0x2C, true));
-        EXPECT_TRUE(window->State().active);
-        screen->Do("keyup z");
-        EXPECT_TRUE(UntilKey(0x2C, false));
-    }
-}
-
-TEST_P(OpenWindow, GoesOnAfterAQuestion) {
-    ASSERT_TRUE(Until([](const WindowState& state) { return state.active; }));
-    auto player = std::async(std::launch::async, [&] {
-        Rect inside;
-        const bool seen = Eventually([&] { return FindOnScreen(0xFAFAFA, inside); });
-        screen->Do("key Return");
-        return seen;
-    });
-    EXPECT_TRUE(AskYesOrNo("question", "May it go on?"));
-    EXPECT_TRUE(player.get());
-    Rect inside;
-    ASSERT_TRUE(Until([&](const WindowState&) { return FindOnScreen(0x00FF00, inside); }));
-    screen->Do("mousemove " + std::to_string(inside.left + 200) + " " + std::to_string(inside.top + 50) +
-               " mousedown 1");
-    EXPECT_TRUE(Until([](const WindowState& state) { return state.active && GetMouse().buttons == 1; }));
-    screen->Do("mouseup 1 keydown z");
-    EXPECT_TRUE(UntilKey(0x2C, true));
-    screen->Do("keyup z");
-}
-
 TEST_P(OpenWindow, ChangesSizeAndMode) {
     ASSERT_TRUE(Until([](const WindowState& state) { return state.active && SizeOf(state) == std::pair(320, 240); }));
     window->SetSize(640, 480);

@@ -69,9 +69,10 @@ VirtualScreen::VirtualScreen(Kind kind) {
         return;
     }
     setenv("XDG_RUNTIME_DIR", folder.path.c_str(), 1);
-    Start({"weston", "--backend=x11-backend.so", "--width=" + std::to_string(Width),
-           "--height=" + std::to_string(Height), "--socket=screen", "--idle-time=0",
-           kind == EnlargedWayland ? "--scale=2" : "--scale=1"});
+    const int scale = kind == EnlargedWayland ? 2 : 1;
+    Start({"weston", "--backend=x11-backend.so", "--width=" + std::to_string(Width / scale),
+           "--height=" + std::to_string(Height / scale), "--socket=screen", "--idle-time=0",
+           "--scale=" + std::to_string(scale)});
     works = Eventually(
         [&] { return std::filesystem::exists(folder / "screen") && succeeds("search --class ^weston windowfocus"); });
     // A mouse that enters weston's window before weston has drawn once stays in its upper left corner. It draws a

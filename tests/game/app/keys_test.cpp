@@ -262,92 +262,33 @@ TEST_F(FunctionKeys, NoticesKeepWordsWholeAndTheScreenAsItWas) {
     EXPECT_EQ(middle(), before);
 }
 
-namespace {
-
-// A game of 160 x 120 in a window on a whole desktop.
-class GameWindow : public testing::TestWithParam<support::VirtualScreen::Kind> {
-protected:
-    void SetUp() override {
-        if (GetParam() != support::VirtualScreen::X11 && std::system("command -v weston >/dev/null") != 0)
-            GTEST_SKIP() << "weston is not installed";
-        screen.emplace(GetParam());
-        ASSERT_TRUE(screen->Works());
-        library::SelectGraphicsApi(library::GraphicsApiType::Software);
-        library::SetMainWindowTitle("game window");
-        library::SelectWindowStyle(7);
-        ASSERT_TRUE(library::ChangeScreenMode({160, 120}));
-        game.run.start.screenWidth = 160, game.run.start.screenHeight = 120;
-        ASSERT_TRUE(library::StartLibrary());
-    }
-    void TearDown() override {
-        library::EndLibrary();
-        library::ChangeWindowMode(true);
-        library::MaximizeMainWindow(false);
-        (void)library::ChangeScreenMode({640, 480});
-    }
-    static bool Until(const std::function<bool()>& isTrue) {
+TEST(LockedMouse, StaysInThePictureWhereverThatCoversTheDisplay) {
+    support::VirtualScreen screen;
+    ASSERT_TRUE(screen.Works());
+    library::SelectGraphicsApi(library::GraphicsApiType::Software);
+    library::SetMainWindowTitle("locked mouse");
+    ASSERT_TRUE(library::StartLibrary());
+    const auto until = [](const std::function<bool()>& isTrue) {
         return support::Eventually([&] { return library::PumpMessages() && isTrue(); });
-    }
-    static bool UntilAsLargeAs(library::Size size) {
-        return Until([&] {
-            const platform::Rect& inside = library::GetMainWindow()->State().inside;
-            return inside.Width() == size.width && inside.Height() == size.height;
-        });
-    }
-    std::optional<support::VirtualScreen> screen;
-    Game game;
-};
-INSTANTIATE_TEST_SUITE_P(, GameWindow,
-                         testing::Values(support::VirtualScreen::X11, support::VirtualScreen::EnlargedWayland),
-                         [](const auto& info) {
-                             return info.param == support::VirtualScreen::X11 ? "X11" : "Enlarged";
-                         });
-
-}  // namespace
-
-TEST_P(GameWindow, GrowsFromTheSizeThatItBeginsWith) {
-    const int pixels = GetParam() == support::VirtualScreen::X11 ? 1 : 2;  // of the display, for one of the game's
-    const library::Size whole = {support::VirtualScreen::Width, support::VirtualScreen::Height};
-    const auto framed = [&](int scale) { return library::Size{160 * pixels * scale, 120 * pixels * scale}; };
-    EXPECT_TRUE(UntilAsLargeAs(framed(1)));
-    EXPECT_EQ(GetWindowScale(), 1);
-    for (int scale = 2; 120 * pixels * scale < 720; ++scale) {
-        StepWindowSize(game);
-        EXPECT_TRUE(UntilAsLargeAs(framed(scale)));
-        EXPECT_EQ(GetWindowScale(), scale);
-    }
-    for (int i = 0; i < 3 && GetWindowMode() == Framed; ++i) StepWindowSize(game);
-    EXPECT_TRUE(UntilAsLargeAs(whole));
-    for (const WindowMode mode : {Frameless, FullScreen}) {
-        SetWindowMode(game, mode);
-        EXPECT_TRUE(UntilAsLargeAs(whole));
-        StepWindowSize(game);
-        EXPECT_TRUE(UntilAsLargeAs(framed(1))) << "out of each whole screen";
-    }
-    SetWindowScale(1.5);
-    EXPECT_TRUE(UntilAsLargeAs({240 * pixels, 180 * pixels}));
-}
-
-TEST_P(GameWindow, KeepsALockedMouseWhereverItCoversTheDisplay) {
-    if (GetParam() != support::VirtualScreen::X11) GTEST_SKIP() << "this desktop doesn't tell where the mouse is";
-    game.run.mouse.allowed = true;
-    // The picture stands in the middle of the display, with black on both sides.
-    const auto leaves = [&] {
-        return Until([&] {
-                   UpdateMouseLock(game);
-                   screen->Do("mousemove 640 400 mousemove 0 400");
-                   return true;
-               }) &&
-               library::PumpMessages() && library::GetMousePosition().x < 0;
     };
+    Game game;
+    game.run.mouse.allowed = true;
     for (const WindowMode mode : {Frameless, FullScreen}) {
         SetWindowMode(game, mode);
-        ASSERT_TRUE(UntilAsLargeAs({support::VirtualScreen::Width, support::VirtualScreen::Height}));
-        game.run.mouse.locked = true;
-        EXPECT_TRUE(support::Eventually([&] { return !leaves(); }));
-        game.run.mouse.locked = false;
-        EXPECT_TRUE(support::Eventually(leaves));
+        ASSERT_TRUE(until([&] { return library::GetMainWindow()->State().inside.Width() == screen.Width; }));
+        for (const bool locked : {true, false}) {
+            game.run.mouse.locked = locked;
+            // The picture stands in the middle of the display, with black on both sides.
+            EXPECT_TRUE(until([&] {
+                UpdateMouseLock(game);
+                screen.Do("mousemove 640 400 mousemove 0 400");
+                library::PumpMessages();
+                return (library::GetMousePosition().x >= 0) == locked;
+            })) << mode;
+        }
     }
+    SetWindowMode(game, Framed);
+    library::EndLibrary();
 }
 
 TEST(DebugWindow, TheWheelGoesBackInItsText) {

@@ -1,0 +1,105 @@
+// The game on a Wayland desktop that shows everything at twice its size. One test and one program: SDL leaves parts of
+// a session with that desktop behind, and the next one in the same program stumbles over them.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <future>
+
+#include "app/debug_window.h"
+#include "graphics/drawing.h"
+#include "graphics/screens.h"
+#include "library.h"
+#include "platform/input.h"
+#include "platform/window.h"
+#include "presentation/window_mode.h"
+#include "state/game.h"
+#include "support/screen.h"
+#include "window/window.h"
+
+using namespace varn;
+using support::VirtualScreen;
+
+namespace {
+
+bool Until(const std::function<bool()>& isTrue) {
+    return support::Eventually([&] { return library::PumpMessages() && isTrue(); });
+}
+
+bool UntilAsLargeAs(int width, int height) {
+    return Until([&] {
+        const platform::Rect& inside = library::GetMainWindow()->State().inside;
+        return inside.Width() == width && inside.Height() == height;
+    });
+}
+
+}  // namespace
+
+TEST(Wayland, TheGameKeepsItsSizeItsKeysAndItsMouse) {
+    if (std::system("command -v weston >/dev/null") != 0) GTEST_SKIP() << "weston is not installed";
+    VirtualScreen screen(VirtualScreen::EnlargedWayland);
+    ASSERT_TRUE(screen.Works());
+    library::SelectGraphicsApi(library::GraphicsApiType::Software);
+    library::SelectWindowStyle(7);
+    ASSERT_TRUE(library::ChangeScreenMode({160, 120}));
+    ASSERT_TRUE(library::StartLibrary());
+    Game game;
+    game.run.start.screenWidth = 160, game.run.start.screenHeight = 120;
+
+    EXPECT_TRUE(UntilAsLargeAs(320, 240));
+    EXPECT_EQ(GetWindowScale(), 1);
+    StepWindowSize(game);
+    EXPECT_TRUE(UntilAsLargeAs(640, 480));
+    EXPECT_EQ(GetWindowScale(), 2);
+    for (const WindowMode mode : {Frameless, FullScreen}) {
+        SetWindowMode(game, mode);
+        EXPECT_TRUE(UntilAsLargeAs(VirtualScreen::Width, VirtualScreen::Height));
+        StepWindowSize(game);
+        EXPECT_TRUE(UntilAsLargeAs(320, 240)) << "out of each whole screen";
+    }
+
+    const auto find = [&](uint32_t color, std::string* place = nullptr) {
+        for (int y = 70; y < VirtualScreen::Height; y += 20)  // below the desktop's own bar
+            for (int x = 10; x < VirtualScreen::Width; x += 20)
+                if (screen.PixelAt(x, y) == color) {
+                    if (place) *place = std::to_string(x) + " " + std::to_string(y);
+                    return true;
+                }
+        return false;
+    };
+    constexpr uint32_t paper = 0xFAFAFA;
+    constexpr size_t zKey = 0x2C;
+    const auto strikesZ = [&] {
+        screen.Do("keydown z");
+        const bool down = Until([] { return platform::KeysDown()[zKey] && library::IsMainWindowActive(); });
+        screen.Do("keyup z");
+        return down && Until([] { return !platform::KeysDown()[zKey]; });
+    };
+    for (int i = 0; i < 2; ++i) {
+        game.run.debugWindow->Open(game);
+        EXPECT_TRUE(Until([&] {
+            game.run.debugWindow->Update(game);
+            return find(paper);
+        }));
+        EXPECT_TRUE(strikesZ());
+        game.run.debugWindow->Close();
+    }
+
+    auto player = std::async(std::launch::async, [&] {
+        const bool seen = support::Eventually([&] { return find(paper); });
+        screen.Do("key Return");
+        return seen;
+    });
+    EXPECT_TRUE(platform::AskYesOrNo("question", "May the game go on?"));
+    EXPECT_TRUE(player.get());
+    std::string place;
+    ASSERT_TRUE(Until([&] {
+        library::DrawBox({0, 0, 160, 120}, {255, 0, 255});
+        library::PresentFrame();
+        return !find(paper) && find(0xFF00FF, &place);
+    }));
+    screen.Do("mousemove " + place + " mousedown 1");
+    EXPECT_TRUE(Until([] { return platform::GetMouse().buttons == 1; }));
+    screen.Do("mouseup 1");
+    EXPECT_TRUE(strikesZ());
+    library::EndLibrary();
+}
