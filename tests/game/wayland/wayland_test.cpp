@@ -82,6 +82,7 @@ TEST(Wayland, TheGameKeepsItsSizeItsKeysAndItsMouse) {
         }));
         EXPECT_TRUE(strikesZ());
         game.run.debugWindow->Close();
+        EXPECT_TRUE(Until([&] { return !find(paper); }));
     }
 
     auto player = std::async(std::launch::async, [&] {
