@@ -238,6 +238,29 @@ TEST_P(Desktop, ShowsMessagesAndTakesAnswers) {
     }
 }
 
+TEST_P(Desktop, BeginsTheLinesOfMessagesWithWords) {
+    std::string text;
+    for (size_t i = 0; i < 600; ++i) text += 'H' + std::string(i * i % 101 % 4, 'I') + ' ';  // they end at many places
+    auto player = std::async(std::launch::async, [&] {
+        Eventually([&] { return Find(0xE1E1E1).has_value(); });
+        auto [left, top] = Find(0xFAFAFA).value_or(std::pair(0, 0));
+        while (screen->PixelAt(left - 1, top) == 0xFAFAFA) --left;
+        while (screen->PixelAt(left, top - 1) == 0xFAFAFA) --top;
+        std::vector<int> begins;  // the upright stroke of each line's first letter
+        for (int line = 0; line < 18; ++line) {
+            int x = left;
+            while (x < left + 100 && screen->PixelAt(x, top + 16 + line * 24 + 8) > 0x808080) ++x;
+            begins.push_back(x - left);
+        }
+        screen->Do("key Return");
+        return begins;
+    });
+    ShowMessageBox("message", text);
+    const std::vector<int> begins = player.get();
+    EXPECT_LT(begins[0], 30);
+    EXPECT_EQ(begins, std::vector<int>(18, begins[0]));
+}
+
 TEST(Windows, AllCloseWhenTheProgramIsToEnd) {
     UseHiddenDisplay();
     auto game = Window::Open({.title = "game"}), question = Window::Open({.title = "question"});
