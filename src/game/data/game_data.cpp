@@ -128,15 +128,15 @@ platform::Result<> LoadCommonEvents(GameData& data) {
 }
 
 platform::Result<int> LoadCommonEventFile(GameData& data, std::string_view path) {
-    const std::string name = library::FileKey(path);
-    if (const auto known = data.commonEventFiles.find(name); known != data.commonEventFiles.end()) return known->second;
+    const std::string key = library::FileKey(path);
+    if (const auto known = data.commonEventFiles.find(key); known != data.commonEventFiles.end()) return known->second;
     if (std::ssize(data.commonEvents) > CommonEvent::MaxId)
         return platform::Fault{Say("新しいイベントが作成できませんでした。\r\nこれ以上のイベントは作成できません。")};
     auto event = Load<CommonEvent>(data, path, 'E', CommonEventTexts);
     if (!event) return event.Why();
-    event->start = {};  // it runs when it is called
+    event->start = {};  // of the game that it was written in: here it runs when it is called
     data.commonEvents.push_back(*std::move(event));
-    return data.commonEventFiles[name] = int(data.commonEvents.size()) - 1;
+    return data.commonEventFiles[key] = int(data.commonEvents.size()) - 1;
 }
 
 int FindCommonEvent(const GameData& data, std::string_view name) {

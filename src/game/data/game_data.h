@@ -24,7 +24,7 @@ struct GameData {
     std::array<std::shared_ptr<const Database>, 3> databases;  // by Database::Kind
     CommonEventList commonEvents;
     NameIndex commonEventNames;
-    std::map<std::string, int> commonEventFiles;  // ".common" files read while the game runs, by library::FileKey
+    std::map<std::string, int> commonEventFiles;  // ids of the last ones, read while the game runs; by library::FileKey
     TileSetList tileSets;
 };
 
@@ -34,8 +34,8 @@ platform::Result<> LoadDatabases(GameData& data, bool keepChangeable = false);  
 platform::Result<> LoadCommonEvents(GameData& data);
 platform::Result<> LoadTileSets(GameData& data);  // there is always one, if only an empty one
 
-// The id of the event in a ".common" file, which joins the common events at the first call; a fault also when there is
-// no id left.
+// The id of the event in a ".common" file, which joins the common events at the first call and only runs when called; a
+// fault also when there is no id left.
 platform::Result<int> LoadCommonEventFile(GameData& data, std::string_view path);
 
 std::shared_ptr<const TileSet> GetTileSet(const GameData& data, int number);  // an empty one when missing: reported

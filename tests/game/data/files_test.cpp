@@ -131,8 +131,11 @@ TEST_F(DataFiles, OfMapsSayWhatIsWrong) {
 TEST_F(DataFiles, OfSingleCommonEventsJoinTheListOnce) {
     SaveRecord(Path("CommonEvent.dat"), 'C', CommonEventList{});
     ASSERT_TRUE(LoadCommonEvents(data));
-    SaveRecord(Path("a.common"), 'E', CommonEvent{"A", {}, {}});
+    const StartCondition inItsOwnGame = {StartCondition::Automatic, {{2000000, Compare::Equal, 0}}};
+    SaveRecord(Path("a.common"), 'E', CommonEvent{"A", inItsOwnGame, {}});
     EXPECT_EQ(*LoadCommonEventFile(data, Path("a.common")), 1);
+    EXPECT_EQ(data.commonEvents[1].start.OfCommonEvent(), StartCondition::OnlyCalled);
+    EXPECT_TRUE(data.commonEvents[1].start.all.empty());
     EXPECT_EQ(*LoadCommonEventFile(data, Path("a.common")), 1);
     EXPECT_EQ(FindCommonEvent(data, "A"), 1);
     EXPECT_EQ(FindCommonEvent(data, ""), -1);
