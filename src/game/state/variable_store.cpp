@@ -33,8 +33,9 @@ void VariableStore::Fit(const GameData& data, const Database& system) {
         copy(size_t(setStart[size_t(set)]), size_t(fitted.setStart[size_t(set)]),
              size_t(std::min(SetSize(set), sizes[size_t(set)])));
     const size_t events = data.commonEvents.size(), own = events - data.commonEventFiles.size();
-    const size_t kept = size_t(savedCommonEvents) == own ? std::min(commonTexts.size(), events)
-                                                         : std::min(size_t(savedCommonEvents), own);
+    // When the author has added or taken away events, those from ".common" files behind them are gone.
+    const size_t ownBefore = size_t(savedCommonEvents);
+    const size_t kept = ownBefore == own ? std::min(commonTexts.size(), events) : std::min(ownBefore, own);
     copy(CommonStart(0), fitted.CommonStart(0), kept * CommonSelfNumbers);
     setStart = fitted.setStart;
     numbers = std::move(fitted.numbers);

@@ -90,6 +90,31 @@ TEST_F(VariablesOf, OtherMapsAndSavesStayApart) {
     EXPECT_TRUE(reports.empty());
 }
 
+// In test play the author's events are read anew; those from ".common" files are gone until they are called again.
+TEST_F(VariablesOf, CommonEventsStayWithTheirEvent) {
+    constexpr int own = 3;
+    const CommonEventList before = data.commonEvents;
+    for (const int now : {own - 1, own, own + 1, own + 2}) {
+        SCOPED_TRACE(now);
+        data.commonEvents = before;
+        data.commonEvents.resize(own + 1);
+        data.commonEventFiles = {{"A.COMMON", own}};
+        game.state.variables = {};
+        CompileCommonEvents(game);
+        for (int event = 0; event <= own; ++event) {
+            Put(CommonSelfIds + 100 * event, 7);
+            Variables(game).Put(CommonSelfIds + 100 * event + FirstCommonText, "a");
+        }
+        data.commonEvents.resize(size_t(now));
+        data.commonEventFiles.clear();
+        CompileCommonEvents(game);
+        for (int event = 0; event < now; ++event) {
+            EXPECT_EQ(Get(CommonSelfIds + 100 * event), event < own ? 7 : 0) << event;
+            EXPECT_EQ(GetText(CommonSelfIds + 100 * event + FirstCommonText), event < own ? "a" : "") << event;
+        }
+    }
+}
+
 TEST_F(VariablesOf, TheWaitCursorKnowItsUsualPlace) {
     const SystemState usual(game.run.start, data.basic);
     for (const int variable : {system_id::WaitCursorX, system_id::WaitCursorY}) {
