@@ -92,6 +92,7 @@ std::string_view TextOr(const Database& database, Cell cell, std::string_view ot
     return text ? *text : otherwise;
 }
 
+// Where the names of entries stand that are named by their first text.
 static int FirstTextField(const Database& database, int type) {
     int field = 0;
     while (IsDBNumberField(database, type, field)) ++field;
@@ -105,7 +106,9 @@ bool Put(Database& database, Cell cell, int value) {
 }
 
 bool Put(Database& database, Cell cell, std::string_view text) {
-    if (!TextAt(database, cell)) return false;
+    const std::string* before = TextAt(database, cell);
+    if (!before) return false;
+    if (*before == text) return true;
     DBType& edited = EditType(database, cell.type);
     *TextAt(&edited, cell.entry, cell.field) = text;
     const DBTypeDef* def = DefAt(database, cell.type);
