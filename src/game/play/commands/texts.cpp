@@ -43,13 +43,12 @@ private:
 
 // Where `s` stands from a character on. The bytes of a drawing code are none of its letters.
 size_t Find(std::string_view text, std::string_view s, size_t from = 0) {
-    for (size_t at = text.find(s, from); at != text.npos; at = text.find(s, from)) {
-        const std::string_view before = text.substr(0, at);  // who looks further for each match never comes to an end
-        size_t token = before.find(TokenMark, from);
-        while (token < at && token + TokenSize(text, token) <= at)
-            token = before.find(TokenMark, token + TokenSize(text, token));
-        if (token >= at) return at;
-        from = token + TokenSize(text, token);
+    for (size_t at; (at = text.find(s, from)) != text.npos;) {
+        // The next code may be megabytes away, so only those in front of the match are looked for.
+        const std::string_view before = text.substr(0, at);
+        for (size_t token; (token = before.find(TokenMark, from)) != before.npos;)
+            from = token + TokenSize(text, token);
+        if (from <= at) return at;
     }
     return text.npos;
 }

@@ -94,6 +94,18 @@ TEST_F(Commands, DrawingCodesStayWhole) {
     EXPECT_EQ(Get(V + 1), 1);
 }
 
+TEST_F(Commands, SearchLongTextsOnce) {  // for minutes, if each match looked through the rest
+    constexpr int parts = 3'000'000;
+    std::string text;
+    for (int i = 0; i < parts; ++i) text += "a,";
+    Variables(game).Put(S + 1, text);
+    Run({Line(0, Code::EditText, {S + 2, 3}, {"\\s[1]", ",", ""}), Line(0, Code::TextInfo, {V + 1, 4}, {"\\s[1]", ","}),
+         Line(0, Code::SplitText, {S + 3, 1, V + 2}, {"\\s[1]", ","})});
+    EXPECT_EQ(GetText(S + 2), std::string(parts, 'a'));
+    EXPECT_EQ(Get(V + 1), parts);
+    EXPECT_EQ(GetText(S + 3), "a");
+}
+
 TEST_F(Commands, TellAboutTexts) {
     const struct {
         int what, a;
