@@ -69,8 +69,7 @@ void ReloadGameData(Game& game) {
 
     Map& map = game.state.map;
     const int x = map.x.display, y = map.y.display;
-    game.now.scripts->parallel.clear();
-    if (!OpenMap(game, map.id)) CollectParallelEvents(game);  // the old one goes on
+    OpenMap(game, map.id);  // should its file be damaged, the old one goes on
     PlayMapSound(game);
     map.x.display = x;
     map.y.display = y;

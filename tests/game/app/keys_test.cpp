@@ -233,13 +233,17 @@ TEST_F(FunctionKeys, ReloadingTakesWhatCanBeRead) {
     std::filesystem::copy(data.folder, reports.home / "Data", std::filesystem::copy_options::recursive);
     data.folder = game.run.start.dataFolder = reports.home / "Data/";
     std::filesystem::remove(data.folder + "BasicData/TileSetData.dat");
+    std::filesystem::remove_all(data.folder + "Maps");
     ASSERT_GT(data.commonEvents.size(), 2u);
-    ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CommonEvent.dat", 'C', CommonEventList(2)));
+    CommonEventList events(2);
+    events[1].start.kind = StartCondition::ParallelAlways;
+    ASSERT_TRUE(SaveRecord(data.folder + "BasicData/CommonEvent.dat", 'C', events));
     game.now.scripts->reserved.push_back({.commonEvent = 2});
     game.run.start.testPlay = true;
     Press(Key::F11);
     EXPECT_NE(reports.Take(), "");
     EXPECT_EQ(game.now.scripts->common->size(), 2u);
+    EXPECT_EQ(game.now.scripts->parallel.size(), 1u);
     game.now.scripts->main.RunFrame(game);
     EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
 }

@@ -49,7 +49,7 @@ void OpenMap(Game& game, int number, MapData file) {
 bool OpenMap(Game& game, int number) {
     auto file = ReadMapFile(game, number);
     if (!file) {
-        if (game.state.map.id < 0) game.now.outcome = Outcome::Ends;  // else he stays where he is
+        if (game.state.map.id < 0) game.now.outcome = Outcome::Ends;  // there is no other one to stay on
         return false;
     }
     OpenMap(game, number, std::move(*file));

@@ -13,11 +13,13 @@ class SaveWriter;
 
 std::optional<MapData> ReadMapFile(const Game& game, int map);  // what is wrong with it has been shown
 
-// Brings the hero to the pending target. True: it is another map, whose images must be loaded.
+// Brings the hero to the pending target, or leaves him where he is when that map can't be read. True: it is another
+// map, whose images must be loaded.
 bool ChangeMap(Game& game);
 
-// The map as its file has it, with its events, and without the hero's step onto it.
-bool OpenMap(Game& game, int map);  // false: its file can't be read, which has been shown, and the game ends
+// The map as its file has it, with its events, and without the hero's step onto it. False: its file can't be read,
+// which has been shown; the map before stays, and a game that has none yet ends.
+bool OpenMap(Game& game, int map);
 void OpenMap(Game& game, int map, MapData file);
 void PlayMapSound(Game& game);
 

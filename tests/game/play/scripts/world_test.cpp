@@ -120,6 +120,26 @@ TEST_F(World, ATransferLeavesThisEventBehind) {
     EXPECT_THAT(reports[0], HasSubstr(Say("「このイベント」のID番号のイベントが見つかりません。")));
 }
 
+TEST_F(World, AMapThatCantBeReadLeavesTheHeroWhereHeIs) {
+    const library::Point place = {game.state.people->hero.x, game.state.people->hero.y};
+    const auto goThere = [&] {
+        reports.clear();
+        Enter(2, 3, 4);
+        EXPECT_EQ(reports.size(), 1u);
+    };
+    for (const char* content : {"", "an editor has written half of it"}) {
+        SCOPED_TRACE(content);
+        support::WriteText(folder / "2.map", content);
+        goThere();
+        EXPECT_EQ(game.state.map.id, 1);
+        EXPECT_EQ((library::Point{game.state.people->hero.x, game.state.people->hero.y}), place);
+        EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
+    }
+    game.state.map.id = -1;  // as a game begins
+    goThere();
+    EXPECT_EQ(game.now.outcome, Outcome::Ends);
+}
+
 TEST_F(World, PagesFollowWhatScriptsWrite) {
     PutEvents({{Page(StartCondition::DecideKey, {}),
                 Page(StartCondition::Parallel, {Line(0, Code::Set, {V + 2, 1, 1})}, {{V + 1, Compare::Equal, 1}})}});
