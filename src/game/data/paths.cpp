@@ -142,4 +142,11 @@ platform::Result<std::string> ReadTextFile(std::string_view name) {
     return ReplaceAll(text, "\r\n", "\n");
 }
 
+std::string DescribeFullDisk(size_t bytes) {
+    const std::string folder = GetExeFolderUtf8();
+    if (!platform::FolderExists(folder) || platform::FreeSpace(folder) >= int64_t(bytes)) return {};
+    return Say("セーブ処理エラー：ハードディスク容量が足りませんでした") + "\n" +
+           Say("不要なデータを削除して、ファイル容量を増やしてください");
+}
+
 }  // namespace varn

@@ -40,4 +40,7 @@ void ClearNetDownloadFolder();  // "_NetDownloadData" beside the program
 platform::Result<> WriteTextFile(std::string_view name, std::string_view text);
 platform::Result<std::string> ReadTextFile(std::string_view name);
 
+// What to tell the player when a file of so many bytes could not be written there and the disk is full; else empty.
+std::string DescribeFullDisk(size_t bytes);
+
 }  // namespace varn

@@ -180,11 +180,9 @@ bool MaySave(const Game& game, const std::string& file) {
 
 bool WriteSnapshot(Game& game, int slot, const std::string& file, const SavedGame& saved) {
     const std::vector<uint8_t> bytes = Pack(game, saved);
-    const platform::Folder folder = GameFolder();
-    if (const auto written = folder.Write(file, std::as_bytes(std::span(bytes))); !written) {
-        if (platform::FreeSpace(folder.Path()) < int64_t(bytes.size()))
-            ShowErrorBox(Say("セーブ処理エラー：ハードディスク容量が足りませんでした"),
-                         Say("不要なデータを削除して、ファイル容量を増やしてください"));
+    if (const auto written = GameFolder().Write(file, std::as_bytes(std::span(bytes))); !written) {
+        if (const std::string full = DescribeFullDisk(bytes.size()); !full.empty())
+            ShowErrorBox(full);
         else
             ShowErrorBox(Say("エラー：セーブデータが保存できませんでした、ファイルのアクセス権限を確認してください"),
                          written.Why().text);

@@ -1,4 +1,5 @@
-// Saves: the whole state of a game as one file, "NAME03.sav" for slot 3. Slot 0 takes the name as it stands.
+// Saves: the whole state of a game as one file, "NAME03.sav" for slot 3. Slot 0 takes the name as it stands; below 0
+// there is none.
 //
 // A save is read and proven whole before anything of the running game changes, and it is written to a temporary name,
 // then renamed over the old one. Every save that scripts ask for single variables stays in memory until the next title

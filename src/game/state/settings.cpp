@@ -71,14 +71,13 @@ bool SettingsFile::Write(const Settings& ini) {
     const platform::Folder folder = GameFolder();
     if (folder.Write("Game.ini", std::as_bytes(std::span(text)))) return true;
     if (std::exchange(told, true)) return false;
-    const bool full = platform::FreeSpace(folder.Path()) < int64_t(text.size());
-    ReportFile(
-        Say("書き込みエラー"),
-        full ? Say("セーブ処理エラー：ハードディスク容量が足りませんでした") + "\n" +
-                   Say("不要なデータを削除して、ファイル容量を増やしてください")
-             : Say("ゲームのフォルダに書き込めません。\r\n設定とセーブデータは、終了すると失われます。\r\nゲームをご自"
-                   "分のフォルダにコピーしてください。\r\n\r\n %s",
-                   folder.Path()));
+    std::string why = DescribeFullDisk(text.size());
+    if (why.empty())
+        why =
+            Say("ゲームのフォルダに書き込めません。\r\n設定とセーブデータは、終了すると失われます。\r\nゲームをご自分の"
+                "フォルダにコピーしてください。\r\n\r\n %s",
+                folder.Path());
+    ReportFile(Say("書き込みエラー"), why);
     return false;
 }
 

@@ -6,27 +6,32 @@
 #include <stdarg.h>
 #include <stdio.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <atomic>
 
 static std::atomic<int> left = 0;
 static std::atomic<bool> failed = false;
+static std::atomic<bool> isFull = false;
 
 bool FailFileStep(int number) {
     left = number;
     return failed.exchange(false);
 }
 
+void FillDisk(bool full) { isFull = full; }
+
 static bool Fails() {
     if (left == 0 || --left > 0) return false;
     errno = EIO;
     return failed = true;
 }
-static bool Fails(int file) {  // connections don't count
+static bool IsOnDisk(int file) {  // connections aren't
     struct stat about;
-    return left && fstat(file, &about) == 0 && (S_ISREG(about.st_mode) || S_ISDIR(about.st_mode)) && Fails();
+    return fstat(file, &about) == 0 && (S_ISREG(about.st_mode) || S_ISDIR(about.st_mode));
 }
+static bool Fails(int file) { return left && IsOnDisk(file) && Fails(); }
 
 template <class Function>
 static Function* Real(Function*, const char* name) {
@@ -54,7 +59,17 @@ int openat(int folder, const char* path, int flags, ...) {
 }
 ssize_t write(int file, const void* bytes, size_t size) {
     static const auto real = Real(write, "write");
+    if (isFull && IsOnDisk(file)) {
+        errno = ENOSPC;
+        return -1;
+    }
     return Fails(file) ? -1 : real(file, bytes, size);
+}
+int statvfs(const char* path, struct statvfs* status) noexcept {
+    static const auto real = reinterpret_cast<int (*)(const char*, struct statvfs*)>(dlsym(RTLD_NEXT, "statvfs"));
+    const int result = real(path, status);
+    if (isFull) status->f_bavail = 0;
+    return result;
 }
 ssize_t pread(int file, void* bytes, size_t size, off_t position) noexcept(noexcept(::pread(0, nullptr, 0, 0))) {
     static const auto real = reinterpret_cast<ssize_t (*)(int, void*, size_t, off_t)>(dlsym(RTLD_NEXT, "pread"));

@@ -3,3 +3,5 @@
 
 // The step of that number from now on fails, once; 0: none. Tells whether the last one asked for has failed.
 bool FailFileStep(int number);
+
+void FillDisk(bool full);  // until it has room again, nothing can be written

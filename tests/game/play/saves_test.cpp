@@ -81,6 +81,23 @@ TEST_F(Saves, GiveAndTakeSingleVariables) {
     EXPECT_EQ(reports.Take(), "");
 }
 
+TEST_F(Saves, ThatOnlyHoldVariablesAreNoGame) {
+    WriteSaved(3, First, 42);
+    EXPECT_EQ(Variables(game, *FindSave(game, 3, "Save/Data")).Text(system_id::MapName), "");  // how menus know them
+    Set(1);
+    EXPECT_FALSE(Load(3));
+    EXPECT_EQ(reports.Take(), "このセーブデータには変数だけがあり、続きから遊ぶことはできません");
+    EXPECT_EQ(Get(), 1);
+    EXPECT_EQ(ReadSaved(3, First), 42);
+}
+
+TEST_F(Saves, HaveNoSlotBelowZero) {  // as a menu gives it when nothing was chosen
+    EXPECT_FALSE(WriteSaveFile(game, -1, "Save/Data"));
+    WriteSaved(-1, First, 42);
+    EXPECT_FALSE(Load(-1));
+    EXPECT_TRUE(platform::ListFolder(reports.home / "Save").empty());
+}
+
 TEST_F(Saves, KeepAllElseWhenAVariableIsWritten) {
     Set(77);
     ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Data"));
@@ -276,6 +293,20 @@ TEST_F(Saves, AndOtherFilesSurviveFailures) {
         EXPECT_GE(failures, 3);
         EXPECT_TRUE(file.write());
     }
+}
+
+TEST_F(Saves, AndSettingsTellThatTheDiskIsFull) {
+    const auto saysFull = [&] { return reports.Take().find("容量が足りません") != std::string::npos; };
+    FillDisk(true);
+    EXPECT_FALSE(WriteSaveFile(game, 1, "Save/Data"));
+    EXPECT_TRUE(saysFull());
+    EXPECT_FALSE(game.run.settingsFile.Write(game.run.settings));
+    EXPECT_TRUE(saysFull());
+    FillDisk(false);
+    std::filesystem::remove_all(reports.home.path);  // it lay on a stick that is gone
+    EXPECT_FALSE(WriteSaveFile(game, 1, "Save/Data"));
+    EXPECT_EQ(reports.all.size(), 1u);
+    EXPECT_FALSE(saysFull());
 }
 
 TEST_F(Saves, ThatCantBeReadStayAsTheyAre) {
