@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <optional>
+#include <span>
+#include <utility>
 
 #include "core/text.h"
 #include "data/error_report.h"
@@ -72,19 +74,15 @@ private:
         AddStep(units);
     }
 
-    // Icons in front of what is higher than the line so far stand on its ground.
-    void RaiseLine(int height) {
-        const int more = height - lineHeight;
-        if (more <= 0) return;
-        lineHeight = height;
-        for (auto piece = out.pieces.rbegin(); piece != out.pieces.rend(); ++piece) {
-            if (!piece->image || piece->line != int(lineIndex)) break;
-            piece->y += more * lineScale / 2;
-        }
+    // The line gets room for what comes next. Icons that wait for their letters move to where these will end.
+    void MakeRoom(int height) {
+        lineHeight = std::max(lineHeight, height);
+        const int way = Ground() - std::exchange(ground, Ground());
+        for (TextPiece& icon : std::span(out.pieces).last(waitingIcons)) icon.y += way;
     }
 
     void AddGlyph(std::string_view character) {
-        RaiseLine(fontSize);
+        MakeRoom(fontSize);
         if (!SelectFont(fontSize, character)) return;
         const int width = Place(character, GlyphTop());
         const bool edgedSpace = look.font.edge && character == " ";
@@ -94,6 +92,7 @@ private:
     }
 
     int GlyphTop() const { return pen.y + (lineHeight - fontSize) * lineScale / 2; }
+    int Ground() const { return GlyphTop() + scale * fontSize / 2 - pen.y; }  // where letters end, from the pen down
     int Narrowing(std::string_view character) const {
         const int everywhere = game.data.basic.settings[BasicInfo::LetterSpacing];
         return scale * letterSpacing / 2 + Units(character) * scale * everywhere / 4;
@@ -126,6 +125,7 @@ private:
             last->y = top;
             last->begin = int(out.characters.size());
         }
+        waitingIcons = 0;
         out.characters += character;
         last->end = int(out.characters.size());
         lastCharacter = character;
@@ -162,6 +162,7 @@ private:
             pen.y += lineSpacing ? scale * *lineSpacing / 2 * tile / 32 : usual * tile / 32 * scale / 2;
         }
         ++lineIndex;
+        waitingIcons = 0;
         lastEnd = {};
         lineHeight = 0;
         if (!choices) Line().height = lineHeight = fontSize;
@@ -187,7 +188,7 @@ private:
             case Token::FontSize:
             case Token::FontSizeChange:
                 SetFontSize(use.token == Token::FontSize ? value : fontSize + value);
-                RaiseLine(fontSize);
+                MakeRoom(fontSize);
                 break;
             case Token::LineHeight: lineHeight = value; break;
             case Token::EdgeOn: look.font.edge = 1; break;
@@ -209,6 +210,7 @@ private:
             case Token::MoveY: return MovePen(pen.x, pen.y + Scaled(value));
             case Token::PlaceX: return MovePen(Scaled(value), pen.y);
             case Token::PlaceY:
+                waitingIcons = 0;
                 if (!rules.placeKeepsLineHeight) lineHeight = 0;
                 return MovePen(pen.x, Scaled(value));
             case Token::LineStart: lineStart = Scaled(value); break;
@@ -263,20 +265,21 @@ private:
         piece.image = image;
         piece.sharp = sharp;
         const int width = image->size.width * iconPercent / 100, height = image->size.height * iconPercent / 100;
-        RaiseLine(height);
+        MakeRoom(height);
         piece.line = int(lineIndex);
         piece.x = pen.x;
         if (game.fonts->pixelFont)
             piece.size = {width * lineScale / game.run.start.screenScale, height};
         else
             piece.size = {scale * width / 2, scale * height / 2};
-        piece.y = GlyphTop() + scale * fontSize / 2 - piece.size.height;  // it ends where the letters do
+        piece.y = pen.y + Ground() - piece.size.height;
         pen.x += game.fonts->pixelFont ? width : piece.size.width;
         pen.x -= scale * letterSpacing / 2;
         piece.begin = int(out.characters.size());
         out.characters += ' ';
         piece.end = int(out.characters.size());
         out.pieces.push_back(std::move(piece));
+        ++waitingIcons;
         lastEnd = {};
         hasGlyphs = true;
         Measure();
@@ -286,7 +289,7 @@ private:
     // and the ruby appears with its end; before, both appear at once.
     void AddRuby() {
         const bool typed = !rules.rubyAtOnce;
-        RaiseLine(fontSize);
+        MakeRoom(fontSize);
         Measure();
         const int start = pen.x, unitsBefore = units, top = GlyphTop();
         const std::string base = TakeCharactersUntil(',');
@@ -349,7 +352,9 @@ private:
     int units = 0;  // that the text so far takes to be typed
     library::Point pen;
     size_t lineIndex = 0;
-    int lineHeight = 0;  // so far, pixels of the base size
+    int lineHeight = 0;       // so far, pixels of the base size
+    int ground = 0;           // Ground() of what came last
+    size_t waitingIcons = 0;  // that stand at the end so far, with no letter behind them
     int fontSize = 0;
     TextPiece look;  // of what comes next
     int font = -1;

@@ -105,7 +105,9 @@ TEST_F(TextStates, GiveIconsTheirRoomInPixelFonts) {
 }
 
 TEST_F(TextStates, LetIconsEndWhereTheLettersDo) {
-    for (const char* written : {"\\i[12]a", "\\isize[50]\\i[12]a", "\\isize[200]\\i[12]a"})
+    for (const char* written :
+         {"\\i[12]a", "\\isize[50]\\i[12]a", "\\isize[200]\\i[12]a", "\\i[12]\\isize[300]\\i[12]a", "\\i[12]\\f[30]a",
+          "\\i[12]\\f[30]\\f[9]a", "\\i[12]\\m[40]a", "\\i[12]\\m[5]a", "\\i[12]\\r[a,b]"})
         for (const bool pixelFont : {false, true})
             for (const int scale : {1, 2, 3})
                 for (const int version : {200, 300}) {
@@ -114,10 +116,19 @@ TEST_F(TextStates, LetIconsEndWhereTheLettersDo) {
                     game.run.start.screenScale = scale;
                     data.basic.dataVersion = version;
                     data.rules = DataRules(data.basic);
-                    const auto& pieces = Layout(written).pieces;
-                    ASSERT_EQ(pieces.size(), 2u);
-                    EXPECT_EQ(pieces[0].y + pieces[0].size.height, pieces[1].y + pieces[1].font.size);
+                    const auto pieces = Layout(written).pieces;
+                    const auto letters = std::ranges::find(pieces, nullptr, &TextPiece::image);
+                    ASSERT_GE(letters - pieces.begin(), 1);
+                    ASSERT_NE(letters, pieces.end());
+                    for (auto icon = pieces.begin(); icon != letters; ++icon)
+                        EXPECT_EQ(icon->y + icon->size.height, letters->y + letters->font.size);
                 }
+}
+
+TEST_F(TextStates, LeaveIconsWhereTheyAreWhenTheTextGoesElsewhere) {
+    const int alone = Layout("\\i[12]").pieces[0].y;
+    for (const char* written : {"\\i[12]\\ay[100]\\f[40]a", "\\i[12]\n\\f[40]a", "\\i[12]\n\\isize[300]\\i[12]"})
+        EXPECT_EQ(Layout(written).pieces[0].y, alone) << written;
 }
 
 TEST_F(TextStates, ShowIconsThatTheGameLists) {
