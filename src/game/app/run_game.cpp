@@ -217,6 +217,7 @@ bool Play(Game& game, ReportsToPlayer& reports, bool withDebugWindow) {
     loading.Close();
     game.run.debugWindow->Close();
     AbortDownload(game);
+    game.images = {};
     library::EndLibrary();
     return playable;
 }

@@ -11,6 +11,7 @@ namespace varn {
 
 struct Game;
 
+// Who ends the library writes `game.images = {}` before: the images end with it.
 struct Images {
     ImageFiles files;                                       // these and those of pictures
     std::map<std::string, GraphicPtr, std::less<>> images;  // by name; null: there is no such image

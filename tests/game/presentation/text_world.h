@@ -72,7 +72,7 @@ protected:
         SetupFontFaces(game);
     }
     void TearDown() override {
-        ReleaseImages(game);
+        game.images = {};
         ClearFontCache(game);
         game.now.dialogue = {};
         game.windowImages = {};
