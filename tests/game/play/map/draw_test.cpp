@@ -39,7 +39,7 @@ protected:
     }
     void TearDown() override {
         game.now.screen.map = {};
-        ReleaseImages(game);
+        game.images = {};
         library::EndLibrary();
         platform::UseHiddenDisplay(false);
     }
@@ -82,6 +82,18 @@ TEST_F(MapDrawing, TilesStandBeforeAndAboveCharacters) {
     FindEvent(0).topPriority = true;
     Show();
     EXPECT_EQ(At(48, 66), BodyColor(1, 0));
+}
+
+TEST_F(MapDrawing, FlagsOfTilesCountAtOnceAndLoadNothing) {
+    AddImage("Tiles.png", 7, 1, {Tile, Tile}, [](int column, int) { return 0xFF000010u + uint32_t(column); });
+    Draw({"...", ".a."});
+    Show();
+    EXPECT_EQ(At(48, 26), BodyColor(1, 0));
+    EXPECT_EQ(reports.size(), 1u) << "the image is too narrow";
+    Run({Line(0, Code::TileFlags, {TileSet::BaseTiles + Free, TileSet::AlwaysAbove})});
+    Show();
+    EXPECT_EQ(At(48, 26), TileColor(Free));
+    EXPECT_EQ(reports.size(), 1u) << "nor was it loaded again";
 }
 
 TEST_F(MapDrawing, AutotilesShowTheirQuartersAndMove) {
