@@ -66,6 +66,9 @@ static bool RenameBroken(std::string_view path) {
     return false;
 }
 
+// A game that runs goes on without a map that it asks for, or a common event in a file of its own.
+static bool IsNeeded(char kind) { return kind != 'M' && kind != 'E'; }
+
 bool BeginsLikeDataFile(std::span<const std::byte> file) {
     DataFileHeader header;
     if (file.size() < sizeof header) return false;
@@ -107,7 +110,7 @@ platform::Result<FileBody> ReadFileBody(std::string_view path, char kind, const 
             why = FileTexts().damaged;
             if (!RenameBroken(path)) break;
             why = "ファイル %s が改竄されたか、破損している可能性があります。\nファイル名を変更しました。";
-            EndAfterFileReport();
+            if (IsNeeded(kind)) EndAfterFileReport();
     }
     return platform::Fault{Say(why, path)};
 }

@@ -17,8 +17,8 @@ namespace varn {
 struct Game;
 struct SavedGame;
 
-// Saves the running game. False when the player has been told why it could not be written. While a recording plays,
-// nothing is written.
+// Saves the running game. False: there is no such slot, or the player has been told why it could not be written. While
+// a recording plays, nothing is written.
 bool WriteSaveFile(Game& game, int slot, std::string_view name);
 
 enum class LoadMode {

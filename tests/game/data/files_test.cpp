@@ -126,6 +126,13 @@ TEST_F(DataFiles, OfMapsSayWhatIsWrong) {
     SaveRecord(Path("a.map"), 'M', MapData{.name = "after"});
     EXPECT_EQ(LoadMap(data, Path("a.map"))->name, "after");
     EXPECT_EQ(reports.Take(), "");  // that is left to the caller
+
+    std::string altered = support::ReadText(Path("a.map"));
+    altered.back() ^= 1;
+    support::WriteText(Path("a.map"), altered);
+    EXPECT_FALSE(ReadOrReport(LoadMap(data, Path("a.map"))));
+    ASSERT_EQ(reports.all.size(), 1u);
+    EXPECT_FALSE(reports.all[0].ends) << "the hero stays where he is";
 }
 
 TEST_F(DataFiles, OfSingleCommonEventsJoinTheListOnce) {

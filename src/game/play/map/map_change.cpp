@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "data/error_report.h"
 #include "data/paths.h"
 #include "play/map/map_view.h"
 #include "play/map/people.h"
@@ -11,6 +10,7 @@
 #include "play/scripts/scripts.h"
 #include "presentation/sound.h"
 #include "state/game.h"
+#include "state/report.h"
 
 namespace varn {
 
@@ -28,11 +28,12 @@ static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama
     }
 }
 
-std::optional<MapData> ReadMapFile(const Game& game, int map) {
-    const std::string file = GetText(game.now.system, {sys::Maps, map, 0});
+std::optional<MapData> ReadMapFile(Game& game, int map) {
+    const std::string file(TextOr(game.now.system, {sys::Maps, map, 0}, {}));
     auto read = LoadMap(game.data, file.empty() ? file : DataPath(game.run.start.dataFolder, file));
-    if (!ReadOrReport(read, "マップ移動エラー")) return {};
-    return *std::move(read);
+    if (read) return *std::move(read);
+    ReportLines(game, Say("マップ移動エラー"), read.Why().text);  // an event may ask for it in each frame
+    return {};
 }
 
 void OpenMap(Game& game, int number, MapData file) {

@@ -11,7 +11,7 @@ struct SavedGame;
 class SaveReader;
 class SaveWriter;
 
-std::optional<MapData> ReadMapFile(const Game& game, int map);  // what is wrong with it has been shown
+std::optional<MapData> ReadMapFile(Game& game, int map);  // what is wrong with it has been shown
 
 // Brings the hero to the pending target, or leaves him where he is when that map can't be read. True: it is another
 // map, whose images must be loaded.

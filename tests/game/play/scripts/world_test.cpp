@@ -135,6 +135,9 @@ TEST_F(World, AMapThatCantBeReadLeavesTheHeroWhereHeIs) {
         EXPECT_EQ((library::Point{game.state.people->hero.x, game.state.people->hero.y}), place);
         EXPECT_EQ(game.now.outcome, Outcome::GoesOn);
     }
+    for (int i = 0; i < 5; ++i) Enter(2, 3, 4);  // an event that runs all the time
+    EXPECT_EQ(reports.size(), 2u);
+    game.now.reports = {};
     game.state.map.id = -1;  // as a game begins
     goThere();
     EXPECT_EQ(game.now.outcome, Outcome::Ends);
