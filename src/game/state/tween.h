@@ -61,7 +61,7 @@ struct Shake {
         swings += swings >= Endless && swings % 2 == 0 ? 1 : -1;
         countdown = 2 * half;
     }
-    library::Point Now() const {
+    library::Point Now() const {  // on the way out, parts of pixels count as whole ones
         if (swings < 1 || half < 1) return {};
         const int64_t half = this->half, left = std::min<int64_t>(countdown, 2 * half);
         const auto place = [&](int64_t widest) {
