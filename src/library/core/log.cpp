@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <deque>
 #include <mutex>
+#include <set>
 #include <utility>
 
 #include "core/clock.h"
@@ -19,7 +20,7 @@ struct Log {
     bool on = false;
     std::string path;
     std::FILE* file = nullptr;
-    bool begun = false;  // the file has its first lines
+    std::set<std::string> begun;  // the paths of all files so far: each goes on when it is opened again
     bool atLineStart = true;
     int indent = 0;
     LibraryError lastError;
@@ -28,8 +29,9 @@ struct Log {
 
     ~Log() { Close(); }
     void Close() {
-        if (file) std::fclose(file);
-        file = nullptr;
+        if (!file) return;
+        if (!std::exchange(atLineStart, true)) std::fputc('\n', file);
+        std::fclose(std::exchange(file, nullptr));
     }
     bool Open() {
         if (file) return true;
@@ -37,11 +39,9 @@ struct Log {
             path = platform::ProgramPath();
             path = path.substr(0, path.rfind('/') + 1) + "Log.txt";
         }
-        file = std::fopen(platform::ResolvePath(path).c_str(), begun ? "ab" : "wb");
-        if (!file) return false;
-        if (!std::exchange(begun, true)) std::fputs("\xEF\xBB\xBF", file);
-        atLineStart = true;
-        return true;
+        file = std::fopen(platform::ResolvePath(path).c_str(), begun.contains(path) ? "ab" : "wb");
+        if (file && begun.insert(path).second) std::fputs("\xEF\xBB\xBF", file);
+        return file != nullptr;
     }
 };
 
@@ -65,7 +65,6 @@ void SetLogFilePath(std::string_view path) {
     const std::lock_guard lock(log.mutex);
     log.Close();
     log.path = path;
-    log.begun = false;
 }
 
 bool LogWrite(std::string_view text) {

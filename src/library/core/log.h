@@ -11,7 +11,7 @@
 namespace library {
 
 void SetLogFileOutput(bool on);              // off at first
-void SetLogFilePath(std::string_view path);  // another place; the next line starts the file anew
+void SetLogFilePath(std::string_view path);  // another place; the first line there starts the file anew
 
 std::vector<std::string> GetLastLogLines(size_t count);  // the newest last; only what was written while it was on
 

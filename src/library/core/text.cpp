@@ -149,6 +149,15 @@ std::string TextOf(const FormatValue& value) {
     return std::string(value.text);
 }
 
+// As many whole characters as these bytes have room for.
+std::string CutText(std::string text, size_t bytes) {
+    size_t end = 0;
+    for (size_t next = 0; next < text.size(); end = next)
+        if (ReadCharCode(text, next); next > bytes) break;
+    text.resize(end);
+    return text;
+}
+
 template <class T>
 std::string Print(const Conversion& c, const char* length, T value) {
     const std::string format = "%" + c.flags + "*.*" + length + c.letter;
@@ -186,12 +195,7 @@ std::string Convert(const Conversion& c, const FormatValue& value) {
     if (c.letter == 'c')
         AppendCharCode(text, char32_t(IntegerOf(value)));
     else
-        text = TextOf(value);
-    if (c.letter != 'c' && c.precision >= 0 && size_t(c.precision) < text.size()) {
-        size_t end = size_t(c.precision);
-        while (end && (text[end] & 0xC0) == 0x80) --end;  // no half characters
-        text.resize(end);
-    }
+        text = c.precision < 0 ? TextOf(value) : CutText(TextOf(value), size_t(c.precision));
     if (const size_t width = size_t(c.width); text.size() < width)
         text.insert(c.flags.find('-') == std::string::npos ? 0 : text.size(), width - text.size(), ' ');
     return text;

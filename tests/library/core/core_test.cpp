@@ -76,6 +76,8 @@ TEST_F(Lamps, FullTablesRefuseAndWantedHandlesComeBack) {
 TEST(Text, FormatsLikePrintf) {
     EXPECT_EQ(FormatText("%d %5.1f|%-4s|%04d|%x %%", -3, 2.25, "ab", 42, -1), "-3   2.2|ab  |0042|ffffffff %");
     EXPECT_EQ(FormatText("%I64d %ld %c", int64_t(1) << 40, 5, U'あ'), "1099511627776 5 あ");
+    EXPECT_EQ(FormatText("%.4s|%.3s|%.2s|%.9s|%.3s", "あい", "あい", "あい", "あい", "a\x80\x80\x80"),
+              "あ|あ||あい|a\x80\x80");
     // Formats of game data may be wrong in every way.
     EXPECT_EQ(FormatText("%s %s %", "one"), "one  ");
     EXPECT_EQ(FormatText("%n%d", "7"), "7");
@@ -146,6 +148,26 @@ TEST(Log, StampsAndIndentsItsLines) {
     ASSERT_EQ(lines.size(), 2u);
     EXPECT_TRUE(lines[0].ends_with(": start... done"));
     EXPECT_TRUE(lines[1].ends_with(":     inner"));
+}
+
+TEST(Log, GoesOnWhereItWasSwitchedOffOrLeft) {
+    support::TemporaryFolder folder;
+    support::WriteText(folder / "Log.txt", "of another day");
+    const auto write = [&](const char* file, const char* text) {
+        SetLogFilePath(folder / file);
+        SetLogFileOutput(true);
+        LogWrite(text);
+        SetLogFileOutput(false);
+    };
+    write("Log.txt", "one\n");
+    write("Log.txt", "two... ");
+    write("Other.txt", "three\n");
+    write("Log.txt", "four\n");
+    std::string log = support::ReadText(folder / "Log.txt"), lines;
+    for (size_t at = log.find(": "); at != log.npos; at = log.find(": ", at + 1))
+        lines += log.substr(at, log.find('\n', at) - at);
+    EXPECT_TRUE(log.starts_with("\xEF\xBB\xBF"));
+    EXPECT_EQ(lines, ": one: two... : four");
 }
 
 TEST(Math, TurnsFollowTheTableAndTheSine) {
