@@ -180,8 +180,8 @@ void detail::DropLoad(int handle) {
 
 void FinishLoads() {
     const int64_t end = GetMicrosecondTime() + FinishTime;
-    while (GetMicrosecondTime() < end) {  // also what was given up, for its memory
-        const PendingPtr load = loads.pool.TakeRead();
+    while (GetMicrosecondTime() < end) {
+        const PendingPtr load = loads.pool.TakeRead();  // also of those that nobody counts: they were given up
         if (!load) return;
         Finish(load);
     }

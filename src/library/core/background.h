@@ -10,7 +10,8 @@
 //     while (CountLoads() && PumpMessages()) DrawLoadingScreen(CountLoads());
 //
 // The result of such a load only tells that there is a handle, and bytes that it is given are copied. A handle that is
-// still loading can be deleted, but not loaded anew.
+// still loading can be deleted, but not loaded anew. Parts of a graph that is loaded anew show its old picture until it
+// is ready.
 #pragma once
 
 namespace library {

@@ -117,12 +117,15 @@ TEST_F(Loads, CanBeGivenUpButNotBegunAgain) {
     const InBackground here;
     const int lamp = AllocateHandle(Lamp::Type);
     bool finished = false;
-    const auto read = [=] {
+    std::weak_ptr<int> content;
+    const auto read = [=, &content] {
+        const auto lit = std::make_shared<int>(1);
+        content = lit;
         begun->count_down();
         mayEnd->wait();
-        return 1;
+        return lit;
     };
-    ASSERT_TRUE(Load({{lamp}}, read, [&](int) -> Result<void> { return finished = true, Result<void>(); }));
+    ASSERT_TRUE(Load({{lamp}}, read, [&](const auto&) -> Result<void> { return finished = true, Result<void>(); }));
     begun->wait();
     EXPECT_FALSE(LoadInto({.handles = {lamp}, .isNew = false}, 7));
     int notified = 0;
@@ -131,7 +134,11 @@ TEST_F(Loads, CanBeGivenUpButNotBegunAgain) {
     EXPECT_EQ(notified, -1);
     EXPECT_EQ(CountLoads(), 0);
     mayEnd->count_down();
-    EndLoads();
+    for (int wait = 0; !content.expired() && wait < 10'000; ++wait) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        FinishLoads();
+    }
+    EXPECT_TRUE(content.expired());  // nobody keeps what has no handle any more
     EXPECT_FALSE(finished);
 }
 
