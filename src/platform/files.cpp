@@ -103,10 +103,7 @@ private:
     std::map<std::pair<dev_t, ino_t>, Listing> listings;
 };
 
-FolderNames& Names() {
-    static FolderNames names;
-    return names;
-}
+FolderNames folderNames;  // made before any thread that asks it, and so gone after them
 
 bool Exists(const std::string& path) { return access(path.c_str(), F_OK) == 0; }
 
@@ -194,7 +191,8 @@ Result<Place> Reach(int start, std::string_view path, bool makesFolders) {
         struct stat status;
         place.name = asked;
         if (fstatat(place.folder.Get(), asked.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0)
-            if (std::string real = Names().Find(place.folder.Get(), asked); !real.empty()) place.name = std::move(real);
+            if (std::string real = folderNames.Find(place.folder.Get(), asked); !real.empty())
+                place.name = std::move(real);
     }
     return place;
 }
@@ -265,7 +263,7 @@ std::string ResolvePath(std::string_view asked) {
         }
         if (!missing && !name.empty() && !Exists(found + name)) {
             const Handle folder(open(found.empty() ? "." : found.c_str(), FolderFlags));
-            const std::string real = Names().Find(folder.Get(), name);
+            const std::string real = folderNames.Find(folder.Get(), name);
             missing = real.empty();
             found += missing ? name : real;
         } else {
@@ -334,6 +332,13 @@ size_t File::ReadAt(int64_t position, std::span<std::byte> bytes) const {
     return done;
 }
 
+std::optional<std::vector<std::byte>> File::ReadWhole() const {
+    if (size > LargestWhole) return std::nullopt;
+    std::vector<std::byte> bytes(static_cast<size_t>(size));
+    if (ReadAt(0, bytes) < bytes.size()) return std::nullopt;  // half a file is none
+    return bytes;
+}
+
 Folder::Folder(std::string_view path) : path(path), descriptor(open(ResolvePath(path).c_str(), FolderFlags)) {
     if (!path.ends_with('/')) this->path += '/';
 }
@@ -395,24 +400,23 @@ Result<void> Folder::Write(std::string_view path, std::span<const std::byte> byt
 Result<void> Folder::Append(std::string_view path, std::span<const std::byte> bytes) const {
     const auto place = Reach(descriptor, path, true);
     if (!place) return place.Why();
-    Handle file(openat(place->folder.Get(), place->name.c_str(),
-                       O_RDWR | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666));
+    Handle file(
+        openat(place->folder.Get(), place->name.c_str(), O_RDWR | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (!file && errno == ENOENT) return Write(path, bytes);
     struct stat status;
     if (!file || fstat(file.Get(), &status) != 0) return SystemFault(path);
     if (!S_ISREG(status.st_mode)) return Fault{std::string(path) + " is no file"};
     if (status.st_nlink > 1) {  // it has another name, maybe outside: what stands there stays as it is
-        const auto old = File::Take(file.Release());
-        std::vector<std::byte> whole(size_t(old->Size()));
-        if (old->ReadAt(0, whole) < whole.size()) return SystemFault(path);
-        whole.insert(whole.end(), bytes.begin(), bytes.end());
-        return Write(path, whole);
+        auto whole = File::Take(file.Release())->ReadWhole();
+        if (!whole) return Fault{std::string(path) + " can't be read"};
+        whole->insert(whole->end(), bytes.begin(), bytes.end());
+        return Write(path, *whole);
     }
-    if (!WriteAll(file.Get(), bytes)) {
-        const Fault fault = SystemFault(path);
-        return ftruncate(file.Get(), status.st_size) == 0 ? fault : SystemFault(path);  // no half lines, no full disk
-    }
-    if (!file.Close()) return SystemFault(path);
-    return {};
+    if (WriteAll(file.Get(), bytes) && file.Close()) return {};
+    const Fault fault = SystemFault(path);
+    // What was written of it would be half a line, and keep the last bytes of a full disk.
+    [[maybe_unused]] const bool isUndone = file && ftruncate(file.Get(), status.st_size) == 0;
+    return fault;
 }
 
 Result<void> Folder::Rename(std::string_view from, std::string_view to) const {
@@ -447,7 +451,7 @@ void Folder::SweepUnfinished() const { DeleteInside(descriptor, false); }
 Result<void> WriteFile(std::string_view path, std::span<const std::byte> bytes) {
     const std::string target = FollowLinks(ResolvePath(path));
     const size_t name = target.rfind('/') + 1;  // 0 without one
-    if (name) MakeFolders(std::string_view(target).substr(0, name));
+    if (name && !MakeFolders(target.substr(0, name))) return SystemFault(path);
     return Folder(name ? target.substr(0, name) : "./").Write(target.substr(name), bytes);
 }
 

@@ -5,7 +5,8 @@
 namespace platform {
 
 const MediaLibrary* GetMediaLibrary() {
-    static const auto module = Module::Open("varn_media.so");
+    // Never closed: when the program ends by `exit`, threads may still decode.
+    static const Module* const module = Module::Open("varn_media.so").release();
     return module ? static_cast<const MediaLibrary*>(module->Find("varnMedia")) : nullptr;
 }
 

@@ -7,8 +7,10 @@
 #include <cstdlib>
 #include <optional>
 
+#include "core/background.h"
 #include "core/log.h"
 #include "core/state.h"
+#include "files/archive.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
 #include "platform/window.h"
@@ -37,6 +39,23 @@ TEST(Library, MayBeLeftByExit) {
     support::VirtualScreen desktop;
     ASSERT_TRUE(desktop.Works());
     EXPECT_EXIT(std::exit(StartLibrary() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
+TEST(Library, MayBeLeftWhileItLoads) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a fresh process nothing has been looked up before the start
+    const auto leave = [] {
+        static const support::TemporaryFolder folder;  // goes after the library
+        platform::UseHiddenDisplay();
+        EXPECT_TRUE(StartLibrary());
+        support::WriteText(folder / "Data/packed.png", "The threads only have to look for it");
+        support::WriteText(folder / "loose.png", "and at it.");
+        EXPECT_TRUE(PackArchive::Write(folder / "Data", folder / "Data.varn"));
+        EnableArchiveLookup(true);
+        const InBackground here;
+        for (int i = 0; i < 2000; ++i) (void)LoadGraph(folder / (i % 2 ? "Data/packed.png" : "Loose.png"));
+        std::exit(testing::Test::HasFailure());
+    };
+    EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Library, SaysInItsLogWhatItHasFoundAndWhyItGivesUp) {

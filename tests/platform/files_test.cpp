@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -59,6 +60,26 @@ TEST(Files, AreListedByNameWhateverTheCase) {
     EXPECT_EQ(ListFiles(folder.path, ".TXT").size(), 2U);
     EXPECT_TRUE(RenameNoReplace(folder / "a.TXT", folder / "d.txt"));
     EXPECT_FALSE(RenameNoReplace(folder / "b.txt", folder / "d.txt"));
+}
+
+TEST(Files, AreWrittenWithTheirFolders) {
+    TemporaryFolder folder;
+    ASSERT_TRUE(WriteFile(folder / "Save/Slots/one.sav", support::Bytes("one")));
+    EXPECT_EQ(support::ReadText(folder / "Save/Slots/one.sav"), "one");
+    const auto written = WriteFile(folder / "Save/Slots/one.sav/two.sav", support::Bytes("two"));
+    ASSERT_FALSE(written);
+    EXPECT_TRUE(written.Why().text.ends_with(": Not a directory")) << written.Why().text;
+}
+
+// A few bytes in a tar file make one of any size.
+TEST(Files, WithAHoleAreNotReadWhole) {
+    TemporaryFolder folder;
+    const Folder game(folder.path);
+    support::WriteText(folder / "hole.sav", "");
+    ASSERT_EQ(truncate((folder / "hole.sav").c_str(), int64_t{1} << 42), 0);
+    EXPECT_FALSE(File::Open(folder / "hole.sav")->ReadWhole());
+    std::filesystem::create_hard_link(folder / "hole.sav", folder / "other.sav");
+    EXPECT_FALSE(game.Append("other.sav", support::Bytes("text")));
 }
 
 TEST(Files, ArePipesNever) {
@@ -137,19 +158,25 @@ TEST(Folders, AreLeftByNothing) {
 TEST(Folders, KeepTheOldFileWhenTheDiskIsFull) {
     TemporaryFolder folder;
     const Folder game(folder.path);
+    const struct {
+        Result<void> (Folder::*write)(std::string_view, std::span<const std::byte>) const;
+        const char* name;
+    } cases[] = {{&Folder::Write, "a.sav"}, {&Folder::Append, "a.sav"}, {&Folder::Append, "new.txt"}};
     ASSERT_TRUE(game.Write("a.sav", support::Bytes("old")));
-    rlimit before;
-    getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit small{2, before.rlim_max};
-    signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &small);
-    const auto written = game.Write("a.sav", support::Bytes("newer"));
-    setrlimit(RLIMIT_FSIZE, &before);
-    signal(SIGXFSZ, SIG_DFL);
-    ASSERT_FALSE(written);
-    EXPECT_EQ(written.Why().text, "a.sav: File too large");
-    EXPECT_EQ(support::ReadText(folder / "a.sav"), "old");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
+    for (const auto& c : cases) {
+        rlimit before;
+        getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit small{5, before.rlim_max};
+        signal(SIGXFSZ, SIG_IGN);
+        setrlimit(RLIMIT_FSIZE, &small);
+        const auto written = (game.*c.write)(c.name, support::Bytes("a longer one"));
+        setrlimit(RLIMIT_FSIZE, &before);
+        signal(SIGXFSZ, SIG_DFL);
+        ASSERT_FALSE(written);
+        EXPECT_EQ(written.Why().text, std::string(c.name) + ": File too large");
+        EXPECT_EQ(support::ReadText(folder / "a.sav"), "old");
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
+    }
 }
 
 TEST(Folders, SweepAwayWhatACrashLeftBehind) {

@@ -3,12 +3,15 @@
 #pragma once
 #include <cstdint>
 
+#include "platform/files.h"
+
 namespace library::limits {
 
 // 1 GiB of 32-bit colours; a larger picture fits no graphics card.
 constexpr int64_t ImagePixels = int64_t{16384} * 16384;
 
-constexpr int64_t WholeFile = int64_t{1} << 30;  // bytes of one that is read at once; a hole can be of any size
+// Bytes that are read in one piece. Files, and the lengths that stand in them, may say anything.
+constexpr int64_t WholeFile = platform::File::LargestWhole;
 
 constexpr int SoundRate = 384000;                       // frames a second; twice what the best recordings have
 constexpr int64_t SoundFrames = int64_t{1} << 40;       // a month at that rate; no sum with a length overflows

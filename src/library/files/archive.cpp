@@ -27,7 +27,7 @@ void Append(std::vector<std::byte>& bytes, Number number) {
 }
 
 std::optional<std::vector<std::byte>> Unpack(std::span<const std::byte> packed, uint64_t size) {
-    if (size > packed.size() * HighestRatio || size > limits::WholeFile) return std::nullopt;
+    if (size > limits::WholeFile || size > packed.size() * HighestRatio) return std::nullopt;
     std::vector<std::byte> result(size);
     const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> unpacker(
         libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
@@ -65,7 +65,7 @@ std::string Normalize(std::string_view path) {
 
 void CollectFiles(const std::string& folder, const std::string& prefix, std::vector<std::string>& found) {
     for (const auto& entry : platform::ListFolder(folder + "/" + prefix)) {
-        if (entry.name.starts_with('.')) continue;  // an author's own: .git
+        if (entry.name.starts_with('.')) continue;  // hidden, such as .git: the author's own
         if (entry.isFolder)
             CollectFiles(folder, prefix + entry.name + "/", found);
         else
@@ -96,7 +96,7 @@ public:
         explicit Ahead(std::shared_ptr<const PackArchive> opened)
             : archive(std::move(opened)), thread([this](const std::stop_token& stop) {
                   archive->ReadAhead(stop);
-                  loaded = !stop.stop_requested();
+                  loaded = true;
               }) {}
     };
     std::map<std::string, Ahead> ahead;
@@ -105,8 +105,7 @@ private:
     std::map<std::string, std::shared_ptr<const PackArchive>> opened;
 };
 
-Archives theArchives;  // made before the threads that load, and so gone after them
-Archives& TheArchives() { return theArchives; }
+Archives archives;  // made before any thread that asks them, and so gone after them
 
 }  // namespace
 
@@ -142,18 +141,23 @@ std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file) {
     return ReadHead(std::span(bytes).first(file.ReadAt(0, bytes)));
 }
 
-std::shared_ptr<const PackArchive> PackArchive::OrNull(std::shared_ptr<PackArchive> archive, std::string_view keyText) {
-    std::string_view why;
-    switch (archive->Read(keyText)) {
-        case ArchiveFault::None: return archive;
-        case ArchiveFault::NoFile: return nullptr;
-        case ArchiveFault::NoArchive: why = "it is no archive of this program"; break;
-        case ArchiveFault::NoKey: why = "it is under a key, and there is none"; break;
-        case ArchiveFault::WrongKey: why = "it is under another key"; break;
-        case ArchiveFault::Damaged: why = "it is damaged"; break;
-        case ArchiveFault::NoMemory: why = "there is no memory to try the key"; break;
+std::string_view Describe(ArchiveFault fault) {
+    switch (fault) {
+        case ArchiveFault::None: break;
+        case ArchiveFault::NoFile: return "there is no such file";
+        case ArchiveFault::NoArchive: return "it is no archive of this program";
+        case ArchiveFault::NoKey: return "it is under a key, and there is none";
+        case ArchiveFault::WrongKey: return "it is under another key";
+        case ArchiveFault::Damaged: return "it is damaged";
+        case ArchiveFault::NoMemory: return "there is no memory to try the key";
     }
-    LogFormat("The archive %s can't be opened: %s.", archive->path, why);
+    return "it can be opened";
+}
+
+std::shared_ptr<const PackArchive> PackArchive::OrNull(std::shared_ptr<PackArchive> archive, std::string_view keyText) {
+    const ArchiveFault fault = archive->Read(keyText);
+    if (fault == ArchiveFault::None) return archive;
+    LogFormat("The archive %s can't be opened: %s.", archive->path, Describe(fault));
     return nullptr;
 }
 
@@ -180,7 +184,7 @@ ArchiveFault PackArchive::FindFault(std::string_view path, std::string_view keyT
 std::optional<std::vector<std::byte>> PackArchive::ReadStored(uint64_t offset, uint64_t size,
                                                               std::span<const std::byte> beside) const {
     const uint64_t whole = Size(), sealed = seal ? Seal::Size : 0;
-    if (offset > whole || size > whole - offset || sealed > whole - offset - size || size > limits::WholeFile)
+    if (size > limits::WholeFile || offset > whole || size > whole - offset || sealed > whole - offset - size)
         return std::nullopt;
     std::vector<std::byte> bytes;
     if (file) {
@@ -227,7 +231,7 @@ bool PackArchive::ReadIndex(std::span<const std::byte> index) {
     return true;
 }
 
-Result<void> PackArchive::Write(std::string_view folder, std::string_view path, std::string_view keyText) {
+Result<int> PackArchive::Write(std::string_view folder, std::string_view path, std::string_view keyText) {
     ArchiveHead head = {.version = ArchiveHead::CurrentVersion};
     std::optional<Seal> seal;
     if (!keyText.empty()) {
@@ -239,16 +243,8 @@ Result<void> PackArchive::Write(std::string_view folder, std::string_view path, 
     }
     std::vector<std::string> files;
     CollectFiles(std::string(folder), "", files);
-    const auto old = platform::File::Open(path);  // it may lie in the folder itself
-    if (old)
-        std::erase_if(files, [&](const std::string& name) {
-            const auto file = platform::File::Open(std::string(folder) + "/" + name);
-            return file && file->IsSameAs(*old);
-        });
-    std::map<std::u32string, std::string_view> names;
-    for (const std::string& name : files)
-        if (const auto [known, isNew] = names.try_emplace(platform::FoldName(name), name); !isNew)
-            return Fault{name + " and " + std::string(known->second) + " are one file to a game"};
+    const auto old = platform::File::Open(path);        // may lie in the folder itself
+    std::map<std::u32string, std::string> packedNames;  // by folded name
     std::vector<std::byte> archive(ArchiveHead::Size), index;
     const auto store = [&](std::vector<std::byte>& block, std::span<const std::byte> beside) {
         if (seal) seal->Close(block, archive.size(), beside);
@@ -257,21 +253,22 @@ Result<void> PackArchive::Write(std::string_view folder, std::string_view path, 
     for (const std::string& name : files) {
         const std::string full = std::string(folder) + "/" + name;
         const auto file = platform::File::Open(full);
-        const Fault unreadable = {full + " can't be read"};
-        if (!file) return unreadable;
-        std::vector<std::byte> content(size_t(file->Size()));
-        if (file->ReadAt(0, content) != content.size()) return unreadable;
-        const size_t size = content.size();
-        if (std::vector<std::byte> packed = Pack(content); packed.size() < size - size / 16)
+        if (file && old && file->IsSameAs(*old)) continue;
+        auto content = file ? file->ReadWhole() : std::nullopt;
+        if (!content) return Fault{full + " can't be read, or has more than 1 GiB"};
+        const auto [twin, isNew] = packedNames.try_emplace(platform::FoldName(name), name);
+        if (!isNew) return Fault{twin->second + " and " + name + " are one file to a game"};
+        const size_t size = content->size();
+        if (std::vector<std::byte> packed = Pack(*content); packed.size() < size - size / 16)
             content = std::move(packed);
         Append(index, uint32_t(name.size()));
         const auto nameBytes = std::as_bytes(std::span(name));
         index.insert(index.end(), nameBytes.begin(), nameBytes.end());
         Append(index, uint64_t(archive.size()));
-        Append(index, uint64_t(content.size()));
+        Append(index, uint64_t(content->size()));
         Append(index, uint64_t(size));
         Append(index, platform::FindEntry(full)->modified);
-        store(content, {});
+        store(*content, {});
     }
     std::vector<std::byte> packed = Pack(index);
     head.indexOffset = archive.size();
@@ -280,7 +277,8 @@ Result<void> PackArchive::Write(std::string_view folder, std::string_view path, 
     const std::vector<std::byte> start = WriteHead(head);
     std::ranges::copy(start, archive.begin());
     store(packed, start);
-    return platform::WriteFile(path, archive);
+    if (const auto written = platform::WriteFile(path, archive); !written) return written.Why();
+    return int(packedNames.size());
 }
 
 const PackArchive::Member* PackArchive::Find(std::string_view path) const {
@@ -288,6 +286,12 @@ const PackArchive::Member* PackArchive::Find(std::string_view path) const {
         if (const auto found = members.find(platform::FoldName(Normalize(spelling))); found != members.end())
             return &found->second;
     return nullptr;
+}
+
+std::vector<std::string> PackArchive::Names() const {
+    std::vector<std::string> names;
+    for (const auto& [folded, member] : members) names.push_back(member.path);
+    return names;
 }
 
 std::vector<platform::FolderEntry> PackArchive::List(std::string_view folder) const {
@@ -330,39 +334,34 @@ std::optional<std::vector<std::byte>> PackArchive::Load(const Member& member) co
 void PackArchive::ReadAhead(const std::stop_token& stop) const {
     std::vector<std::byte> piece(1 << 20);
     if (!file) return;
-    for (int64_t at = 0; !stop.stop_requested() && file->ReadAt(at, piece) == piece.size();)
-        at += int64_t(piece.size());
+    for (int64_t at = 0; !stop.stop_requested(); at += int64_t(piece.size()))
+        if (file->ReadAt(at, piece) < piece.size()) return;
 }
 
 void EnableArchiveLookup(bool on) {
-    Archives& archives = TheArchives();
     const std::lock_guard lock(archives.mutex);
     archives.on = on;
     archives.Forget();
 }
 
 void SetArchiveExtension(std::string_view extension) {
-    Archives& archives = TheArchives();
     const std::lock_guard lock(archives.mutex);
     archives.extension = extension;
     archives.Forget();
 }
 
 void SetArchiveKeyText(std::string_view text) {
-    Archives& archives = TheArchives();
     const std::lock_guard lock(archives.mutex);
     archives.keyText = text;
     archives.Forget();
 }
 
 void SetDiskFilesFirst(bool first) {
-    Archives& archives = TheArchives();
     const std::lock_guard lock(archives.mutex);
     archives.diskFirst = first;
 }
 
 bool LoadArchiveAhead(std::string_view path) {
-    Archives& archives = TheArchives();
     const std::lock_guard lock(archives.mutex);
     auto archive = PackArchive::Open(path, archives.keyText);
     if (!archive) return false;
@@ -371,14 +370,12 @@ bool LoadArchiveAhead(std::string_view path) {
 }
 
 bool IsArchiveLoadedByPath(std::string_view path) {
-    Archives& archives = TheArchives();
     const std::lock_guard lock(archives.mutex);
     const auto found = archives.ahead.find(std::string(path));
     return found != archives.ahead.end() && found->second.loaded;
 }
 
 void DropArchiveReference(std::string_view path) {
-    Archives& archives = TheArchives();
     const std::lock_guard lock(archives.mutex);
     archives.ahead.erase(std::string(path));
 }
@@ -386,7 +383,6 @@ void DropArchiveReference(std::string_view path) {
 // Calls `look` with each archive that stands for a folder above the path, outermost first, and with the path in it,
 // until it finds something.
 static void LookInArchives(std::string_view path, auto look) {
-    Archives& archives = TheArchives();
     {
         const std::lock_guard lock(archives.mutex);
         if (!archives.on) return;
@@ -399,7 +395,6 @@ static void LookInArchives(std::string_view path, auto look) {
 }
 
 static bool AreDiskFilesFirst() {
-    Archives& archives = TheArchives();
     const std::lock_guard lock(archives.mutex);
     return archives.diskFirst;
 }
@@ -433,7 +428,6 @@ std::vector<platform::FolderEntry> ListInArchives(std::string_view folder) {
 }
 
 std::string FolderOfArchive(std::string_view path) {
-    Archives& archives = TheArchives();
     std::u32string ending;
     {
         const std::lock_guard lock(archives.mutex);

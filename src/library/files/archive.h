@@ -40,6 +40,7 @@ struct ArchiveHead {
 std::optional<ArchiveHead> ReadArchiveHead(const platform::File& file);  // nothing when it is no archive
 
 enum class ArchiveFault { None, NoFile, NoArchive, NoKey, WrongKey, Damaged, NoMemory };
+std::string_view Describe(ArchiveFault fault);  // "it is damaged"
 
 class PackArchive {
 public:
@@ -54,11 +55,12 @@ public:
     static std::shared_ptr<const PackArchive> Open(std::string_view path, std::string_view keyText = {});
     static std::shared_ptr<const PackArchive> Open(std::vector<std::byte> file, std::string_view keyText = {});
     static ArchiveFault FindFault(std::string_view path, std::string_view keyText = {});  // why Open gives none
-    // Packs all files below a folder, those that gain by it compressed. The same files give the same archive, unless it
-    // is under a key: an empty text is none.
-    static Result<void> Write(std::string_view folder, std::string_view path, std::string_view keyText = {});
+    // Packs all files below a folder, those that gain by it compressed, and tells how many. Hidden ones and the archive
+    // itself stay out. The same files give the same archive, unless it is under a key: an empty text is none.
+    static Result<int> Write(std::string_view folder, std::string_view path, std::string_view keyText = {});
 
     const Member* Find(std::string_view path) const;  // whatever its letter case; null when absent
+    std::vector<std::string> Names() const;           // of all files, with their folders, sorted
     // The files and folders in a folder of the archive; "" is the whole. Nothing when there is no such folder.
     std::vector<platform::FolderEntry> List(std::string_view folder) const;
 

@@ -4,7 +4,6 @@
 #include <mutex>
 #include <utility>
 
-#include "core/limits.h"
 #include "core/log.h"
 #include "files/archive.h"
 #include "platform/files.h"
@@ -77,13 +76,6 @@ std::unique_ptr<StreamSource> OpenMember(const ArchivePlace& place) {
     return std::make_unique<DiskStream>(std::move(file), int64_t(member->offset), int64_t(member->size));
 }
 
-std::optional<std::vector<std::byte>> ReadAll(const std::shared_ptr<platform::File>& file) {
-    if (!file || file->Size() > limits::WholeFile) return std::nullopt;
-    std::vector<std::byte> bytes(size_t(file->Size()));
-    if (file->ReadAt(0, bytes) < bytes.size()) return std::nullopt;  // the disk fails: half a file is none
-    return bytes;
-}
-
 std::string NameOf(std::string_view path) { return std::string(path.substr(path.find_last_of("/\\") + 1)); }
 
 std::optional<platform::FolderEntry> FindArchived(const std::string& path) {
@@ -147,7 +139,7 @@ bool IsKeyFile(const platform::File& file) {
 
 Result<std::string> ReadKeyFile(std::string_view path) {
     auto file = platform::File::Open(path);
-    const auto bytes = ReadAll(file);
+    const auto bytes = file ? file->ReadWhole() : std::nullopt;
     if (!bytes) return Fault{"The key file " + std::string(path) + " can't be read"};
     std::string text(reinterpret_cast<const char*>(bytes->data()), bytes->size());
     text.resize(text.find_last_not_of("\r\n") + 1);
@@ -174,14 +166,15 @@ std::unique_ptr<StreamSource> OpenMemoryStream(std::shared_ptr<const std::vector
 
 std::optional<std::vector<std::byte>> LoadWholeFile(std::string_view path) {
     if (const auto place = FindInArchives(path)) return place->archive->Load(*place->member);
-    return ReadAll(platform::File::Open(path));
+    const auto file = platform::File::Open(path);
+    return file ? file->ReadWhole() : std::nullopt;
 }
 
 std::optional<std::vector<std::byte>> LoadWholeFile(const platform::Folder& folder, std::string_view path) {
     if (const auto place = FindInArchives(folder.Path() + std::string(path)))
         return place->archive->Load(*place->member);
     const auto file = folder.OpenFile(path);
-    return file && IsKeyFile(*file) ? std::nullopt : ReadAll(file);
+    return file && !IsKeyFile(*file) ? file->ReadWhole() : std::nullopt;
 }
 
 int64_t GetFileSizeByPath(std::string_view path) {

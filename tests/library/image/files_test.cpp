@@ -482,8 +482,9 @@ TEST(ImageFiles, LoadAsAsked) {
 TEST(ImageFiles, FailedWritesAreReported) {
     const support::TemporaryFolder folder;
     const BaseImage image = MakePicture(1, ARGB32, {1});
+    support::WriteText(folder / "file", "no folder");
     for (const auto write : {WriteBaseImageAsPNG, WriteBaseImageAsJPEG}) {
-        EXPECT_FALSE(write(folder / "no/such/folder", image, 6));
+        EXPECT_FALSE(write(folder / "file/picture", image, 6));
         EXPECT_FALSE(write(folder / "picture", BaseImage(), 6));
     }
     ColorFormat blocks;

@@ -147,7 +147,7 @@ std::unique_ptr<SongDecoder> SongDecoder::Open(StreamSource& stream, const std::
     std::vector<std::byte> file(RiffHeadSize + HeadSize);
     stream.Seek(0, 0);
     file.resize(stream.Read(file));
-    if (!IsMidi(SkipRiff(file))) return nullptr;
+    if (!IsMidi(SkipRiff(file)) || stream.Size() > limits::WholeFile) return nullptr;
     file.resize(size_t(std::max<int64_t>(stream.Size(), 0)));
     stream.Seek(0, 0);
     file.resize(stream.Read(file));
