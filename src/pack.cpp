@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,30 +11,51 @@
 #include "files/streams.h"
 #include "platform/files.h"
 
+using library::PackArchive;
+
+static constexpr const char* Usage =
+    "pack [--key-file KEY] FOLDER [FILE]: packs all files of the folder into FOLDER.varn, or into the file.\n"
+    "pack [--key-file KEY] --list FILE: names the files that are packed in it.\n"
+    "With a key nobody reads or changes them who doesn't have the text in the file KEY.\n";
+
 static int Fail(const std::string& why) {
-    std::fprintf(stderr, "%s\n", why.c_str());
+    std::fprintf(stderr, "%s.\n", why.c_str());
     return 1;
+}
+
+static int List(const std::string& file, const std::string& keyText) {
+    const auto archive = PackArchive::Open(file, keyText);
+    if (!archive) return Fail(file + ": " + std::string(Describe(PackArchive::FindFault(file, keyText))));
+    for (const std::string& name : archive->Names()) std::puts(name.c_str());
+    return 0;
+}
+
+static int Pack(const std::string& asked, std::string file, const std::string& keyText) {
+    std::string folder = std::filesystem::absolute(asked).lexically_normal();  // "." has a name, too
+    while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
+    if (!platform::FolderExists(folder)) return Fail("There is no folder " + folder);
+    if (file.empty()) file = folder + ".varn";
+    const auto packed = PackArchive::Write(folder, file, keyText);
+    if (!packed) return Fail(packed.Why().text);
+    std::printf("Files packed into %s: %d\n", file.c_str(), *packed);
+    return 0;
 }
 
 int main(int count, char** arguments) {
     std::vector<std::string> words(arguments + 1, arguments + count);
-    std::string keyText;
-    if (words.size() > 1 && words[0] == "--key-file") {
-        const auto key = library::ReadKeyFile(words[1]);
-        if (!key) return Fail(key.Why().text);
-        keyText = *key;
+    const auto takeOption = [&](std::string_view name) -> std::optional<std::string> {
+        if (words.size() < 2 || words[0] != name) return std::nullopt;
+        const std::string value = words[1];
         words.erase(words.begin(), words.begin() + 2);
-    }
-    const bool isUnknown = std::ranges::any_of(words, [](const auto& word) { return word.starts_with("--"); });
-    if (words.empty() || words.size() > 2 || isUnknown) {
-        std::fprintf(stderr,
-                     "pack [--key-file KEY] FOLDER [FILE]: packs all files of the folder into FOLDER.varn, or into the "
-                     "file.\nWith a key nobody reads or changes them who doesn't have the text in the file KEY.\n");
+        return value;
+    };
+    const auto keyFile = takeOption("--key-file"), listed = takeOption("--list");
+    const bool isMistaken = std::ranges::any_of(words, [](const auto& word) { return word.starts_with("--"); });
+    if (isMistaken || words.size() > 2 || words.empty() != listed.has_value()) {
+        std::fputs(Usage, stderr);
         return 2;
     }
-    std::string folder = std::filesystem::absolute(words[0]).lexically_normal();  // "." has a name, too
-    while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
-    if (!platform::FolderExists(folder)) return Fail("There is no folder " + folder + ".");
-    const auto written = library::PackArchive::Write(folder, words.size() > 1 ? words[1] : folder + ".varn", keyText);
-    return written ? 0 : Fail(written.Why().text + ".");
+    const auto key = keyFile ? library::ReadKeyFile(*keyFile) : std::string();
+    if (!key) return Fail(key.Why().text);
+    return listed ? List(*listed, *key) : Pack(words[0], words.size() > 1 ? words[1] : "", *key);
 }

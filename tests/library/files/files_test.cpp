@@ -147,6 +147,42 @@ TEST_F(PackedGame, ComesIntoMemoryAhead) {
     EXPECT_FALSE(IsArchiveLoadedByPath(folder / "Data.varn"));
 }
 
+TEST_F(PackedGame, HoldsWhatItsAuthorWouldGiveAway) {
+    const auto names = [&](const char* archive) {
+        std::string all;
+        for (const std::string& name : PackArchive::Open(folder / archive)->Names()) all += name + " ";
+        return all;
+    };
+    support::WriteText(folder / "Data/.git/HEAD", "ref: refs/heads/main");
+    support::WriteText(folder / "Data/Sound/.directory", "");
+    for (int turn = 0; turn < 2; ++turn) {  // the second time it lies there already
+        const auto packed = PackArchive::Write(folder / "Data", folder / "Data/All.varn");
+        ASSERT_TRUE(packed);
+        EXPECT_EQ(*packed, 3);
+        EXPECT_EQ(names("Data/All.varn"), "BasicData/Game.dat empty.txt Sound/町.ogg ");
+    }
+    support::WriteText(folder / "Data/Sound/Town.txt", "large");
+    support::WriteText(folder / "Data/Sound/town.txt", "small");
+    const auto packed = PackArchive::Write(folder / "Data", folder / "New.varn");
+    ASSERT_FALSE(packed);
+    EXPECT_EQ(packed.Why().text, "Sound/Town.txt and Sound/town.txt are one file to a game");
+    EXPECT_FALSE(platform::FileExists(folder / "New.varn"));
+}
+
+// The archive as it is but for a hole, of which its lengths speak.
+TEST_F(PackedGame, WithAHoleIsNotReadWhole) {
+    constexpr uint64_t huge = uint64_t{1} << 42;
+    const auto put = [](std::string& file, size_t at, uint64_t number) {
+        for (size_t i = 0; i < 8; ++i) file[at + i] = char(number >> 8 * i);
+    };
+    std::string file = support::ReadText(folder / "Data.varn");
+    put(file, 8, 0);      // the index's place
+    put(file, 16, huge);  // its stored size
+    support::WriteText(folder / "Hole.varn", file);
+    ASSERT_EQ(truncate((folder / "Hole.varn").c_str(), int64_t(2 * huge)), 0);
+    EXPECT_EQ(PackArchive::FindFault(folder / "Hole.varn"), ArchiveFault::Damaged);
+}
+
 TEST_F(PackedGame, DamageNeverHurtsTheReader) {
     const std::string whole = support::ReadText(folder / "Data.varn"), path = folder / "Broken.varn";
     int sound = 0;

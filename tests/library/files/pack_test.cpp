@@ -1,0 +1,52 @@
+// The program `pack`, as an author calls it.
+#include <cstdio>
+#include <filesystem>
+
+#include "support/support.h"
+
+namespace {
+
+// What it says, and its exit code.
+std::string Pack(const std::string& folder, const std::string& words) {
+    std::string said;
+    FILE* program = popen(("cd '" + folder + "' && " PACK " " + words + " 2>&1").c_str(), "r");
+    for (int c; (c = std::fgetc(program)) != EOF;) said += char(c);
+    return said + std::to_string(WEXITSTATUS(pclose(program)));
+}
+
+}  // namespace
+
+TEST(Pack, TellsWhatItHasDone) {
+    const support::TemporaryFolder folder;
+    support::WriteText(folder / "Data/Map/Town.mps", "town");
+    support::WriteText(folder / "Data/Game.dat", "game");
+    support::WriteText(folder / "Data.key", "open sesame");
+    const std::string packed = "Files packed into " + folder.path;
+    const struct {
+        const char *words, *from;
+        std::string says;
+    } cases[] = {
+        {"Data", "", packed + "/Data.varn: 2\n0"},
+        {"--list Data.varn", "", "Game.dat\nMap/Town.mps\n0"},
+        {".", "/Data/Map", packed + "/Data/Map.varn: 1\n0"},
+        {"--key-file Data.key Data Sealed.varn", "", "Files packed into Sealed.varn: 3\n0"},
+        {"--list Sealed.varn", "", "Sealed.varn: it is under a key, and there is none.\n1"},
+        {"--key-file Data.key --list Sealed.varn", "", "Game.dat\nMap.varn\nMap/Town.mps\n0"},
+        {"--list None.varn", "", "None.varn: there is no such file.\n1"},
+        {"None", "", "There is no folder " + folder.path + "/None.\n1"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(Pack(folder.path + c.from, c.words), c.says) << c.words;
+}
+
+TEST(Pack, WritesNothingWhenItIsAskedWrongly) {
+    const support::TemporaryFolder folder;
+    support::WriteText(folder / "Data/Game.dat", "game");
+    support::WriteText(folder / "Data.key", "open sesame");
+    for (const char* words : {"", "Data --key-file=Data.key", "--key-file=Data.key Data", "Data --list", "--list",
+                              "--list Data.varn Data", "Data One.varn Two.varn"}) {
+        const std::string said = Pack(folder.path, words);
+        EXPECT_TRUE(said.starts_with("pack [--key-file KEY] FOLDER [FILE]: ") && said.ends_with("\n2"))
+            << words << said;
+    }
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 2);
+}
