@@ -145,6 +145,10 @@ TEST_F(PackedGame, ComesIntoMemoryAhead) {
     while (!IsArchiveLoadedByPath(folder / "Data.varn")) std::this_thread::yield();
     DropArchiveReference(folder / "Data.varn");
     EXPECT_FALSE(IsArchiveLoadedByPath(folder / "Data.varn"));
+    // Nobody waits for the rest: with this hole behind it, it would take an hour.
+    ASSERT_EQ(truncate((folder / "Data.varn").c_str(), int64_t{1} << 42), 0);
+    ASSERT_TRUE(LoadArchiveAhead(folder / "Data.varn"));
+    DropArchiveReference(folder / "Data.varn");
 }
 
 TEST_F(PackedGame, HoldsWhatItsAuthorWouldGiveAway) {
