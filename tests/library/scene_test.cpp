@@ -57,11 +57,32 @@ const std::vector<Part> Parts = {
          DrawStretched(p.sprite, {20, 30, 20 + 96, 30 + 96});
          DrawPartStretched(p.opaque, {8, 8, 18, 18}, {100, 10, 140, 50});
      }},
+    {"opaque", 1,
+     [](const Pictures& p) {
+         DrawGraph(p.sprite, {5, 7}, {.strength = 150, .opaque = true});
+         DrawGraph(p.sprite, {40, 7}, {.bright = {255, 128, 30}, .opaque = true});
+         DrawGraph(p.sprite, {75, 7}, {.blend = Blend::Multiply, .opaque = true});
+         DrawStretched(p.sprite, {5, 45, 69, 109}, {.opaque = true});
+         SetRule({p.rule, 128, 64});
+         DrawPart(p.sprite, {0, 0, 32, 24}, {80, 45}, {.opaque = true});
+         SetRule({.graph = p.alphas, .kind = Rule::Stencil});
+         DrawGraph(p.sprite, {120, 45}, {.opaque = true});
+         SetRule();
+     }},
     {"boxes", 1,
      [](const Pictures&) {
          DrawBox({10, 10, 60, 40}, Red);
          DrawFrame({70, 50, 30, 20}, Blue);
          DrawBox({-5, 100, 200, 105}, Blue);
+     }},
+    {"inverted shapes", 1,
+     [](const Pictures& p) {
+         constexpr Ink inverted = {.blend = Blend::Inverted},
+                       dark = {.blend = Blend::Inverted, .bright = {128, 255, 50}};
+         DrawBox({10, 10, 60, 40}, Red, inverted);
+         DrawGraph(p.opaque, {10, 50}, inverted);  // between shapes on the same texture
+         DrawDisc({{100, 40}, {25, 25}}, Blue, dark);
+         DrawTriangle({{{100, 80}, {150, 110}, {90, 110}}}, Red, dark);
      }},
     {"wipe", 1,
      [](const Pictures& p) {
@@ -178,6 +199,7 @@ const std::vector<Part> Parts = {
          DrawTurned(p.opaque, {.at = {40, 40}, .angle = .4});
          DrawTurned(p.sprite, {.at = {100, 50}, .angle = 2, .scale = {1.7, 1.7}, .flip = {true, false}});
          DrawTurned(p.opaque, {.at = {60, 90}, .angle = -.3, .scale = {2, 1}, .pivot = PointF{5, 5}});
+         DrawTurned(p.sprite, {.at = {130, 95}, .angle = .5}, {.opaque = true});
      }},
     {"quadrangles", 0,
      [](const Pictures& p) {
@@ -207,6 +229,15 @@ const std::vector<Part> Parts = {
          DrawText("Turned", {100, 80}, {.font = edged, .color = Red, .edge = Blue, .centre = {20, 10}, .angle = .5});
          DeleteHandle(font);
          DeleteHandle(edged);
+     }},
+    {"inverted texts", 0,
+     [](const Pictures&) {
+         const int font = CreateFontToHandle({.size = 30, .thickness = 9, .type = 0x12}).Or(-1);
+         DrawText("Inverted", {5, 5}, {.font = font, .color = Red}, {.blend = Blend::Inverted});
+         DrawText("Dark", {5, 40}, {.font = font, .color = Blue},
+                  {.blend = Blend::Inverted, .bright = {128, 128, 128}});
+         DrawText("Turned", {40, 110}, {.font = font, .color = Red, .angle = -.3}, {.blend = Blend::Inverted});
+         DeleteHandle(font);
      }},
     {"large", 1,
      [](const Pictures& p) {
@@ -243,8 +274,7 @@ std::vector<BlendCase> ListBlends() {
              {Blend::Copy, Blend::Mix, Blend::Add, Blend::Subtract, Blend::Multiply, Blend::Inverted, Blend::Fade})
             for (const int strength : {255, 254, 200, 150, 100, 30})
                 for (const auto& bright : {std::array<Byte, 3>{255, 255, 255}, {254, 128, 30}})
-                    // Multiplying with a translucent picture counts its alpha in software only.
-                    if (!(alpha && blend == Blend::Multiply)) blends.push_back({alpha, {blend, strength, bright}});
+                    blends.push_back({alpha, {blend, strength, bright}});
     return blends;
 }
 
@@ -254,19 +284,23 @@ std::vector<BaseImage> DrawBlends(GraphicsApiType api) {
     if (OpenGraphics(api)) {
         constexpr int alphas[] = {0, 1, 16, 60, 100, 120, 128, 150, 180, 200, 220, 240, 250, 253, 254, 255};
         constexpr uint8_t targets[] = {0, 1, 2, 3, 10, 30, 64, 100, 127, 150, 180, 200, 230, 250, 254, 255};
-        BaseImage opaque = MakeBaseImage(Side, Side, XRGB32), translucent = MakeBaseImage(Side, Side, ARGB32);
+        BaseImage opaque = MakeBaseImage(Side, Side, XRGB32), translucent = MakeBaseImage(Side, Side, ARGB32),
+                  cut = MakeBaseImage(Side, Side, ARGB32);
         for (int y = 0; y < Side; ++y)
             for (int x = 0; x < Side; ++x) {
                 const uint32_t color = uint32_t(x) << 16 | uint32_t(x * 7 % 256) << 8 | uint32_t(255 - x);
                 opaque.Row<uint32_t>(y)[x] = color;
                 translucent.Row<uint32_t>(y)[x] = uint32_t(alphas[y % 16]) << 24 | color;
+                cut.Row<uint32_t>(y)[x] = y % 2 ? 0xFF000000 | color : color;
             }
-        const int graphs[] = {MakeGraph(opaque).Or(-1), MakeGraph(translucent).Or(-1)};
+        const int whole = MakeGraph(opaque).Or(-1), soft = MakeGraph(translucent).Or(-1), hard = MakeGraph(cut).Or(-1);
         SetDrawScreen(MakeGraph(Size{Side, Side}, {.format = GraphFormat::XRGB8, .target = true}).Or(-1));
         for (const BlendCase& blend : ListBlends()) {
             for (int i = 0; i < 16; ++i)
                 DrawBox({0, i * 16, Side, i * 16 + 16}, {targets[i], targets[15 - i], targets[i * 5 % 16]});
-            DrawGraph(graphs[blend.alpha], {}, blend.ink);
+            // Half clear pixels multiply by their alpha in software only.
+            const int withAlpha = blend.ink.blend == Blend::Multiply ? hard : soft;
+            DrawGraph(blend.alpha ? withAlpha : whole, {}, blend.ink);
             pictures.push_back(ReadScreen({Side, Side}));
         }
     }

@@ -88,13 +88,13 @@ void WalkCurve(const Curve& curve, const Rect& seen, auto row) {
         if (above < below && below >= seen.top && below < seen.bottom) row(int(below), inner, outer);
     };
     if (!rx) return draw(0, 0, 0);
-    if (std::min(rx, ry) == 1 && evenWidth && evenHeight) {  // else it would have no pixel
-        for (int64_t at = std::max<int64_t>(seen.top, y - ry); at < std::min<int64_t>(seen.bottom, y + ry); ++at)
+    const int64_t bottom = y + ry + 1 - evenHeight;
+    if (std::min(rx, ry) == 1 && evenWidth && evenHeight) {  // a curve has no pixel there, so it is a box
+        for (int64_t at = std::max<int64_t>(seen.top, y - ry); at < std::min<int64_t>(seen.bottom, bottom); ++at)
             row(int(at), 0, rx);
         return;
     }
     if (std::max(rx, ry) <= LargestWalked) return WalkQuarter(rx, ry, draw);
-    const int64_t bottom = y + ry + 1 - evenHeight;
     for (int64_t at = std::max<int64_t>(seen.top, y - ry); at < std::min<int64_t>(seen.bottom, bottom); ++at) {
         const int64_t distance = at < y ? y - at : at - y + evenHeight, outer = FarthestColumn(rx, ry, distance);
         row(int(at), distance < ry ? std::min(outer, FarthestColumn(rx, ry, distance + 1) + 1) : 0, outer);

@@ -42,7 +42,8 @@ constexpr Rect AreaAt(Point corner, Size size) {
     return {corner.x, corner.y, CutToInt(int64_t{corner.x} + size.width), CutToInt(int64_t{corner.y} + size.height)};
 }
 
-// The pixel of a place, toward zero. What lies beyond all screens is cut there, so that it can be counted from.
+// The pixel of a place, toward zero. What lies far beyond all screens, or is no number, is cut where ints can still be
+// counted from.
 inline Point ToWhole(PointF p) {
     const auto cut = [](float value) { return int(value > -0x1p30f ? std::min(value, 0x1p30f) : -0x1p30f); };
     return {cut(p.x), cut(p.y)};

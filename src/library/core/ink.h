@@ -14,7 +14,7 @@ namespace library {
 // has its colours multiplied by their alpha. The result has multiplied colours, too. Drawn with MixMultiplied, it looks
 // as if each part had been drawn straight onto the end screen.
 enum class Blend : uint8_t {
-    Copy,      // at full strength, whatever the ink says
+    Copy,      // at full strength, whatever the ink says; what is transparent stays away
     Mix,       // over what is there
     Add,       // lighter
     Subtract,  // darker
@@ -25,7 +25,7 @@ enum class Blend : uint8_t {
     Fade = 11,      // Multiply, as far as the strength goes
     Mix4 = 12,
     Add4,          // the picture four times as bright
-    Replace = 14,  // colours and alpha as they are
+    Replace = 14,  // copies the pixels, also transparent ones: colours and alpha as they are
     // For pictures whose colours are multiplied by their alpha:
     Glow = 15,  // the strength only says how far it hides the screen
     MixMultiplied = 17,
@@ -42,6 +42,10 @@ enum class Blend : uint8_t {
     AddOver,
     MultiplyOver,
     Lighten,
+    // The inverse of what a picture becomes by the draw's colour. Letters and shapes on a device are white pictures:
+    // for them these two stand in for Inverted and InvertedMultiplied (ColoredFirst).
+    InvertedColor,
+    InvertedColorMultiplied,
 };
 
 struct Byte {  // 0 to 255; what lies beyond counts as the nearest
@@ -62,11 +66,9 @@ struct Ink {
 };
 static_assert(sizeof(Ink) == 8);  // one register: draws are many
 
-// On a device letters and shapes are white and get their colour from the draw: their inverse is that of the colour.
-constexpr int ColoredFirstBit = 32;  // of the blend
 constexpr Ink ColoredFirst(Ink ink) {
-    if (ink.blend == Blend::Inverted || ink.blend == Blend::InvertedMultiplied)
-        ink.blend = Blend(int(ink.blend) | ColoredFirstBit);
+    if (ink.blend == Blend::Inverted) ink.blend = Blend::InvertedColor;
+    if (ink.blend == Blend::InvertedMultiplied) ink.blend = Blend::InvertedColorMultiplied;
     return ink;
 }
 

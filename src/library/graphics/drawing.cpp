@@ -39,8 +39,9 @@ static RectF PlaceAt(PointF at, float width, float height) { return {at.x, at.y,
 static void DrawPartOf(Graph& graph, Ink ink, const Rect& part, RectF place) {
     Rect seen = part;
     ClipRectToRect(seen, {0, 0, graph.size.width, graph.size.height});
-    const auto differ = [](float a, float b) { return a < b || a > b; };  // and both are numbers
-    if (seen.IsEmpty() || !differ(place.left, place.right) || !differ(place.top, place.bottom)) return;
+    // Its sides differ, and are numbers.
+    const bool hasSize = std::islessgreater(place.left, place.right) && std::islessgreater(place.top, place.bottom);
+    if (seen.IsEmpty() || !hasSize) return;
     if (seen != part) {
         const RectF all = part, rest = seen;
         const float x = place.Width() / all.Width(), y = place.Height() / all.Height();

@@ -50,8 +50,7 @@ void FitMaskToTarget() {
 
 Result<void> MakeScreenMask() {
     WaitWhileInactive();
-    const Size target = graphics.targetSize, screen = graphics.screen;
-    if (!GrowMask({std::max(screen.width, target.width), std::max(screen.height, target.height)}))
+    if (!GrowMask(graphics.screen) || !GrowMask(graphics.targetSize))
         return Report({"There is no memory for a mask of the screen"});
     SetMasked(true);
     return {};

@@ -21,6 +21,7 @@ static struct {
     MemoryImage strengths;  // the rule image's, when it is an ordinary graph: one byte a pixel
     // Of draws that join two pictures: the result, the numbers of the pixels, and where each is seen.
     MemoryImage joined, numbers, seen;
+    MemoryPixels opaque = {.format = &XRGB32, .hasKeyColor = false};  // what a picture with alpha counts as for some
 
     const ImageView* mask = nullptr;
     MemoryImage covered;  // what a masked draw must not change
@@ -288,7 +289,7 @@ template <class Draw>
 static void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point place, Ink ink, Rect reach,
                        const Draw& draw) {
     const Joining join(*FindRuleGraph());
-    const uint32_t opaque = std::exchange(ink.opaque, false) ? 0xFF000000 : 0;
+    ink.opaque = false;  // the other picture may leave nothing
     const auto at = [](const MemoryImage& image, int x, int y) -> uint32_t& {
         return *reinterpret_cast<uint32_t*>(image.At(x, y));
     };
@@ -296,7 +297,7 @@ static void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point pla
         const MemoryImage joined = TakeWork(state.joined, {pixels.width, pixels.height}, true);
         for (int y = 0; y < joined.height; ++y)
             for (int x = 0; x < joined.width; ++x)
-                at(joined, x, y) = join(PixelAt(pixels, x, y) | opaque, place.x + x, place.y + y);
+                at(joined, x, y) = join(PixelAt(pixels, x, y), place.x + x, place.y + y);
         return draw(target, joined, ink, nullptr);
     }
     // On the screen it matters where each pixel comes to lie: a draw of their numbers tells it.
@@ -315,25 +316,26 @@ static void DrawJoined(MemoryImage& target, const MemoryImage& pixels, Point pla
     for (int y = 0; y < size.height; ++y)
         for (int x = 0; x < size.width; ++x) {
             const int left = reach.left + x, top = reach.top + y, number = int(at(seen, left, top)) - 1;
-            at(joined, x, y) =
-                number < 0 ? 0
-                           : join(PixelAt(pixels, number % pixels.width, number / pixels.width) | opaque, left, top) |
-                                 (replaces ? 0xFF000000 : 0);
+            at(joined, x, y) = number < 0
+                                   ? 0
+                                   : join(PixelAt(pixels, number % pixels.width, number / pixels.width), left, top) |
+                                         (replaces ? 0xFF000000 : 0);
         }
     Blit(target, joined, {reach.left, reach.top}, ink);
+}
+
+// The same pixels without their alpha, for one draw.
+static void TakeAsOpaque(MemoryImage& pixels) {
+    state.opaque.rowBytes = pixels.data->rowBytes;
+    pixels.data = {std::shared_ptr<void>(), &state.opaque};
 }
 
 // `draw` as above.
 template <class Draw>
 static void DrawPixels(const Graph& graph, Ink ink, const Rect& part, std::span<const Point> reach, const Draw& draw) {
     MemoryImage pixels = BorrowPart(PixelsOf(graph), part);
-    MemoryPixels opaque;  // the same pixels, as if they had no alpha
-    if (ink.opaque && pixels.data && pixels.data->hasAlpha) {
-        opaque.rowBytes = pixels.data->rowBytes;
-        opaque.format = FormatOfKind(1, false, false);
-        opaque.hasKeyColor = false;
-        pixels.data = {std::shared_ptr<void>(), &opaque};
-    }
+    if (!pixels.data) return;
+    if (ink.opaque && pixels.data->hasAlpha) TakeAsOpaque(pixels);
     const Graph* rule = FindRuleGraph();
     if (!rule) return DrawMasked(ink, reach, [&](MemoryImage& target) { draw(target, pixels, ink, nullptr); });
     const bool joins = JoinsPictures();
@@ -457,9 +459,6 @@ static Rect FindInk(const Letters& text) {
     return ink;
 }
 
-// What no place can be lies far outside, yet so that letters can be counted from there.
-static int ToPlace(float place) { return place > -1e9f && place < 1e9f ? int(place) : 1 << 30; }
-
 // A part of the rule image as if its outermost pixels went on beyond its sides: texts may reach over it.
 static MemoryImage CopyRule(const MemoryImage& rule, Rect part) {
     MemoryImage copy;
@@ -499,17 +498,17 @@ static void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
         FillPixels(state.text, area, 0);
         WriteLetters(state.text, area, text, {-part.left, -part.top});
         const MemoryImage image = BorrowPart(state.text, area);
-        const Point from = {ToPlace(first.x), ToPlace(first.y)};
+        const Point from = ToWhole(first), to = ToWhole(last);
         const auto draw = [&](MemoryImage& onto, const MemoryImage& pixels, Ink ink, const MemoryImage* over) {
             if (turn.angle != 0)
                 BlitRotated(onto, pixels,
-                            {.centre = {ToPlace(first.x + last.x) / 2, ToPlace(first.y + last.y) / 2},
+                            {.centre = ToWhole({(first.x + last.x) / 2, (first.y + last.y) / 2}),
                              .angle = float(turn.angle),
                              .scaleX = turn.scale.x,
                              .scaleY = turn.scale.y},
                             ink, over);
             else if (turn.scale != PointF{1, 1})
-                BlitScaled(onto, pixels, {from.x, from.y, ToPlace(last.x), ToPlace(last.y)}, ink, over);
+                BlitScaled(onto, pixels, {from.x, from.y, to.x, to.y}, ink, over);
             else
                 Blit(onto, pixels, from, ink, over);
         };
@@ -519,8 +518,7 @@ static void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
     };
 
     DrawMasked(ink, std::array<Point, 2>{{{seen.left, seen.top}, {seen.right, seen.bottom}}}, [&](MemoryImage& target) {
-        if (axes.AreWhole() && hard && copies && !rule)
-            return WriteLetters(target, seen, text, {ToPlace(axes.origin.x), ToPlace(axes.origin.y)});
+        if (axes.AreWhole() && hard && copies && !rule) return WriteLetters(target, seen, text, ToWhole(axes.origin));
         const Size room = QueryScreenSize();  // a text may be larger
         if (state.text.width != room.width || state.text.height != room.height)
             if (!MakeImage(state.text, room, 1, true)) return;

@@ -56,7 +56,7 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
     const auto* stored = reinterpret_cast<const Stored*>(texels);
     uint32_t *colors = run.colorMemory.data(), *weights = run.weightMemory.data();
     const uint32_t keyColor = rule.keyColor, invert = rule.invert, bright = rule.bright, *palette = rule.palette;
-    const bool trans = rule.transparency.skips, alphaInColor = rule.alphaInColor, skipsHidden = rule.skipsHidden;
+    const bool trans = rule.transparency.skips, alphaInColor = rule.alphaInColor;
 
     if (texel == Texel::Color && sizeof(Stored) == 4 && !trans && !ruleImage && !invert && bright == 0xFFFFFF) {
         run.colors = reinterpret_cast<const uint32_t*>(texels);
@@ -86,9 +86,10 @@ void PrepareRun(const PixelRule& rule, PixelRun& run, const uint8_t* texels, con
             colors[i] = EachChannel<Format>(
                 [&](Channel c) { return Over255((bright >> c.bright & 255) * c.Of(colors[i] ^ invert)); });
     if (ruleImage)
-        for (int i = 0; i < count; ++i)
-            if (const uint32_t strength = drawState.borderTable[ruleImage[i]]; weights[i] != Skip)
-                weights[i] = strength || !skipsHidden ? strength * (weights[i] >> 8) : Skip;
+        for (int i = 0; i < count; ++i) {
+            const uint32_t strength = drawState.borderTable[ruleImage[i]];
+            weights[i] = weights[i] == Skip || !strength ? Skip : strength * (weights[i] >> 8);
+        }
     run.colors = colors;
     run.weights = weights;
 }
@@ -215,7 +216,6 @@ bool ChoosePixelRule(PixelRule& rule, const MemoryImage& target, const MemoryIma
 
     const bool is32 = data.pixelKind == 1, bright = IsDarkened(ink);
     rule.transparency = FindTransparency(source, ink, ruleImage, walk);
-    rule.skipsHidden = *blending == Blending::Multiply;
     rule.keyColor = data.keyColor;
     rule.palette = data.palette.data();
     rule.bright = BrightOf(ink);

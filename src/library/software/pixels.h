@@ -71,7 +71,6 @@ struct PixelRule {
 
     // What the functions read.
     Transparency transparency;
-    bool skipsHidden = false;   // and what the rule image hides is left out, too
     bool alphaInColor = false;  // alpha scales the colour before its brightness does, the weight stays whole
     bool exactGreen = false;    // green of 16 bits multiplies with five more bits
     uint32_t keyColor = 0;

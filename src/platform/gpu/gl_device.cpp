@@ -214,7 +214,7 @@ public:
         hasAnisotropy = epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic");
         MakeQuadIndices();
         // Mesa's drawing on the processor takes the vertices in one go when they have no more than 4096 indices. In
-        // larger draws it looks up each by itself.
+        // larger draws it looks up each by itself. Nor does it wait for draws on a target before another one came.
         if (Name().starts_with("llvmpipe")) quadsAtOnce = 4096 / 6, byMesa = !old, forgetsDraws = true;
         GLint strategy = GL_NO_RESET_NOTIFICATION;
         if (epoxy_gl_version() >= 45 || epoxy_has_gl_extension("GL_ARB_robustness"))
@@ -263,15 +263,15 @@ public:
     }
     bool HasSecondColor() const override { return !old; }
     int MaxSamples(Format format) override {
+        const bool can = !old || epoxy_has_gl_extension("GL_ARB_framebuffer_object") ||
+                         epoxy_has_gl_extension("GL_EXT_framebuffer_multisample");
+        if (!can || !(FormatSupport(format) & (Target | DepthTarget))) return 1;
         GLint samples = 1;
-        if (old) {
-            const bool has = epoxy_has_gl_extension("GL_ARB_framebuffer_object") ||
-                             epoxy_has_gl_extension("GL_EXT_framebuffer_multisample");
-            if (has && FormatSupport(format) & (Target | DepthTarget)) glGetIntegerv(GL_MAX_SAMPLES, &samples);
-            return std::max(1, samples);
-        }
-        glGetIntegerv(IsDepth(format) ? GL_MAX_DEPTH_TEXTURE_SAMPLES : GL_MAX_COLOR_TEXTURE_SAMPLES, &samples);
-        return Row(format).bytes ? std::max(1, samples) : 1;
+        glGetIntegerv(old               ? GL_MAX_SAMPLES
+                      : IsDepth(format) ? GL_MAX_DEPTH_TEXTURE_SAMPLES
+                                        : GL_MAX_COLOR_TEXTURE_SAMPLES,
+                      &samples);
+        return std::max(1, samples);
     }
 
     std::shared_ptr<Texture> CreateTexture(const TextureDesc& desc) override {
@@ -590,7 +590,7 @@ public:
                 if (*bound == framebuffer.name) *bound = 0;
             glDeleteFramebuffers(1, &framebuffer.name);
         }
-        if (old && texture.desc.samples > 1) return glDeleteRenderbuffers(1, &texture.name);
+        if (IsRenderbuffer(texture)) return glDeleteRenderbuffers(1, &texture.name);
         glDeleteTextures(1, &texture.name);
     }
     void Forget(GlBuffer& buffer) {
@@ -638,6 +638,9 @@ private:
         return !drawable ? reading : old && single ? reading | Target : reading | Target | Blendable;
     }
 
+    // Old devices have no textures with several values for each pixel. What has them is only drawn on and copied.
+    bool IsRenderbuffer(const GlTexture& texture) const { return old && texture.desc.samples > 1; }
+
     // False when the driver refuses it.
     bool Allocate(GlTexture& texture) {
         const TextureDesc& desc = texture.desc;
@@ -645,7 +648,7 @@ private:
         const FormatRow& row = RowOf(desc.format);
         while (glGetError() != GL_NO_ERROR) {
         }
-        if (old && desc.samples > 1) {  // no texture: it is only drawn on and copied
+        if (IsRenderbuffer(texture)) {
             glGenRenderbuffers(1, &texture.name);
             glBindRenderbuffer(GL_RENDERBUFFER, texture.name);
             glRenderbufferStorageMultisample(GL_RENDERBUFFER, desc.samples, row.internal, desc.width, desc.height);
@@ -666,10 +669,12 @@ private:
                                  row.type, nullptr);
             }
             glTexParameteri(kind, GL_TEXTURE_MAX_LEVEL, desc.levels - 1);
-            if (desc.format == Format::RG8 && !old) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_GREEN);
-            if ((desc.format == Format::R8 || desc.format == Format::RG8) && !old)  // grey, as old devices have it
-                for (const GLenum channel : {GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B})
-                    glTexParameteri(kind, channel, GL_RED);
+            // Old devices have them as grey, and grey with alpha.
+            const bool grey = !old && (desc.format == Format::R8 || desc.format == Format::RG8);
+            if (grey)
+                glTexParameteri(kind, GL_TEXTURE_SWIZZLE_G, GL_RED),
+                    glTexParameteri(kind, GL_TEXTURE_SWIZZLE_B, GL_RED);
+            if (grey && desc.format == Format::RG8) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_GREEN);
             if (desc.format == Format::BGRX8 && byMesa) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_ONE);
         }
         return glGetError() == GL_NO_ERROR;
@@ -802,14 +807,16 @@ private:
         const GLenum kind = texture.FaceKind(surface.face);
         GLenum place = GL_DEPTH_ATTACHMENT;
         if (!IsDepth(texture.desc.format)) colors.push_back(place = GLenum(GL_COLOR_ATTACHMENT0 + colors.size()));
-        if (old && texture.desc.samples > 1)
-            glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, place, GL_RENDERBUFFER, texture.name);
-        else if (kind == GL_TEXTURE_3D)
-            glFramebufferTexture3D(GL_DRAW_FRAMEBUFFER, place, kind, texture.name, surface.level, surface.face);
-        else
-            glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, place, kind, texture.name, surface.level);
-        if (texture.desc.format == Format::D24S8)
-            glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_STENCIL_ATTACHMENT, kind, texture.name, surface.level);
+        const auto attach = [&](GLenum place) {
+            if (IsRenderbuffer(texture))
+                glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, place, GL_RENDERBUFFER, texture.name);
+            else if (kind == GL_TEXTURE_3D)
+                glFramebufferTexture3D(GL_DRAW_FRAMEBUFFER, place, kind, texture.name, surface.level, surface.face);
+            else
+                glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, place, kind, texture.name, surface.level);
+        };
+        attach(place);
+        if (texture.desc.format == Format::D24S8) attach(GL_STENCIL_ATTACHMENT);
     }
 
     // Scissor, write mask and framebuffer also rule clears and copies: these apply what they need, and the next draw
@@ -884,9 +891,8 @@ private:
     VertexLayout vertexLayout;
     size_t enabledAttributes = 0;
     int quadsAtOnce = MaxQuadsAtOnce;
-    bool byMesa = false;  // on the processor
-    // Mesa's drawing on the processor doesn't wait for pixels that are still drawn when another target came after.
-    bool forgetsDraws = false;
+    bool byMesa = false;        // on the processor
+    bool forgetsDraws = false;  // copies and reads pixels as they were before draws that it still works on
     std::optional<bool> waits;
 };
 

@@ -53,7 +53,7 @@ Pixel Blended(const BlendRow& row, Pixel source, const Pixel& target, double str
             case BlendRow::Quadruple: c = 4 * c; break;
             case BlendRow::Strong: c *= strength; break;
             case BlendRow::StrongInverse: c = (1 - c) * strength; break;
-            case BlendRow::StrongQuadruple: c = 4 * c * strength; break;
+            case BlendRow::StrongQuadruple: c = std::min(4 * c, 1.) * strength; break;
         }
         c = std::min(c, 1.);
     }

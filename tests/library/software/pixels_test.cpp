@@ -105,20 +105,8 @@ const Case Cases[] = {
     {"green with brightness", 16, 11, Alpha, -1, 255, false, 255, 0xFFFFFE, 0x03E0, 0x0420, 0x01E0},
     {"a plain blit ignores alpha", 32, 0, Alpha, -1, 0, false, 77, White, White, 0x11000000, White, {Plain}},
     {"others don't", 32, 0, Alpha, -1, 0, false, 77, White, White, 0x11000000, 0x11000000, {Scaled, Rotated, Triangle}},
-    {"blits skip alpha 0", 32, 4, Alpha, -1, 0, true, 77, White, White, 0x11223344, 0x11223344, {Plain, Scaled}},
-    {"turned images multiply by it",
-     32,
-     4,
-     Alpha,
-     -1,
-     0,
-     true,
-     77,
-     White,
-     White,
-     0x11223344,
-     0x11000000,
-     {Rotated, Triangle}},
+    {"alpha 0 leaves the target alone", 32, 4, Alpha, -1, 0, true, 77, White, White, 0x11223344, 0x11223344},
+    {"so does a rule image of 0", 32, 4, Color, 0, 0, true, 77, White, 0, 0x11223344, 0x11223344},
     {"brightness of shapes", 32, 0, Flat, -1, 0, false, 77, 0xFFFFFE, 0xFFFFFFFF, 0, 0xFFFEFEFD, {Box}},
 };
 
@@ -165,13 +153,13 @@ struct Setting {
 };
 
 uint32_t ExpectedPixel(const Setting& s, Texel texel, uint32_t old) {
-    const bool wide = s.bits == 32, bright = s.bright != White, turned = s.draw == Rotated || s.draw == Triangle;
+    const bool wide = s.bits == 32, bright = s.bright != White;
     int mode = s.mode;
     if (mode == 1 && s.parameter == 255) mode = 0;
     if (s.parameter == 0 && (mode == 1 || mode == 2 || (mode == 3 && s.kind != Index))) return old;
-    if (s.trans && texel.key) return old;
+    if ((s.trans && texel.key) || texel.strength == 0) return old;
     if (s.draw == Plain && mode == 0 && !s.trans && texel.strength < 0 && !bright) texel.alpha = -1;
-    if (s.trans && texel.alpha == 0 && !(turned && mode == 4)) return old;
+    if (s.trans && texel.alpha == 0) return old;
     if (s.trans && texel.alpha == 255) texel.alpha = -1;
     const bool alone = texel.alpha < 0 && texel.strength < 0;
     if (mode == 0 && alone && !bright) return wide ? texel.color : texel.color & 0xFFFF;

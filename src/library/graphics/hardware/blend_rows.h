@@ -48,7 +48,7 @@ inline constexpr std::array<BlendRow, 32> BlendRows = [] {
         {Mixed},                                                                                  // Mix
         {Added, Row::Plain, true, Row::Black},                                                    // Add
         {Inverted},                                                                               // 3
-        {On(Zero, SourceColor, Zero, SourceAlpha), Row::Plain, false, Row::White},                // Multiply
+        {On(Zero, SourceColor, Zero, SourceAlpha), Row::Plain, true, Row::White},                 // Multiply
         {Added, Row::Plain, true, Row::Black},                                                    // 5
         {{}},                                                                                     // 6
         {{}},                                                                                     // 7
@@ -78,7 +78,7 @@ inline constexpr std::array<BlendRow, 32> BlendRows = [] {
         {On(One, InverseSourceColor, One, InverseSourceAlpha), Row::Plain, false, Row::Black},          // Lighten
     }};
 }();
-// What numbers without a name do.
+// What numbers without a name do, and those that only take the colour before they are inverted.
 constexpr Blend NamedBlend(Blend blend) {
     switch (int(blend)) {
         case 5: return Blend::Add;
@@ -86,6 +86,8 @@ constexpr Blend NamedBlend(Blend blend) {
         case 7: return Blend::Copy;
         case 16: return Blend::Subtract;
         case 24: return Blend::Glow;
+        case int(Blend::InvertedColor): return Blend::Inverted;
+        case int(Blend::InvertedColorMultiplied): return Blend::InvertedMultiplied;
         default: return size_t(blend) < BlendRows.size() ? blend : Blend::Copy;
     }
 }

@@ -44,7 +44,7 @@ struct Paint {
     gpu::Texture* mask = nullptr;
     const gpu::BlendState* blend = nullptr;  // one of a table; null: the result is written as it is
     bool smooth = false;                     // sampling of both textures
-    bool squeezed = false;                   // one side more than the other: several samples keep it sharp
+    bool squeezed = false;                   // takes several samples, so that the longer side stays sharp
     bool exact = false;                      // opacities count in 1/255; else as in software, in 1/256
     Point corner;                            // of the target, from where its pixels are counted
     gpu::Texture* depth = nullptr;           // null: drawn over everything

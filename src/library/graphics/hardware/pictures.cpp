@@ -62,29 +62,35 @@ static void DrawPieces(const Layer& layer, const RectF& part, const Draw& draw) 
     }
 }
 
+// Smaller copies of a picture are as wide as they are high. One that is squeezed along one side needs several samples
+// to stay sharp across.
+static bool TakesLevels(const Graph& graph, Ink ink) { return ink.smooth && graph.image->levels > 1; }
+static bool AreUneven(float scaleX, float scaleY) {
+    const auto [less, more] = std::minmax({std::abs(scaleX), std::abs(scaleY)});
+    return less < .75f * more;
+}
+
 // Upright pictures.
 
-static void DrawUprightPieces(const Layer& layer, const RectF& part, const RectF& place) {
+// In a run of its own.
+static void DrawLayer(const Layer& layer, const RectF& part, const RectF& place) {
+    if (const GraphTexture* picture = run.Begin(layer))
+        return run.AddRectangle(place, PlaceInTexture(*picture, layer.graph, part), run.ColorOf(layer.ink));
     const float x = place.Width() / part.Width(), y = place.Height() / part.Height();
     DrawPieces(layer, part, [&](const Layer& piece, const RectF& seen) {
-        const RectF there = {place.left + (seen.left - part.left) * x, place.top + (seen.top - part.top) * y,
-                             place.left + (seen.right - part.left) * x, place.top + (seen.bottom - part.top) * y};
-        if (const GraphTexture* picture = run.Begin(piece))
-            run.AddRectangle(there, PlaceInTexture(*picture, piece.graph, seen), run.ColorOf(piece.ink));
-        else
-            DrawUprightPieces(piece, seen, there);
+        DrawLayer(piece, seen,
+                  {place.left + (seen.left - part.left) * x, place.top + (seen.top - part.top) * y,
+                   place.left + (seen.right - part.left) * x, place.top + (seen.bottom - part.top) * y});
     });
 }
 
 [[gnu::always_inline]] static inline void DrawUpright(Graph& graph, Ink ink, const RectF& part, const RectF& place) {
-    if (ink.smooth && graph.image->levels > 1) [[unlikely]] {
-        const float x = std::abs(place.Width() / part.Width()), y = std::abs(place.Height() / part.Height());
-        if (std::min(x, y) < .75f * std::max(x, y)) ink.blend = Blend(int(ink.blend) | SqueezedBit);
-    }
+    if (TakesLevels(graph, ink) && AreUneven(place.Width() / part.Width(), place.Height() / part.Height())) [[unlikely]]
+        return DrawLayer(LayerOf(graph, ink, {}, false, true), part, place);
     if (const GraphTexture* picture = run.Take(graph, ink)) [[likely]]
         run.AddRectangle(place, PlaceInTexture(*picture, graph, part), run.ColorOf(ink));
     else
-        DrawUprightPieces(LayerOf(graph, ink), part, place);
+        DrawLayer(LayerOf(graph, ink), part, place);
 }
 void DrawPlain(Graph& graph, Ink ink, Rect part, PointF at) {
     DrawUpright(graph, ink, part, {at.x, at.y, at.x + float(part.Width()), at.y + float(part.Height())});
@@ -116,8 +122,13 @@ static void AddPart(const Layer& layer, const GraphTexture* picture, const QuadC
 }
 
 void DrawQuad(Graph& graph, Ink ink, const Corners& p) {
-    const Layer layer = LayerOf(graph, ink);
-    const GraphTexture* picture = run.Take(graph, ink);
+    const auto scale = [&](size_t from, size_t to, int length) {
+        return std::hypot(p[to].x - p[from].x, p[to].y - p[from].y) / float(length);
+    };
+    const bool squeezed =
+        TakesLevels(graph, ink) && AreUneven(scale(0, 1, graph.size.width), scale(0, 3, graph.size.height));
+    const Layer layer = LayerOf(graph, ink, {}, false, squeezed);
+    const GraphTexture* picture = squeezed ? run.Begin(layer) : run.Take(graph, ink);
     // A sixteenth of a pixel stays out on each side, so that rounding never shows what lies next to the picture.
     constexpr float side = 1 / 16.f;
     const float width = float(graph.size.width) - 2 * side, height = float(graph.size.height) - 2 * side;
@@ -186,6 +197,9 @@ void DrawTurned(Graph& graph, Ink ink, const Turn& turn, const Placing& placing)
     AddPart(LayerOf(graph, ink), picture, quad, run.ColorOf(ink));
 }
 
+static bool AreUpright(const Corners& c) {
+    return c[0].x == c[3].x && c[1].x == c[2].x && c[0].y == c[1].y && c[2].y == c[3].y;
+}
 void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads) {
     const Layer layer = LayerOf(graph, ink);
     const bool ruled = layer.rule != nullptr;
@@ -194,11 +208,7 @@ void DrawQuads(Graph& graph, Ink ink, std::span<const GraphQuad> quads) {
     for (const GraphQuad& quad : quads) {
         const auto& [p, t, own, toRule] = quad;
         const uint32_t color = own == Color{255, 255, 255} ? inkColor : MultiplyColors(PackColor(own), inkColor);
-        const auto isUpright = [](const Corners& c) {
-            return c[0].x == c[3].x && c[1].x == c[2].x && c[0].y == c[1].y && c[2].y == c[3].y;
-        };
-        const bool upright = isUpright(p) && isUpright(t);
-        if (upright && picture && !ruled) {
+        if (picture && !ruled && AreUpright(p) && AreUpright(t)) {
             run.AddRectangle({p[0].x, p[0].y, p[2].x, p[2].y},
                              PlaceInTexture(*picture, graph, {t[0].x, t[0].y, t[2].x, t[2].y}), color);
             continue;

@@ -127,7 +127,6 @@ static void PlaceRule(DrawValues& values, const GraphTexture& picture, const Lay
     values.ruleEdge = float(range + 1);
     values.ruleStart = float(256 - border * (65536 / (range + 1) + 256) / 256);
     if (range <= 1) values.ruleEdge = 1 / 256.f, values.ruleStart = (.5f - float(border)) * 65536;  // a hard one
-    if (border == 255) values.ruleStart = -1e9f;                                                    // nothing is seen
 }
 
 static void AdjustDraws(DrawValues& values) {
@@ -149,8 +148,8 @@ const GraphTexture* Run::TakeAnother(Graph& graph, Ink ink) {
 }
 
 const GraphTexture* Run::Begin(const Layer& layer) {
-    if (const Rule& rule = GetDrawSettings().rule; layer.rule && rule.kind == Rule::Wipe && rule.border == 255)
-        return nullptr;  // it has not begun
+    const Rule& rule = GetDrawSettings().rule;
+    if (layer.rule && rule.kind == Rule::Wipe && rule.border == 255) return nullptr;  // it has not begun
     const GraphTexture* picture = TextureToDraw(*layer.graph.image);
     if (!picture || (layer.rule && !TakeOwnTexture(*layer.rule->image))) return nullptr;
     gpu::Texture* wanted = picture->texture.get();
@@ -163,7 +162,8 @@ const GraphTexture* Run::Begin(const Layer& layer) {
 
 void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture* picture, const Layer* layer) {
     const DrawSettings& settings = GetDrawSettings();
-    const Blend blend = NamedBlend(Blend(int(ink.blend) & 31));
+    const Blend blend = NamedBlend(ink.blend);
+    const bool colorFirst = ink.blend == Blend::InvertedColor || ink.blend == Blend::InvertedColorMultiplied;
     // Added quads join mixed ones where the target has no alpha: the quad then says what becomes of it.
     const bool joinsAdded = !running && GetDrawTarget().texture->desc.format == gpu::Format::BGRX8;
     const bool added = blend == Blend::Add && joinsAdded;
@@ -175,7 +175,7 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
     const auto when = [](bool has, unsigned ability) { return has ? ability : 0; };
     unsigned abilities = when(ink.opaque, Opaque) | when(masked, Masked) | when(depth, Standing) |
                          when(adjusted, Adjusted) | when(running, Running) | when(running && !layer, Plain) |
-                         when(int(ink.blend) & ColoredFirstBit, ColorFirst);
+                         when(colorFirst, ColorFirst);
     DrawValues values;
     gpu::Texture* const rule = layer && layer->rule ? TakeOwnTexture(*layer->rule->image) : nullptr;
     if (rule) {
@@ -192,7 +192,7 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
                          .mask = masked ? GetMaskTexture() : nullptr,
                          .blend = method.state,
                          .smooth = ink.smooth,
-                         .squeezed = bool(int(ink.blend) & SqueezedBit),
+                         .squeezed = layer && layer->squeezed,
                          .exact = method.exact,
                          .corner = GetDrawCorner(),
                          .depth = depth,
@@ -203,7 +203,8 @@ void Run::Begin(gpu::Texture* wanted, Ink ink, bool running, const GraphTexture*
     // The next draw may have another strength, but less than full brightness only if the program takes it.
     constexpr uint64_t strength = InkBits({.strength = 255}) & ~InkBits({.strength = 0});
     constexpr uint64_t bright = InkBits({}) & ~InkBits({.bright = {}});
-    texture = rule || running ? nullptr : wanted;  // the rule's picture lies on each other one anew
+    // The rule's picture lies on each other one anew, and what follows may be squeezed less.
+    texture = rule || running || paint.squeezed ? nullptr : wanted;
     kind = InkBits(ink);
     fixed = ~(varied || method.exact ? strength | bright : strength);
     leastColor = blend == Blend::Copy ? 255 : 0;

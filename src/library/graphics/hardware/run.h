@@ -23,20 +23,19 @@ struct Layer {
     Graph& graph;
     Ink ink;
     const Graph* rule;
-    PointF toRule;         // from a pixel of the graph to the one of the other picture that lies on it
-    bool running = false;  // colours run from corner to corner
+    PointF toRule;          // from a pixel of the graph to the one of the other picture that lies on it
+    bool running = false;   // colours run from corner to corner
+    bool squeezed = false;  // one side shrinks far more than the other
 };
 // Under the rule that draws obey now.
-inline Layer LayerOf(Graph& graph, Ink ink, PointF toRule = {}, bool running = false) {
+inline Layer LayerOf(Graph& graph, Ink ink, PointF toRule = {}, bool running = false, bool squeezed = false) {
     const Point at = GetDrawSettings().rule.at;
-    return {graph, ink, FindRuleGraph(), {toRule.x - float(at.x), toRule.y - float(at.y)}, running};
+    return {graph, ink, FindRuleGraph(), {toRule.x - float(at.x), toRule.y - float(at.y)}, running, squeezed};
 }
 
 // Gives the parts of a quad whose corners have these two numbers inside the area.
 void CutQuadrangle(const QuadCorners& quad, const RectF& area, float Corner::*x, float Corner::*y,
                    const std::function<void(const QuadCorners&)>& add);
-
-constexpr int SqueezedBit = 64;  // of the blend: one side of a picture shrinks far more than the other
 
 class Run {
 public:

@@ -17,8 +17,8 @@ constexpr int SheetSide = 2048;
 constexpr int LongestShared = 1982, NarrowestOwn = 513;
 // Of pieces: tiles of all sizes fit into it without a rest, and with the pixels of the neighbours it may share a sheet.
 constexpr int PieceSide = 1920;
-// The first place of every sheet holds a white and a black pixel, each with its border.
-constexpr Size FlatPlace = {6, 3};
+// The first place of every sheet holds a white pixel with its border.
+constexpr Size FlatPlace = {3, 3};
 
 struct Sheet {
     std::shared_ptr<gpu::Texture> texture;
@@ -102,7 +102,7 @@ static std::shared_ptr<Sheet> MakeSheet() {
     if (!sheet->texture) return nullptr;
     sheet->space.Take(FlatPlace);
     std::array<uint32_t, FlatPlace.width * FlatPlace.height> pixels;
-    for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = i % FlatPlace.width < 3 ? 0xFFFFFFFF : 0xFF000000;
+    pixels.fill(0xFFFFFFFF);
     GetDevice()->Update({sheet->texture.get()}, {0, 0, FlatPlace.width, FlatPlace.height}, pixels.data(),
                         FlatPlace.width * 4);
     return sheet;
@@ -116,7 +116,7 @@ FlatTexture GetFlatTexture(const gpu::Texture* wanted) {
     }
     const auto found = std::ranges::find(sheets, wanted, [](const auto& sheet) { return sheet->texture.get(); });
     const auto& sheet = found == sheets.end() ? sheets.front() : *found;
-    return {sheet->texture.get(), {1.5f / SheetSide, 1.5f / SheetSide}, {4.5f / SheetSide, 1.5f / SheetSide}};
+    return {sheet->texture.get(), {1.5f / SheetSide, 1.5f / SheetSide}};
 }
 
 void ReleaseSheets() { sheets.clear(); }
@@ -176,11 +176,11 @@ static Result<void> MakePieces(GraphImage& image, int side) {
 static const Fault NoMemory = {"The graphics device has no room for the picture"};
 
 Result<void> MakePixels(GraphImage& image) {
+    if (!(GetDevice()->FormatSupport(GetTextureFormat(image)) & gpu::Sampled))
+        return Fault{"The graphics device has no pictures of this format"};
     const int largest = GetDevice()->MaxTextureSize(), side = std::max(image.size.width, image.size.height);
     image.texture = std::make_shared<GraphTexture>();
     image.texture->size = image.size;
-    if (!(GetDevice()->FormatSupport(GetTextureFormat(image)) & gpu::Sampled))
-        return Fault{"The graphics device has no pictures of this format"};
     if (image.target) {
         if (side > largest) return Fault{FormatText("The graphics device draws on %d pixels a side at most", largest)};
         const gpu::Texture* texture = TakeOwnTexture(image);

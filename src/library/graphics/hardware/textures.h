@@ -72,11 +72,10 @@ inline const GraphTexture* TextureToRead(GraphImage& image) {
     return !texture || !IsCompressed(*texture) || TakeOwnTexture(image) ? texture : nullptr;
 }
 
-// A texture with one white and one black pixel, for flat shapes; any sheet has them, so `wanted` is taken when it is
-// one. The places are the pixels' centres.
+// A texture with a white pixel, for flat shapes; any sheet has one, so `wanted` is taken when it is a sheet.
 struct FlatTexture {
     gpu::Texture* texture = nullptr;
-    PointF white, black;
+    PointF white;  // the pixel's centre
 };
 FlatTexture GetFlatTexture(const gpu::Texture* wanted);
 

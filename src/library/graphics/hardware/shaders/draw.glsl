@@ -1,7 +1,8 @@
 // Pictures and flat shapes. OPAQUE: the picture's alpha doesn't count; MASKED: nothing where the mask isn't 0; VARIED:
 // some have less than full brightness, or are added to the target although the others are mixed; STANDING: what is
 // wholly transparent hides nothing behind it; RUNNING: the colour runs from corner to corner; PLAIN: there is no picture,
-// only the colour; ADJUSTED: a colour is added to each draw, and its alpha tested.
+// only the colour; ADJUSTED: a colour is added to each draw, and its alpha tested; COLOR_FIRST: the inverse is that of
+// the coloured picture.
 //
 // Another picture takes part with RULE: it decides how much is seen; CROSSFADE: it is seen in part; STENCIL: its alpha
 // counts, too. With ON_SCREEN it lies on the target, else on the picture.
@@ -110,7 +111,7 @@ void main() {
         return;
     }
 #endif
-#if defined(STANDING) || defined(FACTOR)
+#if defined(STANDING) || defined(FACTOR)  // nothing hides nothing, and takes no light away
     if (opacity == 0.0) discard;
 #endif
     float parameter = color.a > 0.9999 ? 1.0 : color.a;  // where the device can't keep it flat
