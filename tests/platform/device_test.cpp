@@ -171,11 +171,15 @@ TEST_P(GlDevice, ReadsOneAndTwoChannels) {
         EXPECT_TRUE(device->Read({texture.get()}, {0, 0, texture->desc.width, 1}, read, 4));
         EXPECT_TRUE(std::ranges::equal(read, values));
     }
-    device->SetTexture(0, two.get());
+    // Drawn, they are grey, and the second channel is their alpha.
     SetVertices(Quad(-1, 1, 1, -1, 0.5f, White));
+    device->SetTexture(0, one.get());
     device->Draw(Primitive::TriangleStrip, 4);
-    EXPECT_EQ(ReadPixels(*target)[0] & 0xFFFF0000, 200u << 24 | 10u << 16);
-    EXPECT_EQ(ReadPixels(*target)[7] & 0xFFFF0000, 0xFFu << 24 | 30u << 16);
+    EXPECT_EQ(ReadPixels(*target)[0], 0xFF0A0A0A);
+    device->SetTexture(0, two.get());
+    device->Draw(Primitive::TriangleStrip, 4);
+    EXPECT_EQ(ReadPixels(*target)[0], 0xC80A0A0A);
+    EXPECT_EQ(ReadPixels(*target)[7], 0xFF1E1E1E);
 }
 
 TEST_P(GlDevice, TellsTheLineOfAFault) {

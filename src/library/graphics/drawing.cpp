@@ -20,9 +20,15 @@ static bool NothingIsSeen() {
     return false;
 }
 
+// A wipe that hasn't begun shows nothing, whatever the blend makes of nothing.
+static inline bool WipeHidesAll() {
+    const Rule& rule = graphics.settings.rule;
+    return rule.border == 255 && rule.kind == Rule::Wipe && FindRuleGraph();
+}
+
 // And draws of graphs with this. Null: there is nothing to draw.
 static inline Graph* TakeGraph(int graph) {
-    if (NothingIsSeen()) return nullptr;
+    if (NothingIsSeen() || WipeHidesAll()) return nullptr;
     Graph* data = LookupHandle<Graph>(graph);
     if (data) ShowCurrentFrame(*data);
     return data;
@@ -196,8 +202,7 @@ static void DrawPixel(Graph* graph, Point at, PointF part, Color color, Ink ink)
 }
 
 static void DrawColoredLine(Graph* graph, const ScreenVertex& from, const ScreenVertex& to, Ink ink) {
-    const auto whole = [](PointF p) { return Point{TruncateToInt(p.x), TruncateToInt(p.y)}; };
-    const Point first = whole(from.at), last = whole(to.at);
+    const Point first = ToWhole(from.at), last = ToWhole(to.at);
     const double width = double(last.x) - first.x, height = double(last.y) - first.y;
     const bool wide = std::abs(width) >= std::abs(height);
     WalkLine(first, last, graphics.settings.area, [&](const Rect& run) {
@@ -223,8 +228,7 @@ void DrawVertices(int graph, std::span<const ScreenVertex> vertices, PrimitiveTy
     switch (type) {
         case PrimitiveType::Points:
             for (const ScreenVertex& vertex : vertices)
-                DrawPixel(data, {TruncateToInt(vertex.at.x), TruncateToInt(vertex.at.y)}, vertex.part, vertex.color,
-                          ink);
+                DrawPixel(data, ToWhole(vertex.at), vertex.part, vertex.color, ink);
             return;
         case PrimitiveType::Lines:
         case PrimitiveType::LineStrip:
@@ -253,7 +257,8 @@ void DrawImage(const ImageView& image, PointF at, Ink ink) {
 }
 
 void DrawLetters(const Letters& text, const Turn& turn, Ink ink) {
-    if (!NothingIsSeen() && graphics.backEnd->drawLetters) graphics.backEnd->drawLetters(text, turn, ink);
+    if (!NothingIsSeen() && !WipeHidesAll() && graphics.backEnd->drawLetters)
+        graphics.backEnd->drawLetters(text, turn, ink);
 }
 void DrawPageLetters(int graph, std::span<const PageLetter> letters, Ink ink) {
     Graph* data = TakeGraph(graph);

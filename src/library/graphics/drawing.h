@@ -2,6 +2,8 @@
 //
 // Places are pixels of the screen that is drawn on, corners run clockwise from the top left, angles are radians,
 // clockwise. What can't be seen, and a graph that is gone, is drawn as nothing.
+//
+// Turned and mirrored pictures may end a pixel further in one way to draw than in another.
 #pragma once
 #include <array>
 #include <optional>
@@ -26,6 +28,7 @@ struct GraphPart {  // for many at once: tiles
 };
 void DrawParts(int graph, std::span<const GraphPart> parts, Ink ink = {});
 
+// Where the corners make no parallelogram, devices bend the picture evenly; software drawing shows a fold.
 using Corners = std::array<PointF, 4>;
 void DrawQuad(int graph, const Corners& corners, Ink ink = {});
 

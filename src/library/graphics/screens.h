@@ -79,7 +79,9 @@ struct DrawSettings {
 const DrawSettings& GetDrawSettings();
 void SetDrawScreen(int screen);  // the area becomes the whole of it; on what can't be drawn on, nothing is seen
 void SetDrawArea(Rect area);
-void SetRule(const Rule& rule = {});  // in software drawing the other picture has to cover the drawn one
+// In software drawing the other picture has to cover the drawn one. The blend Multiply knows no soft edge, but Fade
+// does.
+void SetRule(const Rule& rule = {});
 void SetMasked(bool masked);
 void SetAddedColor(const std::array<int16_t, 3>& added = {});
 void SetAlphaTest(Comparison test = Comparison::Always, Byte reference = 0);

@@ -28,7 +28,11 @@ public:
 
     std::string Name() const override { return "Recording"; }
     int MaxTextureSize() const override { return 16384; }
-    unsigned FormatSupport(Format) override { return Sampled | Target | DepthTarget | Blendable | Filtered; }
+    bool hasFloats = true;
+    unsigned FormatSupport(Format format) override {
+        const bool refused = !hasFloats && format >= Format::R16F && format <= Format::RGBA32F;
+        return refused ? 0 : Sampled | Target | DepthTarget | Blendable | Filtered;
+    }
     int MaxSamples(Format) override { return 1; }
     int MaxTargets() const override { return 8; }
     int MaxConstants() const override { return 8192; }

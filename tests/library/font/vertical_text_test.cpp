@@ -39,6 +39,27 @@ TEST_P(Text, RunsDownAsHorizontalTextTurnedByAQuarter) {
     }
 }
 
+// A picture with a red corner, in place of a letter.
+TEST_P(Text, TurnsItsPicturesLikeTheLetters) {
+    constexpr int Side = 9;
+    const struct {
+        const char* face;
+        Point corner;  // where it lies in vertical text
+    } cases[] = {{"IPAGothic", {Side - 1, 0}}, {"@IPAGothic", {0, 0}}};
+    BaseImage image = MakeBaseImage(Side, Side, ARGB32);
+    for (int y = 0; y < Side; ++y)
+        for (int x = 0; x < Side; ++x) image.Row<uint32_t>(y)[x] = x || y ? 0xFFFFFFFF : 0xFFFF0000;
+    const int icon = MakeGraph(image).Or(-1);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.face);
+        const int font = Make(c.face, 16, Smooth);
+        EXPECT_TRUE(AddFontImageChar(font, "K", icon, {}, Side));
+        const BaseImage down = Picture([&] { DrawText("K", {100, 50}, {.font = font, .vertical = true}); });
+        const Rect all = InkBox(down), red = InkBox(down, [](Color color) { return color == Red; });
+        EXPECT_EQ((Point{red.left - all.left, red.top - all.top}), c.corner);
+    }
+}
+
 TEST_P(Text, StandsUprightInFacesForVerticalText) {
     constexpr int Size = 40;
     const std::pair<std::string, int> looks[] = {

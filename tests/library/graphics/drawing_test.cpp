@@ -64,6 +64,12 @@ TEST_F(DeviceCallsTest, SurfacesTakeTheirNumberOfSamples) {
     }
 }
 
+TEST_F(DeviceCallsTest, WhatTheCardHasNoFormatForIsRefusedAtOnce) {
+    platform::gpu::GetRecordingDevice()->hasFloats = false;
+    EXPECT_FALSE(MakeGraph(Size{8, 8}, {.format = GraphFormat::RGBA16F}));
+    EXPECT_TRUE(MakeGraph(Size{8, 8}));
+}
+
 TEST_F(DeviceCallsTest, DeletedPicturesDoNotPileUp) {
     for (int i = 0; i < 100; ++i) {
         const int graph = MakeGraph(1000, 1000, Orange);

@@ -206,6 +206,27 @@ TEST_P(FilterPlaces, MayBeTheScreen) {
     EXPECT_EQ(PixelAt(110, 110), 0xFEFDFCu);
 }
 
+// On screens with soft edges, too, whose pixels are worked out only when nobody draws on them.
+TEST_P(FilterPlaces, TakeTheirTurnAmongDraws) {
+    for (const int samples : {1, 4}) {
+        SCOPED_TRACE(samples);
+        const int screen =
+            MakeGraph(Size{20, 20}, {.format = GraphFormat::XRGB8, .target = true, .samples = samples}).Or(-1);
+        const int copy = MakeGraph(Size{20, 20}).Or(-1), over = MakeGraph(20, 20, [](int, int) { return 0xFF000000; });
+        SetDrawScreen(screen);
+        DrawBox({0, 0, 20, 20}, {200, 100, 50});
+        EXPECT_TRUE(ApplyGraphFilterToGraph(screen, copy, Invert{}));
+        EXPECT_TRUE(ApplyGraphFilter(over, MixChannels{{4, 5, 6, 7}}, {.second = screen}));
+        EXPECT_TRUE(ApplyGraphFilter(screen, Invert{}));
+        DrawBox({0, 0, 10, 20}, {1, 2, 3});
+        SetDrawScreen(BackScreen);
+        EXPECT_EQ(Read(copy).Row<uint32_t>(5)[5], 0xFF379BCD) << "as the source";
+        EXPECT_EQ(Read(over).Row<uint32_t>(5)[5], 0xFFC86432) << "as the second picture";
+        EXPECT_EQ(Read(screen).Row<uint32_t>(5)[15], 0xFF379BCD) << "as the target";
+        EXPECT_EQ(Read(screen).Row<uint32_t>(5)[5], 0xFF010203) << "drawn on later";
+    }
+}
+
 // Halves and single floats may be brighter than white, also after a filter and a blur.
 TEST_P(FilterPlaces, KeepAGlowInFloats) {
     for (const GraphFormat format : {GraphFormat::RGBA16F, GraphFormat::RGBA32F, GraphFormat::RGBA16}) {

@@ -564,6 +564,81 @@ TEST_P(Graphs, AreCoveredByTheMaskHoweverFarTheyReach) {
         for (int x = 0; x < Width; ++x) ASSERT_EQ(screen.Row<uint32_t>(y)[x] & 0xFFFFFF, 0u) << x << ", " << y;
 }
 
+TEST_P(Graphs, AreCoveredOnScreensLargerThanTheWindow) {
+    constexpr Size large = {Width + 40, Height + 30};
+    SetDrawScreen(MakeGraph(large, {.format = GraphFormat::XRGB8, .target = true}).Or(-1));
+    EXPECT_TRUE(MakeScreenMask());
+    FillScreenMask(true);
+    DrawBox({0, 0, large.width, large.height}, {255, 0, 0});
+    DeleteScreenMask();
+    EXPECT_EQ(ReadScreen(large).Row<uint32_t>(large.height - 1)[large.width - 1] & 0xFFFFFF, 0u);
+}
+
+TEST_P(Graphs, AreThereAtAnySize) {
+    const int graph = MakeGraph(4, 4, [](int, int) { return 0xFF123456; });
+    constexpr float far = 5e9f, none = std::numeric_limits<float>::quiet_NaN();
+    constexpr int end = std::numeric_limits<int>::max();
+    const struct {
+        const char* name;
+        std::function<void()> draw;
+        bool seen;
+    } cases[] = {
+        {"stretched",
+         [&] {
+             DrawStretched(graph, {-far, -far, far, far});
+         },
+         true},
+        {"quad",
+         [&] {
+             DrawQuad(graph, {{{-far, -far}, {far, -far}, {far, far}, {-far, far}}});
+         },
+         true},
+        {"triangle",
+         [] {
+             DrawTriangle({{{-end, -end}, {end, -end}, {0, end}}}, {18, 52, 86});
+         },
+         true},
+        {"no place",
+         [&] {
+             DrawGraph(graph, {none, 0});
+         },
+         false},
+        {"no side",
+         [&] {
+             DrawStretched(graph, {none, 0, far, far});
+         },
+         false},
+        {"no corner",
+         [&] {
+             DrawQuad(graph, {{{0, 0}, {far, 0}, {none, far}, {0, far}}});
+         },
+         false},
+        {"no middle",
+         [&] {
+             DrawTurned(graph, {.at = {0, none}, .angle = 1, .scale = {99, 99}});
+         },
+         false},
+    };
+    for (const auto& c : cases) {
+        ClearScreen();
+        c.draw();
+        for (const Point at : {Point{0, 0}, {Width / 2, Height / 2}, {Width - 1, Height - 1}})
+            EXPECT_EQ(PixelAt(at.x, at.y), c.seen ? 0x123456u : 0u) << c.name << " at " << at.x << ", " << at.y;
+    }
+}
+
+TEST_P(Graphs, AreNotSeenBeforeTheirWipeBegins) {
+    const int graph = MakeGraph(20, 20, Noise), rule = MakeGraph(Width, Height, Noise);
+    for (int blend = 0; blend < 32; ++blend)
+        for (const bool onScreen : {false, true}) {
+            DrawBox({0, 0, 20, 20}, {1, 2, 3});
+            SetRule({.graph = rule, .border = 255, .range = 64, .onScreen = onScreen});
+            DrawGraph(graph, {}, {.blend = Blend(blend)});
+            SetRule();
+            EXPECT_EQ(PixelAt(10, 10), 0x010203u) << "blend " << blend << (onScreen ? ", on the screen" : "");
+        }
+}
+
 TEST_P(Graphs, MayBeLargerThanTheTexturesOfTheDevice) {
     const int graph = MakeGraph(20000, 5, Noise);
     ASSERT_GE(graph, 0);

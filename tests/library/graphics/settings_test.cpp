@@ -67,6 +67,39 @@ TEST_P(DrawnByDevice, PixelsAreTestedByTheirAlpha) {
     }
 }
 
+TEST_P(DrawnByDevice, SqueezedPicturesStaySharpAcross) {
+    const int stripes = MakeGraph(Size{64, 64}, {.levels = 0}).Or(-1);
+    EXPECT_TRUE(
+        WriteGraph(stripes, {}, MakePicture(64, 64, [](int x, int) { return x / 8 % 2 ? 0xFFFFFFFF : 0xFF000000; })));
+    const std::function<void()> draws[] = {
+        [&] {
+            DrawStretched(stripes, {0, 0, 64, 8}, {.smooth = true});
+        },
+        [&] {
+            DrawQuad(stripes, {{{0, 0}, {64, 0}, {64, 8}, {0, 8}}}, {.smooth = true});
+        },
+    };
+    for (const auto& draw : draws) {
+        ClearScreen();
+        draw();
+        EXPECT_LT(PixelAt(20, 4) & 0xFF, 40u);
+        EXPECT_GT(PixelAt(28, 4) & 0xFF, 215u);
+    }
+}
+
+TEST_P(DrawnByDevice, EdgesAreSoftOnScreensWithSamples) {
+    const int screen = MakeGraph(Size{40, 40}, {.format = GraphFormat::XRGB8, .target = true, .samples = 4}).Or(-1);
+    SetDrawScreen(screen);
+    DrawTriangle({{{0, 0}, {40, 10}, {0, 40}}}, {255, 255, 255});
+    SetDrawScreen(BackScreen);
+    DrawGraph(screen, {});
+    const BaseImage seen = ReadScreen();
+    int between = 0;
+    for (int y = 0; y < 40; ++y)
+        for (int x = 0; x < 40; ++x) between += std::abs(int(seen.Row<uint32_t>(y)[x] & 0xFF) - 128) < 100;
+    EXPECT_GT(between, 20);
+}
+
 TEST_P(DrawnByDevice, ColorsRunFromCornerToCorner) {
     const int picture = MakeGraph(100, 100, [](int x, int) { return x < 50 ? 0xFFFFFFFF : 0xFF0000FF; });
     const auto corners = [](float left) {

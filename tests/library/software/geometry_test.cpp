@@ -219,6 +219,21 @@ TEST_F(SoftwareGeometry, ShapesTouchTheirPixels) {
              Round(t, {1, 1, 1, 1, true, true}, true);
          },
          {"11.", "11.", "..."}},
+        {"even disc of one column to each side",
+         [](MemoryImage& t) {
+             Round(t, {2, 2, 1, 2, true, true}, true);
+         },
+         {".11.", ".11.", ".11.", ".11.", "...."}},
+        {"even disc of one row to each side",
+         [](MemoryImage& t) {
+             Round(t, {2, 1, 2, 1, true, true}, true);
+         },
+         {"1111.", "1111.", "....."}},
+        {"the same, larger than any screen",
+         [](MemoryImage& t) {
+             Round(t, {2, 1, 2000000000, 1, true, true}, true);
+         },
+         {"11111", "11111", "....."}},
         {"pixel of an even width",
          [](MemoryImage& t) {
              Round(t, {1, 1, 0, 0, true, false}, true);

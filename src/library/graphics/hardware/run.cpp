@@ -148,8 +148,6 @@ const GraphTexture* Run::TakeAnother(Graph& graph, Ink ink) {
 }
 
 const GraphTexture* Run::Begin(const Layer& layer) {
-    const Rule& rule = GetDrawSettings().rule;
-    if (layer.rule && rule.kind == Rule::Wipe && rule.border == 255) return nullptr;  // it has not begun
     const GraphTexture* picture = TextureToDraw(*layer.graph.image);
     if (!picture || (layer.rule && !TakeOwnTexture(*layer.rule->image))) return nullptr;
     gpu::Texture* wanted = picture->texture.get();
