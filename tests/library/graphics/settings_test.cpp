@@ -70,7 +70,7 @@ TEST_P(DrawnByDevice, PixelsAreTestedByTheirAlpha) {
 TEST_P(DrawnByDevice, SqueezedPicturesStaySharpAcross) {
     const int stripes = MakeGraph(Size{64, 64}, {.levels = 0}).Or(-1);
     EXPECT_TRUE(
-        WriteGraph(stripes, {}, MakePicture(64, 64, [](int x, int) { return x / 8 % 2 ? 0xFFFFFFFF : 0xFF000000; })));
+        WriteGraph(stripes, {}, MakePicture(64, 64, [](int x, int) { return x / 4 % 2 ? 0xFFFFFFFF : 0xFF000000; })));
     const std::function<void()> draws[] = {
         [&] {
             DrawStretched(stripes, {0, 0, 64, 8}, {.smooth = true});
@@ -82,8 +82,8 @@ TEST_P(DrawnByDevice, SqueezedPicturesStaySharpAcross) {
     for (const auto& draw : draws) {
         ClearScreen();
         draw();
-        EXPECT_LT(PixelAt(20, 4) & 0xFF, 40u);
-        EXPECT_GT(PixelAt(28, 4) & 0xFF, 215u);
+        EXPECT_LT(PixelAt(18, 4) & 0xFF, 40u);
+        EXPECT_GT(PixelAt(22, 4) & 0xFF, 215u);
     }
 }
 
