@@ -47,8 +47,8 @@ enum class Format : uint8_t {
     B5G6R5,
     B5G5R5A1,
     B4G4R4A4,
-    R8,
-    RG8,  // reads as red and alpha. Neither this nor R8 can be drawn on everywhere
+    R8,   // reads as grey
+    RG8,  // reads as grey and alpha. Neither this nor R8 can be drawn on everywhere
     R16,
     RG16,
     RGBA16,

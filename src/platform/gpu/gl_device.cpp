@@ -266,11 +266,9 @@ public:
         const bool can = !old || epoxy_has_gl_extension("GL_ARB_framebuffer_object") ||
                          epoxy_has_gl_extension("GL_EXT_framebuffer_multisample");
         if (!can || !(FormatSupport(format) & (Target | DepthTarget))) return 1;
+        const GLenum ofTextures = IsDepth(format) ? GL_MAX_DEPTH_TEXTURE_SAMPLES : GL_MAX_COLOR_TEXTURE_SAMPLES;
         GLint samples = 1;
-        glGetIntegerv(old               ? GL_MAX_SAMPLES
-                      : IsDepth(format) ? GL_MAX_DEPTH_TEXTURE_SAMPLES
-                                        : GL_MAX_COLOR_TEXTURE_SAMPLES,
-                      &samples);
+        glGetIntegerv(old ? GL_MAX_SAMPLES : ofTextures, &samples);
         return std::max(1, samples);
     }
 
@@ -669,12 +667,11 @@ private:
                                  row.type, nullptr);
             }
             glTexParameteri(kind, GL_TEXTURE_MAX_LEVEL, desc.levels - 1);
-            // Old devices have them as grey, and grey with alpha.
-            const bool grey = !old && (desc.format == Format::R8 || desc.format == Format::RG8);
-            if (grey)
-                glTexParameteri(kind, GL_TEXTURE_SWIZZLE_G, GL_RED),
-                    glTexParameteri(kind, GL_TEXTURE_SWIZZLE_B, GL_RED);
-            if (grey && desc.format == Format::RG8) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_GREEN);
+            if (!old && (desc.format == Format::R8 || desc.format == Format::RG8)) {  // old devices know them as greys
+                glTexParameteri(kind, GL_TEXTURE_SWIZZLE_G, GL_RED);
+                glTexParameteri(kind, GL_TEXTURE_SWIZZLE_B, GL_RED);
+                if (desc.format == Format::RG8) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_GREEN);
+            }
             if (desc.format == Format::BGRX8 && byMesa) glTexParameteri(kind, GL_TEXTURE_SWIZZLE_A, GL_ONE);
         }
         return glGetError() == GL_NO_ERROR;
