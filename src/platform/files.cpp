@@ -471,7 +471,7 @@ bool MakeFolders(std::string_view path) {
 
 int64_t FreeSpace(std::string_view folder) {
     struct statvfs status;
-    if (statvfs(ResolvePath(folder.empty() ? "." : folder).c_str(), &status) != 0) return 0;
+    if (statvfs(ResolvePath(folder.empty() ? "." : folder).c_str(), &status) != 0) return INT64_MAX;
     return int64_t(status.f_bavail) * int64_t(status.f_frsize);
 }
 

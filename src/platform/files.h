@@ -106,6 +106,6 @@ private:
 Result<void> WriteFile(std::string_view path, std::span<const std::byte> bytes);
 bool RenameNoReplace(std::string_view from, std::string_view to);  // fails when the new name exists
 bool MakeFolders(std::string_view path);                           // with all above it; true when it exists already
-int64_t FreeSpace(std::string_view folder);                        // bytes
+int64_t FreeSpace(std::string_view folder);  // bytes; INT64_MAX when nobody knows, as of a folder that is gone
 
 }  // namespace platform

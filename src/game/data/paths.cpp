@@ -54,26 +54,34 @@ bool IsMovieFileName(std::string_view name) {
     return extension == "mp4" || extension == "ogv" || extension == "mpg" || extension == "avi";
 }
 
+// The path by which the disk knows a file, links followed. Where it gives no answer, the names count: whoever opens the
+// file finds out what is wrong.
+static fs::path FollowLinks(std::string path) {
+    while (path.ends_with('/')) path.pop_back();
+    std::error_code error;
+    const fs::path whole = fs::weakly_canonical(platform::ResolvePath(path), error);
+    return error ? fs::path(path).lexically_normal() : whole;
+}
+
+static bool LiesIn(const std::string& folder, std::string_view path) {
+    const fs::path whole = FollowLinks(folder);
+    const auto lies = [&whole](std::string_view path) {
+        return std::ranges::mismatch(whole, FollowLinks(std::string(path))).in1 == whole.end();
+    };
+    const std::string_view cut = platform::CutPathEnd(path);  // this may be what is found
+    return lies(path) && (cut.size() == path.size() || lies(cut));
+}
+
 bool IsSafeRelativePath(std::string_view path) {
     if (path.empty() || path.front() == '/' || path.front() == '\\') return false;
     if (std::ranges::any_of(path, [](char c) { return c == ':' || uint8_t(c) < 0x20 || c == 0x7F; })) return false;
     if (std::ranges::any_of(Components(path), IsDots)) return false;
-    std::error_code error;
-    const fs::path folder = fs::canonical(GetExeFolderUtf8(), error);
-    if (error) return true;  // it is gone: who reads or writes finds out, and says so
-    const fs::path target = fs::weakly_canonical(platform::ResolvePath(GetExeFolderUtf8() + std::string(path)), error);
-    return !error && std::ranges::mismatch(folder, target).in1 == folder.end();
+    return LiesIn(GetExeFolderUtf8(), GetExeFolderUtf8() + std::string(path));
 }
 
 std::string DataPath(const std::string& dataFolder, std::string_view name) {
     const std::string path = dataFolder + std::string(name);
-    std::error_code error;
-    const fs::path target = fs::weakly_canonical(platform::ResolvePath(path), error);
-    const auto holds = [&](const std::string& folder) {
-        const fs::path whole = fs::weakly_canonical(folder.substr(0, folder.size() - 1), error);
-        return std::ranges::mismatch(whole, target).in1 == whole.end();
-    };
-    return !error && (holds(dataFolder) || holds(GetExeFolderUtf8())) ? path : std::string();
+    return LiesIn(GetExeFolderUtf8(), path) || LiesIn(dataFolder, path) ? path : std::string();
 }
 
 // Maps may have any name: they are known by their content. Names are compared as the disk finds them.
@@ -93,15 +101,13 @@ static bool IsDataFile(std::string_view path, std::span<const std::string_view> 
     return BeginsLikeDataFile(known) || known.size() < std::min(size_t(old->Size()), head.size());
 }
 
-// One that is there already, whatever its name.
+// A file that is there already and that the system runs, whatever its name.
 static bool IsProgram(std::string_view path) {
-    const auto old = GameFolder().OpenFile(path);
+    const auto file = GameFolder().OpenFile(path);
     std::array<char, 4> head = {};
-    if (old) old->ReadAt(0, std::as_writable_bytes(std::span(head)));
+    if (file) file->ReadAt(0, std::as_writable_bytes(std::span(head)));
     const std::string_view start(head.data(), head.size());
-    return start.starts_with("#!") || start ==
-                                          "\x7F"
-                                          "ELF";
+    return start.starts_with("#!") || start == "\177ELF";
 }
 
 WriteFault FindWriteFault(std::string_view path) {
@@ -112,11 +118,10 @@ WriteFault FindWriteFault(std::string_view path) {
     if (!IsSafeRelativePath(path)) return WriteFault::Outside;
     const auto parts = Components(path);
     if (IsDataFile(path, parts)) return WriteFault::DataFile;
-    // Names are compared as the disk finds them. Hidden files say what other programs do, such as ".git/config".
     const auto isDangerous = [extension = platform::FoldName(Extension(parts.back()))](std::string_view one) {
         return platform::FoldName(one) == extension;
     };
-    const auto isHidden = [](std::string_view part) { return part.starts_with('.'); };
+    const auto isHidden = [](std::string_view part) { return part.starts_with('.'); };  // they tell programs what to do
     return std::ranges::any_of(dangerous, isDangerous) || std::ranges::any_of(parts, isHidden) || IsProgram(path)
                ? WriteFault::Dangerous
                : WriteFault::None;

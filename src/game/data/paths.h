@@ -1,5 +1,6 @@
 // Files that scripts and the program itself read and write beside the data.
 #pragma once
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -19,6 +20,10 @@ platform::Folder GameFolder();
 // folder and no further: what lies outside of both, by links too, has none ("").
 std::string DataPath(const std::string& dataFolder, std::string_view name);
 
+// Whether the file of this name, seen from the data folder, has changed. Whoever remembers something of files gets such
+// a question, and forgets what it is true for.
+using IsChanged = std::function<bool(std::string_view name)>;
+
 bool IsMovieFileName(std::string_view name);
 
 // Stays within the game's folder, which is the program's: relative, no "." or "..", links followed.
@@ -29,7 +34,7 @@ enum class WriteFault {
     None,
     Outside,    // not a safe relative path
     DataFile,   // a data file of the game, or an archive that would hide some
-    Dangerous,  // something that a desktop would run
+    Dangerous,  // a program, or a hidden file: those are run, or tell programs what to do
 };
 WriteFault FindWriteFault(std::string_view path);
 inline bool MayScriptsWrite(std::string_view path) { return FindWriteFault(path) == WriteFault::None; }

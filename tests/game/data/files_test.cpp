@@ -143,7 +143,7 @@ TEST_F(DataFiles, OfSingleCommonEventsJoinTheListOnce) {
     EXPECT_EQ(*LoadCommonEventFile(data, Path("a.common")), 1);
     EXPECT_EQ(data.commonEvents[1].start.OfCommonEvent(), StartCondition::OnlyCalled);
     EXPECT_TRUE(data.commonEvents[1].start.all.empty());
-    EXPECT_EQ(*LoadCommonEventFile(data, Path("a.common")), 1);
+    EXPECT_EQ(*LoadCommonEventFile(data, Path("x/..\\A.Common")), 1);
     EXPECT_EQ(FindCommonEvent(data, "A"), 1);
     EXPECT_EQ(FindCommonEvent(data, ""), -1);
     EXPECT_FALSE(LoadCommonEventFile(data, Path("b.common")));

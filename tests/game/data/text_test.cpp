@@ -1,10 +1,5 @@
 #include "data/text.h"
 
-#include <filesystem>
-
-#include "data/files.h"
-#include "data/paths.h"
-#include "reports.h"
 #include "support/support.h"
 
 namespace varn {
@@ -56,74 +51,6 @@ TEST(Text, GoesThroughBase64) {
     }
     EXPECT_EQ(FromBase64("Zm\r\n9v"), "foo");
     for (const auto broken : {"Zm9", "Zm9v=", "Z===", "Zm*v", "Zg==Zg=="}) EXPECT_FALSE(FromBase64(broken)) << broken;
-}
-
-class Paths : public testing::Test {
-protected:
-    Reports reports;
-    const support::TemporaryFolder& folder = reports.home;
-};
-
-TEST_F(Paths, StayWithinTheGame) {
-    std::filesystem::create_symlink("/tmp", folder / "out");
-    std::filesystem::create_directories(folder / "Data/Map");
-    ASSERT_TRUE(SaveRecord(folder / "Data/Map/Town.mps", 'M', int32_t()));
-    const std::pair<std::string_view, WriteFault> cases[] = {
-        {"Save/a..b/notes.txt", WriteFault::None},
-        {"Save\\notes", WriteFault::None},
-        {"", WriteFault::Outside},
-        {"/etc/passwd", WriteFault::Outside},
-        {"\\\\server\\share", WriteFault::Outside},
-        {"C:notes.txt", WriteFault::Outside},
-        {"Save/../../notes.txt", WriteFault::Outside},
-        {"./notes.txt", WriteFault::Outside},
-        {"Save\\..\\notes.txt", WriteFault::Outside},
-        {"out/notes.txt", WriteFault::Outside},
-        {"Save/a\n.txt", WriteFault::Outside},
-        {"Data/basicDATA/x/Game.DAT", WriteFault::DataFile},
-        {"Data/BasicData/DataBase.project", WriteFault::DataFile},
-        {"Data/BasicData/notes.txt", WriteFault::None},
-        {"Save/scores.dat", WriteFault::None},
-        {"Data/BaſicData/New.dat", WriteFault::DataFile},  // the disk finds "BasicData"
-        {"data/map/TOWN.mps", WriteFault::DataFile},
-        {"Data/Map/Town.txt", WriteFault::None},
-        {"Data.Varn", WriteFault::DataFile},
-        {"Data/Picture.varn", WriteFault::DataFile},
-        {"game.DAT", WriteFault::DataFile},
-        {"Save/Game.dat", WriteFault::None},
-        {"Save/run.SH", WriteFault::Dangerous},
-    };
-    for (const auto& [path, fault] : cases) EXPECT_EQ(FindWriteFault(path), fault) << path;
-}
-
-TEST_F(Paths, TextFilesKeepTheirLines) {
-    ASSERT_TRUE(WriteTextFile("a.txt", "one\ntwo\r\n"));
-    EXPECT_EQ(support::ReadText(folder / "a.txt"), "one\r\ntwo\r\n");
-    EXPECT_EQ(*ReadTextFile("a.txt"), "one\ntwo\n");
-    support::WriteText(folder / "a.txt", "\xEF\xBB\xBFmarked");
-    EXPECT_EQ(*ReadTextFile("a.txt"), "marked");
-    EXPECT_NE(WriteTextFile("a.txt/b.txt", "").Why().text.find("a.txt/b.txt"), std::string::npos);
-    EXPECT_NE(ReadTextFile("b.txt").Why().text.find("b.txt"), std::string::npos);
-    EXPECT_EQ(reports.Take(), "");  // that is left to the caller
-}
-
-TEST_F(Paths, DownloadsAreClearedButNoLink) {
-    support::WriteText(folder / "_NetDownloadData/a/b.png", "x");
-    ClearNetDownloadFolder();
-    EXPECT_TRUE(std::filesystem::is_empty(folder / "_NetDownloadData"));
-    std::filesystem::remove(folder / "_NetDownloadData");
-    support::WriteText(folder / "Save/keep.sav", "x");
-    std::filesystem::create_symlink(folder / "Save", folder / "_NetDownloadData");
-    ClearNetDownloadFolder();
-    EXPECT_TRUE(std::filesystem::exists(folder / "Save/keep.sav"));
-}
-
-TEST_F(Paths, ErrorsAreLoggedBesideTheProgram) {
-    ShowErrorBox("one", "", "three");
-    ReportFile("Caption", "text\r\nmore");
-    EXPECT_EQ(reports.Take(), "one\nthree|text\r\nmore");
-    EXPECT_EQ(GetLastErrorText(), "one\nthree");
-    EXPECT_EQ(support::ReadText(folder / "Game_ErrorLog.txt"), "one\r\nthree\r\n\r\nCaption\r\ntext\r\nmore\r\n\r\n");
 }
 
 }  // namespace

@@ -1,0 +1,145 @@
+#include "data/paths.h"
+
+#include <filesystem>
+
+#include "data/error_report.h"
+#include "data/files.h"
+#include "reports.h"
+
+namespace varn {
+namespace {
+
+namespace fs = std::filesystem;
+
+class Paths : public testing::Test {
+protected:
+    Reports reports;
+    const support::TemporaryFolder& folder = reports.home;
+};
+
+TEST_F(Paths, StayWithinTheGame) {
+    fs::create_symlink("/tmp", folder / "out");
+    fs::create_directories(folder / "Data/Map");
+    ASSERT_TRUE(SaveRecord(folder / "Data/Map/Town.mps", 'M', int32_t()));
+    support::WriteText(folder / "starter", "#!/bin/sh\n");
+    support::WriteText(folder / "tool", "\177ELF and more");
+    support::WriteText(folder / "diary", "#1");
+    const std::pair<std::string_view, WriteFault> cases[] = {
+        {"Save/a..b/notes.txt", WriteFault::None},
+        {"Save\\notes", WriteFault::None},
+        {"", WriteFault::Outside},
+        {"/etc/passwd", WriteFault::Outside},
+        {"\\\\server\\share", WriteFault::Outside},
+        {"C:notes.txt", WriteFault::Outside},
+        {"Save/../../notes.txt", WriteFault::Outside},
+        {"./notes.txt", WriteFault::Outside},
+        {"Save\\..\\notes.txt", WriteFault::Outside},
+        {"out/notes.txt", WriteFault::Outside},
+        {"Save/a\n.txt", WriteFault::Outside},
+        {"Data/basicDATA/x/Game.DAT", WriteFault::DataFile},
+        {"Data/BasicData/DataBase.project", WriteFault::DataFile},
+        {"Data/BasicData/notes.txt", WriteFault::None},
+        {"Save/scores.dat", WriteFault::None},
+        {"Data/BaſicData/New.dat", WriteFault::DataFile},  // the disk finds "BasicData"
+        {"data/map/TOWN.mps", WriteFault::DataFile},
+        {"Data/Map/Town.txt", WriteFault::None},
+        {"Data.Varn", WriteFault::DataFile},
+        {"Data/Picture.varn", WriteFault::DataFile},
+        {"game.DAT", WriteFault::DataFile},
+        {"Save/Game.dat", WriteFault::None},
+        {"game.INI", WriteFault::DataFile},
+        {"Save/Game.ini", WriteFault::None},
+        {"Save/run.SH", WriteFault::Dangerous},
+        {"varn_media.ſo", WriteFault::Dangerous},  // the disk finds "varn_media.so"
+        {"Starter", WriteFault::Dangerous},
+        {"tool", WriteFault::Dangerous},
+        {"diary", WriteFault::None},
+        {".git/config", WriteFault::Dangerous},
+        {"Save/.hidden", WriteFault::Dangerous},
+    };
+    for (const auto& [path, fault] : cases) EXPECT_EQ(FindWriteFault(path), fault) << path;
+}
+
+TEST_F(Paths, OfDataLeadToTheGameAtMost) {
+    const support::TemporaryFolder outside;
+    const std::string data = folder / "Data/", beside = fs::path(outside.path).filename();
+    for (const auto& file : {outside / "photo.png", folder / "Shot.png", data + "Hero.png"})
+        support::WriteText(file, "");
+    fs::create_directory_symlink(outside.path, data + "Album");
+    fs::create_symlink(outside / "photo.png", data + "Photo.png");
+    fs::create_symlink(data + "Hero.png", data + "Twin.png");
+    const auto leads = [&data](std::string_view name) { return !DataPath(data, name).empty(); };
+    const struct {
+        std::string name;
+        bool leads;
+    } cases[] = {
+        {"Hero.png", true},
+        {"HERO.PNG", true},
+        {"Missing/None.png", true},
+        {"../Shot.png", true},
+        {"..\\shot.png", true},
+        {"x/../Hero.png", true},
+        {"Twin.png", true},  // a link within the game
+        {"../../" + beside + "/photo.png", false},
+        {"..\\..\\" + beside + "\\PHOTO.png", false},
+        {"Missing/../../../" + beside + "/photo.png", false},
+        {"Album/photo.png", false},
+        {"album\\Missing.png", false},
+        {"Photo.png", false},
+        {"Photo.png .", false},  // found without what stands at its end
+        {"../Data/Photo.png", false},
+        {"../../" + fs::path(folder.path).filename().string() + "x/a.png", false},  // its name only begins so
+    };
+    for (const auto& c : cases) EXPECT_EQ(leads(c.name), c.leads) << c.name;
+
+    fs::remove_all(data);  // as in a packed game
+    EXPECT_TRUE(leads("Hero.png"));
+    EXPECT_TRUE(leads("../Shot.png"));
+    EXPECT_FALSE(leads("../../" + beside + "/photo.png"));
+
+    fs::create_directory_symlink(outside.path, folder / "Data");  // the data lie elsewhere
+    EXPECT_TRUE(leads("photo.png"));
+    EXPECT_FALSE(leads("../" + beside + "x/photo.png"));
+}
+
+// Whoever writes then is told why it fails.
+TEST_F(Paths, AreSafeInAFolderThatIsGone) {
+    const support::TemporaryFolder outside;
+    fs::rename(folder.path, outside / "moved");
+    EXPECT_TRUE(IsSafeRelativePath("Save/SaveData01.sav"));
+    EXPECT_FALSE(IsSafeRelativePath("../SaveData01.sav"));
+    fs::rename(outside / "moved", folder.path);
+}
+
+TEST_F(Paths, TextFilesKeepTheirLines) {
+    ASSERT_TRUE(WriteTextFile("a.txt", "one\ntwo\r\n"));
+    EXPECT_EQ(support::ReadText(folder / "a.txt"), "one\r\ntwo\r\n");
+    EXPECT_EQ(*ReadTextFile("a.txt"), "one\ntwo\n");
+    support::WriteText(folder / "a.txt", "\xEF\xBB\xBFmarked");
+    EXPECT_EQ(*ReadTextFile("a.txt"), "marked");
+    EXPECT_NE(WriteTextFile("a.txt/b.txt", "").Why().text.find("a.txt/b.txt"), std::string::npos);
+    EXPECT_NE(ReadTextFile("b.txt").Why().text.find("b.txt"), std::string::npos);
+    EXPECT_EQ(reports.Take(), "");  // that is left to the caller
+}
+
+TEST_F(Paths, DownloadsAreClearedButNoLink) {
+    support::WriteText(folder / "_NetDownloadData/a/b.png", "x");
+    ClearNetDownloadFolder();
+    EXPECT_TRUE(fs::is_empty(folder / "_NetDownloadData"));
+    fs::remove(folder / "_NetDownloadData");
+    support::WriteText(folder / "Save/keep.sav", "x");
+    fs::create_symlink(folder / "Save", folder / "_NetDownloadData");
+    ClearNetDownloadFolder();
+    EXPECT_TRUE(fs::exists(folder / "Save/keep.sav"));
+}
+
+TEST_F(Paths, ErrorsAreLoggedBesideTheProgram) {
+    ShowErrorBox("one", "", "three");
+    ReportFile("Caption", "text\r\nmore");
+    EXPECT_EQ(reports.Take(), "one\nthree|text\r\nmore");
+    EXPECT_EQ(GetLastErrorText(), "one\nthree");
+    EXPECT_EQ(support::ReadText(folder / "Game_ErrorLog.txt"), "one\r\nthree\r\n\r\nCaption\r\ntext\r\nmore\r\n\r\n");
+}
+
+}  // namespace
+}  // namespace varn
