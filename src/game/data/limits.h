@@ -21,6 +21,7 @@ constexpr size_t DelayedCommands = 1000;  // of one picture; a loop could add th
 constexpr int Places = 1000000;           // that one command writes in a row: so many string variables there are
 constexpr int64_t Download = 1 << 30;     // bytes of one; it lies in memory until it is written
 constexpr int64_t Unpacked = 1 << 30;     // bytes of all that an archive from the network holds; so do they
+constexpr size_t UnpackedFiles = 10000;   // that it may bring; a gigabyte has room for millions of empty ones
 
 // Numbers of scripts are cut to these where they enter, so that whoever sums them up finds room.
 constexpr int Number = 1 << 29;    // of any kind; can be doubled

@@ -378,6 +378,8 @@ constexpr CatalogueRow Catalogue[] = {
     {"ネット接続エラー：一時ファイルが作成できませんでした", "Connection error: Could not create a temporary file"},
     {"アクセス制限などの設定をご確認ください", "Please check the access settings"},
     {"ファイル %s のダウンロードに失敗しました", "Failed to download file %s"},
+    {"ファイル %s の中のファイルが%d個を超えているため、展開できません",
+     "File %s can't be unpacked: it holds more than %d files"},
     {"インターネット接続ができませんでした、プロクシ設定などを再確認してください", "Could not connect to the internet. Please check the proxy settings"},
     {"ファイル %s のダウンロードに失敗しました。エラー %d", "Failed to download file %s. Error %d"},
     {"ファイルが見つかりませんでした", "File not found"},

@@ -32,7 +32,7 @@ struct Download {
     bool succeeded = false;
     int httpStatus = -1;
     std::string text;
-    std::vector<std::string> written;  // files
+    std::vector<std::string> written;  // files, also when the whole has failed
     std::array<std::string, 2> report;
     std::atomic<bool> ended = false;
     std::jthread thread;  // last: it ends before what it uses goes
@@ -110,6 +110,12 @@ bool Download::Unzip(std::stop_token stop, std::span<const std::byte> file) {
     auto entries = platform::ReadZip(file, limits::Unpacked, stop);
     if (!entries) {
         report = {Say("ファイル %s のダウンロードに失敗しました", fileName), http.url};
+        return false;
+    }
+    if (entries->size() > limits::UnpackedFiles) {
+        report = {
+            Say("ファイル %s の中のファイルが%d個を超えているため、展開できません", fileName, limits::UnpackedFiles),
+            http.url};
         return false;
     }
     const auto isFolder = [](const platform::ZipEntry& entry) { return entry.name.ends_with('/'); };
@@ -190,7 +196,12 @@ void PollDownload(Game& game) {
 }
 
 void AbortDownload(Game& game) {
-    if (game.downloads->running) game.downloads = {};  // its thread is stopped and waited for
+    const auto download = game.downloads->running;
+    if (!download) return;
+    game.downloads = {};
+    download->thread.request_stop();
+    download->thread.join();
+    FilesHaveChanged(game, download->written);
 }
 
 bool IsDownloading(const Game& game) { return game.downloads->running != nullptr; }

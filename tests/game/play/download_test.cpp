@@ -1,56 +1,20 @@
 #include "play/download.h"
 
+#include <filesystem>
 #include <thread>
 
 #include "game/play/failing_files.h"
 #include "game/play/sample_world.h"
 #include "platform/files.h"
 #include "platform/zip.h"
+#include "play/saves.h"
 #include "play/scripts/variables.h"
 #include "support/server.h"
+#include "support/zip.h"
 
 using namespace varn;
 
 namespace {
-
-// A zip file whose entries are stored as they are.
-std::string Zip(const std::vector<std::pair<std::string, std::string>>& entries) {
-    std::string file, list;
-    const auto put = [](std::string& to, std::initializer_list<std::pair<size_t, int>> numbers) {
-        for (const auto& [number, bytes] : numbers)
-            for (int i = 0; i < bytes; ++i) to += char(number >> 8 * i);
-    };
-    for (const auto& [name, text] : entries) {
-        uint32_t sum = ~0u;
-        for (const char c : text) {
-            sum ^= uint8_t(c);
-            for (int bit = 0; bit < 8; ++bit) sum = sum >> 1 ^ (sum & 1 ? 0xEDB88320u : 0);
-        }
-        const size_t at = file.size();
-        const auto common = [&](std::string& to) {
-            put(to, {{20, 2},
-                     {0, 2},
-                     {0, 2},
-                     {0, 4},
-                     {~sum, 4},
-                     {text.size(), 4},
-                     {text.size(), 4},
-                     {name.size(), 2},
-                     {0, 2}});
-        };
-        put(file, {{0x04034B50, 4}});
-        common(file);
-        file += name + text;
-        put(list, {{0x02014B50, 4}, {20, 2}});
-        common(list);
-        put(list, {{0, 2}, {0, 2}, {0, 2}, {0, 4}, {at, 4}});
-        list += name;
-    }
-    const size_t at = file.size();
-    file += list;
-    put(file, {{0x06054B50, 4}, {0, 4}, {entries.size(), 2}, {entries.size(), 2}, {list.size(), 4}, {at, 4}, {0, 2}});
-    return file;
-}
 
 class Downloading : public SampleWorld {
 protected:
@@ -77,9 +41,9 @@ protected:
 
     std::map<std::string, std::string> pages = {
         {"/notes.txt", "content"},
-        {"/good.zip", Zip({{"a.txt", "first"}, {"sub/", ""}, {"sub/b.txt", "second"}})},
-        {"/evil.zip", Zip({{"c.txt", "third"}, {"../../evil.txt", "out"}})},
-        {"/broken.zip", Zip({{"d.txt", "fourth"}}).replace(36, 1, "X")},
+        {"/good.zip", support::MakeZip({{"a.txt", "first"}, {"sub/", ""}, {"sub/b.txt", "second"}})},
+        {"/evil.zip", support::MakeZip({{"c.txt", "third"}, {"../../evil.txt", "out"}})},
+        {"/broken.zip", support::MakeZip({{"d.txt", "fourth"}}).replace(36, 1, "X")},
     };
     support::Server server;
 };
@@ -98,9 +62,20 @@ TEST_F(Downloading, FilesAndTextsArrive) {
     EXPECT_EQ(reports.Take(), "");
 }
 
+TEST_F(Downloading, FilesAreSeenAtOnce) {
+    ASSERT_TRUE(WriteSaveFile(game, 1, "Save/Sent"));
+    pages["/saves.zip"] = support::MakeZip({{"Sent01.sav", Read("Save/Sent01.sav")}});
+    std::filesystem::remove(reports.home / "Save/Sent01.sav");
+    EXPECT_FALSE(FindSave(game, 1, "Save/Sent"));
+    EXPECT_EQ(Fetch({.url = "/saves.zip", .target = "save", .unzips = true}), DownloadProgress::Done);
+    EXPECT_TRUE(FindSave(game, 1, "Save/Sent"));
+}
+
 TEST_F(Downloading, FailuresLeaveEveryFileAlone) {
     support::WriteText(reports.home / "old.txt", "old");
     platform::MakeFolders(reports.home / "Taken/notes.txt/inside");
+    pages["/many.zip"] = support::MakeZip(std::vector<std::pair<std::string, std::string>>(10001, {"a.txt", ""}));
+    pages["/hidden.zip"] = support::MakeZip({{"e.txt", "fifth"}, {".git/config", "[core]"}});
     const struct {
         DownloadRequest request;
         bool told;
@@ -111,6 +86,8 @@ TEST_F(Downloading, FailuresLeaveEveryFileAlone) {
         {{.url = "/notes.txt", .target = "Taken/"}, true},  // can't be written
         {{.url = "/evil.zip", .target = "Pack/", .unzips = true}, true},
         {{.url = "/broken.zip", .target = "Pack/", .unzips = true}, true},
+        {{.url = "/many.zip", .target = "Pack/", .unzips = true}, true},
+        {{.url = "/hidden.zip", .target = "Pack/", .unzips = true}, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.request.url + " " + c.request.target);
@@ -127,7 +104,7 @@ TEST_F(Downloading, FailuresLeaveEveryFileAlone) {
 TEST_F(Downloading, NobodyWaitsForALargeArchive) {
     std::vector<std::pair<std::string, std::string>> entries;
     for (int i = 0; i < 5000; ++i) entries.push_back({std::to_string(i) + ".txt", "text"});
-    pages["/large.zip"] = Zip(entries);
+    pages["/large.zip"] = support::MakeZip(entries);
     ASSERT_TRUE(
         StartDownload(game, {.url = "http://" + server.Address() + "/large.zip", .target = "Pack/", .unzips = true}));
     while (!platform::FileExists(reports.home / "Pack/0.txt")) std::this_thread::yield();
