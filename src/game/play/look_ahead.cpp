@@ -95,7 +95,7 @@ void LookAhead::Continue(Game& game) {
     if (map != game.state.map.id) {
         Begin(game);
     } else if (files.IsReadingAhead()) {
-        return files.ReadAhead();
+        return files.ReadAhead(game.run.start.dataFolder);
     } else if (file.valid()) {
         if (file.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
         const std::optional<MapData> next = file.get();
@@ -113,9 +113,8 @@ void LookAhead::Continue(Game& game) {
         Take(game, next);
     }
     std::erase(images, "");
-    for (std::string& image : images) image = DataPath(game.run.start.dataFolder, image);
     files.Expect(std::exchange(images, {}));
-    files.ReadAhead();
+    files.ReadAhead(game.run.start.dataFolder);
 }
 
 }  // namespace varn

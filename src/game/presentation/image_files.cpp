@@ -5,8 +5,6 @@
 #include <utility>
 
 #include "core/background.h"
-#include "data/paths.h"
-#include "data/text.h"
 #include "files/streams.h"
 #include "graphics/graphs.h"
 #include "platform/files.h"
@@ -22,43 +20,44 @@ GraphicPtr MakeGraphic(library::OwnedHandle graph) {
 }
 
 // Null: there is no such file. Without an image as long as it was not read, or has changed since.
-ImageFiles::File* ImageFiles::Find(const std::string& path) {
+ImageFiles::File* ImageFiles::Find(const std::string& name, const std::string& path) {
     const auto entry = library::FindEntry(path);
     if (!entry) return nullptr;
-    File& file = files[path];
+    File& file = files[name];
     if (file.modified != entry->modified) file = {.modified = entry->modified};
     file.lastUse = ++uses;
     return &file;
 }
 
-GraphicPtr ImageFiles::Load(const std::string& path) {
-    ReadAhead();  // those that will be asked for next, while this one is read
-    File* file = Find(path);
+GraphicPtr ImageFiles::Load(const std::string& dataFolder, const std::string& name) {
+    ReadAhead(dataFolder);  // those that will be asked for next, while this one is read
+    const std::string path = DataPath(dataFolder, name);
+    File* file = Find(name, path);
     if (!file) return nullptr;
     if (file->image) return file->image;
     if (file->loading < 0) file->loading = library::LoadGraph(path).Or(-1);
     file->image = MakeGraphic(std::move(file->loading));
     const GraphicPtr image = file->image;
-    if (!image) files.erase(path);
+    if (!image) files.erase(name);
     DropOldest();
     return image;
 }
 
-void ImageFiles::Forget(const std::set<std::string>& keys) {
-    std::erase_if(files, [&keys](const auto& file) { return keys.contains(library::FileKey(file.first)); });
+void ImageFiles::Forget(const IsChanged& isChanged) {
+    std::erase_if(files, [&isChanged](const auto& file) { return isChanged(file.first); });
 }
 
-void ImageFiles::Expect(std::vector<std::string> paths) { std::ranges::move(paths, std::back_inserter(expected)); }
+void ImageFiles::Expect(std::vector<std::string> names) { std::ranges::move(names, std::back_inserter(expected)); }
 
 void ImageFiles::ExpectNothing() {
     expected.clear();
     usesBefore = uses;
 }
 
-void ImageFiles::ReadAhead() {
+void ImageFiles::ReadAhead(const std::string& dataFolder) {
     if (!IsReadingAhead()) return;
-    const size_t read = std::erase_if(begun, [this](const std::string& path) {
-        const auto found = files.find(path);
+    const size_t read = std::erase_if(begun, [this](const std::string& name) {
+        const auto found = files.find(name);
         if (found == files.end() || found->second.loading < 0) return true;  // somebody has asked for it
         if (library::GetLoadState(found->second.loading) == library::LoadState::Loading) return false;
         found->second.image = MakeGraphic(std::move(found->second.loading));
@@ -68,30 +67,32 @@ void ImageFiles::ReadAhead() {
     if (read) DropOldest();
     const library::InBackground others;
     while (!expected.empty() && begun.size() < MostAtOnce && HasRoomAhead()) {
-        const std::string path = std::move(expected.front());
+        const std::string name = std::move(expected.front());
         expected.pop_front();
-        File* file = IsMovieFileName(path) ? nullptr : Find(path);
+        if (IsMovieFileName(name)) continue;
+        const std::string path = DataPath(dataFolder, name);
+        File* file = Find(name, path);
         if (!file || file->image || file->loading >= 0) continue;
         file->loading = library::LoadGraph(path).Or(-1);
-        begun.push_back(path);
+        begun.push_back(name);
     }
 }
 
 bool ImageFiles::HasRoomAhead() const {
     int64_t pixels = 0;
-    for (const auto& [path, file] : files)
+    for (const auto& [name, file] : files)
         if (file.lastUse > usesBefore && file.IsIdle()) pixels += file.Pixels();
     return pixels < MostAhead;
 }
 
 void ImageFiles::DropOldest() {
     std::vector<std::pair<int64_t, const std::string*>> idle;
-    for (const auto& [path, file] : files)
-        if (file.IsIdle()) idle.emplace_back(-file.lastUse, &path);
+    for (const auto& [name, file] : files)
+        if (file.IsIdle()) idle.emplace_back(-file.lastUse, &name);
     std::ranges::sort(idle);
     int64_t pixels = 0;
-    for (const auto& [lastUse, path] : idle) {
-        const auto file = files.find(*path);
+    for (const auto& [lastUse, name] : idle) {
+        const auto file = files.find(*name);
         pixels += file->second.Pixels();
         if (pixels > MostIdle) files.erase(file);
     }

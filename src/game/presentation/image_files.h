@@ -1,19 +1,18 @@
 // The game's image files in memory, each once, whoever shows it: the map, people, texts, pictures. Those that nobody
 // shows stay for a while, so that showing them again reads no file. Those that will be needed soon can be read ahead,
-// on other threads while the game goes on.
+// on other threads while the game goes on. Names lead on from the data folder.
 #pragma once
 #include <cstdint>
 #include <deque>
-#include <functional>
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "core/geometry.h"
 #include "core/owned_handle.h"
+#include "data/paths.h"
 
 namespace varn {
 
@@ -25,19 +24,16 @@ struct Graphic {
 using GraphicPtr = std::shared_ptr<const Graphic>;
 GraphicPtr MakeGraphic(library::OwnedHandle graph);  // waits until it is there; null for none
 
-// Whether a name, seen from the data folder, means a file that has changed.
-using IsChanged = std::function<bool(std::string_view name)>;
-
 class ImageFiles {
 public:
     // The image as the file has it now; null when there is none.
-    GraphicPtr Load(const std::string& path);
-    void Forget(const std::set<std::string>& keys);  // they have changed within the second that files tell
+    GraphicPtr Load(const std::string& dataFolder, const std::string& name);
+    void Forget(const IsChanged& isChanged);  // files tell only in which second they have changed
 
     // Files that will be needed, after those that are expected already. They are read as far as there is room.
-    void Expect(std::vector<std::string> paths);
+    void Expect(std::vector<std::string> names);
     void ExpectNothing();
-    void ReadAhead();  // the next ones; for every frame
+    void ReadAhead(const std::string& dataFolder);  // the next ones; for every frame
     bool IsReadingAhead() const { return !expected.empty() || !begun.empty(); }
 
 private:
@@ -50,13 +46,13 @@ private:
         bool IsIdle() const { return image && image.use_count() == 1; }
         int64_t Pixels() const { return int64_t{image->size.width} * image->size.height; }
     };
-    std::map<std::string, File, std::less<>> files;  // by path
+    std::map<std::string, File, std::less<>> files;  // by name
     std::deque<std::string> expected;
     std::vector<std::string> begun;  // of those expected: being read
     int64_t uses = 0;
     int64_t usesBefore = 0;  // anything was expected
 
-    File* Find(const std::string& path);
+    File* Find(const std::string& name, const std::string& path);
     bool HasRoomAhead() const;
     void DropOldest();
 };

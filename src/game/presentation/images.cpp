@@ -25,12 +25,13 @@ static GraphicPtr ReadMovie(const std::string& path) {
 }
 
 static GraphicPtr ReadGraphic(Game& game, std::string_view name) {
-    const std::string path = DataPath(game.run.start.dataFolder, name);
+    const std::string &folder = game.run.start.dataFolder, file(name);
     const bool isMovie = IsMovieFileName(name);
-    if (GraphicPtr image = isMovie ? ReadMovie(path) : game.images->files.Load(path)) return image;
-    if (library::GetFileSizeByPath(path) < 0)
+    if (GraphicPtr image = isMovie ? ReadMovie(DataPath(folder, name)) : game.images->files.Load(folder, file))
+        return image;
+    if (library::GetFileSizeByPath(DataPath(folder, name)) < 0)
         ShowErrorBox(Say("■LoadGraphic error:以下のファイルが見つかりません"),
-                     Say("■エラー:「%s」が見つかりません\n", path),
+                     Say("■エラー:「%s」が見つかりません\n", folder + file),
                      Say("ファイル読み込みエラー　※このままプレイを続行すると強制終了の恐れがあります"));
     else if (isMovie)
         ShowErrorBox(Say("■LoadGraphic error:動画ファイルは読み込めません"), name);
@@ -41,8 +42,8 @@ static GraphicPtr ReadGraphic(Game& game, std::string_view name) {
 
 GraphicPtr LoadGraphic(Game& game, std::string_view name) {
     if (name.empty()) return {};
-    std::string codes;
-    if (name.find(TokenMark) != name.npos) name = codes = RestoreEscapeCodes(name);  // from a text
+    std::string plain;
+    if (name.find(TokenMark) != name.npos) name = plain = RestoreEscapeCodes(name);  // from a text
     auto& images = game.images->images;
     if (const auto known = images.find(name); known != images.end()) return known->second;
     return images[std::string(name)] = ReadGraphic(game, name);
@@ -80,6 +81,11 @@ void ForgetImages(Game& game, const IsChanged& isChanged) {
     ++game.fonts->changes;  // texts are laid out anew
     game.now.screen.reloadTiles = game.now.screen.reloadCharacters = game.now.screen.reloadBackdrops = true;
     LoadWindowImages(game);
+}
+
+void ForgetTextIcons(Game& game) {
+    game.images->icons.clear();
+    ++game.fonts->changes;
 }
 
 }  // namespace varn

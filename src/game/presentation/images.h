@@ -25,7 +25,9 @@ GraphicPtr LoadGraphic(Game& game, std::string_view name);
 // "icon9999.png", or as "EncodedIconList.xxxxx" lists them.
 GraphicPtr GetTextIcon(Game& game, int icon);
 
-void ReleaseImages(Game& game);                             // files that have changed are read again
-void ForgetImages(Game& game, const IsChanged& isChanged);  // whoever shows one asks for it anew
+void ReleaseImages(Game& game);  // files that have changed are read again
+// Whoever shows them asks for them anew.
+void ForgetImages(Game& game, const IsChanged& isChanged);
+void ForgetTextIcons(Game& game);
 
 }  // namespace varn

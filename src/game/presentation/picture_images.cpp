@@ -47,7 +47,7 @@ std::shared_ptr<const PictureImage> PictureImage::MakeEmptyCopy() const {
 
 static void TellFault(Game& game, const std::string& name) {
     const std::string path = game.run.start.dataFolder + name;
-    const bool missing = library::GetFileSizeByPath(path) < 0;
+    const bool missing = library::GetFileSizeByPath(DataPath(game.run.start.dataFolder, name)) < 0;
     ReportLines(game, Say("【ピクチャ表示】ファイル読み込みエラー"),
                 missing ? Say("%s が見つかりません", path)
                         : Say("%s を読み込みましたが画像データにできませんでした。メモリ不足の疑いがあります。", path));
@@ -69,11 +69,11 @@ std::shared_ptr<const PictureImage> PictureImages::Load(Game& game, const std::s
     if (const auto known = images.find(key); known != images.end())
         if (auto image = known->second.lock()) return image;
 
-    const std::string path = DataPath(game.run.start.dataFolder, name);
+    const std::string& folder = game.run.start.dataFolder;
     const bool isMovie = !isCapture && IsMovieFileName(name);
     GraphicPtr whole = isCapture ? ShowCapture(name == Map ? game.now.screen.mapCapture : game.now.screen.capture)
-                       : isMovie ? MakeGraphic(library::LoadGraph(path).Or(-1))
-                                 : game.images->files.Load(path);
+                       : isMovie ? MakeGraphic(library::LoadGraph(DataPath(folder, name)).Or(-1))
+                                 : game.images->files.Load(folder, name);
     if (!whole) {
         if (!isCapture) TellFault(game, name);
         return nullptr;
@@ -98,8 +98,8 @@ bool PictureImages::Shows(std::string_view name) const {
                                [name](const auto& item) { return item.first.name == name && !item.second.expired(); });
 }
 
-void PictureImages::Forget(const IsChanged& isChanged) {
-    std::erase_if(images, [&](const auto& item) { return isChanged(item.first.name); });
+bool PictureImages::Forget(const IsChanged& isChanged) {
+    return std::erase_if(images, [&](const auto& item) { return isChanged(item.first.name); });
 }
 
 std::vector<std::string> PictureImages::Names() const {

@@ -42,7 +42,7 @@ public:
     std::shared_ptr<const PictureImage> Load(Game& game, const std::string& name, const ImageLayout& layout);
 
     bool Shows(std::string_view name) const;  // a picture has it now
-    void Forget(const IsChanged& isChanged);  // the file is read again when it is asked for
+    bool Forget(const IsChanged& isChanged);  // those files are read again when they are asked for; false: none is here
     std::vector<std::string> Names() const;   // of all that pictures have
 
 private:

@@ -48,7 +48,7 @@ void Pictures::DrawLayer(Game& game, int layer) {
 void Pictures::LoadImages(Game& game) {
     std::vector<std::string> files;  // read side by side
     for (const PictureRecord& picture : pictures)
-        if (picture.NeedsImage()) files.push_back(DataPath(game.run.start.dataFolder, picture.fileName));
+        if (picture.NeedsImage()) files.push_back(picture.fileName);
     game.images->files.Expect(std::move(files));
     for (PictureRecord& picture : pictures) {
         picture.LoadImage(game);
@@ -127,24 +127,25 @@ std::string GetPictureText(Game& game, int number) {
 }
 
 void FilesHaveChanged(Game& game, const std::vector<std::string>& files) {
+    if (files.empty()) return;
     const std::string& data = game.run.start.dataFolder;
-    const std::string icons = library::FileKey(data + "BasicData") + '/';
     std::set<std::string> keys;
     for (const std::string& file : files) keys.insert(library::FileKey(GetExeFolderUtf8() + file));
-    for (const std::string& key : keys) {
-        game.now.saves.erase(key);
-        if (!key.starts_with(icons)) continue;
-        game.images->icons.clear();
-        ++game.fonts->changes;  // texts are laid out anew
-    }
+    for (const std::string& key : keys) game.now.saves.erase(key);
     const IsChanged isChanged = [&](std::string_view name) {
-        return keys.contains(library::FileKey(data + std::string(name)));
+        const std::string path = data + std::string(name);
+        // What shows a file that is gone goes on with what it has.
+        return keys.contains(library::FileKey(path)) && library::GetFileSizeByPath(path) >= 0;
     };
-    game.images->files.Forget(keys);
+    game.images->files.Forget(isChanged);
     ForgetImages(game, isChanged);
-    game.now.screen.images->Forget(isChanged);
+    const std::string icons = library::FileKey(data + "BasicData") + '/';
+    if (std::ranges::any_of(keys, [&](const std::string& key) { return key.starts_with(icons); }))
+        ForgetTextIcons(game);
     game.now.screen.mask->Forget(isChanged);
     game.sound->Forget(isChanged);
+    if (std::string& rule = game.now.screen.transition.ruleName; isChanged(rule)) rule.clear();
+    if (!game.now.screen.images->Forget(isChanged)) return;
     for (PictureRecord& picture : game.state.pictures->pictures)
         if (picture.image && isChanged(picture.fileName)) picture.LoadImage(game);
 }

@@ -33,8 +33,8 @@ void ApplyToPictures(Game& game, int first, int last, EffectCode effect, std::ar
 
 std::string GetPictureText(Game& game, int number);  // of others the file name; "<<NotFound>>" without such a picture
 
-// Files below the game's folder, named as scripts do, were written, deleted or fetched: whoever shows them or remembers
-// something of them asks for them anew.
+// Files below the game's folder, named as scripts name them, were written, deleted or fetched: whoever shows them or
+// remembers something of them asks for them anew.
 void FilesHaveChanged(Game& game, const std::vector<std::string>& files);
 
 }  // namespace varn

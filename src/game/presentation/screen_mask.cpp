@@ -4,7 +4,6 @@
 
 #include "data/error_report.h"
 #include "data/limits.h"
-#include "data/paths.h"
 #include "graphics/masks.h"
 #include "graphics/screens.h"
 #include "messages/messages.h"
@@ -53,6 +52,10 @@ void ScreenMaskLayer::DrawMaskFile(Game& game, library::Point position, int mode
 void ScreenMaskLayer::Clear() {
     masks.clear();
     if (exists) library::FillScreenMask(false);
+}
+
+void ScreenMaskLayer::Forget(const IsChanged& isChanged) {
+    std::erase_if(masks, [&isChanged](const auto& mask) { return isChanged(mask.first); });
 }
 
 }  // namespace varn

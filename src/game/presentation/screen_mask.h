@@ -6,7 +6,7 @@
 
 #include "core/geometry.h"
 #include "core/owned_handle.h"
-#include "presentation/image_files.h"
+#include "data/paths.h"
 
 namespace varn {
 
@@ -20,9 +20,7 @@ struct ScreenMaskLayer {
     void Fill(Game& game, int value);  // 0 or 0xFF: nothing or everything is covered
     void DrawMaskFile(Game& game, library::Point position, int mode, bool centred, std::string_view name);
     void Clear();
-    void Forget(const IsChanged& isChanged) {
-        std::erase_if(masks, [&](const auto& mask) { return isChanged(mask.first); });
-    }
+    void Forget(const IsChanged& isChanged);  // what is drawn stays
 
     // Whether the mask covers only pictures, characters and the map that ask for it, as it does at first, or all that
     // is drawn.

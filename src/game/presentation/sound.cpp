@@ -7,7 +7,6 @@
 
 #include "data/error_report.h"
 #include "data/limits.h"
-#include "data/paths.h"
 #include "data/text.h"
 #include "data/tokens.h"
 #include "files/streams.h"
@@ -60,14 +59,14 @@ SoundManager::SoundPtr SoundManager::LoadFile(Game& game, int kind, const Listed
         ReportLines(game, Say(caption), what);
         return nullptr;
     };
-    const std::string path = DataPath(game.run.start.dataFolder, listed.file);
+    const std::string path = game.run.start.dataFolder + listed.file;
     const int type = TypeOf(kind);
     if (listed.file.empty())
         return report(
             Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d のファイル名を読み込もうとしましたが空欄です。"
                 "ファイル名を設定してください。",
                 type, listed.entry));
-    const auto file = library::LoadWholeFile(path);
+    const auto file = library::LoadWholeFile(DataPath(game.run.start.dataFolder, listed.file));
     if (!file)
         return report(listed.byFile ? Say("ｻｳﾝﾄﾞ:ﾌｧｲﾙ「%s」が見つかりません\n", path)
                                     : Say("ｼｽﾃﾑDBﾀｲﾌﾟ%d-%d:%s が見つかりません", type, listed.entry, path));
@@ -120,7 +119,12 @@ void SoundManager::UnloadIdleSounds() {
 }
 
 void SoundManager::Forget(const IsChanged& isChanged) {
-    for (auto& sounds : loaded) std::erase_if(sounds, [&](const auto& sound) { return isChanged(sound.first.file); });
+    for (auto& sounds : loaded)
+        std::erase_if(sounds, [&isChanged](const auto& sound) {
+            const auto& [key, file] = sound;
+            file->outdated = isChanged(key.file);
+            return file->outdated;
+        });
 }
 
 void SoundManager::Reset() {
@@ -189,7 +193,7 @@ void SoundManager::Release(int kind, SoundPtr& sound) {
 void SoundManager::PlayMusic(Game& game, int kind, int number, int frames, int startMs) {
     ListedSound& playing = Playing(game, kind);
     Channel& channel = channels[size_t(kind)];
-    if (number == playing.entry) {
+    if (number == playing.entry && !(channel.current && channel.current->outdated)) {
         if (channel.current && startMs && kind == Music) Jump(*channel.current, startMs, playing.third);
         return;
     }
@@ -267,7 +271,7 @@ int SoundManager::PlayFile(Game& game, const SoundFilePlay& play) {
     if (kind != Effect) {
         const ListedSound& playing = Playing(game, kind);
         const SoundPtr& current = channels[size_t(kind)].current;
-        if (current && playing.file == listed.file && (playing.byFile || current->isMidi)) {
+        if (current && !current->outdated && playing.file == listed.file && (playing.byFile || current->isMidi)) {
             Change(game, kind, listed.volume, listed.tempo, play.frames);
             if (play.startMs) Jump(*current, play.startMs, playing.third);
             return NothingToPlay;

@@ -16,7 +16,7 @@
 
 #include "core/owned_handle.h"
 #include "data/limits.h"
-#include "presentation/image_files.h"
+#include "data/paths.h"
 #include "state/system_state.h"
 #include "state/tween.h"
 
@@ -55,7 +55,7 @@ public:
     bool LoadListedSound(Game& game, int kind, int entry);  // ahead of its use; false: reported
     void ReleaseSound(Game& game, int kind, int entry);     // not what plays
     void UnloadIdleSounds();                                // all that don't play
-    void Forget(const IsChanged& isChanged);                // what plays goes on
+    void Forget(const IsChanged& isChanged);                // what plays goes on until its next use
     void Reset();                                           // ends and forgets all
     void ResumeAfterLoad(Game& game);                       // plays what the loaded state says
 
@@ -70,7 +70,8 @@ private:
         library::OwnedHandle handle;
         int frequency = 0;  // its own, Hz
         bool isMidi = false;
-        bool rests = false;  // a song, while it is silent
+        bool rests = false;     // a song, while it is silent
+        bool outdated = false;  // its file has changed since
     };
     using SoundPtr = std::shared_ptr<Sound>;
     struct Key {

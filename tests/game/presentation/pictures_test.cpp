@@ -8,14 +8,6 @@
 #include "support/kept_picture.h"
 #include "support/media.h"
 
-#include "platform/system.h"
-static void Changed(varn::Game& game, const std::string& file) {
-    const std::string before = platform::ProgramPath();
-    platform::SetProgramPath(game.run.start.dataFolder + "varn");
-    varn::FilesHaveChanged(game, {file});
-    platform::SetProgramPath(before);
-}
-
 namespace varn {
 namespace {
 
@@ -429,8 +421,27 @@ TEST_F(Pictures, ShareOneImageAndLetItGo) {
     EXPECT_EQ(Draw().color, 0xC80000u);
 
     SavePlain("Red.png", {30, 30}, 0xFF00C800);
-    Changed(game, "RED.PNG");
+    FilesHaveChanged(game, {"RED.PNG"});
     EXPECT_EQ(Draw(), (Seen{{0, 0, 30, 30}, 0x00C800}));
+    std::filesystem::remove(folder / "Red.png");
+    FilesHaveChanged(game, {"Red.png"});
+    EXPECT_EQ(Draw(), (Seen{{0, 0, 30, 30}, 0x00C800})) << "its file is gone";
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(Pictures, ShowNothingFromOutsideOfTheGame) {
+    const support::TemporaryFolder outside;
+    std::filesystem::copy(folder / "Red.png", outside / "Photo.png");
+    std::filesystem::create_directory_symlink(outside.path, folder / "Album");
+    for (const std::string& name :
+         {"../" + outside.path.substr(outside.path.rfind('/') + 1) + "/Photo.png", std::string("Album/Photo.png")}) {
+        reports.clear();
+        Show(1, Image(name.c_str(), 0, 0));
+        EXPECT_FALSE(game.state.pictures->Find(1)->image) << name;
+        EXPECT_FALSE(LoadGraphic(game, name)) << name;
+        ASSERT_EQ(reports.size(), 2u) << name;
+        for (const std::string& report : reports) EXPECT_NE(report.find(name), report.npos) << report;
+    }
 }
 
 TEST_F(Pictures, AreCopiedAndMovedByNumber) {

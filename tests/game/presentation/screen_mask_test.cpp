@@ -4,6 +4,7 @@
 
 #include "game/presentation/text_world.h"
 #include "graphics/masks.h"
+#include "presentation/pictures.h"
 
 namespace varn {
 namespace {
@@ -51,6 +52,16 @@ TEST_F(ScreenMask, HidesWhatAsksForIt) {
     game.now.screen.mask->DrawMaskFile(game, {}, 1, false, "Missing.png");
     game.now.screen.mask->DrawMaskFile(game, {}, 1, false, "Missing.png");
     EXPECT_EQ(reports.size(), 1u);
+
+    SaveImage("Missing.png", {40, 20}, 0xFFFFFFFF);  // it comes after all
+    SaveImage("Mask.png", {8, 8}, 0xFFFFFFFF);
+    FilesHaveChanged(game, {"MISSING.png", "Mask.png"});
+    game.now.screen.mask->Clear();
+    game.now.screen.mask->DrawMaskFile(game, {100, 50}, 1, false, "Missing.png");
+    game.now.screen.mask->DrawMaskFile(game, {200, 100}, 1, false, "Mask.png");
+    EXPECT_EQ(HiddenAt(110, 60), whoAsks);
+    EXPECT_EQ(HiddenAt(204, 104), whoAsks);
+    EXPECT_EQ(HiddenAt(220, 110), nobody);
 
     game.now.screen.mask = {};  // as when a save is loaded
     game.now = {};

@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "game/presentation/text_world.h"
+#include "presentation/pictures.h"
 #include "presentation/sound.h"
 #include "sound/sound.h"
 #include "sound/sound_handles.h"
@@ -247,6 +248,35 @@ TEST_F(Sounds, SameEffectsGiveWayToTheLastThree) {
     game.sound->PlayListed(game, Effect, 0);
     Frames(1);
     EXPECT_EQ(count(1), 3);
+}
+
+TEST_F(Sounds, HaveTheNewFileAtTheirNextUse) {
+    game.sound->PlayListed(game, Music, 0);
+    game.sound->PlayListed(game, Effect, 0);
+    Frames(2);
+    const auto write = [this](const char* file, int seconds) {
+        std::filesystem::copy_file(folder / (std::to_string(seconds) + ".wav"), folder / file,
+                                   std::filesystem::copy_options::overwrite_existing);
+        FilesHaveChanged(game, {file});
+    };
+    write("1.wav", 2);
+    Frames(2);
+    EXPECT_EQ(Lengths(), "1 ") << "what plays goes on";
+    game.sound->StopSE(-1);
+    game.sound->PlayListed(game, Music, 0);
+    Frames(2);
+    EXPECT_EQ(Lengths(), "2 ");
+    write("1.wav", 3);
+    game.sound->PlayListed(game, Effect, 0);
+    Frames(2);
+    EXPECT_EQ(Lengths(), "2 3 ");
+
+    const SoundFilePlay play = {.kind = Ambience, .text = "new.wav"};
+    write("new.wav", 1);
+    game.sound->PlayListed(game, Ambience, game.sound->PlayFile(game, play));
+    EXPECT_EQ(game.sound->PlayFile(game, play), SoundManager::NothingToPlay);
+    write("new.wav", 3);
+    EXPECT_GE(game.sound->PlayFile(game, play), 0);
 }
 
 TEST_F(Sounds, AreRememberedWhileThePlayerWantsNone) {

@@ -7,14 +7,6 @@
 #include "game/presentation/text_world.h"
 #include "presentation/fonts.h"
 
-#include "platform/system.h"
-static void Changed(varn::Game& game, const std::string& file) {
-    const std::string before = platform::ProgramPath();
-    platform::SetProgramPath(game.run.start.dataFolder + "varn");
-    varn::FilesHaveChanged(game, {file});
-    platform::SetProgramPath(before);
-}
-
 namespace varn {
 namespace {
 
@@ -144,12 +136,20 @@ TEST_F(TextStates, ShowWhatFilesHoldNow) {
     Show("\\i[13]\\img[Picture\\Flag.png]");
     EXPECT_EQ(text.MeasureText(game), (library::Size{24, 12}));
     SaveImage("Picture/Flag.png", {40, 12}, 0xFF00FF00);
-    Changed(game, "picture/flag.png");
+    FilesHaveChanged(game, {"picture/flag.png"});
     EXPECT_EQ(text.MeasureText(game).width, 40);
     SaveImage("BasicData/icon013.png", {10, 12}, 0xFF00FF00);  // there was none
     EXPECT_EQ(MeasureMessage(game, Prepared("\\i[13]")).width, 0) << "the disk is asked once";
-    Changed(game, "BasicData/icon013.png");
+    FilesHaveChanged(game, {"BasicData/icon013.png"});
     EXPECT_EQ(text.MeasureText(game).width, 50);
+}
+
+TEST_F(TextStates, FindNoImageByACodeOfDrawing) {
+    for (const char* written : {"\\img[\\c[4]Picture/Flag.png]", "\\img[Picture/Flag.png\\sp[5]]"}) {
+        reports.clear();
+        EXPECT_EQ(Layout(written).size.width, 0) << written;
+        EXPECT_EQ(reports.size(), 1u) << written;
+    }
 }
 
 TEST_F(TextStates, AreTypedAtTheirSpeed) {

@@ -92,7 +92,7 @@ protected:
         ASSERT_TRUE(library::WriteBaseImageAsPNG(folder / name, image, 1));
     }
 
-    const support::TemporaryFolder folder;
+    const ProgramFolder folder;
 };
 
 }  // namespace varn

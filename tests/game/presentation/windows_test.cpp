@@ -6,14 +6,6 @@
 #include "presentation/pictures.h"
 #include "presentation/window_images.h"
 
-#include "platform/system.h"
-static void Changed(varn::Game& game, const std::string& file) {
-    const std::string before = platform::ProgramPath();
-    platform::SetProgramPath(game.run.start.dataFolder + "varn");
-    varn::FilesHaveChanged(game, {file});
-    platform::SetProgramPath(before);
-}
-
 namespace varn {
 namespace {
 
@@ -245,7 +237,7 @@ TEST_F(Windows, ShowWhatTheirImagesHoldNow) {
     };
     const auto save = [this](const std::string& file, uint32_t color) {
         SaveImage(file, {24, 24}, 0xFF000000 | color);
-        Changed(game, file);
+        FilesHaveChanged(game, {file});
     };
     LoadWindowImages(game);  // there is none yet
     Say("!");

@@ -5,10 +5,21 @@
 #include <vector>
 
 #include "data/error_report.h"
+#include "platform/system.h"
 #include "state/game.h"
 #include "support/support.h"
 
 namespace varn {
+
+// The files of a game lie beside the program.
+struct ProgramFolder : support::TemporaryFolder {
+    ProgramFolder() : before(platform::ProgramPath()) {
+        support::WriteText(*this / "varn", "");
+        platform::SetProgramPath(*this / "varn");
+    }
+    ~ProgramFolder() { platform::SetProgramPath(before); }
+    const std::string before;
+};
 
 class GameWorld : public testing::Test {
 protected:

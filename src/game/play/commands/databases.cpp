@@ -10,6 +10,7 @@
 #include "play/map/people.h"
 #include "play/scripts/command_run.h"
 #include "play/scripts/text_room.h"
+#include "presentation/pictures.h"
 
 namespace varn {
 namespace {
@@ -311,7 +312,9 @@ static void DbCsv(CommandRun& run) {
                             : std::to_string(GetNumber(*database, {type, data, field}));
                 text += field + 1 < fields ? ',' : '\n';
             }
-        if (const auto written = WriteTextFile(file, text); !written)
+        if (const auto written = WriteTextFile(file, text); written)
+            FilesHaveChanged(game, {file});
+        else
             ReportFile(Say("書き込みエラー"), written.Why().text);
         return;
     }

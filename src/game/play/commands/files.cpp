@@ -136,17 +136,16 @@ static void WriteFile(CommandRun& run) {
         }
         const auto written = append ? library::AppendToFile(GameFolder(), file, AsBytes(*bytes))
                                     : library::WriteWholeFile(GameFolder(), file, AsBytes(*bytes));
-        if (written) {
-            FilesHaveChanged(run.game, {file});
-            return true;
-        }
+        if (written) return true;
         ReportLines(run.game,
                     Say(form == Bytes ? Text("【Base64ファイル出力】 ファイルを出力できませんでした。")
                                       : Text("【テキスト出力】 ファイルを出力できませんでした。")),
                     written.Why().text);
         return false;
     };
-    run.Store(ok, write());
+    const bool written = write();
+    if (written) FilesHaveChanged(run.game, {file});
+    run.Store(ok, written);
 }
 
 static void ListFiles(CommandRun& run) {
@@ -200,7 +199,7 @@ static void DeleteFile(CommandRun& run) {
     const bool deleted = fault == WriteFault::None && GameFolder().Delete(file);
     if (deleted)
         FilesHaveChanged(run.game, {file});
-    else if (fault != WriteFault::None || library::FindEntry(GameFolder(), file))  // else there is nothing to delete
+    else if (fault == WriteFault::Outside || library::FindEntry(GameFolder(), file))  // else it is gone already
         ReportLines(run.game, Say("ファイルの削除に失敗しました。"),
                     fault == WriteFault::Outside ? Say("上位フォルダ(../)のファイルは操作できません。") : file);
     run.Store(run.Int(0), deleted);

@@ -29,8 +29,11 @@ static void ChoosePanorama(const Game& game, int map, BackdropSettings& panorama
 }
 
 std::optional<MapData> ReadMapFile(Game& game, int map) {
+    const std::string& folder = game.run.start.dataFolder;
     const std::string file(TextOr(game.now.system, {sys::Maps, map, 0}, {}));
-    auto read = LoadMap(game.data, file.empty() ? file : DataPath(game.run.start.dataFolder, file));
+    const std::string path = file.empty() ? file : DataPath(folder, file);
+    platform::Result<MapData> read = platform::Fault{Say("マップファイル %s がありません", folder + file)};
+    if (file.empty() || !path.empty()) read = LoadMap(game.data, path);
     if (read) return *std::move(read);
     ReportLines(game, Say("マップ移動エラー"), read.Why().text);  // an event may ask for it in each frame
     return {};

@@ -6,7 +6,6 @@
 
 #include "core/background.h"
 #include "data/files.h"
-#include "files/streams.h"
 #include "game/play/map/map_world.h"
 #include "graphics/graphs.h"
 #include "graphics/screens.h"
@@ -85,41 +84,42 @@ TEST_F(Ahead, ReadsWhatTheDataName) {
     WaitForLoads([this] { game.now.lookAhead->Continue(game); });
     for (const auto& name : read) Spoil(name);
     for (const auto& name : notRead) Spoil(name);
-    for (const auto& name : read) EXPECT_TRUE(game.images->files.Load(folder / name)) << name;
-    for (const auto& name : notRead) EXPECT_FALSE(game.images->files.Load(folder / name)) << name;
+    for (const auto& name : read) EXPECT_TRUE(game.images->files.Load(folder / "", name)) << name;
+    for (const auto& name : notRead) EXPECT_FALSE(game.images->files.Load(folder / "", name)) << name;
     EXPECT_TRUE(reports.empty());
 }
 
 TEST_F(Ahead, FilesAreReadOnceUntilTheyChange) {
+    const std::string home = folder / "";
     ImageFiles& files = game.images->files;
     MakeImage("Door.png", {8, 6});
-    files.Expect({folder / "Door.png"});
-    files.ReadAhead();
-    EXPECT_EQ(files.Load(folder / "Door.png")->size, (library::Size{8, 6}));  // sooner than it is ready
+    files.Expect({"Door.png"});
+    files.ReadAhead(home);
+    EXPECT_EQ(files.Load(home, "Door.png")->size, (library::Size{8, 6}));  // sooner than it is ready
     Spoil("Door.png");
-    EXPECT_TRUE(files.Load(folder / "Door.png"));  // although nobody holds it
+    EXPECT_TRUE(files.Load(home, "Door.png"));  // although nobody holds it
 
     MakeImage("Door.png", {5, 5});
-    files.Forget({library::FileKey(folder / "DOOR.PNG")});
-    EXPECT_EQ(files.Load(folder / "Door.png")->size, (library::Size{5, 5}));
+    files.Forget([](std::string_view name) { return name == "Door.png"; });
+    EXPECT_EQ(files.Load(home, "Door.png")->size, (library::Size{5, 5}));
     MakeImage("Door.png", {7, 7});
     std::filesystem::last_write_time(folder / "Door.png",
                                      std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
-    EXPECT_EQ(files.Load(folder / "Door.png")->size, (library::Size{7, 7}));
-    EXPECT_FALSE(files.Load(folder / "None.png"));
+    EXPECT_EQ(files.Load(home, "Door.png")->size, (library::Size{7, 7}));
+    EXPECT_FALSE(files.Load(home, "None.png"));
 }
 
 TEST_F(Ahead, MemoryIsBounded) {
     ImageFiles& files = game.images->files;
     MakeImage("0", {2048, 2048});
-    std::vector<std::string> paths = {folder / "0"};
-    while (paths.size() < 20) {
-        paths.push_back(folder / std::to_string(paths.size()));
-        std::filesystem::copy(paths[0], paths.back());
+    std::vector<std::string> names = {"0"};
+    while (names.size() < 20) {
+        names.push_back(std::to_string(names.size()));
+        std::filesystem::copy(folder / "0", folder / names.back());
     }
     const int before = library::GetGraphHandleCount();
-    files.Expect(paths);
-    WaitForLoads([&files] { files.ReadAhead(); });
+    files.Expect(names);
+    WaitForLoads([&] { files.ReadAhead(folder / ""); });
     EXPECT_LE(library::GetGraphHandleCount() - before, 8);  // 32 million pixels
     EXPECT_GE(library::GetGraphHandleCount() - before, 6);
 }

@@ -17,16 +17,6 @@ namespace {
 
 class Commands : public ScriptWorld {};
 
-// The files of a game lie beside the program.
-struct ProgramFolder : support::TemporaryFolder {
-    ProgramFolder() : before(platform::ProgramPath()) {
-        support::WriteText(*this / "varn", "");
-        platform::SetProgramPath(*this / "varn");
-    }
-    ~ProgramFolder() { platform::SetProgramPath(before); }
-    const std::string before;
-};
-
 TEST_F(Commands, EditTexts) {
     const struct {
         std::vector<int> what;  // what, a, b
@@ -449,14 +439,56 @@ TEST_F(Files, ACopiedSaveIsOneAtOnce) {
     EXPECT_EQ(Get(V + 2), 1);
 }
 
-TEST_F(Files, ReportsNameAFileThatIsMissing) {
-    Run({Line(0, Code::CopyFile, {V + 1}, {"missing.txt", "b.txt"}),
-         Line(0, Code::DeleteFile, {V + 1}, {"missing.txt"})});
-    ASSERT_EQ(reports.size(), 2u);
-    for (const std::string& report : reports) {
-        EXPECT_NE(report.find("missing.txt"), report.npos);
-        EXPECT_EQ(report.find("../"), report.npos);
+TEST_F(Files, ASaveIsOneHoweverItIsCalled) {
+    constexpr int holdsSave = system_id::HoldsSave;
+    data.databases[Database::Changeable] = std::make_shared<const Database>();
+    Run({Line(0, Code::WriteSave, {1, V + 1, 5}, {"Save/Slot"}),
+         Line(0, Code::ReadSave, {1, V + 1, V + 2}, {"SAVE/slot"})});
+    EXPECT_EQ(Get(V + 2), 5);
+    Put(V + 1, 6);  // the player has come further
+    Run({Line(0, Code::Save, {1}, {"save\\\\Slot"}), Line(0, Code::WriteSave, {1, V + 3, 7}, {"Save/Slot"}),
+         Line(0, Code::ReadSave, {1, V + 1, V + 4}, {"Save/SLOT"}),
+         Line(0, Code::DeleteFile, {V + 5}, {"save/slot01.SAV"}),
+         Line(0, Code::ReadSave, {1, holdsSave, V + 6}, {"Save/Slot"})});
+    EXPECT_EQ(Get(V + 4), 6);
+    EXPECT_EQ(Get(V + 5), 1);
+    EXPECT_EQ(Get(V + 6), 0);
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(Files, AreMissedWhereTheyAreNeeded) {
+    support::WriteText(folder / "starter", "#!/bin/sh\n");
+    const struct {
+        EventCommand command;
+        const char* named;  // in the report, if there is one
+    } cases[] = {
+        {Line(0, Code::CopyFile, {V + 1}, {"missing.txt", "b.txt"}), "missing.txt"},
+        {Line(0, Code::DeleteFile, {V + 1}, {"missing.txt"}), nullptr},  // there is nothing to tidy up
+        {Line(0, Code::DeleteFile, {V + 1}, {"missing.sh"}), nullptr},
+        {Line(0, Code::DeleteFile, {V + 1}, {"starter"}), "starter"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.command.texts[0]);
+        reports.clear();
+        Put(V + 1, 5);
+        Run({c.command});
+        EXPECT_EQ(Get(V + 1), 0);
+        ASSERT_EQ(reports.size(), c.named ? 1u : 0u);
+        if (!c.named) continue;
+        EXPECT_NE(reports[0].find(c.named), std::string::npos);
+        EXPECT_EQ(reports[0].find("../"), std::string::npos);
     }
+}
+
+// The memory stick was pulled out.
+TEST_F(Files, ThePlayerIsToldThatTheGamesFolderIsGone) {
+    const support::TemporaryFolder elsewhere;
+    std::filesystem::rename(folder.path, elsewhere / "game");
+    Put(V + 1, 5);
+    Run({Line(0, Code::Save, {1, V + 1})});
+    EXPECT_EQ(Get(V + 1), 0);
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_EQ(reports[0].find("space"), std::string::npos) << reports[0];
 }
 
 TEST_F(Files, ScriptsStayInTheirFolder) {
