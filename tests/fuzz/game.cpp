@@ -31,9 +31,12 @@
 #include "play/scripts/scripts.h"
 #include "play/scripts/variables.h"
 #include "state/game.h"
+#include "support/media.h"
 #include "support/ogg.h"
 #include "support/png.h"
+#include "support/server.h"
 #include "support/support.h"
+#include "support/zip.h"
 
 using namespace varn;
 namespace fs = std::filesystem;
@@ -128,10 +131,42 @@ private:
     std::mt19937& random;
 };
 
+// What the sample game has none of. Made once, beside this program.
+static std::string MediaFolder() {
+    const fs::path folder = fs::read_symlink("/proc/self/exe").parent_path() / "fuzz-media";
+    if (fs::exists(folder)) return folder;
+    const fs::path unfinished = fs::path(folder) += ".new";
+    using namespace std::string_literals;
+    const std::string notes = "\x00\xC0\x05\x00\x90\x3C\x40\x60\x80\x3C\x40\x00\xFF\x2F\x00"s;
+    support::WriteText(unfinished / "Song.mid", "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\x0F"s + notes);
+    support::WriteText(unfinished / "Song.mp3",
+                       support::EncodeSound(44100, 2, support::MakeMusic(44100, 2, 1), ".mp3"));
+    support::RunFfmpeg("-f lavfi -i testsrc=s=64x48:r=10:d=2 -f lavfi -i sine=d=2 -pix_fmt yuv420p -shortest " +
+                       (unfinished / "Film.mp4").string());
+    fs::rename(unfinished, folder);
+    return folder;
+}
+
+// Files and zip files, some of them damaged.
+static std::string Answer(const std::string& request, Damage& damage) {
+    std::string body = "text";
+    if (request.find(".zip") != request.npos) {
+        body = support::MakeZip({{"notes.txt", body}, {"Save/Odd03.sav", body}, {"folder/", ""}});
+        std::vector<uint8_t> bytes(body.begin(), body.end());
+        if (damage.UpTo(1)) damage.Bytes(bytes);
+        body.assign(bytes.begin(), bytes.end());
+    }
+    return "HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+}
+
 static int Play(unsigned seed, const std::string& home) {
-    std::mt19937 random(seed);
-    Damage damage(random);
+    signal(SIGPIPE, SIG_IGN);  // a game may leave its server alone
+    std::mt19937 random(seed), serverRandom(seed);
+    Damage damage(random), serverDamage(serverRandom);
+    const support::Server server([&](const std::string& request) { return Answer(request, serverDamage); });
     fs::copy(SAMPLE_GAME, home, fs::copy_options::recursive);
+    fs::copy(MediaFolder(), home + "/Data");
+    SaveRecord(home + "/Gift.common", 'E', CommonEvent{"Gift", {}, damage.Script()});
     support::WriteText(home + "/Game.ini", "SoftModeFlag=1\r\n");
     support::WriteText(home + "/tiles.txt", "1,2\n3,4");
     platform::SetProgramPath(home + "/varn");
@@ -162,6 +197,7 @@ static int Play(unsigned seed, const std::string& home) {
         SetErrorPresenter([](const ErrorReport&) {});
         const auto& mainScript = game.now.scripts->main;
         Variables(game).Put(HoldsMost, std::numeric_limits<int>::max());
+        Variables(game).Put(ServerName, server.Address());
         if (frame % 20 == 0 && &mainScript != game.now.scripts->running)
             game.now.scripts->main.Start(game, damage.Script(), game.state.map.id, damage.UpTo(5));
         if (frame % 500 == 200) WriteSaveFile(game, 0, "Save/Fuzz");
@@ -213,6 +249,7 @@ int main(int count, char** words) {
     const unsigned processes = number(2, 2), first = number(3, std::random_device()());
     unsigned seed = first, findings = 0;
     std::map<pid_t, Running> running;
+    MediaFolder();
     const fs::path kept = fs::temp_directory_path() / "varn-findings";
     fs::create_directories(kept);
     while (!running.empty() || std::chrono::steady_clock::now() < end) {

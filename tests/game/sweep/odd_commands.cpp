@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "data/script_writer.h"
+#include "data/tokens.h"
 #include "play/scripts/command_table.h"
 #include "presentation/images.h"
 
@@ -35,6 +36,7 @@ const Sensible Table[] = {
     {Code::Switch, {1, 1}},
     {Code::Call, {1, V, 1}},
     {Code::CallPage, {0, 1}},
+    {Code::CallFile, {0, V, 1}, {"Gift.common"}},
     {Code::Reserve, {1, 0, 1}},
     {Code::Set, {V, 1, 0, 0, 2}, {}, 1, 2, 22},
     {Code::Set, {V, 1, 0, 0, 2}, {}, 1, 3, 22},
@@ -58,7 +60,7 @@ const Sensible Table[] = {
     {Code::DbExtract, {1, 0, 0, 1}},
     {Code::DbCopy, {1, 0, 0, 1, 0, 1, 1}},
     {Code::DbReset, {1, 0, 0, 1}},
-    {Code::DbCsv, {1, 1, 0, 0, 1}, {"table.csv"}},
+    {Code::DbCsv, {1, 1, 0, 0, 1}, {"table.csv"}, 0, 0, 1},
     {Code::Message, {1}, {"text"}},
     {Code::Choices, {-1, 7, 0, V}, {"a", "b"}},
     {Code::CloseWindow, {0}},
@@ -68,6 +70,7 @@ const Sensible Table[] = {
     {Code::Picture, {3, K, 1, 40, 40, 8, 8}, {"<GRADX-999-000>"}},
     {Code::Picture, {4, K, 1, 40, 40, 8, 8}, {"<CIRCLE>"}},
     {Code::Picture, {5, K, 1, 40, 40, 8, 8}, {"<TRI-UP>"}},
+    {Code::Picture, {8, K, 0, 1, 1, 8, 8}, {"Film.mp4"}},
     {Code::PictureText, {6, K, 8, 8}, {"text"}},
     {Code::PictureQuad, {7, K, 1, 1, 0, 0, 9, 0, 0, 9, 9, 9}, {"Pictures/Glow.png"}},
     {Code::MovePicture, {1, 7, 8, 8}},
@@ -84,6 +87,8 @@ const Sensible Table[] = {
     {Code::Mask, {1, 5, 5}, {"Pictures/Mira.png"}, 0, 0, 4},
     {Code::Display, {1}},
     {Code::Sound, {2, -2}, {"Sound/Cat.wav"}, 0, 0, 2},
+    {Code::Sound, {0, -2}, {"Song.mid"}},
+    {Code::Sound, {1, -2}, {"Song.mp3"}},
     {Code::StopSound, {}},
     {Code::SoundData, {0, 2, 0}, {}, 0, 0, 2},
     {Code::ChangeMusic, {0, 50, 100, 2}},
@@ -110,13 +115,17 @@ const Sensible Table[] = {
     {Code::Party, {3, 1, 1}, {"Characters/Cat.png"}, 0, 0, 10},
     {Code::Clipboard, {0, S}},
     {Code::Save, {3, V}, {"Save/Odd"}},
+    {Code::Load, {3, 0, V}, {"Save/Odd"}},
     {Code::ReadSave, {3, V, V + 1}, {"Save/Odd"}},
     {Code::WriteSave, {3, V, 1}, {"Save/Odd"}},
     {Code::ReadFile, {S, 0, V}, {"tiles.txt"}},
     {Code::WriteFile, {0, 0, V}, {"notes.txt", "text"}},
-    {Code::ListFiles, {S, 0, V}, {"*"}},
+    {Code::ListFiles, {S, 0, V}, {"Save/*"}},
+    {Code::CopyFile, {V}, {"notes.txt", "copy.txt"}},
+    {Code::DeleteFile, {V}, {"copy.txt"}},
     {Code::Screenshot, {V, 0, 0, 9, 9}, {"shot.png"}},
     {Code::FileInfo, {V}, {"tiles.txt"}},
+    {Code::Download, {0, S, 0}, {"http://\\s[99]/pack.zip", "Pack/"}, 0, 0, 2},
 };
 
 constexpr int LastRouteCommand = int(RouteCode::Height);
@@ -140,6 +149,7 @@ EventCommand MakeRoute(int code, std::vector<int> numbers) {
 std::vector<OddCommands> EveryOddCommand() {
     std::vector<OddCommands> all;
     for (const Sensible& sensible : Table) {
+        if (sensible.code == Code::Load) continue;  // its recording would play on
         OddCommands odd{std::string(FindCommand(sensible.code)->name), {}};
         const EventCommand usual = Make(sensible);
         const Parameters& parameters = FindCommand(sensible.code)->intParameters;
@@ -168,6 +178,25 @@ std::vector<OddCommands> EveryOddCommand() {
     return all;
 }
 
+std::vector<EventCommand> EveryCommandWithFile(const std::string& name) {
+    std::vector<EventCommand> all;
+    for (const Sensible& sensible : Table) {
+        const Parameters& parameters = FindCommand(sensible.code)->textParameters;
+        for (size_t i = 0; i < sensible.texts.size(); ++i) {
+            const bool isFile = sensible.texts[i].find_first_of("./") != std::string::npos;
+            if (parameters[i].kind != 'P' || !isFile) continue;
+            EventCommand command = Make(sensible);
+            command.texts[i] = name;
+            for (int what = sensible.firstWhat; what <= sensible.lastWhat; ++what) {
+                if (sensible.what >= 0) command.args[size_t(sensible.what) + 1] = what;
+                all.push_back(command);
+            }
+        }
+    }
+    all.push_back(Line(0, Code::Message, {1}, {"\\img[" + name + "]"}));
+    return all;
+}
+
 std::vector<EventCommand> RandomScript(std::mt19937& random, int length) {
     const auto upTo = [&](int most) { return std::uniform_int_distribution(0, most)(random); };
     const auto number = [&](int usual) {
@@ -175,6 +204,12 @@ std::vector<EventCommand> RandomScript(std::mt19937& random, int length) {
             HoldsMost, Most, Least, K, -1, 0, 1, V, S, 1100000000, 1600005, SystemVariableIds + upTo(143), 4000100};
         const int kind = upTo(9);
         return kind < 6 ? usual : kind < 9 ? odd[upTo(int(std::size(odd)) - 1)] : int(random());
+    };
+    const auto piece = [&]() -> std::string {  // of a text
+        constexpr const char* others[] = {"]", ",", "\n", "a", "\u3042", "\\s[1]", "\\v[1]", "Pictures/Mira.png"};
+        if (upTo(1)) return others[upTo(int(std::size(others)) - 1)];
+        const TokenForm& form = TokenForms[upTo(int(std::size(TokenForms)) - 1)];
+        return std::string(form.code) + (form.digits ? std::to_string(number(upTo(99))) + "]" : "");
     };
     constexpr Code openers[] = {Code::Loop, Code::If, Code::Switch, Code::Choices},
                    markers[] = {Code::Case, Code::Else, Code::End, Code::End, Code::Break, Code::Continue};
@@ -207,6 +242,9 @@ std::vector<EventCommand> RandomScript(std::mt19937& random, int length) {
                     sensible.firstWhat + upTo(sensible.lastWhat - sensible.firstWhat);
             command.indent = uint8_t(indent);
         }
+        for (std::string& text : command.texts)
+            if (!upTo(3))
+                for (int times = upTo(5); times >= 0; --times) text.insert(size_t(upTo(int(text.size()))), piece());
         script.push_back(std::move(command));
     }
     return script;

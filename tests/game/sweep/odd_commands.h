@@ -17,7 +17,12 @@ struct OddCommands {
 std::vector<OddCommands> EveryOddCommand();
 constexpr int HoldsMost = 1000090;  // a variable that has to hold the largest `int`: as a number it would be an id
 
-// A script of any commands with any numbers, in blocks that may lack their end.
+// Every command that takes the name of a file, with this one.
+std::vector<EventCommand> EveryCommandWithFile(const std::string& name);
+
+constexpr int ServerName = 3000099;  // a variable: downloads go to the server that it names
+
+// A script of any commands with any numbers and codes in their texts, in blocks that may lack their end.
 std::vector<EventCommand> RandomScript(std::mt19937& random, int length);
 
 }  // namespace varn

@@ -1,7 +1,9 @@
-// Every number that a script can give, or that a save or a data file can hold, at both ends of `int`, in the whole
-// program without a window. Then the game goes on: a message with choices, a step, a save and a load. The sanitizers
-// tell what is wrong.
+// Every number that a script can give, or that a save or a data file can hold, at both ends of `int`, and every name of
+// a file, in the whole program without a window. Then the game goes on: a message with choices, a step, a save and a
+// load. The sanitizers tell what is wrong.
 #include <sanitizer/common_interface_defs.h>
+#include <sys/inotify.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -15,6 +17,9 @@
 #include "data/mix.h"
 #include "data/paths.h"
 #include "data/script_writer.h"
+#include "data/text.h"
+#include "image/base_image.h"
+#include "image/readers.h"
 #include "odd_commands.h"
 #include "platform/clock.h"
 #include "platform/system.h"
@@ -26,6 +31,7 @@
 #include "play/scripts/scripts.h"
 #include "play/scripts/system_variables.h"
 #include "play/scripts/variables.h"
+#include "presentation/picture_images.h"
 #include "presentation/pictures.h"
 #include "sample/player.h"
 #include "state/game.h"
@@ -178,6 +184,100 @@ std::vector<Case> SaveCases(size_t loads) {
     return cases;
 }
 
+// Tells which files of a folder somebody has opened or changed.
+class Watch {
+public:
+    explicit Watch(const std::string& folder) : events(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {
+        EXPECT_GE(inotify_add_watch(events, folder.c_str(), IN_OPEN | IN_CREATE | IN_DELETE | IN_MOVE), 0);
+    }
+    Watch(const Watch&) = delete;
+    ~Watch() { close(events); }
+
+    std::string Take() const {
+        std::string names;
+        alignas(inotify_event) std::array<char, 4096> bytes;
+        for (ssize_t size; (size = read(events, bytes.data(), bytes.size())) > 0;)
+            for (ssize_t at = 0; at < size;) {
+                const auto& event = *reinterpret_cast<const inotify_event*>(&bytes[size_t(at)]);
+                if (event.len) names += std::string(event.name) + ' ';  // none: the folder itself
+                at += ssize_t(sizeof event + event.len);
+            }
+        return names;
+    }
+
+private:
+    const int events;
+};
+
+// Each command that takes a file, with names that lead out of the game, and those of programs and of hidden files.
+std::vector<Case> NameCases(const std::string& outside, const Watch& watch) {
+    static constexpr const char* guarded[] = {"starter", "varn_media.so", ".git/config"};
+    const std::string secret = outside.substr(outside.rfind('/') + 1) + "/Secret.png";
+    std::vector<Case> cases = {{"links", {}}};
+    cases[0].changes = {[outside](Game& game) {
+        for (const std::string& folder : {GetExeFolderUtf8(), game.run.start.dataFolder}) {
+            std::filesystem::create_directory_symlink(outside, folder + "Album");
+            std::filesystem::create_symlink(outside + "/Secret.png", folder + "Photo.png");
+        }
+        for (const char* file : guarded) support::WriteText(GetExeFolderUtf8() + file, "#!/bin/sh");
+    }};
+    const std::string names[] = {outside + "/Secret.png",
+                                 "../" + secret,
+                                 "../../" + secret,
+                                 "x/../../../" + secret,
+                                 ReplaceAll("../../" + secret, "/", "\\\\"),
+                                 "Album/Secret.png",
+                                 "ALBUM/secret.PNG",
+                                 "Photo.png",
+                                 "photo.png .",
+                                 "starter",
+                                 "../STARTER",
+                                 "varn_media.SO",
+                                 "varn_media.ſo",
+                                 ".git/config"};
+    for (const std::string& name : names) {
+        Case& each = cases.emplace_back(name);
+        for (const EventCommand& command : EveryCommandWithFile(name))
+            each.changes.push_back([command](Game& game) { Run(game, {command}); });
+        each.changes.push_back([name, &watch](Game&) {
+            EXPECT_EQ(watch.Take(), "") << name;
+            for (const char* file : guarded)
+                EXPECT_EQ(support::ReadText(GetExeFolderUtf8() + file), "#!/bin/sh") << name;
+        });
+    }
+    return cases;
+}
+
+// An image that is written again and again, under each of its names, while pictures show it under others.
+std::vector<Case> WrittenImageCases() {
+    constexpr const char* shown[] = {"Shot.png", "SHOT.PNG", "x/../Shot.png", "../Data/shot.png"};
+    Case all{"a written image", {}};
+    all.changes.push_back([=](Game& game) {
+        std::vector<EventCommand> script = {Line(0, Code::Screenshot, {0, 0, 0, 9, 9}, {"Data/Shot.png"})};
+        for (int i = 0; i < int(std::size(shown)); ++i)
+            script.push_back(Line(0, Code::Picture, {i + 1, Keep, 0, 1, 1, 8, 8}, {shown[i]}));
+        Run(game, script);
+    });
+    int width = 10;
+    for (const char* file : {"Data/Shot.png", "data/SHOT.png", "Data\\\\shot.png", "Data//Shot.png"}) {
+        const auto write = [&](EventCommand command) {
+            all.changes.push_back([=](Game& game) { Run(game, {command}); });
+            all.changes.push_back([=](Game& game) {
+                for (int i = 0; i < int(std::size(shown)); ++i) {
+                    const PictureRecord* picture = game.state.pictures->Find(i + 1);
+                    ASSERT_TRUE(picture && picture->image);
+                    EXPECT_EQ(picture->image->size.width, width) << file << " as " << shown[i];
+                }
+            });
+            ++width;
+        };
+        write(Line(0, Code::Screenshot, {0, 0, 0, width, 9}, {file}));
+        const auto image = library::EncodePNG(library::MakeBaseImage(width, 9, library::ARGB32), 1);
+        write(Line(0, Code::WriteFile, {2}, {file, ToBase64(std::as_bytes(std::span(image)))}));
+    }
+    return {all};
+}
+
 struct Place {
     size_t each = 0, change = 0;  // what comes next
 };
@@ -309,6 +409,16 @@ TEST(Sweep, NoNumberOfDataFilesDoesHarm) {
     PlayWithOdd<MapData>(folder, "Maps/Village.map", 'M', starts);
     platform::UseHiddenDisplay(false);
 }
+
+TEST(Sweep, NoNameLeadsOutOfTheGame) {
+    const support::TemporaryFolder outside;
+    std::filesystem::copy(SAMPLE_GAME "/Data/Pictures/Mira.png", outside / "Secret.png");
+    const Watch watch(outside.path);
+    Play(NameCases(outside.path, watch));
+    EXPECT_EQ(support::ReadText(outside / "Secret.png"), support::ReadText(SAMPLE_GAME "/Data/Pictures/Mira.png"));
+}
+
+TEST(Sweep, PicturesShowWhatWasWrittenUnderAnyName) { Play(WrittenImageCases()); }
 
 TEST(Sweep, NoCommandDoesHarm) { Play(CommandCases()); }
 TEST(Sweep, NoCommandDoesHarmWhereMapsGoRound) { Play(CommandCases(), Edges::GoRound); }
