@@ -138,8 +138,9 @@ void SoundManager::Reset() {
 
 void SoundManager::SetVolume(const Game& game, Sound& sound, double percent) {
     const bool old = game.data.rules.oldVolumes;
+    percent = std::clamp(percent, 0.0, 1000.0);
     if (!sound.isMidi) {
-        library::SetSoundVolume(sound.handle, int(std::clamp(percent, 0.0, 1000.0) * (old ? 1 : 2.5)));
+        library::SetSoundVolume(sound.handle, int(percent * (old ? 1 : 2.5)));
         return;
     }
     // A silent song stands still.

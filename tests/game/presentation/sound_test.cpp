@@ -1,4 +1,5 @@
 #include <cmath>
+#include <limits>
 
 #include "game/presentation/text_world.h"
 #include "presentation/pictures.h"
@@ -205,6 +206,8 @@ TEST_F(Sounds, MidiFilesAreMusicToo) {
     game.sound->PlayListed(game, Music, 0);
     Frames(2);
     EXPECT_EQ(game.sound->GetLengthMs(Music), 500);
+    game.sound->Change(game, Music, std::numeric_limits<int>::max(), {}, 0);  // as loud as there is
+    Frames(2);
     game.sound->PlayListed(game, Music, 2, 5);
     Frames(10);
     EXPECT_EQ(Lengths(), "3 ");
