@@ -56,7 +56,7 @@ TEST_F(ScreenMask, HidesWhatAsksForIt) {
     SaveImage("Missing.png", {40, 20}, 0xFFFFFFFF);  // it comes after all
     SaveImage("Mask.png", {8, 8}, 0xFFFFFFFF);
     FilesHaveChanged(game, {"MISSING.png", "Mask.png"});
-    game.now.screen.mask->Clear();
+    game.now.screen.mask->Fill(game, 0);
     game.now.screen.mask->DrawMaskFile(game, {100, 50}, 1, false, "Missing.png");
     game.now.screen.mask->DrawMaskFile(game, {200, 100}, 1, false, "Mask.png");
     EXPECT_EQ(HiddenAt(110, 60), whoAsks);
